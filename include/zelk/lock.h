@@ -1,0 +1,100 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <utility>
+
+namespace zelk {
+
+/// Holds a lock until the scope ends, or until Unlock. A null lock gives a scope that holds
+/// nothing. Can be moved, for instance out of a function.
+template <class Lock, void (Lock::*Take)(), void (Lock::*Give)()>
+class ScopedLock {
+public:
+    ScopedLock() = default;
+    explicit ScopedLock(Lock& lock) : ScopedLock(&lock) {}
+    explicit ScopedLock(Lock* lock) : m_Lock(lock)
+    {
+        if (m_Lock)
+            (m_Lock->*Take)();
+    }
+    ScopedLock(ScopedLock&& other) noexcept : m_Lock(std::exchange(other.m_Lock, nullptr)) {}
+    ScopedLock& operator=(ScopedLock&& other) noexcept
+    {
+        std::swap(m_Lock, other.m_Lock);
+        return *this;
+    }
+    ~ScopedLock() { Unlock(); }
+
+    void Unlock()
+    {
+        if (Lock* lock = std::exchange(m_Lock, nullptr))
+            (lock->*Give)();
+    }
+
+private:
+    Lock* m_Lock = nullptr;
+};
+
+/// A mutex that the thread holding it may enter again.
+template <class Mutex = std::recursive_mutex>
+class CommonMutex {
+public:
+    void Enter() { m_Mutex.lock(); }
+    void Leave() { m_Mutex.unlock(); }
+    bool TryEnter() { return m_Mutex.try_lock(); }
+
+    using Hold = ScopedLock<CommonMutex, &CommonMutex::Enter, &CommonMutex::Leave>;
+
+private:
+    Mutex m_Mutex;
+};
+
+/// Many readers or one writer.
+///
+/// Readers get in while no writer holds the lock, past writers that wait, so they may nest. The
+/// writing thread may read and write again; each hold needs its own Unlock. There is no upgrade:
+/// a thread that holds the lock for reading only and asks to write waits for itself.
+class RWLock {
+public:
+    RWLock() = default;
+    RWLock(const RWLock&) = delete;
+    RWLock& operator=(const RWLock&) = delete;
+
+    void GetReadLock();
+    void GetWriteLock();
+    bool TryGetReadLock();
+    bool TryGetWriteLock();
+    /// Gives back one hold of the calling thread, of either kind.
+    void Unlock();
+
+    using ReadHold = ScopedLock<RWLock, &RWLock::GetReadLock, &RWLock::Unlock>;
+    using WriteHold = ScopedLock<RWLock, &RWLock::GetWriteLock, &RWLock::Unlock>;
+
+private:
+    bool WritingHere() const;
+
+    std::atomic<int> m_Holds = 0; // above 0: of readers; below 0: of the writing thread
+    std::atomic<unsigned long> m_Writer = 0;
+};
+
+/// Waits for `ready`. False after `seconds` without it, counted in whole milliseconds; a negative
+/// time waits without limit.
+template <class Ready>
+bool WaitUntil(std::condition_variable& changed, std::unique_lock<std::mutex>& lock, float seconds,
+               Ready ready)
+{
+    constexpr float k_Longest = 4'000'000; // 46 days
+
+    // What is no number waits without limit too.
+    if (!(seconds >= 0 && seconds < k_Longest)) {
+        changed.wait(lock, ready);
+        return true;
+    }
+    return changed.wait_for(lock, std::chrono::milliseconds(static_cast<long>(seconds * 1000)),
+                            ready);
+}
+
+}

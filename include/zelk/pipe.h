@@ -1,0 +1,72 @@
+#pragma once
+
+#include <utility>
+
+#include <zelk/stream.h>
+
+namespace zelk {
+
+/// Owns a descriptor of the system: closes it when it dies or gets another one. A copy is a
+/// duplicate. Descriptor 0 is valid, -1 is none.
+class _AutoHandle {
+public:
+    explicit _AutoHandle(int descriptor = -1) : m_Descriptor(descriptor) {}
+    _AutoHandle(const _AutoHandle& other);
+    _AutoHandle(_AutoHandle&& other) noexcept : m_Descriptor(other.Release()) {}
+    _AutoHandle& operator=(_AutoHandle other) noexcept
+    {
+        std::swap(m_Descriptor, other.m_Descriptor);
+        return *this;
+    }
+    ~_AutoHandle() { Close(); }
+
+    void Set(int descriptor);
+    void Close();
+    /// Gives the descriptor away without closing it.
+    int Release() { return std::exchange(m_Descriptor, -1); }
+    int Get() const { return m_Descriptor; }
+    bool IsValid() const { return m_Descriptor >= 0; }
+    explicit operator bool() const { return IsValid(); }
+
+private:
+    int m_Descriptor;
+};
+
+/// The transport over an anonymous pipe, to or from a child process.
+///
+/// The reader sees the writer's end of the pipe as the end of the data.
+class Pipe : public Stream::Transport {
+public:
+    static constexpr int InvalidHandle = -1;
+
+    void BeginUsing() override;
+    void CeaseUsing() override;
+    void CloseRead() { m_Read.Close(); }
+    void CloseWrite() { m_Write.Close(); }
+
+    int ReadHandle() const { return m_Read.Get(); }
+    int WriteHandle() const { return m_Write.Get(); }
+    /// The pipe will close the descriptor. Without `closeOld` the caller keeps the one before.
+    void SetReadHandle(int descriptor, bool closeOld = true);
+    void SetWriteHandle(int descriptor, bool closeOld = true);
+
+    String GetName() const override { return "Pipe"; }
+    int Read(unsigned char* buffer, int count) override;
+    int Write(const unsigned char* buffer, int count) override;
+    /// False when nothing came in time, and at the end of the data: the read end is then closed.
+    bool Poll(float seconds) const override;
+    int64 Seek(int64, Stream::SeekMode) override { return -1; }
+    int64 Size() const override { return -1; }
+    bool IsUsable() const override { return m_Read || m_Write; }
+    bool Accept(Stream::Transport*) override { return false; }
+
+protected:
+    [[noreturn]] void RaiseException(const String& method, int error, const String& message,
+                                     int osError) const override;
+
+private:
+    mutable _AutoHandle m_Read; // a poll that finds the end of the data closes it
+    _AutoHandle m_Write;
+};
+
+}

@@ -1,0 +1,306 @@
+#pragma once
+
+#include <algorithm>
+#include <functional>
+#include <memory>
+#include <mutex>
+
+#include <zelk/lock.h>
+#include <zelk/types.h>
+
+namespace zelk {
+
+/// How signals and their receivers lock.
+namespace ThreadPolicy {
+
+/// Not at all: everything stays on one thread.
+class SingleThreaded {
+public:
+    void Lock() const {}
+    void Unlock() const {}
+};
+
+/// Each object by itself.
+class LocalThreaded {
+public:
+    LocalThreaded() = default;
+    LocalThreaded(const LocalThreaded&) {}
+    LocalThreaded& operator=(const LocalThreaded&) { return *this; }
+
+    void Lock() const { m_Mutex.Enter(); }
+    void Unlock() const { m_Mutex.Leave(); }
+
+private:
+    mutable CommonMutex<> m_Mutex;
+};
+
+/// All objects of this policy together.
+class GlobalThreaded {
+public:
+    void Lock() const { GetMutex().Enter(); }
+    void Unlock() const { GetMutex().Leave(); }
+
+private:
+    static CommonMutex<>& GetMutex();
+};
+
+}
+
+template <class Policy, class... Args>
+class Signal;
+
+/// The base of every object whose member functions are connected to signals.
+///
+/// A copy is connected to everything that its source is connected to. The destructor
+/// disconnects, but by then the derived object is gone: a receiver that other threads may call
+/// begins its clean-up with DisconnectAll.
+template <class Policy>
+class HasSlots {
+public:
+    HasSlots() = default;
+    HasSlots(const HasSlots& other) { CopyConnections(other); }
+    HasSlots& operator=(const HasSlots& other)
+    {
+        if (this != &other) {
+            DisconnectAll();
+            CopyConnections(other);
+        }
+        return *this;
+    }
+    virtual ~HasSlots() { DisconnectAll(); }
+
+    /// Once this has returned no signal calls this object any more, whatever its thread.
+    void DisconnectAll()
+    {
+        // A signal that is being copied meanwhile may add its copy.
+        for (auto senders = Senders(); !senders.empty(); senders = Senders()) {
+            for (const std::shared_ptr<Sender>& sender : senders)
+                sender->Drop(this);
+        }
+    }
+
+private:
+    template <class P, class... Args>
+    friend class Signal;
+
+    /// What a signal shares with its receivers, so that either side may go first.
+    ///
+    /// A sender's lock is taken before a receiver's, never the other way round: a receiver
+    /// copies its list of senders, lets its lock go, and then visits them.
+    class Sender {
+    public:
+        virtual ~Sender() = default;
+        /// Removes every connection to the receiver, which forgets this sender.
+        virtual void Drop(HasSlots* receiver) = 0;
+        /// Gives `copy` the connections of `source`.
+        virtual void Duplicate(const HasSlots* source, HasSlots* copy) = 0;
+    };
+
+    struct Guard {
+        explicit Guard(const Policy& policy) : m_Policy(policy) { m_Policy.Lock(); }
+        ~Guard() { m_Policy.Unlock(); }
+        Guard(const Guard&) = delete;
+        Guard& operator=(const Guard&) = delete;
+
+        const Policy& m_Policy;
+    };
+
+    vector<std::shared_ptr<Sender>> Senders() const
+    {
+        Guard guard(m_Policy);
+        return m_Senders;
+    }
+
+    void CopyConnections(const HasSlots& other)
+    {
+        for (const std::shared_ptr<Sender>& sender : other.Senders())
+            sender->Duplicate(&other, this);
+    }
+
+    /// One entry a sender, however many connections it holds.
+    void Remember(const std::shared_ptr<Sender>& sender)
+    {
+        Guard guard(m_Policy);
+        if (std::find(m_Senders.begin(), m_Senders.end(), sender) == m_Senders.end())
+            m_Senders.push_back(sender);
+    }
+
+    void Forget(const Sender* sender)
+    {
+        Guard guard(m_Policy);
+        std::erase_if(m_Senders, [&](const auto& held) { return held.get() == sender; });
+    }
+
+    Policy m_Policy;
+    vector<std::shared_ptr<Sender>> m_Senders;
+};
+
+/// Calls member functions of its receivers, in the order in which they were connected.
+///
+/// Emit holds the signal's lock while the receivers run: once Disconnect has returned, that
+/// receiver isn't called again. A receiver may connect and disconnect while it is called; what
+/// it connects is first called by the next Emit. An exception of a receiver leaves Emit.
+template <class Policy, class... Args>
+class Signal {
+public:
+    using Receiver = HasSlots<Policy>;
+
+    Signal() : m_Core(std::make_shared<Core>()) {}
+    /// The copy calls the same receivers.
+    Signal(const Signal& other) : Signal() { m_Core->CopyFrom(*other.m_Core); }
+    Signal& operator=(const Signal&) = delete;
+    ~Signal() { m_Core->DropAll(); }
+
+    /// Connecting twice means being called twice.
+    template <class R, class Base>
+    void Connect(R* receiver, void (Base::*method)(Args...))
+    {
+        if (!receiver)
+            return;
+        m_Core->Add({receiver, [method](Receiver* to, Args&... args) {
+                         (static_cast<R*>(to)->*method)(args...);
+                     }});
+    }
+
+    /// Takes back the receiver's first connection.
+    void Disconnect(Receiver* receiver)
+    {
+        if (receiver)
+            m_Core->DropFirst(receiver);
+    }
+
+    void Emit(Args... args) const
+    {
+        // A receiver may destroy this signal.
+        std::shared_ptr<Core> core = m_Core;
+        core->Emit(args...);
+    }
+
+    bool Empty() const { return m_Core->Empty(); }
+
+private:
+    using Guard = typename Receiver::Guard;
+
+    struct Connection {
+        Receiver* receiver; // null once disconnected
+        std::function<void(Receiver*, Args&...)> call;
+    };
+
+    class Core final : public Receiver::Sender, public std::enable_shared_from_this<Core> {
+    public:
+        void Add(const Connection& connection)
+        {
+            Guard guard(m_Policy);
+            connection.receiver->Remember(this->shared_from_this());
+            m_Connections.push_back(connection);
+        }
+
+        void Duplicate(const Receiver* source, Receiver* copy) override
+        {
+            Walk([&](const Connection& connection) {
+                if (connection.receiver == source)
+                    Add({copy, connection.call});
+            });
+        }
+
+        void CopyFrom(Core& other)
+        {
+            other.Walk([this](const Connection& connection) { Add(connection); });
+        }
+
+        void DropFirst(Receiver* receiver)
+        {
+            Guard guard(m_Policy);
+            if (Connection* first = FindFirst(receiver))
+                first->receiver = nullptr;
+            if (!FindFirst(receiver))
+                receiver->Forget(this);
+            Tidy();
+        }
+
+        void Drop(Receiver* receiver) override
+        {
+            Guard guard(m_Policy);
+            while (Connection* first = FindFirst(receiver))
+                first->receiver = nullptr;
+            // The last use of the receiver: it may be waiting for this to be destroyed.
+            receiver->Forget(this);
+            Tidy();
+        }
+
+        void DropAll()
+        {
+            Walk([this](const Connection& connection) { Drop(connection.receiver); });
+        }
+
+        void Emit(Args&... args)
+        {
+            Walk([&](const Connection& connection) {
+                connection.call(connection.receiver, args...);
+            });
+        }
+
+        bool Empty() const
+        {
+            Guard guard(m_Policy);
+            return std::none_of(m_Connections.begin(), m_Connections.end(),
+                                [](const Connection& connection) { return connection.receiver; });
+        }
+
+    private:
+        /// Visits the connections that there are now, under the lock. The visitor may add some and
+        /// disconnect any: they stay in the list until nobody walks it.
+        template <class Visitor>
+        void Walk(Visitor visit)
+        {
+            Guard guard(m_Policy);
+            const Walking walking(*this);
+            auto connection = m_Connections.begin();
+            for (size_t left = m_Connections.size(); left > 0; --left, ++connection) {
+                if (connection->receiver)
+                    visit(*connection);
+            }
+        }
+
+        struct Walking {
+            explicit Walking(Core& core) : m_Core(core) { ++m_Core.m_Walks; }
+            ~Walking()
+            {
+                --m_Core.m_Walks;
+                m_Core.Tidy();
+            }
+
+            Core& m_Core;
+        };
+
+        Connection* FindFirst(const Receiver* receiver)
+        {
+            for (Connection& connection : m_Connections) {
+                if (connection.receiver == receiver)
+                    return &connection;
+            }
+            return nullptr;
+        }
+
+        void Tidy()
+        {
+            if (m_Walks == 0)
+                m_Connections.remove_if([](const Connection& held) { return !held.receiver; });
+        }
+
+        Policy m_Policy;
+        list<Connection> m_Connections;
+        int m_Walks = 0;
+    };
+
+    std::shared_ptr<Core> m_Core;
+};
+
+template <class Policy = ThreadPolicy::LocalThreaded>
+using Signal0 = Signal<Policy>;
+template <class A, class Policy = ThreadPolicy::LocalThreaded>
+using Signal1 = Signal<Policy, A>;
+template <class A, class B, class Policy = ThreadPolicy::LocalThreaded>
+using Signal2 = Signal<Policy, A, B>;
+
+}

@@ -1,0 +1,225 @@
+#pragma once
+
+#include <compare>
+#include <concepts>
+#include <ctime>
+#include <limits>
+
+#include <zelk/string.h>
+
+namespace zelk {
+
+inline constexpr const char* k_DefaultDateTime = "%Y/%m/%d %H:%M:%S.%F";
+inline constexpr const char* k_DateTimeNoMS = "%Y/%m/%d %H:%M:%S";
+inline constexpr const char* k_DateTimeNicer = "%I:%M %p, %d-%b-%Y";
+inline constexpr const char* k_LongDate = "%#d %B, %Y";
+inline constexpr const char* k_ShortDate = "%d-%b-%y";
+inline constexpr const char* k_DefaultTime = "%H:%M:%S";
+inline constexpr const char* k_DefaultSpan = "%03d:%h:%m:%s.%x";
+inline constexpr const char* k_SpanHMS = "%03H:%m:%s";
+inline constexpr const char* k_SpanAsSeconds = "%S.%x";
+
+/// A point in time or a duration: milliseconds since 0001-01-01 00:00 in the Gregorian calendar,
+/// UTC unless converted.
+///
+/// A whole number that stands for a Time counts milliseconds, a floating-point one seconds.
+/// 0 is "never", the largest value "far in the future". The offset remembers by how much a time
+/// from another machine was corrected; only copies keep it, comparisons ignore it.
+class Time {
+public:
+    enum DisplayUnits {
+        Milliseconds,
+        Seconds,
+        Minutes,
+        Hours,
+        Days,
+        MillisecondsShort,
+        SecondsShort,
+        MinutesShort,
+        HoursShort,
+        DaysShort
+    };
+
+    constexpr Time() = default;
+    template <std::integral T>
+    constexpr Time(T milliseconds) : m_Value(static_cast<int64>(milliseconds))
+    {
+    }
+    template <std::floating_point T>
+    constexpr Time(T seconds) : m_Value(WholeMilliseconds(seconds * 1000))
+    {
+    }
+    /// A date and time of day. Only the month must be in range; the rest adds up.
+    constexpr Time(int year, int month, int day, int hour, int minute, int second, int millisecond);
+    /// A duration.
+    constexpr Time(int days, int hours, int minutes, int seconds, int milliseconds);
+    /// The fields as local time.
+    Time(const tm& fields);
+
+    static Time CurrentTime();
+    /// Local time less UTC, as it is now, in milliseconds.
+    static int64 TZOffset();
+    Time ConvertToUTC() const;
+    Time ConvertToLocal() const;
+
+    /// Seconds since 1970.
+    int64 ToTimeT() const;
+    const Time& FromTimeT(int64 seconds);
+    /// Also fills day of week, day of year and the daylight flag. Returns `&out`.
+    tm* ToTM(tm& out) const;
+
+    void SetOffset(int64 milliseconds) { m_Offset = milliseconds; }
+    int64 Offset() const { return m_Offset; }
+    /// The time as the other machine's clock had it.
+    Time GetOriginalTime() const;
+    void Reset() { *this = Time(); }
+
+    // The parts of a date
+
+    int Year() const;
+    int Month() const;
+    int Day() const;
+    int Hour() const;
+    int Minute() const;
+    int Second() const;
+    int Millisecond() const;
+    void ExtractDate(int& year, int& month, int& day) const;
+    void ExtractTime(int& hour, int& minute, int& second) const;
+    void ExtractTime(int& hour, int& minute, int& second, int& millisecond) const;
+
+    /// 0 on 1 January.
+    int DayOfYear() const;
+    /// 0 on Sunday.
+    int DayOfWeek() const;
+    int DaysLeftInMonth() const;
+    /// 1 on 31 December.
+    int DaysLeftInYear() const;
+    bool DST() const;
+    bool LeapYear() const;
+
+    static constexpr bool IsLeapYear(int year);
+    /// -1 for a month that there isn't.
+    static constexpr int DaysInMonth(int year, int month);
+    /// The days of the first `months` months; -1 for more than 12.
+    static constexpr int DaysInYear(int year, int months);
+
+    // The parts of a duration
+
+    int64 GetMilliseconds() const { return m_Value % 1000; }
+    int64 GetSeconds() const { return m_Value / 1000 % 60; }
+    int64 GetMinutes() const { return m_Value / 60'000 % 60; }
+    int64 GetHours() const { return m_Value / 3'600'000 % 24; }
+    int64 GetDays() const { return m_Value / 86'400'000; }
+    constexpr int64 TotalMilliseconds() const { return m_Value; }
+    int64 TotalSeconds() const { return m_Value / 1000; }
+    int64 TotalMinutes() const { return m_Value / 60'000; }
+    int64 TotalHours() const { return m_Value / 3'600'000; }
+    /// In seconds.
+    float ToFloat32() const;
+
+    // Text
+
+    /// strftime's codes, "%F" for milliseconds, and '#' after a '%' for no leading zero.
+    String Format(const String& format = k_DefaultDateTime, bool toLocal = true,
+                  bool neverIfZero = true) const;
+
+    /// Codes for a duration: "%D %H %M %S %X" write it whole in days to milliseconds,
+    /// "%d %h %m %s %x" the part within the next larger unit; '0' fills with zeros, a digit is
+    /// the width.
+    String FormatSpan(const String& format = k_DefaultSpan) const;
+
+    /// The duration in words, as "1 minute 30 seconds". It begins with the largest unit from
+    /// `from` to `max` that is reached and shows as many units as lie from `lowest` to `from`.
+    /// Longer than `limit` is "a lot".
+    String FormatDuration(DisplayUnits from, DisplayUnits max, DisplayUnits lowest, bool space,
+                          int width, char fill, Time limit) const;
+
+    // Arithmetic and comparison
+
+    constexpr explicit operator bool() const { return m_Value != 0; }
+
+    Time& operator+=(const Time& other) { return *this = *this + other; }
+    Time& operator-=(const Time& other) { return *this = *this - other; }
+    constexpr Time operator-() const { return Time() - *this; }
+
+    // Wraps at the ends: times come from other machines too.
+    friend constexpr Time operator+(const Time& a, const Time& b)
+    {
+        return static_cast<int64>(static_cast<uint64>(a.m_Value) + static_cast<uint64>(b.m_Value));
+    }
+    friend constexpr Time operator-(const Time& a, const Time& b)
+    {
+        return static_cast<int64>(static_cast<uint64>(a.m_Value) - static_cast<uint64>(b.m_Value));
+    }
+    friend constexpr bool operator==(const Time& a, const Time& b)
+    {
+        return a.m_Value == b.m_Value;
+    }
+    friend constexpr std::strong_ordering operator<=>(const Time& a, const Time& b)
+    {
+        return a.m_Value <=> b.m_Value;
+    }
+    /// -1, 0 or 1.
+    int Compare(const Time& other) const;
+
+private:
+    template <std::floating_point T>
+    static constexpr int64 WholeMilliseconds(T milliseconds);
+    static constexpr int64 AddUp(int64 days, int hours, int minutes, int seconds, int milliseconds);
+    tm Fields() const;
+
+    int64 m_Value = 0;
+    int64 m_Offset = 0;
+};
+
+constexpr Time::Time(int year, int month, int day, int hour, int minute, int second,
+                     int millisecond)
+{
+    const int64 before = year - 1LL;
+    const int64 days = 365 * before + before / 4 - before / 100 + before / 400
+        + DaysInYear(year, month - 1) + day - 1;
+    m_Value = AddUp(days, hour, minute, second, millisecond);
+}
+
+constexpr Time::Time(int days, int hours, int minutes, int seconds, int milliseconds)
+    : m_Value(AddUp(days, hours, minutes, seconds, milliseconds))
+{
+}
+
+constexpr bool Time::IsLeapYear(int year)
+{
+    return year >= 1 && year % 4 == 0 && (year % 100 != 0 || year % 400 == 0);
+}
+
+constexpr int Time::DaysInMonth(int year, int month)
+{
+    return month < 1 || month > 12 ? -1 : DaysInYear(year, month) - DaysInYear(year, month - 1);
+}
+
+constexpr int Time::DaysInYear(int year, int months)
+{
+    constexpr int k_Days[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334, 365};
+    if (months < 0 || months > 12)
+        return -1;
+    return k_Days[months] + (months >= 2 && IsLeapYear(year));
+}
+
+template <std::floating_point T>
+constexpr int64 Time::WholeMilliseconds(T milliseconds)
+{
+    constexpr T k_Limit = 9223372036854775808.0; // 2^63
+    if (milliseconds >= k_Limit)
+        return std::numeric_limits<int64>::max();
+    if (milliseconds < -k_Limit)
+        return std::numeric_limits<int64>::min();
+    return milliseconds == milliseconds ? static_cast<int64>(milliseconds) : 0;
+}
+
+constexpr int64 Time::AddUp(int64 days, int hours, int minutes, int seconds, int milliseconds)
+{
+    const uint64 value = days * 86'400'000ULL + hours * 3'600'000LL + minutes * 60'000LL
+        + seconds * 1000LL + milliseconds;
+    return static_cast<int64>(value);
+}
+
+}
