@@ -19,12 +19,16 @@ inline constexpr const char* k_NL = "\r\n";
 inline constexpr const char* k_RN = "\r\n";
 /// Both separators of a path, as they are accepted on input.
 inline constexpr const char* k_AnySlash = "/\\";
+constexpr bool IsSlash(char c)
+{
+    return c == '/' || c == '\\';
+}
 
 /// The text of the whole system: bytes, UTF-8 in practice, never converted.
 ///
 /// Positions that are returned are `int`, and -1 means "not found". Only ASCII letters fold
-/// case; nothing here depends on the locale. Operations without regard to case, and Compare,
-/// end at the first zero byte.
+/// case; nothing here depends on the locale. Comparing ends at the first zero byte, but for the
+/// operators.
 class String {
 public:
     using const_iterator = std::string::const_iterator;
@@ -84,9 +88,17 @@ public:
     /// Exactly `length` writable bytes; new ones are zero.
     char* GetBufferSetLength(size_t length);
 
-    String& operator+=(const String& text);
+    String& operator+=(const String& text)
+    {
+        m_Text += text.m_Text;
+        return *this;
+    }
     String& operator+=(const char* text);
-    String& operator+=(char c);
+    String& operator+=(char c)
+    {
+        m_Text += c;
+        return *this;
+    }
     void append(const_iterator first, const_iterator last) { m_Text.append(first, last); }
 
     // A position past the end throws std::out_of_range and changes nothing.

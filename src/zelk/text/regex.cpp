@@ -1,0 +1,51 @@
+#include <locale>
+
+#include <boost/regex.hpp>
+
+#include <zelk/calltrace.h>
+#include <zelk/exception.h>
+
+namespace zelk {
+namespace {
+
+boost::regex CompileRegex(const std::string& pattern)
+{
+    boost::regex regex;
+    regex.imbue(std::locale::classic());
+    regex.assign(pattern);
+    return regex;
+}
+
+/// A pattern can be malformed, or take for ever with some texts: the library gives up then.
+[[noreturn]] void ThrowRegexFailed(const String& method, const String& pattern,
+                                   const std::exception& e)
+{
+    Exception::Throw("String", method, Err::BadArgument,
+                     "Unable to use the regular expression " + pattern + ": " + e.what());
+}
+
+}
+
+bool String::RegexMatch(const String& pattern) const
+{
+    _CallEntry here;
+
+    try {
+        return boost::regex_match(m_Text, CompileRegex(pattern));
+    } catch (const std::runtime_error& e) {
+        ThrowRegexFailed("RegexMatch", pattern, e);
+    }
+}
+
+void String::RegexReplace(const String& pattern, const String& format)
+{
+    _CallEntry here;
+
+    try {
+        m_Text = boost::regex_replace(m_Text, CompileRegex(pattern), format.m_Text);
+    } catch (const std::runtime_error& e) {
+        ThrowRegexFailed("RegexReplace", pattern, e);
+    }
+}
+
+}

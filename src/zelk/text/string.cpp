@@ -1,0 +1,436 @@
+#include <zelk/string.h>
+
+#include <algorithm>
+#include <array>
+
+namespace zelk {
+
+constinit const String String::Null;
+
+namespace {
+
+constexpr std::string_view k_WhiteSpace = " \t\n\v\f\r";
+constexpr std::string_view k_LineBreakers = " \t\n.,;:-?!/\\|=+@#$%^&*)_]}";
+
+constexpr char UpperCase(char c)
+{
+    return c >= 'a' && c <= 'z' ? c - ('a' - 'A') : c;
+}
+
+/// What each byte counts in an order. Bytes are signed there.
+using ByteValues = std::array<signed char, 256>;
+
+constexpr ByteValues MakeByteValues(bool foldCase)
+{
+    ByteValues values{};
+    for (size_t i = 0; i < values.size(); i++) {
+        const char c = static_cast<char>(i);
+        values[i] = static_cast<signed char>(foldCase ? LowerCase(c) : c);
+    }
+    return values;
+}
+
+constexpr ByteValues k_Exact = MakeByteValues(false);
+constexpr ByteValues k_Caseless = MakeByteValues(true);
+
+/// Below, at or above 0. A zero byte ends a text, as its end does.
+int CompareTexts(std::string_view a, std::string_view b, const ByteValues& values)
+{
+    auto value = [&](const char* c) { return values[static_cast<unsigned char>(*c)]; };
+    const char* left = a.data();
+    const char* right = b.data();
+    for (const char* end = left + std::min(a.size(), b.size()); left != end; left++, right++) {
+        const int difference = value(left) - value(right);
+        if (difference != 0 || *left == 0)
+            return difference;
+    }
+    if (a.size() == b.size())
+        return 0;
+    return a.size() < b.size() ? -value(right) : value(left);
+}
+
+const char* TextOrEmpty(const char* text)
+{
+    return text ? text : "";
+}
+
+/// std::string's "not found" is its largest number: -1 as an int.
+int Position(size_t found)
+{
+    return static_cast<int>(found);
+}
+
+/// Negative positions and counts mean the end.
+size_t OrEnd(int n)
+{
+    return n < 0 ? std::string::npos : static_cast<size_t>(n);
+}
+
+/// The text up to `found`, and `more` bytes of what was found there. All of it when nothing was.
+String Before(const std::string& text, int found, size_t more = 0)
+{
+    return found < 0 ? text : text.substr(0, found + more);
+}
+
+/// The text behind `found`, without the first `skip` bytes.
+String Behind(const std::string& text, int found, size_t skip = 1)
+{
+    return found < 0 ? text : text.substr(found + skip);
+}
+
+/// Replaces what `find(pos)` finds, from left to right, each time `length` bytes.
+template <class Find>
+void ReplaceEach(std::string& text, size_t length, std::string_view replacement, Find find)
+{
+    int found = find(0);
+    if (found < 0)
+        return;
+
+    std::string result;
+    size_t copied = 0;
+    for (; found >= 0; found = find(copied)) {
+        result.append(text, copied, found - copied).append(replacement);
+        copied = found + length;
+    }
+    result.append(text, copied);
+    text = std::move(result);
+}
+
+}
+
+bool String::ciless::operator()(std::string_view a, std::string_view b) const
+{
+    return CompareTexts(a, b, k_Caseless) < 0;
+}
+
+String::String(const char* text) : m_Text(TextOrEmpty(text)) {}
+
+String::String(const char* text, size_t length) : m_Text(text, length) {}
+
+String::String(char c, size_t count) : m_Text(count, c) {}
+
+String::String(const std::string& text) : m_Text(text) {}
+
+String::String(std::string&& text) noexcept : m_Text(std::move(text)) {}
+
+String::String(std::string_view text) : m_Text(text) {}
+
+String& String::operator=(const char* text)
+{
+    m_Text = TextOrEmpty(text);
+    return *this;
+}
+
+char String::operator[](size_t i) const
+{
+    return m_Text.at(i);
+}
+
+void String::Copy(const char* text, size_t length)
+{
+    m_Text.assign(text, length);
+}
+
+void String::Clear(bool release)
+{
+    m_Text.clear();
+    if (release)
+        m_Text.shrink_to_fit();
+}
+
+char* String::GetBuffer(size_t length)
+{
+    if (m_Text.size() < length)
+        m_Text.resize(length);
+    return m_Text.data();
+}
+
+char* String::GetBufferSetLength(size_t length)
+{
+    m_Text.resize(length);
+    return m_Text.data();
+}
+
+String& String::operator+=(const char* text)
+{
+    m_Text += TextOrEmpty(text);
+    return *this;
+}
+
+String& String::Insert(size_t pos, std::string_view text)
+{
+    m_Text.insert(pos, text);
+    return *this;
+}
+
+String& String::Delete(size_t pos, size_t count)
+{
+    m_Text.erase(pos, count);
+    return *this;
+}
+
+String& String::Erase(size_t pos, int count)
+{
+    return Delete(pos, OrEnd(count));
+}
+
+String& String::Replace(size_t pos, size_t count, const String& replacement)
+{
+    m_Text.replace(std::min(pos, m_Text.size()), count, replacement.m_Text);
+    return *this;
+}
+
+String& String::Replace(std::string_view from, std::string_view to, bool exact)
+{
+    if (!from.empty())
+        ReplaceEach(m_Text, from.size(), to,
+                    [&](size_t pos) { return exact ? Find(from, pos) : FindNoCase(from, pos); });
+    return *this;
+}
+
+String& String::ReplaceAny(std::string_view chars, std::string_view replacement)
+{
+    ReplaceEach(m_Text, 1, replacement, [&](size_t pos) { return FindOneOf(chars, pos); });
+    return *this;
+}
+
+String& String::Trim()
+{
+    return Trim(k_WhiteSpace);
+}
+
+String& String::TrimLeft()
+{
+    return TrimLeft(k_WhiteSpace);
+}
+
+String& String::TrimRight()
+{
+    return TrimRight(k_WhiteSpace);
+}
+
+String& String::Trim(std::string_view chars)
+{
+    return TrimRight(chars).TrimLeft(chars);
+}
+
+String& String::TrimLeft(std::string_view chars)
+{
+    m_Text.erase(0, m_Text.find_first_not_of(chars));
+    return *this;
+}
+
+String& String::TrimRight(std::string_view chars)
+{
+    m_Text.erase(m_Text.find_last_not_of(chars) + 1);
+    return *this;
+}
+
+String& String::MakeLower()
+{
+    std::ranges::transform(m_Text, m_Text.begin(), LowerCase);
+    return *this;
+}
+
+String& String::MakeUpper()
+{
+    std::ranges::transform(m_Text, m_Text.begin(), UpperCase);
+    return *this;
+}
+
+String String::to_lower() const
+{
+    return String(*this).MakeLower();
+}
+
+String& String::MakeWordUpper(char separator)
+{
+    bool wordBegins = true;
+    for (char& c : m_Text) {
+        c = wordBegins ? UpperCase(c) : LowerCase(c);
+        wordBegins = separator ? c == separator : k_WhiteSpace.find(c) != k_WhiteSpace.npos;
+    }
+    return *this;
+}
+
+int String::Wrap(size_t width, std::string_view lineBreak, std::string_view breakChars)
+{
+    width = std::max<size_t>(width, 1);
+    if (breakChars.empty())
+        breakChars = k_LineBreakers;
+
+    String result;
+    int lines = 0;
+    for (size_t pos = 0; pos < m_Text.size(); lines++) {
+        size_t length = width;
+        if (m_Text.size() - pos >= width) {
+            std::string_view line = std::string_view(m_Text).substr(pos, width);
+            size_t last = line.find_last_of(breakChars);
+            if (last != line.npos)
+                length = last + 1;
+        }
+        if (lines > 0)
+            result.m_Text += lineBreak;
+        result.m_Text.append(m_Text, pos, length);
+        pos += length;
+    }
+
+    if (lines > 1)
+        Swap(result);
+    return lines;
+}
+
+int String::Compare(std::string_view other) const
+{
+    return CompareTexts(m_Text, other, k_Exact);
+}
+
+int String::CompareNoCase(std::string_view other) const
+{
+    return CompareTexts(m_Text, other, k_Caseless);
+}
+
+int String::Find(std::string_view text, size_t pos) const
+{
+    return Position(m_Text.find(text, pos));
+}
+
+int String::Find(char c, size_t pos) const
+{
+    return Position(m_Text.find(c, pos));
+}
+
+int String::FindNoCase(std::string_view text, size_t pos) const
+{
+    if (text.empty() || pos >= m_Text.size())
+        return -1;
+    auto same = [](char a, char b) { return LowerCase(a) == LowerCase(b); };
+    auto found = std::search(begin() + pos, end(), text.begin(), text.end(), same);
+    return found == end() ? -1 : static_cast<int>(found - begin());
+}
+
+int String::FindOneOf(std::string_view chars, size_t pos) const
+{
+    return Position(m_Text.find_first_of(chars, pos));
+}
+
+int String::FindOneNotOf(std::string_view chars, size_t pos) const
+{
+    return Position(m_Text.find_first_not_of(chars, pos));
+}
+
+int String::ReverseFind(std::string_view text, int pos) const
+{
+    return Position(m_Text.rfind(text, OrEnd(pos)));
+}
+
+int String::ReverseFind(char c, int pos) const
+{
+    return Position(m_Text.rfind(c, OrEnd(pos)));
+}
+
+int String::ReverseFindOneOf(std::string_view chars, int pos) const
+{
+    return Position(m_Text.find_last_of(chars, OrEnd(pos)));
+}
+
+int String::ReverseFindOneNotOf(std::string_view chars, int pos) const
+{
+    return Position(m_Text.find_last_not_of(chars, OrEnd(pos)));
+}
+
+bool String::Contains(std::string_view text, bool exact) const
+{
+    return (exact ? Find(text) : FindNoCase(text)) >= 0;
+}
+
+bool String::StartsWithOneOf(std::string_view chars) const
+{
+    return !Empty() && chars.find(m_Text.front()) != chars.npos;
+}
+
+bool String::EndsWithOneOf(std::string_view chars) const
+{
+    return !Empty() && chars.find(m_Text.back()) != chars.npos;
+}
+
+String String::Left(size_t count) const
+{
+    return m_Text.substr(0, count);
+}
+
+String String::Right(size_t count) const
+{
+    if (count > m_Text.size())
+        return String();
+    return m_Text.substr(m_Text.size() - count);
+}
+
+String String::Mid(size_t pos, int count) const
+{
+    if (pos >= m_Text.size())
+        return String();
+    return m_Text.substr(pos, OrEnd(count));
+}
+
+String String::LeftFirst(std::string_view text, bool include, size_t pos) const
+{
+    return Before(m_Text, Find(text, pos), include ? text.size() : 0);
+}
+
+String String::LeftLast(std::string_view text, bool include, int pos) const
+{
+    return Before(m_Text, ReverseFind(text, pos), include ? text.size() : 0);
+}
+
+String String::RightFirst(std::string_view text, bool include, size_t pos) const
+{
+    return Behind(m_Text, Find(text, pos), include ? 0 : text.size());
+}
+
+String String::RightLast(std::string_view text, bool include, int pos) const
+{
+    return Behind(m_Text, ReverseFind(text, pos), include ? 0 : text.size());
+}
+
+String String::LeftFirstOneOf(std::string_view chars, size_t pos) const
+{
+    return Before(m_Text, FindOneOf(chars, pos));
+}
+
+String String::LeftFirstOneNotOf(std::string_view chars, size_t pos) const
+{
+    return Before(m_Text, FindOneNotOf(chars, pos));
+}
+
+String String::LeftLastOneOf(std::string_view chars, int pos) const
+{
+    return Before(m_Text, ReverseFindOneOf(chars, pos));
+}
+
+String String::LeftLastOneNotOf(std::string_view chars, int pos) const
+{
+    return Before(m_Text, ReverseFindOneNotOf(chars, pos));
+}
+
+String String::RightFirstOneOf(std::string_view chars, size_t pos) const
+{
+    return Behind(m_Text, FindOneOf(chars, pos));
+}
+
+String String::RightFirstOneNotOf(std::string_view chars, size_t pos) const
+{
+    return Behind(m_Text, FindOneNotOf(chars, pos));
+}
+
+String String::RightLastOneOf(std::string_view chars, int pos) const
+{
+    return Behind(m_Text, ReverseFindOneOf(chars, pos));
+}
+
+String String::RightLastOneNotOf(std::string_view chars, int pos) const
+{
+    return Behind(m_Text, ReverseFindOneNotOf(chars, pos));
+}
+
+}

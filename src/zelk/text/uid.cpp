@@ -1,0 +1,64 @@
+#include <zelk/uid.h>
+
+#include <unistd.h>
+
+#include <cstring>
+
+#include <zelk/exception.h>
+#include <zelk/instream.h>
+
+namespace zelk {
+
+UID::UID(const String& text, bool throwOnError) : UID(text.c_str(), throwOnError) {}
+
+UID& UID::operator=(const String& text)
+{
+    FromString(text);
+    return *this;
+}
+
+bool UID::FromStream(InStream& in)
+{
+    std::array<unsigned char, 16> bytes;
+    const bool whole = in.Read(bytes.data(), bytes.size()) == static_cast<int>(bytes.size());
+    m_Bytes = whole ? bytes : Null.m_Bytes;
+    return whole;
+}
+
+String UID::ToString() const
+{
+    constexpr const char* k_Digits = "0123456789abcdef";
+    char text[36];
+    char* out = text;
+    for (size_t i = 0; i < m_Bytes.size(); i++) {
+        if (i == 4 || i == 6 || i == 8 || i == 10)
+            *out++ = '-';
+        *out++ = k_Digits[m_Bytes[i] >> 4];
+        *out++ = k_Digits[m_Bytes[i] & 15];
+    }
+    return String(text, sizeof text);
+}
+
+int UID::Compare(const UID& other) const
+{
+    return std::memcmp(BinaryData(), other.BinaryData(), m_Bytes.size());
+}
+
+void UID::Generate()
+{
+    if (getentropy(m_Bytes.data(), m_Bytes.size()) != 0)
+        Exception::Throw("UID", "Generate", Err::CallFailed, "No random numbers to be had",
+                         k_LastOSError);
+
+    // Marked as a random one, as the standard for such identifiers wants it.
+    m_Bytes[6] = (m_Bytes[6] & 0x0F) | 0x40;
+    m_Bytes[8] = (m_Bytes[8] & 0x3F) | 0x80;
+}
+
+void UID::ThrowBadText(const char* text)
+{
+    Exception::Throw("UID", "String Creator", Err::BadArgument,
+                     String("Unable to extract valid UID from ") + text);
+}
+
+}
