@@ -7,13 +7,14 @@
 
 namespace zelk {
 
+template <class T, class... Types>
+concept OneOf = (std::same_as<T, Types> || ...);
+
 /// The numbers that have a binary and an ini form: exactly these. `long` and `size_t` differ
 /// between the farm's machines and have none.
 template <class T>
-concept StoredNumber = std::same_as<T, bool> || std::same_as<T, signed char> || std::same_as<
-    T, unsigned char> || std::same_as<T, short> || std::same_as<T, unsigned short> || std::
-    same_as<T, int> || std::same_as<T, unsigned int> || std::same_as<T, int64> || std::same_as<
-        T, uint64> || std::same_as<T, float> || std::same_as<T, double>;
+concept StoredNumber = OneOf<T, bool, signed char, unsigned char, short, unsigned short, int,
+                             unsigned int, int64, uint64, float, double>;
 
 static_assert(std::endian::native == std::endian::little, "the binary form is little-endian");
 

@@ -36,9 +36,10 @@ public:
     int Get(T& value)
     {
         if constexpr (std::same_as<T, bool>) {
-            unsigned char byte = value;
-            int count = Get(byte);
-            value = byte != 0;
+            unsigned char byte = 0;
+            const int count = Get(byte);
+            if (count > 0)
+                value = byte != 0;
             return count;
         } else {
             if (m_BufEnd - m_BufPos >= static_cast<int>(sizeof(T))) {

@@ -30,9 +30,11 @@ public:
     template <StoredNumber T>
     int Put(T value)
     {
-        if (m_Active && !m_FlushAtEOL && m_BufSize - m_BufPos >= static_cast<int>(sizeof(T))) {
+        // A single byte may be a line feed.
+        const bool direct = m_Active && (sizeof(T) > 1 || !m_FlushAtEOL);
+        if (direct && m_BufSize - m_BufPos >= static_cast<int>(sizeof(T))) {
             std::memcpy(m_Buffer + m_BufPos, &value, sizeof(T));
-            AdvanceBuffer(sizeof(T));
+            m_BufPos += sizeof(T);
             return sizeof(T);
         }
         return PutBytes(&value, sizeof(T));
@@ -69,14 +71,6 @@ protected:
     /// Hands the buffered bytes to the transport.
     virtual void DumpBuffer();
     int DoWrite(const unsigned char* source, int count);
-    /// Makes room when the buffer is full.
-    void PreWrite();
-    void AdvanceBuffer(int count)
-    {
-        m_BufPos += count;
-        if (m_BufEnd < m_BufPos)
-            m_BufEnd = m_BufPos;
-    }
 
     /// For a terminal or pipe: text gets this machine's line ends, whatever is asked for.
     void UseLocalEOL() { m_LocalEOL = true; }

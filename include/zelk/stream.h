@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <mutex>
 
@@ -55,9 +56,10 @@ public:
     virtual void Open();
     /// Goes to work on an open transport that somebody else closes.
     virtual void Attach(Transport* transport);
-    /// Never throws what flushing or closing throws: that is logged.
+    /// Closes what Open opened; what that throws is only logged. Detaches what was attached.
     virtual void Close(bool noFlush = false);
-    /// Lets the transport go without closing it, and returns it.
+    /// Lets the transport go without closing it, and returns it. Throws, and keeps it, when it
+    /// doesn't take the last bytes.
     virtual Transport* Detach(bool noFlush = false);
 
     /// Returns the new absolute position.
@@ -73,7 +75,7 @@ public:
     int SetBufPos(int pos);
     int SetBufEnd(int end);
     int GetBufPos() const { return m_BufPos; }
-    int GetBufEnd() const { return m_BufEnd; }
+    int GetBufEnd() const { return std::max(m_BufEnd, m_BufPos); }
     /// Where the transport stands.
     int64 AbsolutePos() const { return m_TransportPos; }
 
@@ -112,7 +114,7 @@ protected:
         OpenBlock& operator=(const OpenBlock&) = delete;
 
     protected:
-        ~OpenBlock() = default;
+        ~OpenBlock() { Leave(); }
 
         void Enter(Stream& stream);
         void Leave();
@@ -131,11 +133,9 @@ protected:
         OpenBlock* m_Outer = nullptr; // the block that was opened before this one
     };
 
-    unsigned char* _Buffer() const { return m_Buffer; }
     Transport* _Transport() const { return m_Transport; }
     void _Transport(Transport* transport);
     void ResetBuffer() { m_BufPos = m_BufEnd = 0; }
-    void FreeBuffer();
     bool HasOpenBlock() const { return m_InnermostBlock; }
 
     /// Told of every step of a stream's life.
@@ -144,7 +144,7 @@ protected:
                                              int osError) const;
 
     // An input buffer holds the transport's bytes up to m_TransportPos, an output buffer those that
-    // it hasn't got yet.
+    // it hasn't got yet. There the end matters only where the position has gone back.
     unsigned char* m_Buffer = nullptr;
     int m_BufSize = 0;
     int m_BufPos = 0;
@@ -159,7 +159,6 @@ private:
     /// Holds nothing when the stream is one thread's own.
     [[nodiscard]] Hold Lock() const { return m_Lock ? Hold(*m_Lock) : Hold(); }
     void EndBlocks();
-    void TellBlocksOfBuffer();
 
     bool m_Attached = false;
     LogLevel m_ExceptionLevel = LogLevel::Error;
