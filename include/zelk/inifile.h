@@ -111,7 +111,7 @@ public:
     {
         String text;
         T value;
-        return SetSection(section) && GetValue(key, text) && FromText(text, value) ? value : def;
+        return FindValue(section, key, text) && FromText(text, value) ? value : def;
     }
 
     // Scopes
@@ -154,6 +154,8 @@ protected:
                                      int osError) const override;
 
     const Sections& AllSections() const { return m_Sections; }
+    /// What Save writes.
+    String FileText() const;
     // These append the lines of the file.
     static void PutSection(String& out, const String& name);
     static void PutKey(String& out, const String& key, const String& value);
@@ -161,7 +163,9 @@ protected:
 private:
     class Cursors;
 
-    void Read(std::string_view text);
+    void Parse(std::string_view text);
+    Keys::value_type& Store(Sections::value_type& section, const String& key, String value);
+    bool FindValue(const String& section, const String& key, String& value);
 
     // One pair for each type of value. FromText is false for a text that has no such value.
 

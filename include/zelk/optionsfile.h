@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 
 #include <zelk/inifile.h>
 
@@ -54,7 +55,7 @@ protected:
 private:
     struct Layers {
         Sections others; // what the folders below the first give
-        map<String, set<String, String::ciless>, String::ciless> own; // keys that were set here
+        map<String, set<String>> own; // the keys that were set here, in each spelling
         String written; // what the file holds
         bool unread = false; // there is a file that we don't know
         int permissions = 0;
@@ -62,9 +63,12 @@ private:
 
     String OwnText() const;
     void WriteChanges();
+    bool Write(const String& text);
 
     Layers m_Layers;
     std::atomic<int> m_Pauses = 0;
+    /// Writing only reads the options: others may read them, too, but not write at the same time.
+    std::mutex m_Writing;
 };
 
 }

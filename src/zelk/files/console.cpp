@@ -1,0 +1,75 @@
+#include <zelk/console.h>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+#include <sanitizer/common_interface_defs.h>
+#endif
+
+#include <zelk/libstatic.h>
+
+namespace zelk {
+namespace {
+
+constexpr int k_Unbuffered = 0;
+constexpr int k_KeyboardBuffer = 256;
+
+/// A file that was opened on the descriptor of a closed standard stream would get what is printed.
+/// Runs before any other initialiser of the library.
+[[gnu::constructor(101)]] void OpenClosedStandardStreams()
+{
+    int lowestFree;
+    do {
+        lowestFree = open("/dev/null", O_RDWR);
+    } while (lowestFree >= 0 && lowestFree <= STDERR_FILENO);
+    close(lowestFree);
+}
+
+struct ConsoleIn final : InFile {
+    ConsoleIn() : InFile(Path(), false, k_KeyboardBuffer) { SetToFile(STDIN_FILENO); }
+};
+
+struct ConsoleOut final : OutFile {
+    explicit ConsoleOut(int descriptor)
+        : OutFile(Path(), File::k_Rewrite, false, false, k_Unbuffered)
+    {
+        SetToFile(descriptor);
+        UseLocalEOL();
+    }
+};
+
+/// Closes the streams at the program's end.
+struct StandardStreams final : LibStatic {
+    StandardStreams() : LibStatic("Standard I/O Streams") {}
+
+    void OnLibCleanup() override
+    {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+        __sanitizer_set_report_fd(reinterpret_cast<void*>(intptr_t{dup(STDERR_FILENO)}));
+#endif
+        stdIn.Detach();
+        stdIn.SetBuffer(nullptr, 0);
+        stdOut.Detach();
+        stdErr.Detach();
+
+        // Who listens hears the end, and no file that is opened later gets these numbers.
+        const int null = open("/dev/null", O_RDWR | O_CLOEXEC);
+        for (int descriptor : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+            dup2(null, descriptor);
+        close(null);
+    }
+};
+
+}
+
+// Threads may print until the very end: none of these is ever destroyed.
+InFile& stdIn = *new ConsoleIn;
+OutFile& stdOut = *new ConsoleOut(STDOUT_FILENO);
+OutFile& stdErr = *new ConsoleOut(STDERR_FILENO);
+
+namespace {
+[[maybe_unused]] LibStatic& s_Closer = *new StandardStreams;
+}
+
+}

@@ -1,0 +1,214 @@
+#include <zelk/file.h>
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/sendfile.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include <zelk/application.h>
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+#include "files/replacement.h"
+
+namespace zelk {
+namespace {
+
+bool IsDots(std::string_view name)
+{
+    return name == "." || name == "..";
+}
+
+bool FailToDelete(const Path& path, const char* message, bool throwOnError)
+{
+    if (throwOnError)
+        FileException::Throw(path, "File", "Delete", Err::CallFailed, message, LogLevel::Error,
+                             k_LastOSError);
+    return false;
+}
+
+/// `name` lies in the open `folder`: nobody can put a link in the way meanwhile. `path` is for
+/// exceptions.
+bool DeleteEntry(int folder, const char* name, const Path& path, bool throwOnError)
+{
+    struct stat info;
+    const bool isFolder =
+        fstatat(folder, name, &info, AT_SYMLINK_NOFOLLOW) == 0 && S_ISDIR(info.st_mode);
+    if (!isFolder)
+        return unlinkat(folder, name, 0) == 0
+            || FailToDelete(path, "Failed to delete", throwOnError);
+
+    _AutoHandle opened(openat(folder, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    const std::unique_ptr<DIR, int (*)(DIR*)> entries(opened ? fdopendir(opened.Get()) : nullptr,
+                                                      closedir);
+    if (!entries)
+        return FailToDelete(path, "Failed to delete", throwOnError);
+    opened.Release();
+
+    bool all = true;
+    while (const dirent* entry = readdir(entries.get())) {
+        if (!IsDots(entry->d_name))
+            all &= DeleteEntry(dirfd(entries.get()), entry->d_name, path / entry->d_name,
+                               throwOnError);
+    }
+    return all
+        && (unlinkat(folder, name, AT_REMOVEDIR) == 0
+            || FailToDelete(path, "Failed to remove directory", throwOnError));
+}
+
+/// Copies the next part; 0 at the end.
+ssize_t CopyPart(int from, int to)
+{
+    constexpr size_t part = 1 << 30;
+    // A file server copies by itself. What some file systems refuse, or answer with an early end,
+    // goes through the kernel's memory.
+    const ssize_t count = copy_file_range(from, nullptr, to, nullptr, part, 0);
+    return count > 0 ? count : sendfile(to, from, nullptr, part);
+}
+
+/// False, with errno, when the system refuses.
+bool CopyWhole(const Path& from, const Path& to, bool mayReplace)
+{
+    struct stat info;
+    if (!mayReplace && lstat(to.SystemName().c_str(), &info) == 0) {
+        errno = EEXIST; // known before much is copied
+        return false;
+    }
+
+    const _AutoHandle source(open(from.SystemName().c_str(), O_RDONLY | O_CLOEXEC));
+    Replacement copy;
+    if (!source || fstat(source.Get(), &info) != 0 || !copy.Begin(to, info.st_mode & ACCESSPERMS))
+        return false;
+
+    const int target = copy.Descriptor().Get();
+    ssize_t count;
+    while ((count = CopyPart(source.Get(), target)) > 0) {}
+
+    const timespec times[] = {info.st_atim, info.st_mtim};
+    return count == 0 && futimens(target, times) == 0 && fsync(target) == 0
+        && copy.PutInPlace(mayReplace);
+}
+
+/// As mkdtemp and its kin take it: they replace the end.
+std::string TempNamePattern(const Path& folder, const String& prefix)
+{
+    const Path base = folder.Empty() ? File::GetTempDir() : folder;
+    std::as_const(base).MakeDir();
+    const Path name = base / (prefix.Empty() ? Application::GetAppName() : prefix);
+    return name.SystemName() + "XXXXXX";
+}
+
+}
+
+bool File::Exists(const Path& path)
+{
+    struct stat info;
+    return stat(path.SystemName().c_str(), &info) == 0;
+}
+
+bool File::IsDirectory(const Path& path, bool throwOnError)
+{
+    struct stat info;
+    if (stat(path.SystemName().c_str(), &info) == 0)
+        return S_ISDIR(info.st_mode);
+    if (throwOnError)
+        FileException::Throw(path, "File", "IsDirectory", Err::CallFailed,
+                             "Cannot get attributes of this file", LogLevel::Error, k_LastOSError);
+    return false;
+}
+
+bool File::IsDotOrDotDot(const Path& path)
+{
+    return IsDots(path.Leaf());
+}
+
+int64 File::Size(const Path& path)
+{
+    if (path.Dequote().Empty())
+        return -1;
+    struct stat info;
+    int error = stat(path.SystemName().c_str(), &info) == 0 ? 0 : errno;
+    if (error == 0 && S_ISDIR(info.st_mode))
+        error = EISDIR;
+    if (error == 0)
+        return info.st_size;
+
+    LogWarning(Exception::TranslateOSError(error)
+               + SFormat(" (%d) when trying to open for size: ", error) + path);
+    return -1;
+}
+
+bool File::Delete(const Path& path, bool throwOnError)
+{
+    _CallEntry here;
+
+    // With a separator behind it a link would stand for its folder.
+    String name = path.SystemName();
+    while (name.Length() > 1 && name.EndsWith("/"))
+        name = name.Left(name.Length() - 1);
+    return DeleteEntry(AT_FDCWD, name.c_str(), path, throwOnError);
+}
+
+void File::Move(const Path& from, const Path& to)
+{
+    _CallEntry here;
+
+    if (RenameToFree(from.SystemName(), to.SystemName()))
+        return;
+    // To another disk.
+    if (errno == EXDEV && CopyWhole(from, to, false) && Delete(from))
+        return;
+    FileException::Throw(from, "File", "Move", Err::CallFailed, to, LogLevel::Error, k_LastOSError);
+}
+
+void File::Copy(const Path& from, const Path& to, bool failIfExists)
+{
+    _CallEntry here;
+
+    const auto fail = [&](const Path& file, int error, const String& message, int osError) {
+        FileException::Throw(file, "File", "Copy", error, message, LogLevel::Error, osError);
+    };
+    if (from.Empty())
+        fail(from, Err::BadArgument, "Copy operation missing source file", 0);
+    if (to.Empty())
+        fail(to, Err::BadArgument, "Copy operation missing target file", 0);
+    if (IsDirectory(from, true))
+        fail(from, Err::WrongState, "Cannot copy directories", 0);
+
+    const Path target = IsDirectory(to) ? to / from.Leaf() : to;
+    if (!CopyWhole(from, target, !failIfExists))
+        fail(from, Err::CallFailed, "Failed to Copy to: " + target, k_LastOSError);
+}
+
+Path File::CreateTempDir(const Path& folder, const String& prefix)
+{
+    _CallEntry here;
+
+    std::string name = TempNamePattern(folder, prefix);
+    if (!mkdtemp(name.data()))
+        FileException::Throw(name, "File", "CreateTempDir", Err::NotCreated,
+                             "Could not create temporary directory", LogLevel::Error,
+                             k_LastOSError);
+    return name + '/';
+}
+
+std::unique_ptr<File> File::CreateTempFile(const Path& folder, const String& prefix)
+{
+    _CallEntry here;
+
+    std::string name = TempNamePattern(folder, prefix);
+    const int descriptor = mkostemp(name.data(), O_CLOEXEC);
+    if (descriptor < 0)
+        FileException::Throw(name, "File", "CreateTempFile", Err::NotOpened,
+                             "Could not generate unique temporary file name", LogLevel::Error,
+                             k_LastOSError);
+    auto file = std::make_unique<File>();
+    file->SetToFile(descriptor, k_Rewrite, name);
+    return file;
+}
+
+}

@@ -1,0 +1,232 @@
+#include <zelk/optionsfile.h>
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include <zelk/calltrace.h>
+#include <zelk/filestream.h>
+#include <zelk/log.h>
+#include <zelk/platform.h>
+
+namespace zelk {
+namespace {
+
+/// One folder's file.
+class OptionsLayer : public IniFile {
+public:
+    OptionsLayer(const Path& file, bool isOwn)
+    {
+        ExceptionLevel(LogLevel::Excessive); // not every folder has one
+        try {
+            Load(file);
+            LogInfo("Loaded options from " + file + (isOwn ? "(notifying)" : "(not notifying)"));
+        } catch (const Exception& e) {
+            m_Error = e.Error();
+            LogInfo("Did not load options from " + file + ": " + e.Message());
+        }
+    }
+
+    using IniFile::AllSections;
+
+    bool IsLoaded() const { return m_Error == 0; }
+    bool IsAbsent() const { return m_Error == Err::NotFound; }
+
+private:
+    int m_Error = 0;
+};
+
+bool IsTrulyAbsent(const Path& file)
+{
+    struct stat info;
+    return stat(file.SystemName().c_str(), &info) != 0 && errno == ENOENT;
+}
+
+/// Deleting doesn't ask whether the file may be written.
+bool DeleteIfWritable(const Path& file)
+{
+    const String name = file.SystemName();
+    return (euidaccess(name.c_str(), W_OK) == 0 && unlink(name.c_str()) == 0) || errno == ENOENT;
+}
+
+}
+
+OptionsFile::OptionsFile(bool locked) : IniFile(locked) {}
+
+OptionsFile::OptionsFile(const Path& path, bool locked, int permissions) : OptionsFile(locked)
+{
+    SetPermissions(permissions);
+    SetName(path);
+}
+
+OptionsFile::OptionsFile(const OptionsFile& other)
+    : IniFile(other),
+      m_Layers(other.m_Layers),
+      m_Pauses(other.m_Pauses.load())
+{
+}
+
+OptionsFile& OptionsFile::operator=(const OptionsFile& other)
+{
+    IniFile::operator=(other);
+    m_Layers = other.m_Layers;
+    m_Pauses = other.m_Pauses.load();
+    return *this;
+}
+
+OptionsFile::~OptionsFile() = default;
+
+bool OptionsFile::SetName(const Path& path)
+{
+    SetFilename(path.Leaf(), k_Rewrite);
+    return ReadIn();
+}
+
+bool OptionsFile::ReadIn()
+{
+    _CallEntry here;
+    WriteLock lock(*this);
+    SetNotify silent(this, false);
+    const bool isWritten = OwnText() == m_Layers.written;
+
+    const Path leaf = Filename().Leaf();
+    const list<Path> folders = GetAltPaths();
+    bool found = false;
+    m_Layers.others.clear();
+    m_Layers.unread = true;
+    for (auto folder = folders.rbegin(); folder != folders.rend(); ++folder) {
+        const bool isOwn = std::next(folder) == folders.rend();
+        SetFilename(*folder / leaf, k_Rewrite);
+        const OptionsLayer layer(Filename(), isOwn);
+        found |= layer.IsLoaded();
+        m_Layers.unread = !layer.IsLoaded() && !layer.IsAbsent();
+
+        for (const auto& [section, keys] : layer.AllSections()) {
+            CopySection(layer, section);
+            const String& name = AllSections().find(section)->first;
+            for (const auto& [key, value] : keys) {
+                if (isOwn)
+                    m_Layers.own[name].insert(key);
+                else
+                    m_Layers.others[name].insert_or_assign(key, value);
+            }
+        }
+    }
+    ResetCurrentSection();
+    if (isWritten)
+        m_Layers.written = OwnText();
+    return found;
+}
+
+/// What the first folder's file is to hold: the values set here that the others don't give anyway.
+String OptionsFile::OwnText() const
+{
+    const auto isGiven = [this](const String& section, const Keys::value_type& entry) {
+        const auto keys = m_Layers.others.find(section);
+        if (keys == m_Layers.others.end())
+            return false;
+        const auto given = keys->second.find(entry.first);
+        return given != keys->second.end() && given->second == entry.second;
+    };
+
+    String text;
+    for (const auto& [name, keys] : m_Layers.own) {
+        const auto section = AllSections().find(name);
+        if (section == AllSections().end())
+            continue;
+        String lines;
+        for (const String& key : keys) {
+            const auto entry = section->second.find(key);
+            if (entry != section->second.end() && !isGiven(name, *entry))
+                PutKey(lines, entry->first, entry->second);
+        }
+        if (!lines.Empty()) {
+            PutSection(text, section->first);
+            text += lines + k_NL;
+        }
+    }
+    return text;
+}
+
+bool OptionsFile::WriteOut()
+{
+    ReadLock lock(*this);
+    std::lock_guard writing(m_Writing);
+    return Write(OwnText());
+}
+
+void OptionsFile::WriteChanges()
+{
+    ReadLock lock(*this);
+    std::lock_guard writing(m_Writing);
+    const String text = OwnText();
+    if (text != m_Layers.written)
+        Write(text);
+}
+
+bool OptionsFile::Write(const String& text)
+{
+    _CallEntry here;
+
+    if (Filename().Empty())
+        return true;
+    if (m_Layers.unread && !IsTrulyAbsent(Filename())) {
+        LogWarning("Options are not saved, because this file could not be read: " + Filename());
+        return false;
+    }
+
+    if (text.Empty()) {
+        if (!DeleteIfWritable(Filename())) {
+            LogWarning("Options could not be deleted: " + Filename());
+            return false;
+        }
+    } else {
+        try {
+            ReplaceFile(Filename(), [&](OutFile& out) { out.Write(text.c_str(), text.Length()); });
+            if (m_Layers.permissions != 0)
+                Platform::Permissions(Filename(), m_Layers.permissions);
+        } catch (const Exception&) {
+            return false;
+        }
+        LogInfo("OptionsFile Saved: " + Filename());
+    }
+    m_Layers.written = text;
+    m_Layers.unread = false;
+    return true;
+}
+
+void OptionsFile::SetPermissions(int mode)
+{
+    m_Layers.permissions = mode;
+}
+
+void OptionsFile::StopAutoWriting()
+{
+    ++m_Pauses;
+}
+
+void OptionsFile::StartAutoWriting()
+{
+    if (--m_Pauses == 0)
+        WriteChanges();
+}
+
+void OptionsFile::ChangingKey(const String& section, const String& key, bool removed)
+{
+    if (removed)
+        m_Layers.own[section].erase(key);
+    else
+        m_Layers.own[section].insert(key);
+    if (m_Pauses == 0)
+        WriteChanges();
+}
+
+void OptionsFile::RaiseException(const String& method, int error, const String& message,
+                                 int osError) const
+{
+    FileException::Throw(Filename().Leaf(), "OptionsFile", method, error, message, ExceptionLevel(),
+                         osError);
+}
+
+}

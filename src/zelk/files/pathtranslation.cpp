@@ -1,0 +1,294 @@
+#include <zelk/path.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <mutex>
+#include <shared_mutex>
+
+#include <zelk/calltrace.h>
+#include <zelk/filefinder.h>
+#include <zelk/filestream.h>
+#include <zelk/log.h>
+#include <zelk/optionsfile.h>
+#include <zelk/platform.h>
+
+namespace zelk {
+namespace {
+
+using Translations = vector<Path::Translation>;
+
+/// A root of another platform, and what it is here.
+struct ForeignRoot {
+    int platform;
+    Path foreign;
+    Path local;
+};
+
+struct TranslationTable {
+    std::shared_mutex lock;
+    Translations translations;
+    vector<ForeignRoot> roots; // made from the translations, in their order
+};
+
+TranslationTable& GetTable()
+{
+    static TranslationTable& table = *new TranslationTable;
+    return table;
+}
+
+vector<ForeignRoot> ListForeignRoots(const Translations& translations)
+{
+    vector<ForeignRoot> list;
+    for (const Path::Translation& translation : translations) {
+        const auto local = translation.find(Platform::k_LocalPlatform);
+        if (local == translation.end() || local->second.Empty())
+            continue;
+        for (const auto& [platform, root] : translation) {
+            if (platform != Platform::k_LocalPlatform && !root.Empty())
+                list.push_back({platform, root, local->second});
+        }
+    }
+    return list;
+}
+
+void SetTable(Translations translations, bool keepOld)
+{
+    TranslationTable& table = GetTable();
+    std::lock_guard hold(table.lock);
+    if (keepOld)
+        translations.insert(translations.begin(), table.translations.begin(),
+                            table.translations.end());
+    table.translations = std::move(translations);
+    table.roots = ListForeignRoots(table.translations);
+}
+
+Path::Translation WithoutEndSlashes(Path::Translation translation)
+{
+    for (auto& [platform, root] : translation) {
+        root = root.Dequote();
+        if (root.Length() > 1)
+            root.TrimRight(k_AnySlash);
+    }
+    return translation;
+}
+
+void LogTranslation(const Path::Translation& translation)
+{
+    String text;
+    for (const auto& [platform, root] : translation) {
+        if (!text.Empty())
+            text += " = ";
+        text += platform == 0 ? Path("( " + root + " )") : root;
+    }
+    LogInfo("<=> Translation set: " + text);
+}
+
+/// Windows knows no case, and any machine may have written the separators.
+bool BeginsWith(std::string_view text, const ForeignRoot& root)
+{
+    auto same = [&](char a, char b) {
+        return a == b || (IsSlash(a) && IsSlash(b))
+            || (root.platform == 0 && LowerCase(a) == LowerCase(b));
+    };
+    return std::ranges::equal(text.substr(0, root.foreign.Length()), root.foreign, same);
+}
+
+/// The first root that the text begins with and that `endsName` there: a root "/mnt/proj" isn't
+/// meant by "/mnt/projects". The text's end counts as a zero byte.
+const ForeignRoot* FindForeignRoot(const vector<ForeignRoot>& roots, std::string_view text,
+                                   bool (*endsName)(char))
+{
+    for (const ForeignRoot& root : roots) {
+        if (!BeginsWith(text, root))
+            continue;
+        const size_t length = root.foreign.Length();
+        if (root.foreign.DenotesFolder() || length == text.size() || endsName(text[length]))
+            return &root;
+    }
+    return nullptr;
+}
+
+/// Besides separators: what can't stand in a name, or hardly ever does.
+bool EndsNameInText(char c)
+{
+    return std::strchr("/\\:*?\"<>|';\t", c);
+}
+
+bool IsAlphanumeric(char c)
+{
+    return std::isalnum(static_cast<unsigned char>(c));
+}
+
+/// Everything that a root can begin with: most of a text is nothing of it.
+String FirstCharacters(const vector<ForeignRoot>& roots)
+{
+    String characters = k_AnySlash;
+    for (const ForeignRoot& root : roots)
+        characters += root.foreign.Left(1).MakeLower() + root.foreign.Left(1).MakeUpper();
+    return characters;
+}
+
+String TranslateLine(const vector<ForeignRoot>& roots, std::string_view firstCharacters,
+                     const String& line)
+{
+    const std::string_view text = line;
+    String result;
+    size_t copied = 0;
+    for (size_t i = 0; (i = text.find_first_of(firstCharacters, i)) != text.npos; i++) {
+        // "Z:" isn't meant by "XYZ:".
+        if (i > 0 && IsAlphanumeric(text[i]) && IsAlphanumeric(text[i - 1]))
+            continue;
+        if (const ForeignRoot* root = FindForeignRoot(roots, text.substr(i), EndsNameInText)) {
+            result += text.substr(copied, i - copied) + root->local;
+            copied = i + root->foreign.Length();
+            i = copied - 1;
+        }
+    }
+    return result += text.substr(copied);
+}
+
+}
+
+void Path::AddTranslation(const Translation& roots)
+{
+    const Translation translation = WithoutEndSlashes(roots);
+    SetTable({translation}, true);
+    LogTranslation(translation);
+}
+
+void Path::RemoveAllTranslations()
+{
+    SetTable({}, false);
+}
+
+vector<Path::Translation> Path::GetAllTranslations()
+{
+    TranslationTable& table = GetTable();
+    std::shared_lock hold(table.lock);
+    return table.translations;
+}
+
+void Path::SetAllTranslations(const vector<Translation>& all)
+{
+    Translations translations = all;
+    std::ranges::transform(translations, translations.begin(), WithoutEndSlashes);
+    SetTable(translations, false);
+    std::ranges::for_each(translations, LogTranslation);
+}
+
+void Path::LoadTranslations(OptionsFile& file)
+{
+    _CallEntry here;
+
+    // Sections come in the order of their texts: "10" before "2".
+    std::multimap<int, Translation> sections;
+    {
+        IniFile::ReadLock hold(file);
+        file.ResetCurrentSection();
+        while (file.SetNextSection()) {
+            Translation translation;
+            String platform, root;
+            file.ResetCurrentKey();
+            while (file.GetNextValue(platform, root))
+                translation[platform.Int()] = root;
+            sections.emplace(file.GetCurrentSection().Int(), WithoutEndSlashes(translation));
+        }
+    }
+
+    Translations translations;
+    for (const auto& [number, translation] : sections)
+        translations.push_back(translation);
+    SetTable(translations, true);
+}
+
+void Path::SaveTranslations(OptionsFile& file)
+{
+    _CallEntry here;
+
+    const Translations translations = GetAllTranslations();
+    OptionsFile::PauseAutoWrite pause(file);
+    IniFile::WriteLock hold(file);
+    file.ClearAll();
+    for (size_t i = 0; i < translations.size(); i++) {
+        for (const auto& [platform, root] : translations[i])
+            file.SetValue(String().AppendUnsigned(i), String().AppendSigned(platform), root);
+    }
+}
+
+Path Path::TranslateToLocal() const
+{
+    const Path plain = Dequote();
+    Path local;
+    {
+        TranslationTable& table = GetTable();
+        std::shared_lock hold(table.lock);
+        const ForeignRoot* root = FindForeignRoot(table.roots, plain, IsSlash);
+        if (!root)
+            return IsQuoted() ? plain.Enquote() : plain;
+        local = root->local / Path(plain.Mid(root->foreign.Length())).MakeSlashesLocal();
+    }
+    LogDebug("Translated path to local: " + local);
+    return IsQuoted() ? local.Enquote() : local;
+}
+
+Path Path::TranslateContents(const Path& source, const Path& target)
+{
+    _CallEntry here;
+
+    vector<ForeignRoot> roots = ListForeignRoots(GetAllTranslations());
+    // A text is full of single slashes that mean no root.
+    std::erase_if(roots, [](const ForeignRoot& root) { return root.foreign.Length() == 1; });
+    if (roots.empty()) {
+        LogDebug("No translations available to translate file: " + source);
+        return source;
+    }
+
+    FileFinder original;
+    if (source.Empty() || !original.Find(source)) {
+        LogDebug("File does not exist to translate: " + source);
+        return source;
+    }
+    FileFinder translated;
+    if (translated.Find(target) && translated.Modified() >= original.Modified()) {
+        LogDebug("Translated file already exists: " + target);
+        return target;
+    }
+
+    LogStatus("Path translating file: " + source + "  ==>  " + target);
+    target.Branch(true, true).MakeDir();
+    const String firstCharacters = FirstCharacters(roots);
+    InFile in(source);
+    ReplaceFile(target, [&](OutFile& out) {
+        while (!in.EndOfFile())
+            out.PutLine(TranslateLine(roots, firstCharacters, in.Line()));
+    });
+    return target;
+}
+
+Path Path::_GetLocalRoot(int index)
+{
+    const Translations translations = GetAllTranslations();
+    if (index < 0 || index >= static_cast<int>(translations.size()))
+        return Path();
+    const auto local = translations[index].find(Platform::k_LocalPlatform);
+    return local == translations[index].end() ? Path() : local->second;
+}
+
+int Path::_FindTranslation(const Path& path)
+{
+    const Path root = path.Dequote().Root();
+    if (root.Empty())
+        return -1;
+
+    const Translations translations = GetAllTranslations();
+    for (size_t i = 0; i < translations.size(); i++) {
+        for (const auto& [platform, foreign] : translations[i]) {
+            if (platform != Platform::k_LocalPlatform && foreign == root)
+                return static_cast<int>(i);
+        }
+    }
+    return -1;
+}
+
+}

@@ -1,0 +1,156 @@
+#include <zelk/file.h>
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <filesystem>
+
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+#include <zelk/platform.h>
+
+namespace zelk {
+namespace {
+
+constexpr const char* k_Maker = "Kestvale";
+
+/// Every user may put files into it, and change only their own.
+constexpr int k_SharedFolder = 01777;
+
+constinit std::atomic<int> s_Starts = 0;
+
+String& ProgramName()
+{
+    static String& name = *new String;
+    return name;
+}
+
+/// The folder of the running program itself, whichever link or search path led to it.
+Path FindAppDir()
+{
+    std::error_code ignored;
+    return Path(read_symlink(std::filesystem::path("/proc/self/exe"), ignored).string())
+        .Branch(true, true);
+}
+
+/// The folder named by the environment, or `standard` with the maker's folder in it.
+Path DataFolder(const char* variable, const Path& standard)
+{
+    const Path base = Platform::GetEnv(variable);
+    return (base.Empty() ? standard / k_Maker : base) / ProgramName() + '/';
+}
+
+Path UserConfigFolder()
+{
+    const Path named = Platform::GetEnv("XDG_CONFIG_HOME");
+    return named.Empty() ? Path("~/.config").ExpandSpecial() : named;
+}
+
+/// Whether this user may make the folder, if it isn't there. That only an administrator can make
+/// the machine's is no error.
+bool IsInReach(const Path& folder)
+{
+    Path above = folder;
+    while (!above.Empty() && !File::Exists(above))
+        above = above.Branch(true, true);
+    return above.Empty() || above == folder || euidaccess(above.SystemName().c_str(), W_OK) == 0;
+}
+
+bool MakeDataFolder(const Path& folder, int mode)
+{
+    try {
+        if (!IsInReach(folder))
+            return false;
+        folder.MakeDir(mode);
+        return true;
+    } catch (const FileException&) {
+        return false;
+    }
+}
+
+void PrepareDataFolder(const Path& folder, const char* kind, int mode)
+{
+    if (!MakeDataFolder(folder, mode))
+        LogWarning(
+            SFormat("Could not create %s folder. No %s folder will be available", kind, kind));
+    LogDebug(SFormat("File::Startup setting s_%sDir = ", kind) + folder);
+}
+
+const Path& FolderOrThrow(const Path& folder, const char* kind)
+{
+    if (!File::Initialized() || folder.Empty())
+        Exception::Throw("File", SFormat("Get%sDir", kind), Err::WrongState,
+                         SFormat("No %s Folder available", kind));
+    return folder;
+}
+
+}
+
+Path File::s_AppDir;
+Path File::s_MachineDir;
+Path File::s_UserDir;
+list<Path> File::s_AltPaths;
+
+bool File::Startup(const String& argv0, String& appName)
+{
+    _CallEntry here;
+
+    if (s_Starts++ > 0) {
+        appName = ProgramName();
+        return true;
+    }
+
+    appName = ProgramName() = Path(argv0).Leaf(false);
+    LogDebug("Discovered app name " + appName);
+    s_AppDir = FindAppDir();
+    LogDebug("File::Startup setting s_AppDir = " + s_AppDir + " (from " + argv0 + ")");
+
+    s_MachineDir = DataFolder("PLONIX_MACHINE_FOLDER_BASE", "/var/lib");
+    PrepareDataFolder(s_MachineDir, "Machine", k_SharedFolder);
+    s_UserDir = DataFolder("PLONIX_USER_FOLDER_BASE", UserConfigFolder());
+    PrepareDataFolder(s_UserDir, "User", 0);
+
+    s_AltPaths = {s_UserDir, s_MachineDir, s_AppDir};
+    return true;
+}
+
+void File::Cleanup()
+{
+    // The folders stay: threads that still run may be reading them.
+    if (--s_Starts == 0)
+        LogDebug("File::Cleanup - releasing File resources" + _GetCallStack());
+}
+
+bool File::Initialized()
+{
+    return s_Starts > 0;
+}
+
+const Path& File::GetMachineDir()
+{
+    return FolderOrThrow(s_MachineDir, "Machine");
+}
+
+const Path& File::GetUserDir()
+{
+    return FolderOrThrow(s_UserDir, "User");
+}
+
+Path File::GetTempDir()
+{
+    const Path named = Platform::GetEnv("TMPDIR");
+    const Path folder = (named.Empty() ? Path("/tmp") : named) / SFormat("plonix-%u", geteuid());
+
+    // Anybody could have made a folder of this name, to read what we write there.
+    const String name = folder.SystemName();
+    struct stat info;
+    if (mkdir(name.c_str(), S_IRWXU) != 0 && lstat(name.c_str(), &info) == 0
+        && (!S_ISDIR(info.st_mode) || info.st_uid != geteuid()))
+        FileException::Throw(folder, "File", "GetTempDir", Err::NotOpened,
+                             "The temporary folder belongs to somebody else");
+    return folder + '/';
+}
+
+}

@@ -1,0 +1,168 @@
+#include "files/replacement.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+
+#include <zelk/calltrace.h>
+#include <zelk/filestream.h>
+#include <zelk/format.h>
+
+#include "files/filelock.h"
+
+namespace zelk {
+namespace {
+
+/// The file that a name stands for in the end: a link is to remain one.
+String FollowLinks(const String& name)
+{
+    constexpr int mostLinks = 40; // as the system follows
+
+    std::filesystem::path path = name.c_str();
+    std::error_code ignored;
+    for (int i = 0; i < mostLinks && is_symlink(path, ignored); ++i)
+        path = path.parent_path() / read_symlink(path, ignored);
+    return path.string();
+}
+
+/// A living writer holds the lock of its file.
+void RemoveIfLeftOver(const String& name)
+{
+    const _AutoHandle file(open(name.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (file && LockFile(file.Get(), name) == FileLock::Taken)
+        unlink(name.c_str());
+}
+
+/// As far as we may: only root gives files away.
+void TakeOverRights(int file, const struct stat& old)
+{
+    if (fchown(file, old.st_uid, old.st_gid) != 0)
+        static_cast<void>(fchown(file, -1, old.st_gid) == 0);
+    fchmod(file, old.st_mode & ACCESSPERMS);
+}
+
+/// A power cut must not take the new name back.
+void SyncFolder(const String& folder)
+{
+    const _AutoHandle opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    fsync(opened.Get());
+}
+
+String FolderOf(const String& name)
+{
+    return name.Contains("/") ? name.Left(name.ReverseFind('/') + 1) : String("./");
+}
+
+}
+
+bool RenameToFree(const String& from, const String& to)
+{
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return true;
+    if (errno != EINVAL)
+        return false;
+
+    // This file system can't do that at once. A link doesn't replace anything either, but there are
+    // none of folders.
+    if (link(from.c_str(), to.c_str()) == 0)
+        return unlink(from.c_str()) == 0;
+    struct stat info;
+    if (lstat(to.c_str(), &info) == 0) {
+        errno = EEXIST;
+        return false;
+    }
+    return rename(from.c_str(), to.c_str()) == 0;
+}
+
+Replacement::~Replacement()
+{
+    if (!m_Name.Empty())
+        unlink(m_Name.c_str());
+}
+
+bool Replacement::Begin(const Path& file, mode_t mode)
+{
+    m_Target = FollowLinks(file.SystemName());
+    struct stat old;
+    if (stat(m_Target.c_str(), &old) != 0)
+        return errno == ENOENT && !m_Target.Empty() && Create(mode);
+
+    if (!S_ISREG(old.st_mode)) {
+        errno = S_ISDIR(old.st_mode) ? EISDIR : ENOTSUP;
+        return false;
+    }
+    // Renaming over a file doesn't ask whether it may be written.
+    if (euidaccess(m_Target.c_str(), W_OK) != 0 || !Create(old.st_mode & ACCESSPERMS))
+        return false;
+    TakeOverRights(m_File.Get(), old);
+    return true;
+}
+
+bool Replacement::Create(mode_t mode)
+{
+    constexpr int mostWriters = 100; // of one file at a time
+    constexpr int longestLeaf = 200; // leaves room in a name for what is added
+
+    const String folder = FolderOf(m_Target);
+    const String leaf = m_Target.Mid(m_Target.ReverseFind('/') + 1, longestLeaf);
+    for (int i = 0; i < mostWriters; ++i) {
+        const String name = folder + "." + leaf + SFormat(".new%d", i);
+        RemoveIfLeftOver(name);
+
+        _AutoHandle file(
+            open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode | S_IRUSR | S_IWUSR));
+        if (!file && errno != EEXIST)
+            return false;
+        if (!file)
+            continue;
+
+        // Without locks what a killed writer leaves stays, but everybody can write.
+        const FileLock lock = LockFile(file.Get(), name);
+        if (lock == FileLock::Taken || lock == FileLock::Unsupported) {
+            m_Name = name;
+            m_File = std::move(file);
+            return true;
+        }
+    }
+    return false;
+}
+
+bool Replacement::PutInPlace(bool mayReplace)
+{
+    const bool done =
+        mayReplace ? rename(m_Name.c_str(), m_Target.c_str()) == 0 : RenameToFree(m_Name, m_Target);
+    if (done) {
+        m_Name.Clear();
+        SyncFolder(FolderOf(m_Target));
+    }
+    return done;
+}
+
+void ReplaceFile(const Path& file, const std::function<void(OutFile&)>& write, bool binaryString)
+{
+    _CallEntry here;
+
+    Replacement replacement;
+    if (!replacement.Begin(file, DEFFILEMODE))
+        FileException::Throw(file, "File", "ReplaceFile", Err::NotOpened, "Could not open file",
+                             LogLevel::Error, k_LastOSError);
+
+    OutFile out(Path(), File::k_Rewrite, binaryString);
+    out.SetToFile(_AutoHandle(replacement.Descriptor()).Release(), file);
+    try {
+        write(out);
+        out.Sync();
+    } catch (...) {
+        out.Close(true);
+        throw;
+    }
+    if (!replacement.PutInPlace())
+        FileException::Throw(file, "File", "ReplaceFile", Err::WriteFailed,
+                             "Could not replace the file", LogLevel::Error, k_LastOSError);
+}
+
+}

@@ -1,0 +1,190 @@
+#include <zelk/singleinstancer.h>
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <mutex>
+
+#include <zelk/calltrace.h>
+#include <zelk/file.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+#include <zelk/tokenizer.h>
+
+#include "files/filelock.h"
+#include "system/systemfile.h"
+
+namespace zelk {
+namespace {
+
+/// The lock files that this program's guards hold. The ID in a file doesn't tell: a program in
+/// another container may have the same.
+class HeldLockFiles {
+public:
+    static HeldLockFiles& Get()
+    {
+        static auto& held = *new HeldLockFiles;
+        return held;
+    }
+
+    void Add(const String& name)
+    {
+        std::lock_guard hold(m_Lock);
+        m_Names.insert(name);
+    }
+    void Remove(const String& name)
+    {
+        std::lock_guard hold(m_Lock);
+        m_Names.erase(name);
+    }
+    bool Contains(const String& name)
+    {
+        std::lock_guard hold(m_Lock);
+        return m_Names.contains(name);
+    }
+
+private:
+    std::mutex m_Lock;
+    set<String> m_Names;
+};
+
+double ToSeconds(const timespec& time)
+{
+    return time.tv_sec + time.tv_nsec / 1e9;
+}
+
+double ReadClock(clockid_t clock)
+{
+    timespec now;
+    clock_gettime(clock, &now);
+    return ToSeconds(now);
+}
+
+/// The process that the lock file names; 0 when it names none.
+pid_t ReadOwner(int file)
+{
+    char text[32] = {};
+    return pread(file, text, sizeof text - 1, 0) > 0 ? std::max(String(text).Int(), 0) : 0;
+}
+
+/// Whether the process can have written the lock file: programs that don't lock it hold it as long
+/// as they run. The system uses process IDs again, so that one may be somebody else's by now.
+bool MayHaveWritten(pid_t process, int file)
+{
+    if (process == 0 || process == getpid() || (kill(process, 0) != 0 && errno == ESRCH))
+        return false;
+
+    // Behind the program's name, which may hold anything: state, parent ...
+    constexpr int stateField = 0, startField = 19;
+    const String status = ReadSystemFile(SFormat("/proc/%d/stat", process).c_str());
+    const StringTokenizer fields(status.RightLast(") "), ' ');
+    if (fields.Count() <= startField)
+        return true; // it runs, and we may not know more
+    if (fields.GetChunk(stateField) == "Z")
+        return false;
+
+    constexpr double clockTolerance = 1;
+    struct stat info;
+    fstat(file, &info);
+    const double runsFor =
+        ReadClock(CLOCK_BOOTTIME) - fields.GetChunk(startField).Float64() / sysconf(_SC_CLK_TCK);
+    return runsFor + clockTolerance > ReadClock(CLOCK_REALTIME) - ToSeconds(info.st_mtim);
+}
+
+/// The file may be another user's: it is written into, not replaced.
+void WriteOwner(int file, const Path& name)
+{
+    constexpr mode_t forEveryone = DEFFILEMODE;
+    if (ftruncate(file, 0) != 0 || dprintf(file, "%d\r\n", getpid()) < 0)
+        LogWarning("Unable to write into lock file: " + name);
+    struct stat info;
+    if (fstat(file, &info) == 0 && (info.st_mode & ACCESSPERMS) != forEveryone
+        && fchmod(file, forEveryone) != 0)
+        LogWarning("Unable to change lock file permissions: " + name);
+}
+
+}
+
+SingleInstancer::~SingleInstancer()
+{
+    Release();
+}
+
+bool SingleInstancer::Create(const String& lockFile)
+{
+    _CallEntry here;
+
+    Release();
+    m_File = Path(lockFile).MakeAbsolute();
+    m_Owned = TakeLock();
+    m_Tried = true;
+    if (!m_Owned)
+        LogFatal("Cannot start multiple instances of " + m_File.Leaf(false)
+                 + ". Make sure no other instances are running, and that lock resources have been "
+                   "freed");
+    return m_Owned;
+}
+
+bool SingleInstancer::TakeLock()
+{
+    const String name = m_File.SystemName();
+    for (;;) {
+        _AutoHandle file(open(name.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC));
+        if (!file && errno == ENOENT)
+            file =
+                _AutoHandle(open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, DEFFILEMODE));
+        if (!file && errno == EEXIST)
+            continue; // another starter was faster; who gets the lock wins
+        if (!file)
+            FileException::Throw(m_File, "SingleInstancer", "Create", Err::NotOpened,
+                                 "Could not open lock file", LogLevel::Error, k_LastOSError);
+
+        const FileLock lock = LockFile(file.Get(), name);
+        if (lock == FileLock::Gone)
+            continue; // its owner is just giving it up
+
+        if (lock == FileLock::Busy)
+            return HeldLockFiles::Get().Contains(name);
+
+        const pid_t owner = ReadOwner(file.Get());
+        if (MayHaveWritten(owner, file.Get())) {
+            LogDebug(SFormat("SingleInstancer detected running process %d", owner));
+            return false;
+        }
+        LogDebug("SingleInstancer Creating lock file: " + m_File);
+        WriteOwner(file.Get(), m_File);
+        HeldLockFiles::Get().Add(name);
+        m_Lock = std::move(file);
+        return true;
+    }
+}
+
+bool SingleInstancer::Owned() const
+{
+    if (!m_Tried)
+        Exception::Throw("SingleInstancer", "Owned", Err::WrongState,
+                         "You must try to create this object before using it");
+    return m_Owned;
+}
+
+void SingleInstancer::Release()
+{
+    // First the name, then the lock: a starter that waits finds that the file has gone.
+    if (m_Lock) {
+        LogDebug("Releasing SingleInstancer lock file: " + m_File);
+        const String name = m_File.SystemName();
+        // In a shared folder only who made a file can remove it: then it names nobody any more.
+        if (unlink(name.c_str()) != 0 && ftruncate(m_Lock.Get(), 0) != 0)
+            LogWarning("The lock file stays: " + m_File);
+        HeldLockFiles::Get().Remove(name);
+        m_Lock.Close();
+    }
+    m_File.Clear();
+    m_Tried = m_Owned = false;
+}
+
+}

@@ -1,0 +1,217 @@
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <zelk/optionsfile.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "support/application.h"
+#include "support/mutate.h"
+#include "support/print.h"
+#include "support/sandbox.h"
+#include "support/unprivileged.h"
+
+using namespace testing;
+using namespace zelk;
+namespace fs = std::filesystem;
+
+namespace {
+
+/// Three layers, as a program has them. The user's folder holds nothing at first.
+class OptionsFileTest : public Test {
+protected:
+    OptionsFileTest()
+    {
+        fs::remove_all(m_Folder);
+        list<Path> folders;
+        for (const char* name : {"user", "machine", "program"}) {
+            fs::create_directories(m_Folder / name);
+            folders.push_back((m_Folder / name).string());
+        }
+        File::SetAltPaths(folders);
+        Store("program/test.ini", "[Main]\nA=1\nB=1");
+        Store("machine/test.ini", "[Main]\nB=2");
+    }
+    ~OptionsFileTest() override { File::SetAltPaths(m_Before); }
+
+    void Store(const char* file, const std::string& text) const
+    {
+        fs::remove(m_Folder / file); // truncating makes some file systems wait for the disk
+        std::ofstream(m_Folder / file, std::ios::binary) << text;
+    }
+
+    /// What stands in the user's file; null when there is none.
+    std::optional<std::string> Own() const
+    {
+        if (!fs::exists(m_Own))
+            return std::nullopt;
+        std::ifstream in(m_Own, std::ios::binary);
+        return std::string(std::istreambuf_iterator<char>(in), {});
+    }
+
+    static std::string Main(const std::string& lines)
+    {
+        return "\r\n    [ Main ]\r\n\r\n" + lines + "\r\n";
+    }
+
+    const list<Path> m_Before = File::GetAltPaths();
+    const fs::path m_Folder = test::Folder() + "/options";
+    const fs::path m_Own = m_Folder / "user/test.ini";
+};
+
+/// A file that is written gets a new one.
+ino_t Identity(const fs::path& file)
+{
+    struct stat info;
+    return stat(file.c_str(), &info) == 0 ? info.st_ino : 0;
+}
+
+}
+
+TEST_F(OptionsFileTest, ReadsTheLayersAndWritesWhatDiffers)
+{
+    Store("user/test.ini", "[Main]\nA=2");
+    OptionsFile options(Path("/elsewhere/test.ini"));
+    EXPECT_EQ(options.Filename(), m_Own.string());
+    EXPECT_EQ(options.GetValue("Main", "A", 0), 2);
+    EXPECT_EQ(options.GetValue("Main", "B", 0), 2);
+
+    options.SetValue("Main", "C", "");
+    EXPECT_EQ(Own(), Main("A\t\t\t = 2\r\nC\t\t\t = \r\n"));
+    options.SetValue("Main", "A", 1); // what the program gives anyway
+    EXPECT_EQ(Own(), Main("C\t\t\t = \r\n"));
+    options.ClearKey("Main", "c");
+    EXPECT_EQ(Own(), std::nullopt);
+}
+
+TEST_F(OptionsFileTest, WritesNamesInByteOrderAndEachSpelling)
+{
+    OptionsFile options(Path("test.ini"));
+    for (const char* key : {"b", "a", "C", "B"})
+        options.SetValue("Main", key, 5);
+    options.SetValue("late", "x", 1);
+    options.SetValue("Zoo", "x", 1);
+    EXPECT_EQ(Own(),
+              Main("B\t\t\t = 5\r\nC\t\t\t = 5\r\nA\t\t\t = 5\r\nB\t\t\t = 5\r\n")
+                  + "\r\n    [ Zoo ]\r\n\r\nx\t\t\t = 1\r\n\r\n"
+                  + "\r\n    [ late ]\r\n\r\nx\t\t\t = 1\r\n\r\n");
+}
+
+TEST_F(OptionsFileTest, WritesNothingUnasked)
+{
+    OptionsFile options;
+    EXPECT_TRUE(options.SetName("test.ini"));
+    EXPECT_EQ(Own(), std::nullopt);
+
+    const std::string equal = "; mine\n[Main]\nA=1";
+    Store("user/test.ini", equal);
+    EXPECT_TRUE(options.ReadIn());
+    {
+        OptionsFile::PauseAutoWrite pause(options);
+        options.SetValue("Main", "B", 2);
+    }
+    EXPECT_EQ(Own(), equal);
+
+    EXPECT_FALSE(OptionsFile().SetName("missing.ini"));
+}
+
+TEST_F(OptionsFileTest, WritesOnceAfterAPause)
+{
+    OptionsFile options(Path("test.ini"));
+    options.SetValue("Main", "A", 5);
+    const ino_t before = Identity(m_Own);
+    {
+        OptionsFile::PauseAutoWrite pause(options);
+        {
+            OptionsFile::PauseAutoWrite inner(options);
+            options.SetValue("Main", "A", 6);
+        }
+        options.SetValue("Main", "B", 6);
+        EXPECT_EQ(Identity(m_Own), before);
+
+        IniFile::ReadLock reading(options); // readers may write the file
+        EXPECT_TRUE(options.WriteOut());
+        EXPECT_NE(Identity(m_Own), before);
+    }
+    EXPECT_EQ(Own(), Main("A\t\t\t = 6\r\nB\t\t\t = 6\r\n"));
+
+    // Whole sections too.
+    {
+        OptionsFile::PauseAutoWrite pause(options);
+        options.ClearSection("Main");
+    }
+    EXPECT_EQ(Own(), std::nullopt);
+}
+
+TEST_F(OptionsFileTest, KeepsTheUsersOptionsWhenReadAgain)
+{
+    Store("user/test.ini", "[Main]\nA=1\nOnly=here");
+    OptionsFile options(Path("test.ini"));
+    options.ReadIn();
+    options.SetValue("Main", "B", 3);
+    EXPECT_EQ(Own(), Main("B\t\t\t = 3\r\nOnly\t\t\t = here\r\n"));
+
+    // Unsaved changes aren't forgotten either.
+    {
+        OptionsFile::PauseAutoWrite pause(options);
+        options.SetValue("Main", "C", 4);
+        options.ReadIn();
+    }
+    EXPECT_EQ(Own(), Main("B\t\t\t = 3\r\nC\t\t\t = 4\r\nOnly\t\t\t = here\r\n"));
+}
+
+TEST_F(OptionsFileTest, SilentChangesStayInMemory)
+{
+    OptionsFile options(Path("test.ini"));
+    {
+        IniFile::SetNotify silent(&options, false);
+        options.SetValue("Main", "A", 7);
+    }
+    options.SetValue("Main", "B", 7);
+    EXPECT_EQ(Own(), Main("B\t\t\t = 7\r\n"));
+    EXPECT_EQ(options.GetValue("Main", "A", 0), 7);
+}
+
+TEST_F(OptionsFileTest, LeavesAFileThatItCouldNotRead)
+{
+    Store("user/test.ini", "[Main]\nA=5");
+    fs::permissions(m_Own, fs::perms::none);
+    {
+        test::Unprivileged user(m_Folder / "user");
+        OptionsFile options(Path("test.ini"));
+        EXPECT_EQ(options.GetValue("Main", "A", 0), 1);
+        options.SetValue("Main", "A", 6);
+        EXPECT_FALSE(options.WriteOut());
+        options.ClearKey("Main", "A");
+        EXPECT_FALSE(options.WriteOut());
+    }
+    fs::permissions(m_Own, fs::perms::owner_all);
+    EXPECT_EQ(Own(), "[Main]\nA=5");
+
+    // Once it was read, or has truly gone, changes are written again.
+    OptionsFile options(Path("test.ini"));
+    options.SetValue("Main", "B", 6);
+    EXPECT_EQ(Own(), Main("A\t\t\t = 5\r\nB\t\t\t = 6\r\n"));
+}
+
+TEST_F(OptionsFileTest, GivesTheFileItsRights)
+{
+    OptionsFile options(Path("test.ini"), true, 0604);
+    options.SetValue("Main", "A", 5);
+    EXPECT_EQ(fs::status(m_Own).permissions(), fs::perms(0604));
+
+    fs::permissions(m_Own, fs::perms(0444));
+    test::Unprivileged user(m_Folder / "user");
+    options.ClearKey("Main", "A");
+    EXPECT_TRUE(fs::exists(m_Own));
+}
+
+TEST_F(OptionsFileTest, ReadsDamagedFiles)
+{
+    test::Mutate("[Main]\nA=1\nB = 3\nmore\n[ ]\nx=&lf;", [this](const std::string& damaged) {
+        Store("user/test.ini", damaged);
+        OptionsFile options(Path("test.ini"));
+        EXPECT_TRUE(options.HasSection("Main"));
+    });
+}

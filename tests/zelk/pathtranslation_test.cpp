@@ -1,0 +1,168 @@
+#include "support/application.h"
+#include "support/print.h"
+#include "support/sandbox.h"
+
+#include <gtest/gtest.h>
+#include <zelk/format.h>
+#include <zelk/optionsfile.h>
+#include <zelk/path.h>
+
+#include <filesystem>
+#include <fstream>
+
+using namespace zelk;
+
+namespace {
+
+enum { k_Windows, k_Linux, k_Mac };
+
+using Translation = Path::Translation;
+
+class PathTranslation : public testing::Test {
+protected:
+    void TearDown() override { Path::RemoveAllTranslations(); }
+};
+
+TEST_F(PathTranslation, ReplacesForeignRoots)
+{
+    Path::SetAllTranslations({
+        {{k_Windows, "Q:\\"}, {k_Mac, "/Volumes/q"}}, // not to be had here
+        {{k_Windows, "Z:\\proj\\"}, {k_Linux, "/mnt/proj/"}, {k_Mac, "/Volumes/proj"}},
+        {{k_Windows, "\\\\srv\\share"}, {k_Linux, "/mnt/share"}},
+        {{k_Linux, "/mnt/other"}, {k_Mac, "/Volumes/proj/other"}},
+        {{k_Linux, "/mnt/mac"}, {k_Mac, "/"}},
+        {{k_Linux, "/mnt/drive"}, {k_Windows, "Y:"}},
+    });
+
+    struct Case {
+        Path path;
+        const char* local;
+    };
+    for (const Case& c : {
+             Case{"Z:\\proj\\shots\\a.ma", "/mnt/proj/shots/a.ma"},
+             {"z:/PROJ/Shots", "/mnt/proj/Shots"},
+             {"Z:\\proj", "/mnt/proj"},
+             {"Z:\\projects\\a", "Z:\\projects\\a"},
+             {"\\\\SRV\\share\\a", "/mnt/share/a"},
+             {"Y:\\a", "/mnt/drive/a"},
+             {"Q:\\a", "Q:\\a"},
+             {"/Volumes/proj/other/a", "/mnt/proj/other/a"}, // the table's order decides
+             {"/volumes/proj/a", "/mnt/mac/volumes/proj/a"},
+             {"relative/a", "relative/a"},
+             {"\"Z:\\proj\\my shot.ma\"", "\"/mnt/proj/my shot.ma\""},
+             {"\"Z:\\proj\\shot.ma\"", "/mnt/proj/shot.ma"},
+             {"", ""},
+         })
+        EXPECT_EQ(c.path.TranslateToLocal(), c.local);
+
+    EXPECT_EQ(Path::_GetLocalRoot(1), "/mnt/proj");
+    EXPECT_EQ(Path::_GetLocalRoot(0), "");
+    EXPECT_EQ(Path::_GetLocalRoot(-1), "");
+    EXPECT_EQ(Path::_GetLocalRoot(6), "");
+    EXPECT_EQ(Path::_FindTranslation("\\\\srv\\share\\a"), 2);
+    EXPECT_EQ(Path::_FindTranslation("X:\\a"), -1);
+}
+
+const Path k_File = "Translations.ini";
+
+TEST_F(PathTranslation, ComesBackFromItsFile)
+{
+    {
+        OptionsFile file(k_File);
+        for (int i = 0; i < 12; i++)
+            Path::AddTranslation(
+                {{k_Windows, SFormat("Z:\\%d", i)}, {k_Linux, SFormat("/mnt/%d", i)}});
+        Path::SaveTranslations(file);
+    }
+    vector<Translation> saved = Path::GetAllTranslations();
+    Path::RemoveAllTranslations();
+    {
+        OptionsFile file(k_File);
+        Path::LoadTranslations(file);
+        EXPECT_EQ(Path::GetAllTranslations(), saved);
+
+        saved = {{{k_Linux, "/mnt/only"}}};
+        Path::SetAllTranslations(saved);
+        Path::SaveTranslations(file);
+    }
+    Path::RemoveAllTranslations();
+    {
+        OptionsFile file(k_File);
+        Path::LoadTranslations(file);
+        EXPECT_EQ(Path::GetAllTranslations(), saved);
+
+        Path::RemoveAllTranslations();
+        Path::SaveTranslations(file);
+    }
+    OptionsFile file(k_File);
+    Path::LoadTranslations(file);
+    EXPECT_EQ(Path::GetAllTranslations(), vector<Translation>());
+}
+
+class Contents : public PathTranslation {
+protected:
+    void SetUp() override
+    {
+        std::filesystem::remove_all(m_Target.Branch().c_str());
+        Path::SetAllTranslations(
+            {{{k_Windows, "Z:\\proj"}, {k_Linux, "/mnt/proj"}, {k_Mac, "/Volumes/proj"}},
+             {{k_Windows, "Y:"}, {k_Linux, "/Volumes"}},
+             {{k_Linux, "/mnt/mac"}, {k_Mac, "/"}}});
+    }
+
+    static void Write(const Path& path, const std::string& text)
+    {
+        std::ofstream(path.c_str(), std::ios::binary) << text;
+    }
+
+    static std::string Read(const Path& path)
+    {
+        std::ifstream file(path.c_str(), std::ios::binary);
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    }
+
+    const Path m_Source = test::Folder() + "/scene.ma";
+    const Path m_Target = test::Folder() + "/translated/scene.ma";
+};
+
+TEST_F(Contents, AreTranslatedLineByLine)
+{
+    struct Case {
+        const char* line;
+        const char* translated;
+    };
+    const Case cases[] = {
+        {"file -r \"Z:/proj/a.ma\" \"/Volumes/proj/b.ma\";",
+         "file -r \"/mnt/proj/a.ma\" \"/mnt/proj/b.ma\";"},
+        {"Z:/projects Z:/proj-old /Volumes/proj2", "Z:/projects Z:/proj-old /Volumes/proj2"},
+        {"file:///Volumes/proj", "file:///mnt/proj"},
+        {"XY: 1, Y: 2, Y:/a", "XY: 1, Y: 2, /Volumes/a"}, // and nothing is translated twice
+        {"", ""},
+        {"a / b", "a / b"},
+    };
+    std::string source, expected;
+    for (const Case& c : cases) {
+        source += std::string(c.line) + "\n";
+        expected += std::string(c.translated) + "\r\n";
+    }
+    Write(m_Source, source + "the end");
+
+    EXPECT_EQ(Path::TranslateContents(m_Source, m_Target), m_Target);
+    EXPECT_EQ(Read(m_Target), expected + "the end\r\n");
+}
+
+TEST_F(Contents, AreLeftAloneWhenThereIsNothingToDo)
+{
+    EXPECT_EQ(Path::TranslateContents(m_Source + ".none", m_Target), m_Source + ".none");
+
+    Write(m_Source, "Y:/a");
+    EXPECT_EQ(Path::TranslateContents(m_Source, m_Target), m_Target);
+    Write(m_Target, "younger");
+    EXPECT_EQ(Path::TranslateContents(m_Source, m_Target), m_Target);
+    EXPECT_EQ(Read(m_Target), "younger");
+
+    Path::RemoveAllTranslations();
+    EXPECT_EQ(Path::TranslateContents(m_Source, m_Target), m_Source);
+}
+
+}

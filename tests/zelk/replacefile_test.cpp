@@ -1,0 +1,156 @@
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <zelk/filestream.h>
+#include <zelk/process.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <random>
+#include <thread>
+
+#include "support/application.h"
+#include "support/print.h"
+#include "support/sandbox.h"
+#include "support/unprivileged.h"
+
+using namespace testing;
+using namespace zelk;
+namespace fs = std::filesystem;
+
+namespace {
+
+class ReplaceFileTest : public Test {
+protected:
+    ReplaceFileTest()
+    {
+        fs::remove_all(m_Folder);
+        fs::create_directories(m_Folder);
+    }
+
+    void Fill(const std::string& text) const { std::ofstream(m_File) << text; }
+
+    std::string Content() const
+    {
+        std::ifstream in(m_File, std::ios::binary);
+        return std::string(std::istreambuf_iterator<char>(in), {});
+    }
+
+    void Write(const std::string& text) const
+    {
+        ReplaceFile(m_File.string(),
+                    [&](OutFile& out) { out.Write(text.data(), static_cast<int>(text.size())); });
+    }
+
+    std::vector<std::string> Entries() const
+    {
+        std::vector<std::string> names;
+        for (const auto& entry : fs::directory_iterator(m_Folder))
+            names.push_back(entry.path().filename());
+        return names;
+    }
+
+    const fs::path m_Folder = test::Folder() + "/replace";
+    const fs::path m_File = m_Folder / "settings.ini";
+};
+
+}
+
+TEST_F(ReplaceFileTest, KeepsRightsAndLinks)
+{
+    const mode_t mask = umask(027);
+    Write("new");
+    umask(mask);
+    EXPECT_EQ(fs::status(m_File).permissions(), fs::perms(0640));
+
+    fs::permissions(m_File, fs::perms(0606));
+    fs::create_symlink("settings.ini", m_Folder / "near");
+    fs::create_symlink(m_Folder / "near", m_Folder / "far");
+    ReplaceFile((m_Folder / "far").string(), [](OutFile& out) { out.Put(String("newer")); });
+    EXPECT_EQ(Content(), "newer");
+    EXPECT_EQ(fs::status(m_File).permissions(), fs::perms(0606));
+    EXPECT_TRUE(fs::is_symlink(m_Folder / "far"));
+
+    fs::remove(m_File);
+    ReplaceFile((m_Folder / "far").string(), [](OutFile& out) { out.Put(String("again")); });
+    EXPECT_EQ(Content(), "again");
+    EXPECT_THAT(Entries(), UnorderedElementsAre("settings.ini", "near", "far"));
+}
+
+TEST_F(ReplaceFileTest, AFailureLeavesTheOldFile)
+{
+    Fill("old");
+
+    // The writer's own.
+    EXPECT_THROW(ReplaceFile(m_File.string(),
+                             [](OutFile& out) {
+                                 out.Put(String("half"));
+                                 throw std::runtime_error("stop");
+                             }),
+                 std::runtime_error);
+
+    // No more room on the disk, for what is written at once and for what a buffer holds.
+    signal(SIGXFSZ, SIG_IGN);
+    constexpr rlim_t room = 1 << 20;
+    const rlimit limited{room, RLIM_INFINITY}, unlimited{RLIM_INFINITY, RLIM_INFINITY};
+    for (size_t excess : {1, 1 << 20}) {
+        setrlimit(RLIMIT_FSIZE, &limited);
+        EXPECT_THROW(Write(std::string(room + excess, 'x')), FileException);
+        setrlimit(RLIMIT_FSIZE, &unlimited);
+    }
+
+    // A file that we may not write, in a folder where we may.
+    fs::permissions(m_File, fs::perms(0444));
+    {
+        test::Unprivileged user(m_Folder);
+        EXPECT_THROW(Write("new"), FileException);
+    }
+    EXPECT_THROW(ReplaceFile(m_Folder.string(), [](OutFile&) {}), FileException);
+    EXPECT_THROW(ReplaceFile((m_Folder / "missing/file").string(), [](OutFile&) {}), FileException);
+
+    EXPECT_EQ(Content(), "old");
+    EXPECT_THAT(Entries(), ElementsAre("settings.ini"));
+}
+
+TEST_F(ReplaceFileTest, ManyWritersLeaveOneWholeFile)
+{
+    constexpr int writers = 8, rounds = 20;
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < writers; ++i) {
+            threads.emplace_back([this, i] {
+                for (int round = 0; round < rounds; ++round)
+                    Write(std::string(100'000, static_cast<char>('a' + i)));
+            });
+        }
+    }
+    EXPECT_EQ(Content(), std::string(100'000, Content()[0]));
+    EXPECT_THAT(Entries(), ElementsAre("settings.ini"));
+}
+
+TEST_F(ReplaceFileTest, AKilledWriterLeavesAWholeFile)
+{
+    constexpr int kills = 40;
+    std::mt19937 random(1);
+
+    for (int i = 0; i < kills; ++i) {
+        Process writer(Process::k_OutputPipe);
+        writer.Start({test::Program("fileworker"), "write", m_File.string()});
+        InStream saved;
+        saved.Attach(writer.OutputPipe());
+        for (int saves = random() % 5; saves >= 0; --saves)
+            saved.Line();
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 3000)); // any moment
+        writer.Kill();
+
+        const std::string content = Content();
+        ASSERT_EQ(content.size(), 1'000'000u);
+        ASSERT_EQ(content, std::string(content.size(), content[0]));
+    }
+
+    EXPECT_LE(Entries().size(), 2u);
+    Write("last");
+    EXPECT_THAT(Entries(), ElementsAre("settings.ini"));
+}
