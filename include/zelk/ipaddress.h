@@ -60,7 +60,8 @@ protected:
     mutable bool m_AddressKnown = false;
 
 private:
-    void FindAddress() const;
+    bool FindKnownAddress() const;
+    void LookUp() const;
     String FindName() const;
 };
 

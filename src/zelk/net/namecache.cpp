@@ -1,0 +1,87 @@
+#include "net/namecache.h"
+
+#include <zelk/format.h>
+#include <zelk/ipaddress.h>
+#include <zelk/libstatic.h>
+#include <zelk/lock.h>
+#include <zelk/log.h>
+
+#include "net/hostlookup.h"
+
+namespace zelk {
+namespace {
+
+/// Names arrive from the network too: they must not fill the memory.
+constexpr size_t k_MostNames = 10'000;
+
+struct NameTables {
+    RWLock lock; // guards the maps
+    map<unsigned int, String> names;
+    map<String, unsigned int> addresses;
+};
+
+NameTables& Tables()
+{
+    static NameTables& tables = *new NameTables;
+    return tables;
+}
+
+template <class Map, class Key>
+std::optional<typename Map::mapped_type> FindIn(const Map& map, const Key& key)
+{
+    RWLock::ReadHold hold(Tables().lock);
+    const auto found = map.find(key);
+    if (found == map.end())
+        return {};
+    return found->second;
+}
+
+bool MayBeKept(unsigned int address)
+{
+    const unsigned char first = address & 0xFF;
+    return address != 0 && address != IPAddress::k_None && first != 127;
+}
+
+}
+
+std::optional<String> NameCache::FindName(unsigned int address)
+{
+    return FindIn(Tables().names, address);
+}
+
+std::optional<unsigned int> NameCache::FindAddress(const String& name)
+{
+    return FindIn(Tables().addresses, name);
+}
+
+void NameCache::Save(unsigned int address, const String& name)
+{
+    if (!LibStatic::IsLibStarted() || !MayBeKept(address))
+        return;
+
+    const String text = DottedAddress(address);
+    if (name.Empty()) {
+        LogDebug("Not saving empty name for address " + text);
+        return;
+    }
+    LogDebug("Saving host " + name + " = " + text);
+
+    NameTables& tables = Tables();
+    RWLock::WriteHold hold(tables.lock);
+    if (tables.addresses.size() >= k_MostNames) {
+        tables.addresses.clear();
+        tables.names.clear();
+    }
+    tables.addresses[name] = address;
+    tables.names[address] = name;
+}
+
+void _RFlushNameCache()
+{
+    NameTables& tables = Tables();
+    RWLock::WriteHold hold(tables.lock);
+    tables.addresses.clear();
+    tables.names.clear();
+}
+
+}

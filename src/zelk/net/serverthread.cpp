@@ -1,0 +1,127 @@
+#include <zelk/serverthread.h>
+
+#include <utility>
+
+#include <zelk/calltrace.h>
+#include <zelk/log.h>
+#include <zelk/platform.h>
+
+namespace zelk {
+namespace {
+
+constexpr float k_PauseAfterFailure = 0.25f;
+
+}
+
+TransportServerThread::TransportServerThread(const char* name, float pollTime)
+    : Thread(name ? name : "ServerThread"),
+      m_PollTime(pollTime)
+{
+}
+
+TransportServerThread::~TransportServerThread()
+{
+    CloseAll();
+}
+
+bool TransportServerThread::Startup()
+{
+    _CallEntry here;
+
+    if (!m_Server)
+        TransportException::Throw(Name(), "Startup", Err::WrongState,
+                                  "Cannot start a server thread without a server Transport",
+                                  LogLevel::FatalError);
+    try {
+        m_Server->BeginUsing();
+        return true;
+    } catch (const Exception&) {
+        return false;
+    }
+}
+
+bool TransportServerThread::Execute()
+{
+    _CallEntry here;
+
+    const Client client = NewClient();
+    if (m_Server->Serve(client.get(), m_PollTime))
+        Welcome(client);
+    return true;
+}
+
+void TransportServerThread::Welcome(const Client& client)
+{
+    try {
+        if (AcceptConnection(client))
+            OnConnectionAccepted(client);
+        else
+            OnConnectionRejected(client);
+    } catch (const std::exception& e) {
+        // What one client sends or leaves out is no concern of the others.
+        LogWarning("Dropped the connection to " + client->GetName() + ": " + e.what());
+        CloseClient(client);
+        client->CeaseUsing();
+    }
+}
+
+bool TransportServerThread::OnException(const Exception*)
+{
+    // The server stays open: clients that wait are served once there are descriptors again.
+    Platform::Sleep(k_PauseAfterFailure);
+    return true;
+}
+
+void TransportServerThread::Cleanup()
+{
+    _CallEntry here;
+
+    CloseAll();
+    if (m_Server)
+        m_Server->CeaseUsing();
+}
+
+void TransportServerThread::OnConnectionAccepted(const Client& client)
+{
+    CommonMutex<>::Hold hold(m_Lock);
+    m_Clients.insert(client);
+}
+
+void TransportServerThread::OnConnectionRejected(const Client& client)
+{
+    client->CeaseUsing();
+}
+
+void TransportServerThread::CloseClient(const Client& client)
+{
+    CommonMutex<>::Hold hold(m_Lock);
+    m_Clients.erase(client);
+}
+
+void TransportServerThread::CloseAll()
+{
+    set<Client> closing;
+    CommonMutex<>::Hold hold(m_Lock);
+    closing.swap(m_Clients);
+    hold.Unlock();
+}
+
+vector<TransportServerThread::Client> TransportServerThread::Clients() const
+{
+    CommonMutex<>::Hold hold(m_Lock);
+    return {m_Clients.begin(), m_Clients.end()};
+}
+
+TCPServerThread::TCPServerThread(const char* name, unsigned short port, bool hostToNetwork)
+    : TransportServerThread(name),
+      TCPSocketServer(port, hostToNetwork)
+{
+    m_Server = this;
+}
+
+TransportServerThread::Client TCPServerThread::NewClient()
+{
+    return std::make_shared<TCPSocket>();
+}
+
+}

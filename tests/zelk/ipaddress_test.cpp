@@ -1,0 +1,166 @@
+#include <gmock/gmock.h>
+#include <ifaddrs.h>
+#include <net/if.h>
+#include <netinet/in.h>
+#include <zelk/exception.h>
+#include <zelk/format.h>
+#include <zelk/ipaddress.h>
+#include <zelk/libstatic.h>
+#include <zelk/platform.h>
+
+#include "support/print.h"
+
+using namespace testing;
+using namespace zelk;
+
+namespace {
+
+/// A name that is refused without asking any server.
+constexpr const char* k_Unknown = "no..host";
+
+class IPAddresses : public Test {
+protected:
+    // The name cache keeps what is found while the program runs.
+    void SetUp() override { LibStatic::g_ZelkStarted = true; }
+    void TearDown() override
+    {
+        _RFlushNameCache();
+        LibStatic::g_ZelkStarted = false;
+    }
+};
+
+bool HasInterface()
+{
+    ifaddrs* all = nullptr;
+    if (getifaddrs(&all) != 0)
+        return false;
+    bool found = false;
+    for (const ifaddrs* item = all; item; item = item->ifa_next) {
+        found |= item->ifa_addr && item->ifa_addr->sa_family == AF_INET
+            && (item->ifa_flags & (IFF_UP | IFF_LOOPBACK)) == IFF_UP;
+    }
+    freeifaddrs(all);
+    return found;
+}
+
+TEST_F(IPAddresses, KnowDottedNumbers)
+{
+    const IPAddress text("10.1.2.3");
+    const IPAddress number(0x0A010203, true);
+    for (const IPAddress& address : {text, number}) {
+        EXPECT_EQ(address.Address(true), 0x0A010203u);
+        EXPECT_EQ(address.Address(), 0x0302010Au);
+        EXPECT_EQ(address.AddressAsString(), "10.1.2.3");
+        EXPECT_EQ(address[-1], 10);
+        EXPECT_EQ(address[2], 2);
+        EXPECT_EQ(address[7], 3);
+    }
+    EXPECT_EQ(IPAddress().Address(), IPAddress::k_None);
+    EXPECT_FALSE(IPAddress().IsValidAddress());
+    EXPECT_EQ(IPAddress(IPAddress::k_None, false).HostName(), "Broadcast");
+}
+
+TEST_F(IPAddresses, FailOnceForANameThatNobodyKnows)
+{
+    const IPAddress address{String(k_Unknown)};
+    EXPECT_TRUE(address.IsValidAddress());
+    EXPECT_THAT([&] { static_cast<void>(address.Address()); },
+                Throws<Exception>(AllOf(
+                    Property(&Exception::Error, Err::CallFailed),
+                    Property(&Exception::Message, String("Lookup failed for ") + k_Unknown))));
+    EXPECT_EQ(address.Address(), IPAddress::k_None);
+}
+
+TEST_F(IPAddresses, GiveThisMachineAnAddressThatOthersCanUse)
+{
+    const String& name = Platform::GetLocalHostname();
+    EXPECT_EQ(IPAddress(0, true).HostName(), name);
+    EXPECT_EQ(IPAddress(String()).HostName(), name);
+    EXPECT_EQ(IPAddress(name)[0] == 127, !HasInterface());
+    EXPECT_EQ(IPAddress(String("localhost")).Address(true), INADDR_LOOPBACK);
+}
+
+TEST_F(IPAddresses, AreEqualByNameElseByNumber)
+{
+    const IPAddress alpha("Alpha"), alphaToo("alpha"), beta("beta"), unset;
+    const IPAddress one(1, true), two(2, true);
+    EXPECT_TRUE(alpha == alphaToo);
+    EXPECT_FALSE(alpha == beta);
+    EXPECT_TRUE(one == IPAddress(1, true));
+    EXPECT_FALSE(one == two);
+    EXPECT_FALSE(alpha == unset);
+    EXPECT_TRUE(unset == IPAddress());
+    EXPECT_TRUE(one < two);
+}
+
+TEST_F(IPAddresses, RememberWhatTheyWereTold)
+{
+    const unsigned int address = IPAddress(0x0A000007, true).Address();
+    IPAddress::Remember(address, k_Unknown);
+    IPAddress::Remember(1, k_Unknown);
+    EXPECT_EQ(IPAddress(String(k_Unknown)).Address(), address) << "the first one counts";
+    EXPECT_EQ(IPAddress(address, false).HostName(), k_Unknown);
+
+    IPAddress::Remember(IPAddress(0x7F000101, true).Address(), "a..loop");
+    EXPECT_THROW(IPAddress(String("a..loop")).Address(), Exception);
+
+    _RFlushNameCache();
+    EXPECT_THROW(IPAddress(String(k_Unknown)).Address(), Exception);
+}
+
+TEST_F(IPAddresses, DoNotFillTheMemoryWithNames)
+{
+    for (int i = 0; i < 30'000; ++i)
+        IPAddress::Remember(IPAddress(0x0A000000 + i, true).Address(), SFormat("a..%d", i));
+    EXPECT_THROW(IPAddress(String("a..1")).Address(), Exception);
+    EXPECT_EQ(IPAddress(String("a..29999")).Address(true), 0x0A000000u + 29'999);
+}
+
+TEST(IPPeers, ReadTheirText)
+{
+    struct Case {
+        const char* text;
+        unsigned short port;
+        const char* shown;
+    };
+    constexpr Case cases[] = {
+        {"alpha:8080", 8080, "alpha:8080"}, {"alpha", 0, "alpha:0"},
+        {"alpha:", 0, "alpha:0"},           {"10.0.0.1:80", 80, "10.0.0.1:80"},
+        {"alpha:65537", 1, "alpha:1"},      {"alpha:x", 0, "alpha:0"},
+    };
+    for (const Case& c : cases) {
+        const IPPeer peer{String(c.text)};
+        EXPECT_EQ(peer.Port(), c.port) << c.text;
+        EXPECT_EQ(peer.PeerAsString(), c.shown);
+    }
+    EXPECT_EQ(IPPeer().PeerAsString(), "Invalid Peer");
+    EXPECT_EQ(IPPeer(0x0A000001, 80, true).PeerAsString(), "10.0.0.1:80");
+}
+
+TEST(IPPeers, BecomeSocketAddressesAndBack)
+{
+    const IPPeer peer(0x7F000001, 5000, true);
+    sockaddr address;
+    EXPECT_EQ(peer.ToSockAddr(&address), &address);
+    const auto& in = reinterpret_cast<const sockaddr_in&>(address);
+    EXPECT_EQ(in.sin_family, AF_INET);
+    EXPECT_EQ(in.sin_port, htons(5000));
+    EXPECT_EQ(in.sin_addr.s_addr, htonl(INADDR_LOOPBACK));
+    EXPECT_TRUE(IPPeer(address) == peer);
+}
+
+TEST(IPPeers, AreEqualByAddressAndPort)
+{
+    const IPPeer peer(0x0A000001, 80, true);
+    EXPECT_TRUE(peer == IPPeer(0x0A000001, 80, true));
+    EXPECT_FALSE(peer == IPPeer(0x0A000002, 80, true));
+    EXPECT_FALSE(peer == IPPeer(0x0A000001, 81, true));
+    EXPECT_TRUE(IPPeer("Alpha", 80) == IPPeer("alpha", 80));
+    EXPECT_FALSE(IPPeer("alpha", 80) == IPPeer("beta", 80));
+    EXPECT_TRUE(IPPeer() == IPPeer());
+    EXPECT_TRUE(peer < IPPeer(0x0A000002, 79, true));
+    EXPECT_TRUE(peer < IPPeer(0x0A000001, 80 + 1, true));
+    EXPECT_FALSE(peer < peer);
+}
+
+}
