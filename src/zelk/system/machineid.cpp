@@ -1,0 +1,155 @@
+#include <fcntl.h>
+#include <linux/ethtool.h>
+#include <linux/sockios.h>
+#include <net/if.h>
+#include <sys/file.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+
+#include <zelk/calltrace.h>
+#include <zelk/file.h>
+#include <zelk/log.h>
+#include <zelk/pipe.h>
+#include <zelk/platform.h>
+
+namespace zelk {
+namespace {
+
+/// All programs of the system must use the same.
+constexpr UID k_MachineMask("5e1f0c93-a7d2-4b68-9c35-e08b7146fa2d");
+
+/// As the maker burnt it in: the one in use may be a shared or a made-up one. Empty when the adapter
+/// has none.
+vector<unsigned char> ReadHardwareAddress(const String& adapter)
+{
+    constexpr size_t k_LongestAddress = 32;
+    alignas(ethtool_perm_addr) char memory[sizeof(ethtool_perm_addr) + k_LongestAddress]{};
+    auto& answer = reinterpret_cast<ethtool_perm_addr&>(memory);
+    answer.cmd = ETHTOOL_GPERMADDR;
+    answer.size = k_LongestAddress;
+
+    ifreq request{};
+    std::strncpy(request.ifr_name, adapter.c_str(), sizeof request.ifr_name - 1);
+    request.ifr_data = memory;
+    const _AutoHandle socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    if (ioctl(socket.Get(), SIOCETHTOOL, &request) != 0)
+        return {};
+
+    vector<unsigned char> address(answer.data, answer.data + answer.size);
+    if (std::count(address.begin(), address.end(), 0) == std::ssize(address))
+        address.clear();
+    return address;
+}
+
+/// That of the first adapter, by name, that is a piece of hardware.
+vector<unsigned char> FindHardwareAddress()
+{
+    namespace fs = std::filesystem;
+    std::error_code ignored;
+    vector<fs::path> adapters;
+    for (const auto& entry : fs::directory_iterator("/sys/class/net", ignored)) {
+        if (fs::exists(entry.path() / "device", ignored))
+            adapters.push_back(entry.path());
+    }
+    std::sort(adapters.begin(), adapters.end());
+
+    for (const fs::path& adapter : adapters) {
+        vector<unsigned char> address = ReadHardwareAddress(adapter.filename().string());
+        if (!address.empty())
+            return address;
+    }
+    return {};
+}
+
+UID ReadMachineID(const _AutoHandle& file)
+{
+    unsigned char bytes[sizeof(UID)];
+    return pread(file.Get(), bytes, sizeof bytes, 0) == sizeof bytes ? UID(bytes) : UID::Null;
+}
+
+UID LoadOrMakeMachineID(const Path& path)
+{
+    const String name = path.SystemName();
+    _AutoHandle file(open(name.c_str(), O_RDONLY | O_CLOEXEC));
+    if (file) {
+        LogSystem("Trying to load machine ID from " + path);
+        if (const UID id = ReadMachineID(file))
+            return id;
+    }
+
+    LogSystem("Generating new random machine ID");
+    LogInfo("Saving random machine ID to " + path);
+    file.Set(open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644));
+    // Programs start at the same time: the first one's counts for all.
+    flock(file.Get(), LOCK_EX);
+    if (const UID id = ReadMachineID(file))
+        return id;
+
+    const UID id(true);
+    fchmod(file.Get(), 0644);
+    if (pwrite(file.Get(), id.BinaryData(), sizeof id, 0) != sizeof id)
+        LogWarning("Could not save the calculated machine ID so this machine will have a different "
+                   "ID on the next run");
+    return id;
+}
+
+UID FindMachineID()
+{
+    _CallEntry here;
+
+    const String given = Platform::GetEnv("PLONIX_UNIQUE_ID");
+    if (!given.Empty()) {
+        const UID id(given, false);
+        return id ? id : LoadOrMakeMachineID(given);
+    }
+
+    const vector<unsigned char> address = FindHardwareAddress();
+    if (address.empty()) {
+        LogWarning(
+            "No network adapters found to use for generating Machine ID. Creating random ID");
+        return LoadOrMakeMachineID((File::GetMachineDir() / "../MachineID").MakeAbsolute());
+    }
+
+    unsigned char bytes[sizeof(UID)];
+    for (size_t i = 0; i < sizeof bytes; ++i)
+        bytes[i] = address[i % address.size()] ^ k_MachineMask.BinaryData()[i];
+    return UID(bytes);
+}
+
+}
+
+const UID& Platform::GetUniqueSystemID()
+{
+    static const UID id = FindMachineID();
+    return id;
+}
+
+unsigned int Platform::GetMACAdress(unsigned char* address)
+{
+    if (!address)
+        return 0;
+    const vector<unsigned char> found = FindHardwareAddress();
+    const size_t count = std::min<size_t>(found.size(), 8);
+    std::copy_n(found.begin(), count, address);
+    return count;
+}
+
+unsigned char* Platform::GetMagicPacket(unsigned char* packet)
+{
+    unsigned char address[8];
+    const unsigned int count = std::min(GetMACAdress(address), 6U);
+    if (count == 0)
+        return packet;
+    std::fill_n(packet, 6, 0xFF);
+    for (int i = 0; i < 96; ++i)
+        packet[6 + i] = address[i % count];
+    return packet;
+}
+
+}

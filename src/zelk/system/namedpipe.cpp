@@ -1,0 +1,230 @@
+#include <zelk/namedpipe.h>
+
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstddef>
+#include <cstring>
+
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+namespace zelk {
+namespace {
+
+constexpr int k_LongestPipeName = 90;
+
+/// A name without a file, which goes with its socket.
+struct PipeAddress {
+    explicit PipeAddress(const String& name)
+    {
+        address.sun_family = AF_UNIX;
+        const size_t size = std::min<size_t>(name.Length(), sizeof address.sun_path - 1);
+        std::memcpy(address.sun_path + 1, name.c_str(), size);
+        length = offsetof(sockaddr_un, sun_path) + 1 + size;
+    }
+    const sockaddr* Get() const { return reinterpret_cast<const sockaddr*>(&address); }
+
+    sockaddr_un address{};
+    socklen_t length;
+};
+
+/// Whether the other end belongs to this program's user or to root: anyone may take a free name.
+bool IsTrusted(const _AutoHandle& connection)
+{
+    ucred peer{};
+    socklen_t size = sizeof peer;
+    return getsockopt(connection.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0
+        && (peer.uid == 0 || peer.uid == geteuid());
+}
+
+/// How long connecting and writing may take; 0 for no limit.
+void SetSendLimit(const _AutoHandle& connection, int microseconds)
+{
+    const timeval limit{0, microseconds};
+    setsockopt(connection.Get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
+}
+
+}
+
+NamedPipe::NamedPipe(const Path& name, bool open)
+{
+    SetName(name, open);
+}
+
+NamedPipe::~NamedPipe()
+{
+    NamedPipe::CeaseUsing();
+}
+
+void NamedPipe::SetName(const Path& name, bool open)
+{
+    if (name.Empty())
+        RaiseException("SetName", Err::BadArgument, "Named pipes cannot have an empty name", 0);
+    if (name.Length() > k_LongestPipeName)
+        RaiseException(
+            "SetName", Err::OutOfRange,
+            SFormat("Pipe name exceeds %d characters (%d): ", k_LongestPipeName, name.Length())
+                + name,
+            0);
+    m_Name = name;
+    m_RealName = "\\\\.\\pipe\\Zelk: " + String(name).Replace("/", "\\");
+    LogDebug("NamedPipe '" + m_Name + "' is locally known as: " + m_RealName);
+    if (open)
+        BeginUsing();
+}
+
+void NamedPipe::Reset()
+{
+    CeaseUsing();
+    m_Name.Clear();
+    m_RealName.Clear();
+}
+
+void NamedPipe::BeginUsing()
+{
+    _CallEntry here;
+
+    CeaseUsing();
+    _AutoHandle handle(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    // A server that has too many clients already is given a moment.
+    SetSendLimit(handle, 100'000);
+    const PipeAddress address(m_RealName);
+    if (connect(handle.Get(), address.Get(), address.length) != 0)
+        RaiseException("BeginUsing", Err::NotOpened, "Named pipe not available: " + m_RealName,
+                       k_LastOSError);
+    SetSendLimit(handle, 0);
+    LogStatus("Waited for named pipe: " + m_RealName);
+
+    if (geteuid() != 0 && !IsTrusted(handle))
+        RaiseException("BeginUsing", Err::NotOpened, "Could not open the named pipe " + m_RealName,
+                       EACCES);
+    m_Handle = std::move(handle);
+    LogDebug("NamedPipe opened: " + m_RealName);
+}
+
+void NamedPipe::CeaseUsing()
+{
+    if (!m_Handle)
+        return;
+    LogDebug("NamedPipe closed: " + m_RealName);
+    m_Handle.Close();
+    m_Received.Clear();
+}
+
+int NamedPipe::Read(unsigned char* buffer, int count)
+{
+    _CallEntry here;
+
+    if (!m_Received.Empty()) {
+        const int size = std::min(count, m_Received.Length());
+        std::memcpy(buffer, m_Received.c_str(), size);
+        m_Received.Delete(0, size);
+        return size;
+    }
+
+    const ssize_t done = TEMP_FAILURE_RETRY(recv(m_Handle.Get(), buffer, count, 0));
+    // The other side may leave without having read what it was sent.
+    if (done < 0 && errno != ECONNRESET)
+        Exception::Throw("NamedPipe", "Read", Err::ReadFailed, "Cannot read from NamedPipe",
+                         k_LastOSError, String::Null, ExceptionLevel());
+    return std::max<ssize_t>(done, 0);
+}
+
+int NamedPipe::Write(const unsigned char* buffer, int count)
+{
+    _CallEntry here;
+
+    const ssize_t done = TEMP_FAILURE_RETRY(send(m_Handle.Get(), buffer, count, MSG_NOSIGNAL));
+    if (done < 0)
+        Exception::Throw("NamedPipe", "Write", Err::WriteFailed, "Cannot write to NamedPipe",
+                         k_LastOSError, String::Null, ExceptionLevel());
+    return done;
+}
+
+bool NamedPipe::Poll(float seconds) const
+{
+    _CallEntry here;
+
+    if (!m_Received.Empty())
+        return true;
+    char next;
+    return m_Handle && PollDescriptor(m_Handle.Get(), seconds)
+        && recv(m_Handle.Get(), &next, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
+}
+
+bool NamedPipe::Accept(Stream::Transport* server)
+{
+    _CallEntry here;
+
+    CeaseUsing();
+    const auto* pipe = dynamic_cast<const NamedPipe*>(server);
+    if (!pipe || !pipe->m_Handle)
+        return false;
+
+    _AutoHandle handle(accept4(pipe->m_Handle.Get(), nullptr, nullptr, SOCK_CLOEXEC));
+    if (!handle)
+        return false;
+    if (!IsTrusted(handle)) {
+        LogWarning("Refused another user's connection on named pipe: " + pipe->m_RealName);
+        return false;
+    }
+    m_Handle = std::move(handle);
+    m_Name = pipe->m_Name;
+    m_RealName = pipe->m_RealName;
+    LogDebug("Accepted connection on named pipe: " + m_RealName);
+    return true;
+}
+
+void NamedPipe::RaiseException(const String& method, int error, const String& message,
+                               int osError) const
+{
+    TransportException::Throw("NamedPipe", method, error, message, ExceptionLevel(), osError);
+}
+
+NamedPipeServer::NamedPipeServer(const Path& name, bool open)
+{
+    SetName(name, open);
+}
+
+void NamedPipeServer::BeginUsing()
+{
+    _CallEntry here;
+
+    CeaseUsing();
+    _AutoHandle handle(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    const PipeAddress address(GetRealName());
+    // The name may still be another program's; whoever needs the pipe tries again.
+    if (bind(handle.Get(), address.Get(), address.length) != 0
+        || listen(handle.Get(), SOMAXCONN) != 0)
+        return;
+    m_Handle = std::move(handle);
+    LogDebug("NamedPipe server listening on pipe: " + GetRealName());
+}
+
+void NamedPipeServer::CeaseUsing()
+{
+    if (!m_Handle)
+        return;
+    NamedPipe::CeaseUsing();
+    LogDebug("NamedPipe server removed: " + GetRealName());
+}
+
+bool NamedPipeServer::Poll(float seconds) const
+{
+    _CallEntry here;
+
+    return m_Handle && PollDescriptor(m_Handle.Get(), seconds);
+}
+
+void NamedPipeServer::RaiseException(const String& method, int error, const String& message,
+                                     int osError) const
+{
+    TransportException::Throw("NamedPipeServer", method, error, message, ExceptionLevel(), osError);
+}
+
+}

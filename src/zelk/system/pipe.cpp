@@ -1,0 +1,112 @@
+#include <zelk/pipe.h>
+
+#include <fcntl.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include <zelk/calltrace.h>
+#include <zelk/log.h>
+
+namespace zelk {
+
+_AutoHandle::_AutoHandle(const _AutoHandle& other) : m_Descriptor(other.m_Descriptor)
+{
+    if (!other)
+        return;
+    m_Descriptor = fcntl(other.m_Descriptor, F_DUPFD_CLOEXEC, 0);
+    if (!IsValid())
+        Exception::Throw("AutoHandle", "operator=( const _AutoHandle & )", Err::NotCreated,
+                         "Could not duplicate the source handle", k_LastOSError);
+}
+
+void _AutoHandle::Set(int descriptor)
+{
+    Close();
+    m_Descriptor = descriptor;
+}
+
+void _AutoHandle::Close()
+{
+    if (IsValid())
+        close(Release());
+}
+
+void Pipe::BeginUsing()
+{
+    _CallEntry here;
+
+    CeaseUsing();
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0)
+        RaiseException("BeginUsing", Err::NotOpened, "Could not create a pipe", k_LastOSError);
+    m_Read.Set(ends[0]);
+    m_Write.Set(ends[1]);
+}
+
+void Pipe::CeaseUsing()
+{
+    CloseRead();
+    CloseWrite();
+}
+
+void Pipe::SetReadHandle(int descriptor, bool closeOld)
+{
+    if (!closeOld)
+        m_Read.Release();
+    m_Read.Set(descriptor);
+}
+
+void Pipe::SetWriteHandle(int descriptor, bool closeOld)
+{
+    if (!closeOld)
+        m_Write.Release();
+    m_Write.Set(descriptor);
+}
+
+int Pipe::Read(unsigned char* buffer, int count)
+{
+    _CallEntry here;
+
+    const ssize_t done = TEMP_FAILURE_RETRY(read(ReadHandle(), buffer, count));
+    if (done < 0)
+        RaiseException("Read", Err::ReadFailed, "Cannot read from Pipe", k_LastOSError);
+    return done;
+}
+
+int Pipe::Write(const unsigned char* buffer, int count)
+{
+    _CallEntry here;
+
+    const ssize_t done = TEMP_FAILURE_RETRY(write(WriteHandle(), buffer, count));
+    if (done < 0)
+        RaiseException("Write", Err::WriteFailed, "Cannot write to Pipe", k_LastOSError);
+    return done;
+}
+
+bool Pipe::Poll(float seconds) const
+{
+    _CallEntry here;
+
+    if (!m_Read || !PollDescriptor(ReadHandle(), std::max(seconds, 0.0f)))
+        return false;
+
+    int waiting = 0;
+    if (ioctl(ReadHandle(), FIONREAD, &waiting) != 0)
+        RaiseException("Poll", Err::PollFailed,
+                       "Cannot tell what waits in the read end of the pipe", k_LastOSError);
+    if (waiting > 0)
+        return true;
+
+    LogDebug("The other end of the pipe has closed.");
+    m_Read.Close();
+    return false;
+}
+
+void Pipe::RaiseException(const String& method, int error, const String& message, int osError) const
+{
+    Exception::Throw("Pipe", method, error, message, osError, String::Null, ExceptionLevel());
+}
+
+}

@@ -1,0 +1,243 @@
+#include <sys/epoll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <condition_variable>
+
+#include <zelk/calltrace.h>
+#include <zelk/log.h>
+#include <zelk/namedpipe.h>
+#include <zelk/thread.h>
+
+namespace zelk {
+
+/// The thread that serves every named pipe of the process, one request after the other.
+///
+/// Nothing that a client does or leaves undone holds it up: it collects what each one sends, and
+/// hands over only what is complete.
+class _NamedPipeServerThread final : public Thread {
+public:
+    static _NamedPipeServerThread& Get()
+    {
+        static _NamedPipeServerThread& thread = *new _NamedPipeServerThread;
+        return thread;
+    }
+
+    void Add(NamedPipeServerThread* server);
+    void Remove(NamedPipeServerThread* server);
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    struct Client {
+        NamedPipe connection;
+        Clock::time_point lastByte;
+        bool complete = false;
+    };
+
+    _NamedPipeServerThread() : Thread("NamedPipeServerThread") { Watch(m_Wake); }
+
+    bool Execute() override;
+    /// One pipe's failure stops no other.
+    bool OnException(const Exception*) override { return true; }
+    void OnLibCleanup() override;
+
+    void Watch(const _AutoHandle& handle);
+    void WakeUp();
+    void Open(NamedPipeServerThread* server);
+    void AcceptClients(NamedPipeServerThread* server, list<Client>& clients);
+    void Receive(Client& client);
+    void ReceiveAll();
+    bool ServeOne();
+    void Serve(NamedPipe& connection);
+
+    const _AutoHandle m_Events{epoll_create1(EPOLL_CLOEXEC)};
+    const _AutoHandle m_Wake{eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)};
+    bool m_LookAgain = false; // something waits that no event will tell
+
+    std::mutex m_Lock;
+    std::condition_variable m_Served;
+    map<NamedPipeServerThread*, list<Client>> m_Servers;
+    NamedPipeServerThread* m_Serving = nullptr;
+};
+
+void _NamedPipeServerThread::Add(NamedPipeServerThread* server)
+{
+    std::lock_guard hold(m_Lock);
+    m_Servers[server];
+    Open(server);
+    Start();
+    WakeUp();
+}
+
+void _NamedPipeServerThread::Remove(NamedPipeServerThread* server)
+{
+    std::unique_lock hold(m_Lock);
+    if (m_Servers.erase(server) && m_Servers.empty()) {
+        Signal(0);
+        WakeUp();
+    }
+    if (!IsCurrentThread())
+        m_Served.wait(hold, [&] { return m_Serving != server; });
+}
+
+void _NamedPipeServerThread::OnLibCleanup()
+{
+    {
+        std::lock_guard hold(m_Lock);
+        for (auto& [server, clients] : m_Servers)
+            server->CeaseUsing();
+        m_Servers.clear();
+    }
+    Signal(0);
+    WakeUp();
+    WaitFor();
+}
+
+bool _NamedPipeServerThread::Execute()
+{
+    constexpr int k_LookAgainMilliseconds = 100;
+    epoll_event event;
+    epoll_wait(m_Events.Get(), &event, 1, m_LookAgain ? k_LookAgainMilliseconds : -1);
+
+    ReceiveAll();
+    while (ServeOne()) {}
+    return true;
+}
+
+/// Each event is told once: after any of them everything is looked at.
+void _NamedPipeServerThread::Watch(const _AutoHandle& handle)
+{
+    epoll_event event{EPOLLIN | EPOLLET, {}};
+    epoll_ctl(m_Events.Get(), EPOLL_CTL_ADD, handle.Get(), &event);
+}
+
+void _NamedPipeServerThread::WakeUp()
+{
+    eventfd_write(m_Wake.Get(), 1);
+}
+
+void _NamedPipeServerThread::Open(NamedPipeServerThread* server)
+{
+    server->BeginUsing();
+    if (server->IsUsable())
+        Watch(server->m_Handle);
+}
+
+void _NamedPipeServerThread::ReceiveAll()
+{
+    std::lock_guard hold(m_Lock);
+    m_LookAgain = false;
+    for (auto& [server, clients] : m_Servers) {
+        if (!server->IsUsable())
+            Open(server);
+        m_LookAgain |= !server->IsUsable();
+        AcceptClients(server, clients);
+        for (Client& client : clients)
+            Receive(client);
+    }
+}
+
+void _NamedPipeServerThread::AcceptClients(NamedPipeServerThread* server, list<Client>& clients)
+{
+    for (int i = 0; i < SOMAXCONN && server->Poll(0); ++i) {
+        list<Client> next(1);
+        if (!next.front().connection.Accept(server))
+            continue;
+        Watch(next.front().connection.m_Handle);
+        clients.splice(clients.end(), next);
+    }
+    m_LookAgain |= server->Poll(0); // there may be no descriptor left
+}
+
+void _NamedPipeServerThread::Receive(Client& client)
+{
+    constexpr int k_LongestRequest = 16 * 1024 * 1024;
+    constexpr auto k_Silence = std::chrono::milliseconds(500);
+
+    String& received = client.connection.m_Received;
+    char buffer[8192];
+    ssize_t count = 0;
+    while (received.Length() < k_LongestRequest
+           && (count = recv(client.connection.m_Handle.Get(), buffer, sizeof buffer, MSG_DONTWAIT))
+               > 0) {
+        received += String(buffer, count);
+        client.lastByte = Clock::now();
+    }
+
+    const bool open = count < 0 && errno == EAGAIN;
+    client.complete = !open || (!received.Empty() && Clock::now() - client.lastByte > k_Silence);
+    m_LookAgain |= !received.Empty();
+}
+
+/// False when no request is complete.
+bool _NamedPipeServerThread::ServeOne()
+{
+    list<Client> served;
+    {
+        std::lock_guard hold(m_Lock);
+        for (auto& [server, clients] : m_Servers) {
+            const auto client = std::find_if(clients.begin(), clients.end(),
+                                             [](const Client& each) { return each.complete; });
+            if (client == clients.end())
+                continue;
+            served.splice(served.end(), clients, client);
+            m_Serving = server;
+            break;
+        }
+    }
+    if (served.empty())
+        return false;
+
+    Serve(served.front().connection);
+
+    std::lock_guard hold(m_Lock);
+    m_Serving = nullptr;
+    m_Served.notify_all();
+    return true;
+}
+
+/// m_Serving can't go away meanwhile.
+void _NamedPipeServerThread::Serve(NamedPipe& connection)
+{
+    _CallEntry here;
+
+    // A client that hung up without a word wanted nothing.
+    if (connection.m_Received.Empty())
+        return;
+
+    LogDebug("Processing message on reader pipe: " + connection.GetName());
+    shutdown(connection.m_Handle.Get(), SHUT_RD); // nobody waits for more
+    try {
+        m_Serving->OnMessage(&connection);
+    } catch (...) {
+        Exception::Current([&](const Exception* e) {
+            LogError("Request on pipe " + connection.GetName()
+                     + " failed: " + (e ? e->Message() : "unknown exception"));
+        });
+    }
+}
+
+NamedPipeServerThread::NamedPipeServerThread(const Path& name) : NamedPipeServer(name) {}
+
+NamedPipeServerThread::~NamedPipeServerThread()
+{
+    StopServing();
+}
+
+void NamedPipeServerThread::StartServing()
+{
+    LogDebug("Listening to server pipe: " + GetName());
+    _NamedPipeServerThread::Get().Add(this);
+}
+
+void NamedPipeServerThread::StopServing()
+{
+    _NamedPipeServerThread::Get().Remove(this);
+}
+
+}

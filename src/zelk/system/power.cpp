@@ -1,0 +1,42 @@
+#include <zelk/calltrace.h>
+#include <zelk/file.h>
+#include <zelk/log.h>
+#include <zelk/platform.h>
+#include <zelk/process.h>
+
+namespace zelk {
+namespace {
+
+/// Administrators may change what the scripts do.
+void StartPowerScript(const char* name)
+{
+    _CallEntry here;
+
+    try {
+        Process(0U).Start(vector<String>{File::GetAppDir() / "Utilities" / name});
+    } catch (const Exception&) {
+        // The log has it.
+    }
+}
+
+}
+
+void Platform::StandBy()
+{
+    LogSystem("Requested to set the computer to standby/sleep mode...");
+    StartPowerScript("Linux_Standby.sh");
+}
+
+void Platform::Reboot()
+{
+    LogSystem("Requested to reboot the computer...");
+    StartPowerScript("Linux_Reboot.sh");
+}
+
+void Platform::ShutDown()
+{
+    LogSystem("Requested to Shutdown the computer...");
+    StartPowerScript("Linux_Shutdown.sh");
+}
+
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <sys/resource.h>
+
+#include <optional>
+
+#include <zelk/types.h>
+
+namespace zelk {
+
+// A session is named by the ID of the process that leads it. That ID can become another's once the
+// leader has ended and was waited for.
+
+/// Ends every process of a session, whatever they do about it. False when some still run after
+/// `seconds`.
+bool KillSession(int session, float seconds);
+
+/// Whether the process of a handle ends within `seconds`; a negative time waits without limit.
+bool WaitForEnd(int handle, float seconds);
+
+/// What the processes of a session use, and what those used that have ended, as far as their
+/// parents or a count before can tell.
+class SessionUsage {
+public:
+    void Count(int session);
+    /// With what the system tells of the leader after its end.
+    void Finish(const rusage& leader);
+
+    /// In milliseconds.
+    int64 ProcessorTime() const { return m_ProcessorTime; }
+    /// In kilobytes.
+    int64 PeakMemory() const { return m_PeakMemory; }
+
+private:
+    struct Member {
+        int id;
+        int parent;
+        int64 processorTime; // with that of the children it has waited for
+        int64 peakMemory;
+    };
+
+    static std::optional<Member> Read(int id);
+
+    int64 m_ProcessorTime = 0;
+    int64 m_PeakMemory = 0;
+    vector<Member> m_Orphans; // nobody in the session will wait for these
+    int64 m_EndedOrphans = 0; // their processor time
+};
+
+}

@@ -1,0 +1,188 @@
+#include "system/spawn.h"
+
+#include <fcntl.h>
+#include <linux/close_range.h>
+#include <sched.h>
+#include <signal.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <memory>
+#include <system_error>
+
+#include <zelk/format.h>
+#include <zelk/platform.h>
+
+#include "system/startlimits.h"
+
+// The functions below that run in the new process still use the memory of this one, which the
+// sanitizers watch: nothing there is checked, and every system call goes past their wrappers.
+#define ZELK_IN_NEW_PROCESS                                                                        \
+    [[gnu::no_sanitize("address"), gnu::no_sanitize("thread"), gnu::no_sanitize("undefined")]]
+
+/// The C library's `clone` by its other name, which is that of no sanitizer's wrapper.
+extern "C" int __clone(int (*function)(void*), void* stackEnd, int flags, void* data, ...) noexcept;
+
+namespace zelk {
+namespace {
+
+struct SpawnCall {
+    const SpawnPlan& plan;
+    const rlimit& openFiles;
+    int error = 0;
+};
+
+/// What a signal's action looks like to the system itself. All zero is the default action.
+struct KernelSignalAction {
+    void* handler;
+    unsigned long flags;
+    void* restorer;
+    unsigned long mask;
+};
+
+constexpr unsigned long k_SignalMaskSize = sizeof(KernelSignalAction::mask);
+
+ZELK_IN_NEW_PROCESS void ResetSignals()
+{
+    const KernelSignalAction defaultAction{};
+    for (int number = 1; number < _NSIG; ++number)
+        syscall(SYS_rt_sigaction, number, &defaultAction, nullptr, k_SignalMaskSize);
+}
+
+ZELK_IN_NEW_PROCESS bool ConnectStreams(const int (&streams)[3])
+{
+    // First out of the way: one of them may lie where another one goes.
+    int moved[3];
+    for (int i = 0; i < 3; ++i) {
+        const int stream = streams[i] >= 0
+            ? streams[i]
+            : syscall(SYS_openat, AT_FDCWD, "/dev/null", O_RDWR | O_CLOEXEC);
+        moved[i] = syscall(SYS_fcntl, stream, F_DUPFD_CLOEXEC, 3);
+        if (stream < 0 || moved[i] < 0)
+            return false;
+    }
+    for (int i = 0; i < 3; ++i) {
+        if (syscall(SYS_dup3, moved[i], i, 0) < 0)
+            return false;
+    }
+    // Other libraries forget it.
+    syscall(SYS_close_range, 3, ~0U, CLOSE_RANGE_CLOEXEC);
+    return true;
+}
+
+ZELK_IN_NEW_PROCESS void SetPriority(const SpawnPlan& plan)
+{
+    if (plan.niceness != 0)
+        syscall(SYS_setpriority, PRIO_PROCESS, 0, plan.niceness);
+    if (plan.idle) {
+        const int priority = 0;
+        syscall(SYS_sched_setscheduler, 0, SCHED_IDLE, &priority);
+    }
+    if (plan.allProcessors) {
+        unsigned long all[128];
+        for (unsigned long& word : all)
+            word = ~0UL;
+        syscall(SYS_sched_setaffinity, 0, sizeof all, all);
+    }
+}
+
+ZELK_IN_NEW_PROCESS bool SetLimits(const SpawnCall& call)
+{
+    syscall(SYS_prlimit64, 0, RLIMIT_NOFILE, &call.openFiles, nullptr);
+    return syscall(SYS_prlimit64, 0, RLIMIT_DATA, call.plan.memory, nullptr) == 0;
+}
+
+/// The new process. It returns only when it fails.
+ZELK_IN_NEW_PROCESS int BecomeProgram(void* data)
+{
+    SpawnCall& call = *static_cast<SpawnCall*>(data);
+    const SpawnPlan& plan = call.plan;
+
+    syscall(SYS_setsid);
+    ResetSignals();
+    SetPriority(plan);
+    if (ConnectStreams(plan.streams) && SetLimits(call)
+        && (!plan.folder || syscall(SYS_chdir, plan.folder) == 0)) {
+        const unsigned long nothingBlocked = 0;
+        syscall(SYS_rt_sigprocmask, SIG_SETMASK, &nothingBlocked, nullptr, k_SignalMaskSize);
+        syscall(SYS_execve, plan.program, plan.arguments, plan.environment);
+    }
+    call.error = errno;
+    return 127;
+}
+
+/// Where SIGCHLD is ignored, as some programs leave it to those that they start, the system drops
+/// what children return.
+void KeepResults()
+{
+    struct sigaction action;
+    if (sigaction(SIGCHLD, nullptr, &action) == 0 && action.sa_handler == SIG_IGN)
+        signal(SIGCHLD, SIG_DFL);
+}
+
+/// The system first shares the processors among the sessions, and only then within each by the
+/// niceness of its processes.
+void SetSessionNiceness(int session, int niceness)
+{
+    const String file = SFormat("/proc/%d/autogroup", session);
+    const String text = SFormat("%d", niceness);
+    const _AutoHandle group(open(file.c_str(), O_WRONLY | O_CLOEXEC));
+    // It takes no more than ten changes a second.
+    while (group && write(group.Get(), text.c_str(), text.Length()) < 0 && errno == EAGAIN)
+        Platform::Sleep(0.02f);
+}
+
+/// No signal reaches the calling thread while this lives.
+class SignalsHeldBack {
+public:
+    SignalsHeldBack()
+    {
+        const unsigned long all = ~0UL;
+        syscall(SYS_rt_sigprocmask, SIG_SETMASK, &all, &m_Before, k_SignalMaskSize);
+    }
+    ~SignalsHeldBack()
+    {
+        syscall(SYS_rt_sigprocmask, SIG_SETMASK, &m_Before, nullptr, k_SignalMaskSize);
+    }
+    SignalsHeldBack(const SignalsHeldBack&) = delete;
+    SignalsHeldBack& operator=(const SignalsHeldBack&) = delete;
+
+private:
+    unsigned long m_Before = 0;
+};
+
+}
+
+SpawnedProcess Spawn(const SpawnPlan& plan)
+{
+    KeepResults();
+
+    constexpr size_t k_StackSize = 64 * 1024;
+    const auto stack = std::make_unique_for_overwrite<char[]>(k_StackSize);
+    SpawnCall call{plan, OpenFilesAtStart()};
+
+    // The new process borrows this one's memory, and this thread stands still until it has a
+    // program of its own. A signal's handler must not run there.
+    int id, handle;
+    {
+        const SignalsHeldBack holdBack;
+        id = __clone(BecomeProgram, stack.get() + k_StackSize,
+                     CLONE_VM | CLONE_VFORK | CLONE_PIDFD | SIGCHLD, &call, &handle);
+    }
+    if (id < 0)
+        throw std::system_error(errno, std::generic_category(), "clone");
+
+    SpawnedProcess process{id, _AutoHandle(handle)};
+    if (call.error != 0) {
+        siginfo_t ignored;
+        waitid(P_PIDFD, handle, &ignored, WEXITED);
+        throw std::system_error(call.error, std::generic_category(), plan.program);
+    }
+    if (plan.niceness != 0)
+        SetSessionNiceness(id, plan.niceness);
+    return process;
+}
+
+}

@@ -1,0 +1,28 @@
+#include "system/systemfile.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <zelk/pipe.h>
+
+namespace zelk {
+
+String ReadSystemFile(const char* path)
+{
+    const _AutoHandle file(open(path, O_RDONLY | O_CLOEXEC));
+    String text;
+    char buffer[4096];
+    ssize_t count;
+    while (file && (count = read(file.Get(), buffer, sizeof buffer)) > 0)
+        text += String(buffer, count);
+    return text;
+}
+
+String FindSystemField(const String& text, const String& name)
+{
+    // A line end in front lets the first line match like the others.
+    const int line = ('\n' + text).Find('\n' + name);
+    return line < 0 ? String() : text.Mid(line + name.Length()).LeftFirst("\n").Trim();
+}
+
+}

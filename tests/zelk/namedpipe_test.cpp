@@ -1,0 +1,253 @@
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+#include <zelk/namedpipe.h>
+#include <zelk/semaphore.h>
+#include <zelk/thread.h>
+
+#include <cstddef>
+#include <functional>
+#include <future>
+#include <mutex>
+
+#include "support/application.h"
+#include "support/print.h"
+#include "support/unprivileged.h"
+
+using namespace testing;
+using namespace zelk;
+
+namespace {
+
+Path UniqueName(const char* name)
+{
+    return Path(name) + std::to_string(getpid());
+}
+
+void WriteText(NamedPipe& pipe, const std::string& text)
+{
+    size_t done = 0;
+    while (done < text.size())
+        done += pipe.Write(reinterpret_cast<const unsigned char*>(text.data()) + done,
+                           static_cast<int>(text.size() - done));
+}
+
+std::string ReadAll(NamedPipe& pipe)
+{
+    std::string text;
+    unsigned char buffer[5000];
+    while (const int count = pipe.Read(buffer, sizeof buffer))
+        text.append(buffer, buffer + count);
+    return text;
+}
+
+void Send(const Path& name, const std::string& text)
+{
+    NamedPipe client(name, true);
+    WriteText(client, text);
+}
+
+/// Keeps what its clients send.
+class Server final : public NamedPipeServerThread {
+public:
+    explicit Server(const Path& name, std::function<void(NamedPipe&)> handler = {})
+        : NamedPipeServerThread(name),
+          m_Handler(std::move(handler))
+    {
+        StartServing();
+    }
+    ~Server() override { StopServing(); }
+
+    void OnMessage(NamedPipe* connection) override
+    {
+        const std::string text = ReadAll(*connection);
+        {
+            std::lock_guard hold(m_Lock);
+            m_Texts.push_back(text);
+        }
+        m_Received.Post(1);
+        if (m_Handler)
+            m_Handler(*connection);
+    }
+
+    std::vector<std::string> WaitFor(int count)
+    {
+        for (int i = 0; i < count; ++i)
+            EXPECT_TRUE(m_Received.Wait(60));
+        std::lock_guard hold(m_Lock);
+        return m_Texts;
+    }
+
+private:
+    std::function<void(NamedPipe&)> m_Handler;
+    Semaphore m_Received{0};
+    std::mutex m_Lock;
+    std::vector<std::string> m_Texts;
+};
+
+TEST(NamedPipe, ChecksItsName)
+{
+    NamedPipe pipe;
+    pipe.SetName("a/b");
+    EXPECT_EQ(pipe.GetName(), "a/b");
+    EXPECT_EQ(pipe.GetRealName(), "\\\\.\\pipe\\Zelk: a\\b");
+    EXPECT_NO_THROW(pipe.SetName(String('x', 90)));
+
+    const auto failure = [](const Path& name) {
+        try {
+            NamedPipe{name};
+        } catch (const TransportException& e) {
+            return std::pair(e.Error(), e.Message());
+        }
+        return std::pair(0, String());
+    };
+    EXPECT_EQ(failure("").first, Err::BadArgument);
+    EXPECT_EQ(
+        failure(String('x', 91)),
+        std::pair(+Err::OutOfRange, "Pipe name exceeds 90 characters (91): " + String('x', 91)));
+    EXPECT_EQ(failure(String('x', 90)).first, 0);
+}
+
+TEST(NamedPipe, ConnectsAClientWithAServer)
+{
+    const Path name = UniqueName("plain");
+    try {
+        NamedPipe(name, true);
+        FAIL() << "nobody serves it";
+    } catch (const TransportException& e) {
+        EXPECT_EQ(e.Error(), Err::NotOpened);
+        EXPECT_NE(e.OSError(), 0);
+        EXPECT_THAT(e.Message(), StartsWith("Named pipe not available: \\\\.\\pipe\\Zelk: "));
+    }
+
+    NamedPipeServer server(name, true);
+    EXPECT_FALSE(server.Poll(0));
+    NamedPipe client(name, true);
+    EXPECT_TRUE(server.Poll(60));
+    NamedPipe connection;
+    ASSERT_TRUE(connection.Accept(&server));
+    EXPECT_EQ(connection.GetName(), name);
+    EXPECT_FALSE(connection.Accept(&server)) << "there is no second client";
+}
+
+TEST(NamedPipe, CarriesBytesBothWays)
+{
+    NamedPipeServer server(UniqueName("both"), true);
+    NamedPipe client(UniqueName("both"), true);
+    NamedPipe connection;
+    ASSERT_TRUE(connection.Accept(&server));
+
+    EXPECT_FALSE(connection.Poll(0));
+    WriteText(client, "question");
+    EXPECT_TRUE(connection.Poll(60));
+    WriteText(connection, "answer");
+    connection.CeaseUsing(); // without having read
+
+    EXPECT_EQ(ReadAll(client), "answer");
+    EXPECT_FALSE(client.Poll(60)) << "the end of the data";
+    EXPECT_THROW(WriteText(client, "more"), Exception);
+}
+
+TEST(PipeServer, ServesEachClientOnce)
+{
+    const Path name = UniqueName("each");
+    Server server(name);
+    const std::string large(3'000'000, 'x');
+
+    Send(name, "one");
+    EXPECT_THAT(server.WaitFor(1), ElementsAre("one"));
+    Send(name, large);
+    EXPECT_THAT(server.WaitFor(1), ElementsAre("one", large));
+
+    NamedPipe open(name, true);
+    WriteText(open, "doesn't hang up");
+    EXPECT_THAT(server.WaitFor(1), ElementsAre("one", large, "doesn't hang up"));
+}
+
+TEST(PipeServer, SilentAndSlowClientsHoldNobodyUp)
+{
+    const Path name = UniqueName("patient");
+    const Path otherName = UniqueName("other");
+    Server server(name);
+    Server other(otherName);
+
+    vector<std::unique_ptr<NamedPipe>> silent;
+    for (int i = 0; i < 100; ++i)
+        silent.push_back(std::make_unique<NamedPipe>(name, true));
+    NamedPipe(name, true); // comes and goes
+
+    std::promise<void> stop;
+    std::thread slow([&, stopped = stop.get_future()] {
+        NamedPipe client(name, true);
+        do
+            WriteText(client, ".");
+        while (stopped.wait_for(std::chrono::milliseconds(10)) == std::future_status::timeout);
+    });
+
+    for (int i = 0; i < 20; ++i) {
+        Send(name, "request");
+        Send(otherName, "request");
+    }
+    EXPECT_THAT(server.WaitFor(20), Each("request"));
+    EXPECT_THAT(other.WaitFor(20), Each("request"));
+
+    stop.set_value();
+    slow.join();
+    EXPECT_THAT(server.WaitFor(1).back(), MatchesRegex("[.]+"));
+}
+
+TEST(PipeServer, SurvivesItsHandlers)
+{
+    const Path name = UniqueName("throws");
+    Server server(name, [](NamedPipe&) { throw std::runtime_error("handler"); });
+    Send(name, "1");
+    Send(name, "2");
+    EXPECT_EQ(server.WaitFor(2).size(), 2);
+}
+
+TEST(PipeServer, EndsWhileItsHandlerRuns)
+{
+    const Path name = UniqueName("busy");
+    std::promise<void> goOn;
+    std::atomic<bool> done = false;
+    auto server = std::make_unique<Server>(name, [&](NamedPipe&) {
+        goOn.get_future().wait();
+        done = true;
+    });
+    Send(name, "x");
+    server->WaitFor(1);
+
+    auto destroyed = std::async(std::launch::async, [&] {
+        server.reset();
+        return done.load();
+    });
+    goOn.set_value();
+    EXPECT_TRUE(destroyed.get());
+
+    Server again(name);
+    Send(name, "y");
+    EXPECT_THAT(again.WaitFor(1), ElementsAre("y"));
+}
+
+TEST(PipeServer, TakesOverANameThatBecomesFree)
+{
+    const Path name = UniqueName("taken");
+    NamedPipeServer before(name, true);
+    Server server(name);
+    before.CeaseUsing();
+
+    const auto connects = [&] {
+        try {
+            Send(name, "x");
+            return true;
+        } catch (const Exception&) {
+            return false;
+        }
+    };
+    while (!connects())
+        std::this_thread::yield();
+    EXPECT_THAT(server.WaitFor(1), ElementsAre("x"));
+}
+
+}

@@ -1,0 +1,505 @@
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <zelk/format.h>
+#include <zelk/platform.h>
+#include <zelk/process.h>
+
+#include <atomic>
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <thread>
+
+#include "support/application.h"
+#include "support/print.h"
+#include "support/sandbox.h"
+
+using namespace testing;
+using namespace zelk;
+namespace fs = std::filesystem;
+
+namespace {
+
+/// The sandbox starts the test program a second time: then the library finds this limit when it
+/// loads, and the application raises it.
+[[maybe_unused]] const int s_FewFiles = [] {
+    rlimit limit;
+    getrlimit(RLIMIT_NOFILE, &limit);
+    limit.rlim_cur = 500;
+    return setrlimit(RLIMIT_NOFILE, &limit);
+}();
+
+std::string ReadAll(Pipe* pipe)
+{
+    std::string text;
+    unsigned char buffer[5000];
+    while (const int count = pipe->Read(buffer, sizeof buffer))
+        text.append(buffer, buffer + count);
+    return text;
+}
+
+/// What a command prints until it ends.
+template <class Command>
+std::string OutputOf(const Command& command, const Path& folder = Path())
+{
+    Process process;
+    process.Start(command, folder);
+    process.InputPipe()->CeaseUsing();
+    const std::string output = ReadAll(process.OutputPipe());
+    EXPECT_EQ(ReadAll(process.ErrorPipe()), "");
+    process.WaitFor();
+    EXPECT_EQ(process.Result(), 0);
+    return output;
+}
+
+std::string OutputOfShell(const String& script)
+{
+    return OutputOf(vector<String>{"sh", "-c", script});
+}
+
+int ResultOf(const String& script)
+{
+    Process process(0U);
+    process.Start(vector<String>{"sh", "-c", script});
+    process.WaitFor();
+    return process.Result();
+}
+
+TEST(Process, SplitsACommandIntoArguments)
+{
+    const struct {
+        const char* text;
+        const char* arguments;
+    } cases[] = {
+        {"a b", "[a][b]"},
+        {"  a\t b  ", "[a][b]"},
+        {"\"a b\" c", "[a b][c]"},
+        {"a\"b c\"d", "[ab cd]"},
+        {"\"\" x", "[][x]"},
+        {R"(C:\dir\file \\server\share)", R"([C:\dir\file][\\server\share])"},
+        {R"(say \"hi\" "in \"it\"")", R"([say]["hi"][in "it"])"},
+        {"$HOME `id` * ; |", "[$HOME][`id`][*][;][|]"},
+        {"\"open to the end", "[open to the end]"},
+    };
+    for (const auto& each : cases)
+        EXPECT_EQ(OutputOf(String("printf [%s] ") + each.text), each.arguments) << each.text;
+}
+
+TEST(Process, PassesArgumentsAsTheyAre)
+{
+    const vector<String> arguments{"printf",     "[%s]",          "",   "a b",
+                                   "\"quoted\"", "back\\\"slash", "é\n"};
+    EXPECT_EQ(OutputOf(arguments), "[][a b][\"quoted\"][back\\\"slash][é\n]");
+}
+
+TEST(Process, TellsHowItEnded)
+{
+    Process never;
+    EXPECT_EQ(never.Result(), Process::k_NotStarted);
+    EXPECT_FALSE(never.IsRunning());
+    EXPECT_EQ(never.ProcessID(), 0);
+    never.WaitFor();
+    never.Kill();
+
+    EXPECT_EQ(ResultOf("exit 0"), 0);
+    EXPECT_EQ(ResultOf("exit 3"), 3);
+    EXPECT_EQ(ResultOf("kill -SEGV $$"), 128 + SIGSEGV);
+
+    Process process("cat");
+    EXPECT_TRUE(process.IsRunning());
+    EXPECT_THROW(process.Result(), ProcessException);
+    EXPECT_THROW(process.SetOptions(0), ProcessException);
+    process.InputPipe()->CeaseUsing();
+    process.WaitFor();
+    EXPECT_EQ(process.Result(), 0);
+    EXPECT_EQ(process.Result(), 0);
+}
+
+TEST(Process, SaysWhyItCannotStart)
+{
+    const std::string text = test::Folder() + "/text";
+    std::ofstream(text) << "no program";
+
+    const struct {
+        String command;
+        int error;
+        int osError;
+    } cases[] = {
+        {"", Err::NotFound, 0},
+        {"  ", Err::NotFound, 0},
+        {"no-such-program -x", Err::NotCreated, ENOENT},
+        {"/no/such/program", Err::NotCreated, ENOENT},
+        {text, Err::NotCreated, EACCES},
+    };
+    for (const auto& each : cases) {
+        Process process;
+        try {
+            process.Start(each.command);
+            ADD_FAILURE() << each.command;
+        } catch (const ProcessException& e) {
+            EXPECT_EQ(e.Error(), each.error) << each.command;
+            EXPECT_EQ(e.OSError(), each.osError) << each.command;
+        }
+        EXPECT_FALSE(process.IsRunning());
+        EXPECT_EQ(process.Result(), Process::k_NotStarted);
+    }
+}
+
+int64 StatOf(unsigned long id, int field)
+{
+    std::ifstream file(SFormat("/proc/%lu/stat", id).c_str());
+    std::string text;
+    std::getline(file, text);
+    std::istringstream fields(text.substr(text.rfind(')') + 2));
+    for (int i = 3; i < field; ++i)
+        fields >> text;
+    int64 value = -1;
+    fields >> value;
+    return value;
+}
+
+TEST(Process, BeginsFresh)
+{
+    // What this program does with signals, files and limits is its own affair.
+    sigset_t usr1;
+    sigemptyset(&usr1);
+    sigaddset(&usr1, SIGUSR1);
+    pthread_sigmask(SIG_BLOCK, &usr1, nullptr);
+    signal(SIGUSR2, SIG_IGN);
+    const int leaked = dup(0);
+
+    EXPECT_EQ(OutputOfShell("grep -E 'Sig(Blk|Ign)' /proc/self/status"),
+              "SigBlk:\t0000000000000000\nSigIgn:\t0000000000000000\n");
+    EXPECT_EQ(OutputOf(String("ls /proc/self/fd")), "0\n1\n2\n3\n") << "3 is the folder itself";
+    EXPECT_EQ(OutputOfShell("ulimit -n"), "500\n");
+
+    close(leaked);
+    signal(SIGUSR2, SIG_DFL);
+    pthread_sigmask(SIG_UNBLOCK, &usr1, nullptr);
+
+    Process process(0U);
+    process.Start(String("sleep 1000"));
+    EXPECT_EQ(StatOf(process.ProcessID(), 6), process.ProcessID()) << "leads its session";
+    for (const char* stream : {"0", "1", "2"})
+        EXPECT_EQ(fs::read_symlink(SFormat("/proc/%lu/fd/%s", process.ProcessID(), stream).c_str()),
+                  "/dev/null");
+    process.Kill();
+}
+
+TEST(Process, GetsItsThreadsEnvironment)
+{
+    Platform::TempEnvMap changes;
+    changes.Set("PLONIX_TEST_VALUE", "a=b \"c\"");
+    EXPECT_EQ(OutputOfShell("echo $PLONIX_TEST_VALUE"), "a=b \"c\"\n");
+
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(OutputOf(String("printenv PLONIX_COMMAND_LINE")),
+                  "printenv PLONIX_COMMAND_LINE\n");
+        EXPECT_EQ(Platform::GetEnv("PLONIX_COMMAND_LINE"), "");
+    }
+    EXPECT_EQ(OutputOf(vector<String>{"sh", "-c", "echo \"$PLONIX_COMMAND_LINE\""}),
+              "sh -c \"echo \\\"$PLONIX_COMMAND_LINE\\\"\"\n");
+    // More than one variable can hold.
+    EXPECT_EQ(OutputOf(vector<String>{"test", String('x', 90'000), "!=", String('y', 90'000)}), "");
+}
+
+TEST(Process, StartsInAFolderThatIsThere)
+{
+    const Path folder = test::Folder();
+    EXPECT_EQ(OutputOf(String("pwd"), folder), test::Folder() + "\n");
+    EXPECT_EQ(OutputOf(String("pwd"), folder / "missing"), fs::current_path().string() + "\n");
+}
+
+TEST(Process, KeepsToItsPriorityAndMemory)
+{
+    const struct {
+        unsigned int options;
+        int niceness;
+        int scheduler;
+    } cases[] = {
+        {0, getpriority(PRIO_PROCESS, 0), SCHED_OTHER},
+        {Process::k_LowPriority, 10, SCHED_OTHER},
+        {Process::k_IdlePriority, 19, SCHED_IDLE},
+        {Process::k_IdlePriority | Process::k_LowPriority, 19, SCHED_IDLE},
+    };
+    for (const auto& each : cases) {
+        Process process("sleep 1000", each.options);
+        const int id = process.ProcessID();
+        EXPECT_EQ(getpriority(PRIO_PROCESS, id), each.niceness);
+        EXPECT_EQ(sched_getscheduler(id), each.scheduler);
+
+        // Between sessions only this counts, where the system has it.
+        std::ifstream group(SFormat("/proc/%d/autogroup", id).c_str());
+        std::string name, word;
+        int niceness;
+        if (group >> name >> word >> niceness) {
+            EXPECT_EQ(niceness, each.options ? each.niceness : 0);
+        }
+        process.Kill();
+    }
+
+    Process process;
+    process.SetMaxMemory(64);
+    process.Start(vector<String>{"sh", "-c", "ulimit -d; ulimit -Hd"});
+    EXPECT_EQ(ReadAll(process.OutputPipe()), "65536\n65536\n");
+}
+
+TEST(Process, IsLoggedWithDoubledPercentSigns)
+{
+    EXPECT_EQ(OutputOf(String("printf 100%%")), "100%");
+    EXPECT_THAT(test::Logged(), HasSubstr("> Trying to execute: printf 100%%%%\r\n"));
+}
+
+/// For `sleep`: so long that nobody waits for it, and no other test's.
+String MakeMark(int number)
+{
+    return SFormat("%d%07d", number, getpid());
+}
+
+/// The processes whose command line holds `mark`.
+std::vector<int> FindProcesses(const std::string& mark)
+{
+    std::vector<int> found;
+    for (const auto& entry : fs::directory_iterator("/proc")) {
+        std::ifstream file(entry.path() / "cmdline");
+        const std::string command(std::istreambuf_iterator<char>(file), {});
+        if (command.find(mark) != command.npos)
+            found.push_back(std::stoi(entry.path().filename()));
+    }
+    return found;
+}
+
+/// This program's open descriptors, once no child is left that somebody has yet to wait for.
+int CountDescriptors()
+{
+    for (;;) {
+        int count = 0;
+        bool child = false;
+        for (const auto& entry : fs::directory_iterator("/proc/self/fd")) {
+            std::error_code closed;
+            const fs::path target = fs::read_symlink(entry, closed);
+            child |= target == "anon_inode:[pidfd]";
+            count += !closed;
+        }
+        if (!child)
+            return count;
+        std::this_thread::yield();
+    }
+}
+
+bool HasChildren()
+{
+    return waitid(P_ALL, 0, nullptr, WEXITED | WNOHANG | WNOWAIT) == 0;
+}
+
+TEST(Process, KillEndsTheWholeSession)
+{
+    // It ignores what can be ignored, leaves an orphan, has groups of its own, closes its output,
+    // and goes on starting while it is killed.
+    const char* const script = R"(
+        trap "" HUP INT TERM
+        (sleep $0 &)
+        set -m
+        sleep $0 &
+        exec >&- 2>&-
+        while true; do sleep $0 & sleep 0.001; done
+    )";
+    const String mark = MakeMark(1);
+    Process process;
+    process.Start(vector<String>{"sh", "-c", script, mark});
+    while (FindProcesses(mark).size() < 10)
+        std::this_thread::yield();
+
+    process.Kill();
+    EXPECT_FALSE(process.IsRunning());
+    EXPECT_EQ(process.Result(), 6);
+    EXPECT_THAT(FindProcesses(mark), IsEmpty());
+}
+
+TEST(Process, KillFreesWhoWritesToIt)
+{
+    Process process("sleep 1000");
+    std::thread writer([&] {
+        const std::vector<unsigned char> much(1'000'000);
+        EXPECT_THROW(process.InputPipe()->Write(much.data(), much.size()), Exception);
+    });
+    process.Kill();
+    writer.join();
+}
+
+TEST(Process, SeesTheEndOfItsInputWhileOthersRun)
+{
+    Process first("cat");
+    Process second("cat");
+    first.InputPipe()->CeaseUsing();
+    first.WaitFor();
+    EXPECT_TRUE(second.IsRunning());
+    second.Kill();
+}
+
+TEST(Process, AThousandTreesLeaveNothing)
+{
+    constexpr int k_Threads = 8;
+    constexpr int k_Trees = 1000;
+    const String mark = MakeMark(2);
+    ResultOf("exit 0"); // what stays open for all children is open now
+    const int descriptors = CountDescriptors();
+
+    std::vector<std::thread> threads;
+    for (int i = 0; i < k_Threads; ++i) {
+        threads.emplace_back([&, i] {
+            for (int tree = i; tree < k_Trees; tree += k_Threads) {
+                Process process;
+                process.Start(vector<String>{"sh", "-c", "(sleep $0 &); echo; sleep $0", mark});
+                if (tree % 2)
+                    process.OutputPipe()->Poll(60); // else it is killed as it begins
+                process.Kill();
+                EXPECT_EQ(process.Result(), 6);
+            }
+        });
+    }
+    for (std::thread& thread : threads)
+        thread.join();
+
+    EXPECT_THAT(FindProcesses(mark), IsEmpty());
+    EXPECT_EQ(CountDescriptors(), descriptors);
+    EXPECT_FALSE(HasChildren());
+}
+
+TEST(Process, LeavesWhatAChildLeftRunning)
+{
+    Process process;
+    process.Start(vector<String>{"sh", "-c", "sleep 1000 >&- 2>&- & echo $!"});
+    const std::string output = ReadAll(process.OutputPipe());
+    process.WaitFor();
+    process.Kill();
+    EXPECT_EQ(process.Result(), 0);
+
+    Process orphan(std::stoul(output), true);
+    EXPECT_TRUE(orphan.IsRunning());
+    orphan.Kill();
+    EXPECT_FALSE(orphan.IsRunning());
+    EXPECT_EQ(orphan.Result(), 6);
+}
+
+TEST(Process, StandsForOneThatRunsAlready)
+{
+    Process child("cat");
+    Process other(child.ProcessID(), false);
+    EXPECT_EQ(other.ProcessID(), child.ProcessID());
+    EXPECT_TRUE(other.IsRunning());
+    other.Kill();
+    EXPECT_TRUE(other.IsRunning()) << "it may not";
+
+    std::thread waiting([&] { other.WaitFor(); });
+    child.InputPipe()->CeaseUsing();
+    waiting.join();
+    EXPECT_EQ(other.Result(), Process::k_NotStarted) << "nobody tells it";
+    EXPECT_EQ(child.Result(), 0);
+
+    Process(child.ProcessID(), true).WaitFor(); // gone long ago
+    EXPECT_TRUE(Process(getpid(), false).IsCurrentProcess());
+}
+
+TEST(Process, IsWaitedForWhenNobodyAsks)
+{
+    Process("true", 0);
+    CountDescriptors();
+    EXPECT_FALSE(HasChildren());
+}
+
+TEST(Process, LeavesOthersTheirChildren)
+{
+    const pid_t own = fork();
+    if (own == 0)
+        _exit(7);
+    for (int i = 0; i < 10; ++i)
+        EXPECT_EQ(ResultOf("exit 3"), 3);
+    int status = 0;
+    EXPECT_EQ(waitpid(own, &status, 0), own);
+    EXPECT_EQ(WEXITSTATUS(status), 7);
+
+    // Some programs leave it so to those that they start.
+    signal(SIGCHLD, SIG_IGN);
+    EXPECT_EQ(ResultOf("exit 3"), 3);
+    signal(SIGCHLD, SIG_DFL);
+}
+
+TEST(Process, CountsWhatTheWholeSessionUses)
+{
+    // In a child of the child, which ends.
+    const String work = "dd bs=400M count=1 if=/dev/zero of=/dev/null status=none; echo";
+
+    Process process;
+    process.Start(vector<String>{"sh", "-c", work + "; exec sleep 1000"});
+    process.OutputPipe()->Poll(60);
+    const Time used = process.ProcessorUsage();
+    EXPECT_GT(used, Time());
+    process.Kill();
+    EXPECT_GE(process.ProcessorUsage(), used);
+
+    Process again;
+    again.Start(vector<String>{"sh", "-c", work});
+    again.WaitFor();
+    EXPECT_GT(again.ProcessorUsage(), Time());
+    EXPECT_GE(again.PeakMemoryUsage(), 400);
+
+    // The system can't tell it afterwards.
+    Process small;
+    small.Start(vector<String>{"sh", "-c", "sleep 0.3"});
+    small.WaitFor();
+    EXPECT_GT(small.PeakMemoryUsage(), 0);
+}
+
+TEST(Process, ServesThreeThreadsAtOnce)
+{
+    for (int i = 0; i < 20; ++i) {
+        Process process("cat");
+        std::thread waiting([&] {
+            process.WaitFor();
+            EXPECT_EQ(process.Result(), 6);
+        });
+        std::thread looking([&] {
+            while (process.IsRunning()) {
+                process.ProcessorUsage();
+                process.PeakMemoryUsage();
+            }
+        });
+        process.Kill();
+        waiting.join();
+        looking.join();
+    }
+}
+
+TEST(Process, FindsPrograms)
+{
+    const fs::path folder = fs::path(test::Folder()) / "programs";
+    fs::create_directories(folder / "render");
+    const auto create = [&](const char* name, fs::perms rights) {
+        std::ofstream(folder / name) << "#!/bin/sh\necho " << name << "\n";
+        fs::permissions(folder / name, rights);
+    };
+    create("tool", fs::perms(0755));
+    create("data", fs::perms(0644));
+
+    Platform::TempEnvMap changes;
+    changes.Set("PATH", "/no/such/folder::" + folder.string() + ":" + Platform::GetEnv("PATH"));
+
+    const auto find = [](bool (*function)(Path&), Path path) {
+        return function(path) ? path : Path("-");
+    };
+    const Path full = (folder / "tool").string();
+    EXPECT_EQ(find(Process::FindExecutable, full), full);
+    EXPECT_EQ(find(Process::FindExecutable, (folder / "data").string()), "-");
+    EXPECT_EQ(find(Process::FindExecutable, (folder / "render").string()), "-");
+    EXPECT_EQ(find(Process::FindExecutableInPATH, full), full);
+    EXPECT_EQ(find(Process::FindExecutableInPATH, "tool"), full);
+    EXPECT_EQ(find(Process::FindExecutableInPATH, "data"), "-");
+    EXPECT_EQ(find(Process::FindExecutableInPATH, "./tool"), "-");
+    EXPECT_EQ(OutputOf(String("tool")), "tool\n");
+}
+
+}
