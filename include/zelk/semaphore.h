@@ -10,6 +10,8 @@ namespace zelk {
 class Semaphore {
 public:
     explicit Semaphore(int initial = 0, int maximum = 0x7fffffff);
+    Semaphore(const Semaphore&) = default; // also in place of a move, which would leave no units
+    Semaphore& operator=(const Semaphore&) = default;
 
     /// Takes one unit. False after `seconds` without one; a negative time waits without limit.
     bool Wait(float seconds = -1) const;

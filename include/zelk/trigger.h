@@ -23,6 +23,8 @@ public:
 class Trigger {
 public:
     explicit Trigger(bool autoReset = true, bool initiallySet = false);
+    Trigger(const Trigger&) = default; // also in place of a move, which would leave no event
+    Trigger& operator=(const Trigger&) = default;
 
     void Signal();
     void Reset();

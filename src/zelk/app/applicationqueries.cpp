@@ -1,0 +1,134 @@
+#include <algorithm>
+
+#include <zelk/application.h>
+#include <zelk/calltrace.h>
+#include <zelk/console.h>
+#include <zelk/executable.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+#include <zelk/platform.h>
+#include <zelk/tokenizer.h>
+
+namespace zelk {
+namespace {
+
+/// A switch that asks for a fact about the program.
+struct FactQuery {
+    const char* name;
+    const char* fact;
+    String (*answer)();
+};
+
+String ReleaseAsTimeT()
+{
+    return SFormat("%lld", k_ReleaseDate.ToTimeT());
+}
+
+constexpr FactQuery k_FactQueries[] = {
+    {"-version", "version", [] { return VER_STRING(k_PlonixVersion); }},
+    {"-version-dec", "version (decimal)", [] { return SFormat("%u", k_PlonixVersion); }},
+    {"-version-hex", "version (hex)", [] { return SFormat("0x%08X", k_PlonixVersion); }},
+    {"-release-date", "release date", [] { return k_ReleaseDate.Format("%Y-%m-%d"); }},
+    {"-release-date-ms", "release date (ms)",
+     [] { return SFormat("%lld", k_ReleaseDate.TotalMilliseconds()); }},
+    {"-release-date-timet", "release date (time_t)", ReleaseAsTimeT},
+    {"-release-date-time-t", "release date (time_t)", ReleaseAsTimeT},
+    {"-release-date-time_t", "release date (time_t)", ReleaseAsTimeT},
+};
+
+/// Splits a text into numbers; false when there are fewer than `count`.
+bool SplitNumbers(const String& text, char delimiter, int* numbers, size_t count)
+{
+    const StringTokenizer parts(text, delimiter);
+    for (size_t i = 0; i < count; ++i)
+        numbers[i] = parts.GetChunk(i).Int();
+    return parts.Count() >= count;
+}
+
+/// Reads what "-from-time" prints. Returns what is wrong with the text, null when nothing is.
+const char* ReadTime(const String& text, Time& time)
+{
+    const StringTokenizer parts(text, ' ');
+    if (parts.Count() < 2)
+        return "Unknown date time format";
+
+    int date[3];
+    if (!SplitNumbers(parts.GetChunk(0), '/', date, 3) || date[1] < 1 || date[1] > 12)
+        return "Unknown date format";
+
+    const StringTokenizer clock(parts.GetChunk(1), '.');
+    if (clock.Count() < 2)
+        return "Unknown time format";
+
+    int hours[3];
+    if (!SplitNumbers(clock.GetChunk(0), ':', hours, 3))
+        return "Unknown hour:min:sec format";
+
+    time = Time(date[0], date[1], date[2], hours[0], hours[1], hours[2], clock.GetChunk(1).Int());
+    return nullptr;
+}
+
+void ConvertToTime(const String& text)
+{
+    LogSystem("Convert to Zelk Time: " + text);
+    Time time;
+    if (const char* complaint = ReadTime(text, time)) {
+        stdErr.PutLine(complaint);
+        Executable::Fail(1);
+        return;
+    }
+    stdOut.PutLine(SFormat("%lld", time.TotalMilliseconds()));
+}
+
+void ConvertFromTime(const String& text)
+{
+    LogSystem("Convert from Zelk Time: " + text);
+    stdOut.PutLine(Time(text.Int64()).Format());
+}
+
+void SendToPipe(const String& pipe, const String& request)
+{
+    if (!Application::SendRequest(pipe, request))
+        Executable::Fail(1);
+}
+
+}
+
+bool Application::HandleCommandLine(CommandLine& commandLine)
+{
+    _CallEntry here;
+
+    const auto query =
+        std::find_if(std::begin(k_FactQueries), std::end(k_FactQueries),
+                     [&](const FactQuery& q) { return commandLine.HasSwitch(q.name); });
+    if (query != std::end(k_FactQueries)) {
+        LogSystem(String("Command line requested ") + query->fact);
+        stdOut.PutLine(query->answer());
+        return true;
+    }
+
+    const auto has = [&](const char* name) { return commandLine.HasSwitch(name) != 0; };
+    const auto arguments = [&](const char* name) { return commandLine.GetAllArguments(name); };
+
+    if (has("-from-time")) {
+        ConvertFromTime(arguments("-from-time"));
+    } else if (has("-to-time")) {
+        ConvertToTime(arguments("-to-time"));
+    } else if (const String pipe = arguments("SendShutdown"); !pipe.Empty()) {
+        LogSystem("Sending shutdown request to: " + pipe);
+        SendToPipe(pipe, "STOP");
+    } else if (const String pipe = arguments("SendLogDump"); !pipe.Empty()) {
+        LogSystem("Sending log dump reqeust to: " + pipe);
+        SendToPipe(pipe, "DUMP");
+    } else if (has("SendToProc")) {
+        const String pipe = commandLine.GetArgument("SendToProc", 0);
+        const String request = arguments("SendToProc").Mid(pipe.Length() + 1);
+        LogSystem("Sending request to: " + pipe + "\n\t" + request);
+        SendToPipe(pipe, request);
+    } else {
+        return false;
+    }
+    return true;
+}
+
+}

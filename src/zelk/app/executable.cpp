@@ -1,0 +1,182 @@
+#include <zelk/executable.h>
+
+#include <zelk/calltrace.h>
+#include <zelk/console.h>
+#include <zelk/file.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+#include <zelk/memory.h>
+#include <zelk/thread.h>
+
+#include "app/service.h"
+
+namespace zelk {
+namespace {
+
+constexpr int k_PlainFailure = 98;
+constexpr int k_CleanupThrew = 1;
+constexpr int k_CleanupThrewUnknown = 2;
+
+void TellThatStartFailed()
+{
+    const String text = "\n\n*****************************************************\n\n"
+                        "The executable failed to start.\n"
+                        "Please check the following log file for more information\n\n\t"
+        + Log::s_GlobalLog->Filename()
+        + "\n\nIf you continue to experience this problem,\n"
+          "please send the Startup log file to Kestvale technical support\n\n"
+          "*****************************************************\n\n";
+    LogFatal(text);
+    stdErr.Put(text);
+}
+
+}
+
+Executable* Executable::the_Executable = nullptr;
+
+Executable::Executable(Application* application) : m_Application(application)
+{
+    the_Executable = this;
+}
+
+Executable::~Executable()
+{
+    the_Executable = nullptr;
+}
+
+bool Executable::Start(int argc, char** argv)
+{
+    _CallEntry here;
+
+    try {
+        CommandLine commandLine(argc, argv);
+        LogDebug("Executable starting with its own command line parameters:\n\t"
+                 + commandLine.GetPrintableCommandLine());
+
+        if (commandLine.HasSwitch("TrackMemory"))
+            _Memory_StartLogging();
+
+        String name;
+        File::Startup(commandLine.GetArgument(nullptr, -1), name);
+        m_FoldersStarted = true;
+
+        const bool service = commandLine.RemoveSwitch("Service");
+        const bool daemon = commandLine.RemoveSwitch("Daemon");
+        m_Service = service || daemon;
+        if (m_Service) {
+            LogDebug("   ...   Preparing to start as service   ...");
+            ReportServiceState(ServiceState::StartPending);
+        } else if (RunServiceCommand(commandLine, name)) {
+            Log::s_GlobalLog->SetFile(Path(), LogLevel::Unchanged, true);
+            return false;
+        }
+        return m_Application->Startup(commandLine);
+    } catch (const Exception& e) {
+        TellThatStartFailed();
+        Fail(e.OSError());
+        return false;
+    }
+}
+
+void Executable::Go()
+{
+    _CallEntry here;
+
+    if (m_Service)
+        ReportServiceState(ServiceState::Running);
+    m_Application->RunStarted.Emit();
+
+    while (Running())
+        Turn();
+    m_Application->RunFinished.Emit();
+}
+
+void Executable::Turn()
+{
+    try {
+        if (!m_Application->Execute())
+            Signal(0);
+        if (m_ThreadDied) {
+            Fail(k_PlainFailure);
+            Signal(0);
+        }
+    } catch (...) {
+        Exception::Current([this](const Exception* e) {
+            if (m_Application->OnException(e))
+                return;
+            Fail(e ? e->OSError() : k_PlainFailure);
+            Signal(0);
+        });
+    }
+}
+
+void Executable::Stop()
+{
+    _CallEntry here;
+
+    if (m_Service && Running()) // nobody has told it to stop
+        ReportServiceState(ServiceState::StopPending);
+    try {
+        m_Application->Cleanup();
+    } catch (...) {
+        Exception::Current([this](const Exception* e) {
+            if (!e) {
+                LogError("Caught unknown exception in Executable Cleanup handler");
+                m_ReturnCode = k_CleanupThrewUnknown;
+                return;
+            }
+            LogFatal("Executable threw an exception in Stop!");
+            Log::DumpAll("<h1>Executable threw an Exception in Stop</h1>" + e->DisplayAsHtml()
+                         + "\r\n");
+            m_ReturnCode = k_CleanupThrew;
+        });
+    }
+
+    if (m_FoldersStarted)
+        File::Cleanup();
+    m_Application->Stopped.Emit();
+}
+
+int Executable::Signal(int level)
+{
+    if (m_Service)
+        ReportServiceState(ServiceState::StopPending);
+    return m_RunLevel.exchange(level);
+}
+
+bool Executable::OnInterrupt()
+{
+    LogFatal("Unhandled interrupt! Exiting.");
+    return false;
+}
+
+bool Executable::ThreadException(Thread* thread)
+{
+    _CallEntry here;
+
+    LogFatal("Child thread unhandled exception! Exiting: " + thread->Name());
+    Log::DumpAll("<h1>" + Application::GetAppName() + " Child Thread Exception</h1>\r\nThread <b>"
+                 + (thread->Name().Empty() ? String("Unknown") : thread->Name())
+                 + "</b> Thread ID <b>" + SFormat("%04lX", thread->ThreadID())
+                 + "</b>\r\n<p>\r\nUnhandled exception\r\n<p>\r\n<b>Executable Exiting</b>\r\n");
+    return false;
+}
+
+void Executable::SetThreadException(Thread* thread)
+{
+    if (!the_Executable) {
+        LogWarning(thread->Name()
+                   + " reported an unhandled exception, but there's no Executable object!");
+        return;
+    }
+    if (!the_Executable->ThreadException(thread))
+        the_Executable->m_ThreadDied = true;
+}
+
+void Executable::Fail(int code)
+{
+    if (the_Executable && the_Executable->m_ReturnCode % 256 == 0)
+        the_Executable->m_ReturnCode = code % 256 == 0 ? k_PlainFailure : code;
+}
+
+}

@@ -1,0 +1,80 @@
+#include "app/interrupts.h"
+
+#include <pthread.h>
+
+#include <csignal>
+#include <thread>
+
+#include <zelk/application.h>
+#include <zelk/calltrace.h>
+#include <zelk/executable.h>
+#include <zelk/log.h>
+
+namespace zelk {
+namespace {
+
+constexpr int k_InterruptSignals[] = {SIGINT, SIGQUIT, SIGTERM, SIGHUP};
+constexpr float k_SecondsToCleanUp = 10;
+constexpr int k_NotResponding = 3;
+
+bool IsIgnored(int number)
+{
+    struct sigaction now;
+    return sigaction(number, nullptr, &now) == 0 && now.sa_handler == SIG_IGN;
+}
+
+void OnInterruptSignal(int number)
+{
+    _CallEntry here;
+
+    Executable* executable = Executable::GetExecutable();
+    if (!executable)
+        EndProgram(-1);
+
+    if (executable->IsService()) {
+        // It outlives the user who logs off, and the service manager sets the time for its end.
+        if (number == SIGHUP)
+            return;
+        LogSystem("Service control has requested termination");
+        executable->Signal(0);
+        return;
+    }
+
+    if (executable->OnInterrupt())
+        return;
+
+    executable->Signal(0);
+    if (Application::GetApplication()->Wait(k_SecondsToCleanUp))
+        return;
+
+    LogFatal("Interrupt signaled the Executable, but timed out waiting for it to die.");
+    Log::DumpAll("<h1>" + Application::GetAppName() + " not responding to interrupt attempt</h1>");
+    EndProgram(k_NotResponding);
+}
+
+void WaitForInterrupts(sigset_t signals)
+{
+    for (;;) {
+        int number = 0;
+        if (sigwait(&signals, &number) == 0)
+            OnInterruptSignal(number);
+    }
+}
+
+}
+
+void InstallInterruptHandler()
+{
+    // Who starts a program with `nohup` or in a script's background means it.
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (int number : k_InterruptSignals) {
+        if (!IsIgnored(number))
+            sigaddset(&signals, number);
+    }
+
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    std::thread(WaitForInterrupts, signals).detach();
+}
+
+}

@@ -1,0 +1,146 @@
+#include <zelk/libstatic.h>
+
+#include <functional>
+#include <mutex>
+#include <utility>
+
+#include <zelk/calltrace.h>
+#include <zelk/exception.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+namespace zelk {
+namespace {
+
+struct LibStatics {
+    std::mutex lock;
+    set<LibStatic*> all;
+    LibStatic* told = nullptr; // the one that hears of the start or the end just now
+    bool toldRetired = false; // it ended meanwhile
+
+    static LibStatics& Get()
+    {
+        static LibStatics& statics = *new LibStatics;
+        return statics;
+    }
+
+    set<LibStatic*> Copy()
+    {
+        std::lock_guard hold(lock);
+        return all;
+    }
+};
+
+String Describe(const LibStatic* object, const String& name)
+{
+    return SFormat("LibStatic %p (%s)", static_cast<const void*>(object), name.c_str());
+}
+
+}
+
+std::atomic<bool> LibStatic::g_ZelkStarted = false;
+
+LibStatic::LibStatic(const String& name) : m_Name(name)
+{
+    LibStatics& statics = LibStatics::Get();
+    std::lock_guard hold(statics.lock);
+    statics.all.insert(this);
+}
+
+LibStatic::~LibStatic()
+{
+    LibStatics& statics = LibStatics::Get();
+    std::lock_guard hold(statics.lock);
+    statics.all.erase(this);
+}
+
+void LibStatic::OnLibStartup(CommandLine&) {}
+
+void LibStatic::OnLibCleanup() {}
+
+void LibStatic::Retire(LibStatic* object)
+{
+    {
+        LibStatics& statics = LibStatics::Get();
+        std::lock_guard hold(statics.lock);
+        if (statics.told == object) {
+            statics.toldRetired = true;
+            return;
+        }
+    }
+    delete object;
+}
+
+/// Marks an object as told, so that it stays until that is done.
+class LibStatic::Telling {
+public:
+    explicit Telling(LibStatic* object)
+    {
+        std::lock_guard hold(m_Statics.lock);
+        if (!m_Statics.all.contains(object))
+            return;
+        m_Statics.told = m_Object = object;
+        m_Name = object->m_Name;
+    }
+    ~Telling()
+    {
+        bool retired;
+        {
+            std::lock_guard hold(m_Statics.lock);
+            m_Statics.told = nullptr;
+            retired = std::exchange(m_Statics.toldRetired, false);
+        }
+        if (retired)
+            delete m_Object;
+    }
+    Telling(const Telling&) = delete;
+    Telling& operator=(const Telling&) = delete;
+
+    /// False when it has gone since the walk began.
+    explicit operator bool() const { return m_Object; }
+    String Description() const { return Describe(m_Object, m_Name); }
+
+private:
+    LibStatics& m_Statics = LibStatics::Get();
+    LibStatic* m_Object = nullptr;
+    String m_Name;
+};
+
+void LibStatic::NotifyStartup(CommandLine& commandLine)
+{
+    _CallEntry here;
+
+    g_ZelkStarted = true;
+    for (LibStatic* object : LibStatics::Get().Copy()) {
+        const Telling telling(object);
+        if (!telling)
+            continue;
+        try {
+            object->OnLibStartup(commandLine);
+        } catch (const std::exception&) {
+            LogWarning("Caught Exception in lib startup method of: " + telling.Description());
+        } catch (...) {
+            LogError("Unknown exception caught in lib startup method of: " + telling.Description());
+        }
+    }
+}
+
+void LibStatic::NotifyCleanup()
+{
+    _CallEntry here;
+
+    g_ZelkStarted = false;
+    for (LibStatic* object : LibStatics::Get().Copy()) {
+        const Telling telling(object);
+        if (!telling)
+            continue;
+        // The object may be gone when this returns.
+        try {
+            object->OnLibCleanup();
+        } catch (const std::exception&) {
+            LogWarning("Caught exception in lib cleanup method of: " + telling.Description());
+        }
+    }
+}
+
+}

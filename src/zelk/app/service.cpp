@@ -1,0 +1,63 @@
+#include "app/service.h"
+
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstddef>
+
+#include <zelk/format.h>
+#include <zelk/log.h>
+#include <zelk/pipe.h>
+#include <zelk/platform.h>
+
+namespace zelk {
+namespace {
+
+struct StateTexts {
+    const char* name;
+    const char* message; // what the service manager understands
+};
+
+constexpr StateTexts k_StateTexts[] = {
+    {"Start Pending", "STATUS=Starting"},
+    {"Running", "READY=1\nSTATUS=Running"},
+    {"Stop Pending", "STOPPING=1\nSTATUS=Stopping"},
+};
+
+/// False, with errno, when nobody got the message.
+bool SendMessage(const String& socketName, std::string_view message)
+{
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    if (socketName.Length() > static_cast<int>(sizeof address.sun_path)) {
+        errno = ENAMETOOLONG;
+        return false;
+    }
+    std::string_view(socketName).copy(address.sun_path, sizeof address.sun_path);
+    if (address.sun_path[0] == '@') // a name outside the file system
+        address.sun_path[0] = 0;
+
+    const _AutoHandle socket(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    return sendto(socket.Get(), message.data(), message.size(), 0,
+                  reinterpret_cast<sockaddr*>(&address),
+                  offsetof(sockaddr_un, sun_path) + socketName.Length())
+        >= 0;
+}
+
+}
+
+void ReportServiceState(ServiceState state)
+{
+    const StateTexts& texts = k_StateTexts[static_cast<int>(state)];
+    const String socket = Platform::GetEnv("NOTIFY_SOCKET");
+    if (!socket.Empty() && !SendMessage(socket, texts.message)) {
+        const int error = errno;
+        LogError(SFormat("Failed to set service status!: %d", error)
+                 + Exception::TranslateOSError(error));
+    }
+    LogStatus(String("ServiceStatus reports status ") + texts.name);
+}
+
+}

@@ -1,0 +1,219 @@
+#include <zelk/calltrace.h>
+
+#include <cctype>
+#include <cstdlib>
+#include <mutex>
+#include <new>
+
+#include <zelk/format.h>
+#include <zelk/thread.h>
+
+#include "report/calltext.h"
+#include "threads/atthreadend.h"
+
+namespace zelk {
+
+constinit thread_local _ThreadCallStack* _t_CallStack = nullptr;
+
+namespace {
+
+/// The library's `operator new` may ask for a trace: what is kept here comes from malloc.
+struct CallRecord : _ThreadCallStack {
+    unsigned long threadID = 0;
+    CallRecord* next = nullptr;
+};
+
+/// The records of all threads that live.
+constinit std::mutex s_CallRecordsLock;
+constinit CallRecord* s_CallRecords = nullptr;
+
+void ReleaseCallRecord(void* data)
+{
+    CallRecord* record = static_cast<CallRecord*>(data);
+    _t_CallStack = nullptr;
+    {
+        std::lock_guard hold(s_CallRecordsLock);
+        CallRecord** link = &s_CallRecords;
+        while (*link != record)
+            link = &(*link)->next;
+        *link = record->next;
+    }
+    free(record);
+}
+
+/// Copies what the thread was doing at some moment of the call: it goes on meanwhile.
+size_t CopyCalls(const _ThreadCallStack& stack, _CallItem* items, size_t max)
+{
+    const size_t depth = stack.depth.load(std::memory_order_acquire);
+    const size_t count = std::min(depth, max);
+    for (size_t i = 0; i < count; ++i) {
+        const std::source_location where =
+            stack.calls[depth - 1 - i].load(std::memory_order_relaxed);
+        items[i] = {where.function_name(), where.file_name(), static_cast<int>(where.line())};
+    }
+    return count;
+}
+
+struct Trace {
+    _CallItem calls[_ThreadCallStack::k_Depth];
+    size_t count = 0;
+
+    explicit Trace(const _ThreadCallStack& stack) : count(CopyCalls(stack, calls, std::size(calls)))
+    {
+    }
+
+    String Text() const
+    {
+        String text;
+        for (size_t i = 0; i < count; ++i)
+            text += "\n" + CallText(calls[i]);
+        return text;
+    }
+};
+
+/// The traces of all threads that run a traced function, by thread ID.
+map<unsigned long, Trace> CopyAllTraces()
+{
+    map<unsigned long, Trace> traces;
+    std::lock_guard hold(s_CallRecordsLock);
+    for (const CallRecord* record = s_CallRecords; record; record = record->next) {
+        const Trace trace(*record);
+        if (trace.count > 0)
+            traces.emplace(record->threadID, trace);
+    }
+    return traces;
+}
+
+bool IsNameChar(char c)
+{
+    return isalnum(static_cast<unsigned char>(c)) || c == '_';
+}
+
+/// The compiler names a function with its types, such as
+/// "static zelk::String& zelk::Signal<Policy, Args>::Emit(Args ...) const [with Args = {}]":
+/// takes the name out, without template arguments.
+String CutToName(std::string_view signature)
+{
+    String name;
+    int templates = 0;
+    for (size_t i = 0; i < signature.size(); ++i) {
+        const char c = signature[i];
+        const std::string_view rest = signature.substr(i);
+        if (c == '<') {
+            ++templates;
+        } else if (c == '>') {
+            --templates;
+        } else if (templates > 0) {
+            continue;
+        } else if (c == ' ') {
+            name.Clear(); // that was a type
+        } else if (c == '(' && !name.Empty()) {
+            break;
+        } else if (rest.starts_with("operator") && rest.size() > 8 && !IsNameChar(rest[8])
+                   && (name.Empty() || name.EndsWith(":"))) {
+            // Its own name may hold brackets and blanks: "operator()", "operator const char*".
+            return name + String(rest.substr(0, rest.find('(', 9)));
+        } else {
+            name += c;
+        }
+    }
+    return name;
+}
+
+/// Namespaces are written in lower case here, classes aren't.
+String CutNamespaces(String name)
+{
+    while (name.Contains("::") && (islower(static_cast<unsigned char>(name[0])) || name[0] == '{'))
+        name = name.RightFirst("::");
+    return name;
+}
+
+}
+
+_ThreadCallStack* _NewThreadCallStack()
+{
+    void* memory = malloc(sizeof(CallRecord));
+    if (!memory)
+        throw std::bad_alloc();
+    CallRecord* record = new (memory) CallRecord;
+
+    // What follows may be traced itself.
+    _t_CallStack = record;
+    record->threadID = Thread::CurrentThreadID();
+    {
+        std::lock_guard hold(s_CallRecordsLock);
+        record->next = s_CallRecords;
+        s_CallRecords = record;
+    }
+    AtThreadEnd(ReleaseCallRecord, record);
+    return record;
+}
+
+String CallText(const _CallItem& call)
+{
+    return call.file + SFormat(" (%d): ", call.line) + CutNamespaces(CutToName(call.function));
+}
+
+String _GetCallStack()
+{
+    return _t_CallStack ? Trace(*_t_CallStack).Text() : String();
+}
+
+size_t _GetCallStack(_CallItem* items, size_t max)
+{
+    return _t_CallStack ? CopyCalls(*_t_CallStack, items, max) : 0;
+}
+
+bool _GetCallStackTop(const char*& file, int& line)
+{
+    _CallItem top;
+    if (_GetCallStack(&top, 1) == 0)
+        return false;
+    file = top.file;
+    line = top.line;
+    return true;
+}
+
+String _CallStackSnapshot()
+{
+    _CallEntry here;
+
+    String text = "\r\n***************** Performing Heartbeat callstack analysis "
+                  "*****************\r\n\r\n\r\n";
+    for (const auto& [id, trace] : CopyAllTraces()) {
+        const String name = Thread::GetThreadName(id);
+        text += SFormat("o------  Thread: 0x%08lX ", id) + (name.Empty() ? "Unknown" : name)
+            + " ------o\r\n\r\n" + trace.Text() + "\r\n\r\n";
+    }
+    return text + k_NL;
+}
+
+void _DoTrace(const char* format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    _DoTraceV(format, args);
+    va_end(args);
+}
+
+void _DoTraceV(const char* format, va_list args)
+{
+    _DoFTraceV(stderr, format, args);
+}
+
+void _DoFTrace(FILE* stream, const char* format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    _DoFTraceV(stream, format, args);
+    va_end(args);
+}
+
+void _DoFTraceV(FILE* stream, const char* format, va_list args)
+{
+    char text[2048];
+    if (stream && vsnprintf(text, sizeof text, format, args) >= 0)
+        fputs(text, stream);
+}
+
+}

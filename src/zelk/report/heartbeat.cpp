@@ -1,0 +1,71 @@
+#include <algorithm>
+
+#include <zelk/application.h>
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+#include "report/periodicthread.h"
+
+namespace zelk {
+namespace {
+
+Path HeartbeatFile()
+{
+    return Application::GetLogDir() / "Heartbeat.log";
+}
+
+/// Writes what all threads are doing to a log of its own, so that a program that hangs can be seen
+/// from outside.
+class _HeartbeatThread final : public _PeriodicThread {
+public:
+    explicit _HeartbeatThread(float interval) : _PeriodicThread("Heartbeat Thread", interval)
+    {
+        m_Log.KeepLogInMemory(false);
+    }
+
+private:
+    bool Startup() override
+    {
+        LogStatus(SFormat("Heartbeat thread logging every %g seconds to ", m_Interval)
+                  + m_Log.Filename());
+        return _PeriodicThread::Startup();
+    }
+
+    void Beat() override
+    {
+        LogDebug("About to take a heartbeat snapshot");
+        m_Log.DoLog(LogLevel::Status, _CallStackSnapshot());
+        LogDebug("Next heartbeat check: " + (Time::CurrentTime() + m_Interval).Format());
+    }
+
+    // The thread writes it by itself: it must not depend on another one.
+    Log m_Log{HeartbeatFile(), LogLevel::Status, true};
+};
+
+class HeartbeatStarter final : public LibStatic {
+public:
+    HeartbeatStarter() : LibStatic("HeartbeatStarter") {}
+
+private:
+    void OnLibStartup(CommandLine& commandLine) override
+    {
+        constexpr const char* k_Switch = "Heartbeat";
+        constexpr float k_ShortestInterval = 0.25f;
+
+        Application::GetApplication()->AddPipeHandler(k_Switch, [](const String&) {
+            Log(HeartbeatFile(), LogLevel::Status, true)
+                .DoLog(LogLevel::Status, _CallStackSnapshot());
+            return true;
+        });
+
+        const float interval = commandLine.GetArgument(k_Switch, 0, "15").Float32();
+        if (commandLine.HasSwitch(k_Switch) && interval > 0)
+            (new _HeartbeatThread(std::max(interval, k_ShortestInterval)))->Start();
+    }
+};
+
+HeartbeatStarter s_HeartbeatStarter;
+
+}
+}

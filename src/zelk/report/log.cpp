@@ -1,0 +1,495 @@
+#include <zelk/log.h>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <utility>
+
+#include <zelk/application.h>
+#include <zelk/calltrace.h>
+#include <zelk/executable.h>
+#include <zelk/file.h>
+#include <zelk/format.h>
+#include <zelk/platform.h>
+#include <zelk/thread.h>
+
+#include "report/logfile.h"
+#include "report/loggingthread.h"
+#include "report/logqueue.h"
+
+namespace zelk {
+namespace {
+
+constexpr const char* k_LevelTags[] = {
+    " [FatalError] ", " [ Error    ] ", " [ System   ] ", " [  Warning ] ",
+    " [  Status  ] ", " [    Info  ] ", " [     Debug] ", " [ Excessive] ",
+};
+
+const char* LevelTag(LogLevel level)
+{
+    return k_LevelTags[std::clamp(static_cast<int>(level), 0, 7)];
+}
+
+/// All logs that live. Its lock is taken before that of a log.
+struct LogRegistry {
+    CommonMutex<> lock;
+    set<Log*> logs;
+    bool open = false;
+
+    static LogRegistry& Get()
+    {
+        static LogRegistry& registry = *new LogRegistry;
+        return registry;
+    }
+};
+
+/// Never destroyed: threads log while the process's static objects are.
+union GlobalLogHolder {
+    std::shared_ptr<Log> log;
+    constexpr GlobalLogHolder() : log() {}
+    ~GlobalLogHolder() {}
+};
+constinit GlobalLogHolder s_GlobalLogHolder;
+/// From LogStartup to LogCleanup.
+constinit std::atomic<bool> s_GlobalLogOpen = false;
+
+/// Tells whoever looks for logs where this one is.
+void NoteLogFile(const Path& file)
+{
+    const Path notes = Platform::GetEnv("PLONIX_FIND_LOG");
+    if (notes.Empty())
+        return;
+
+    const String line = Time::CurrentTime().Format() + SFormat(" %d : ", getpid()) + file + "\n";
+    const int descriptor =
+        open(notes.SystemName().c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0644);
+    if (descriptor < 0 || write(descriptor, line.c_str(), line.Length()) < 0)
+        LogWarning(SFormat("Could not write to PLONIX_FIND_LOG (%d): ", errno) + notes);
+    if (descriptor >= 0)
+        close(descriptor);
+}
+
+void EraseLogFile(const Path& file)
+{
+    if (!file.Empty() && unlink(file.SystemName().c_str()) != 0 && errno != ENOENT)
+        LogWarning("Could not removeold log file: " + file);
+}
+
+/// What every log file begins with.
+String DescribeProgram(const Path& file)
+{
+    const Application* application = Application::GetApplication();
+    const Executable* executable = Executable::GetExecutable();
+    const bool service = executable && executable->IsService();
+    const Time started = application ? application->StartTime() : Time();
+    return Application::GetAppName() + " on " + Platform::GetComputerName() + " - "
+        + (service ? "Service" : "Normal App") + SFormat(" (PID %d) started ", getpid())
+        + started.Format() + " by user " + Platform::GetCurrentUserName() + k_NL
+        + VER_STRING(k_PlonixVersion) + k_NL + file + k_NL
+        + Application::GetCommandLine().GetPrintableCommandLine() + k_NL + k_NL;
+}
+
+}
+
+/// What the log's lock guards, except for the queue and the atomic values.
+struct Log::State {
+    struct KeptLine {
+        LogLevel level;
+        String line;
+    };
+
+    bool Keeps() const { return keep && limit != 0; }
+
+    void WriteWaiting();
+    void AppendLine(String& lines, const LogItem& item);
+    void Keep(LogLevel level, std::string_view line);
+    void Trim(size_t count);
+    String KeptLines(LogLevel most) const;
+
+    LogQueue queue;
+    std::atomic<LogLevel> level = LogLevel::Info;
+    std::atomic<bool> keep = true;
+    std::atomic<int> limit = -1;
+
+    mutable std::mutex lock;
+    LogFile file;
+    String name;
+    deque<KeptLine> kept;
+    Time shownTime;
+    String shownTimeText;
+};
+
+void Log::State::WriteWaiting()
+{
+    vector<std::string> packs = queue.Take();
+    String lines;
+    for (std::string_view pack : packs) {
+        lines.Clear();
+        while (!pack.empty())
+            AppendLine(lines, LogQueue::Unpack(pack));
+        if (!lines.Empty())
+            file.Append(lines);
+    }
+    queue.Recycle(std::move(packs));
+}
+
+void Log::State::AppendLine(String& lines, const LogItem& item)
+{
+    const size_t begin = lines.Length();
+
+    // A busy log has many lines in a millisecond.
+    if (item.time != shownTime) {
+        shownTime = item.time;
+        shownTimeText = item.time.Format("%y.%m.%d %H:%M:%S.%F");
+    }
+    lines += shownTimeText;
+    lines += LevelTag(item.level);
+    lines += '<';
+    lines.AppendHex(item.threadID, 8, true, true);
+    lines += ": ";
+    lines += item.threadName.empty() ? "Unnamed" : item.threadName;
+    lines += "> ";
+    lines += item.text;
+    lines += k_NL;
+
+    if (Keeps())
+        Keep(item.level, std::string_view(lines).substr(begin));
+    if (item.level > level)
+        lines.Erase(begin);
+}
+
+void Log::State::Keep(LogLevel itemLevel, std::string_view line)
+{
+    kept.push_back({itemLevel, line});
+    if (limit > 0)
+        Trim(limit);
+}
+
+void Log::State::Trim(size_t count)
+{
+    while (kept.size() > count)
+        kept.pop_front();
+}
+
+String Log::State::KeptLines(LogLevel most) const
+{
+    String lines;
+    for (const KeptLine& item : kept) {
+        if (item.level <= most)
+            lines += item.line;
+    }
+    return lines;
+}
+
+constinit std::shared_ptr<Log>& Log::s_GlobalLog = s_GlobalLogHolder.log;
+
+Log::Log(LogLevel level) : m_State(new State)
+{
+    LogRegistry& registry = LogRegistry::Get();
+    CommonMutex<>::Hold hold(registry.lock);
+    if (!registry.open)
+        Exception::Throw("Log", "_ConstructLog", Err::WrongState,
+                         "Logs cannot be created after log cleanup", k_LastOSError);
+
+    if (level != LogLevel::Unchanged)
+        m_State->level = level;
+    else if (s_GlobalLog)
+        m_State->level = s_GlobalLog->FileLevel();
+    registry.logs.insert(this);
+}
+
+Log::Log(const Path& file, LogLevel level, bool eraseOld) : Log(level)
+{
+    SetFile(file, level, eraseOld);
+}
+
+Log::~Log()
+{
+    {
+        LogRegistry& registry = LogRegistry::Get();
+        CommonMutex<>::Hold hold(registry.lock);
+        registry.logs.erase(this);
+    }
+    WriteWaiting();
+}
+
+void Log::DoLog(LogLevel level, const String& text)
+{
+    if (level < LogLevel::FatalError || text.Empty())
+        return;
+    if (level > m_State->level && !m_State->Keeps())
+        return;
+
+    const LogItem item{Time::CurrentTime(), level, Thread::CurrentThreadID(),
+                       Thread::CurrentThreadName(), text};
+    if (m_State->queue.Add(item))
+        return;
+
+    const std::shared_ptr<Log> self = weak_from_this().lock();
+    if (!self || !_LoggingThread::Get().Write(self, m_State->queue))
+        WriteWaiting();
+}
+
+void Log::WriteWaiting()
+{
+    std::lock_guard hold(m_State->lock);
+    m_State->WriteWaiting();
+}
+
+void Log::SetFile(const Path& file, LogLevel level, bool eraseOld)
+{
+    _CallEntry here;
+
+    const Path next = file.Empty() ? Path() : file.Dequote().MakeAbsolute();
+    if (!next.Empty()) {
+        NoteLogFile(file);
+        LogFile::MakeFolder(next);
+    }
+
+    // Made before the lock is taken: those who are asked may log.
+    const String heading = DescribeProgram(next);
+    Path before;
+    {
+        std::lock_guard hold(m_State->lock);
+        m_State->WriteWaiting();
+        before = m_State->file.Name();
+        if (next.Empty()) {
+            m_State->file.End();
+        } else {
+            const LogLevel kept = level == LogLevel::Unchanged ? m_State->level.load() : level;
+            m_State->file.Begin(next, heading + m_State->KeptLines(kept));
+            m_State->name = next.Leaf(false);
+        }
+    }
+    SetFileLevel(level);
+    // A log with a file keeps nothing unless it was asked to.
+    if (!next.Empty() && MemoryLimit() < 0)
+        SetLogMemoryLimit(0);
+
+    if (eraseOld)
+        EraseLogFile(before == next ? LogFile::OldCopy(before) : before);
+
+    DoLog(LogLevel::System,
+          "Setting Log file to " + file + " (level " + LevelTag(FileLevel()) + ")"
+              + (eraseOld ? "\n\terased old file: " + before : String()));
+    FileChanged.Emit(Filename());
+}
+
+Path Log::Filename() const
+{
+    std::lock_guard hold(m_State->lock);
+    return m_State->file.Name();
+}
+
+String Log::Name() const
+{
+    std::lock_guard hold(m_State->lock);
+    return m_State->name;
+}
+
+void Log::Name(const String& name)
+{
+    std::lock_guard hold(m_State->lock);
+    m_State->name = name;
+}
+
+LogLevel Log::FileLevel() const
+{
+    return m_State->level;
+}
+
+void Log::SetFileLevel(LogLevel level)
+{
+    if (level != LogLevel::Unchanged)
+        m_State->level = level;
+}
+
+bool Log::KeepLogInMemory() const
+{
+    return m_State->keep;
+}
+
+void Log::KeepLogInMemory(bool keep)
+{
+    _CallEntry here;
+
+    if (!keep && Filename().Empty())
+        Exception::Throw("Log", "KeepLogInMemory", Err::WrongState,
+                         "Cannot set log not to stay in memory without a valid output file",
+                         k_LastOSError);
+
+    m_State->keep = keep;
+    DoLog(LogLevel::Debug,
+          keep ? "Setting Log to stay in memory" : "Setting Log to not stay in memory");
+    if (!keep) {
+        std::lock_guard hold(m_State->lock);
+        m_State->kept.clear();
+    }
+}
+
+int Log::MemoryLimit() const
+{
+    return m_State->limit;
+}
+
+void Log::SetLogMemoryLimit(int items)
+{
+    std::lock_guard hold(m_State->lock);
+    m_State->WriteWaiting();
+    m_State->limit = items;
+    if (items >= 0)
+        m_State->Trim(items);
+}
+
+Path Log::Dump(LogLevel level)
+{
+    return Dump(level, String::Null);
+}
+
+Path Log::Dump(LogLevel level, const String& heading)
+{
+    _CallEntry here;
+
+    const Path file = Filename();
+    const String name = Name();
+    String text = heading.Empty() ? String() : heading + k_NL;
+    text += "Log Dump " + Time::CurrentTime().Format() + ":\r\n\tLog Name: "
+        + (name.Empty() ? "Unnamed" : name) + "\r\n\r\n" + DescribeProgram(file);
+    {
+        std::lock_guard hold(m_State->lock);
+        m_State->WriteWaiting();
+        if (m_State->kept.empty())
+            return Path();
+        text += m_State->KeptLines(level);
+    }
+
+    Path dump = file.CutExtension();
+    if (file.Empty())
+        dump = Application::GetLogDir()
+            / (name.Empty() ? "PrivateLog" + SFormat("0x%08lX", reinterpret_cast<uintptr_t>(this))
+                            : String(Path(name).MakeSafe(false, "_")));
+    dump += this == s_GlobalLog.get() ? "_GlobalLog_Dump.log" : "_Dump.log";
+    return LogFile::Replace(dump, text) ? dump : Path();
+}
+
+void Log::DumpAll(const String& heading, LogLevel level)
+{
+    _CallEntry here;
+
+    if (!s_GlobalLogOpen)
+        return;
+
+    GlobalLog(LogLevel::Warning,
+              ">>>>>>>> Dumping All Logs <<<<<<<<" + (heading.Empty() ? String() : "\n" + heading)
+                  + _GetCallStack() + "\n" + _CallStackSnapshot());
+    _LoggingThread::Flush();
+    if (level < LogLevel::FatalError)
+        return;
+
+    // Whoever dumps already writes what this call would.
+    static constinit std::mutex s_Dumping;
+    const std::unique_lock dumping(s_Dumping, std::try_to_lock);
+    if (dumping)
+        ForEach([&](Log& log) { log.Dump(level, heading); });
+}
+
+void Log::ReportStatistics(FILE* out)
+{
+    _CallEntry here;
+
+    size_t total = 0;
+    ForEach([&](Log& log) {
+        std::lock_guard hold(log.m_State->lock);
+        const State& state = *log.m_State;
+        _DoFTrace(out, "Log '%s'\n\t%zu items\n\tLogging to: %s\n",
+                  state.name.Empty() ? "Unnamed Log" : state.name.c_str(), state.kept.size(),
+                  state.file.Name().Empty() ? "n/a" : state.file.Name().c_str());
+        total += state.kept.size();
+    });
+    _DoFTrace(out, "\nLogs Total Usage: %zu items\n\n", total);
+}
+
+void Log::ForEach(const std::function<void(Log&)>& visit)
+{
+    LogRegistry& registry = LogRegistry::Get();
+    CommonMutex<>::Hold hold(registry.lock);
+    for (Log* log : registry.logs)
+        visit(*log);
+}
+
+void Log::LogStartup()
+{
+    {
+        LogRegistry& registry = LogRegistry::Get();
+        CommonMutex<>::Hold hold(registry.lock);
+        registry.open = true;
+    }
+    if (!s_GlobalLog) {
+        s_GlobalLog = std::make_shared<Log>(LogLevel::Debug);
+        s_GlobalLog->Name("History");
+        _LoggingThread::Get(); // hears of the program's start
+    }
+    s_GlobalLogOpen = true;
+}
+
+void Log::LogCleanup()
+{
+    _CallEntry here;
+
+    s_GlobalLogOpen = false;
+    _LoggingThread::Get().Shutdown();
+
+    LogRegistry& registry = LogRegistry::Get();
+    CommonMutex<>::Hold hold(registry.lock);
+    registry.open = false;
+}
+
+void GlobalLog(LogLevel level, const String& text)
+{
+    if (s_GlobalLogOpen)
+        Log::s_GlobalLog->DoLog(level, text);
+}
+
+void LogFatal(const String& text)
+{
+    try {
+        GlobalLog(LogLevel::FatalError, text);
+    } catch (...) {
+        _DoTrace("Caught exception in LogFatal!\n");
+    }
+}
+
+void LogError(const String& text)
+{
+    GlobalLog(LogLevel::Error, text);
+}
+
+void LogSystem(const String& text)
+{
+    GlobalLog(LogLevel::System, text);
+}
+
+void LogWarning(const String& text)
+{
+    GlobalLog(LogLevel::Warning, text);
+}
+
+void LogStatus(const String& text)
+{
+    GlobalLog(LogLevel::Status, text);
+}
+
+void LogInfo(const String& text)
+{
+    GlobalLog(LogLevel::Info, text);
+}
+
+void LogDebug(const String& text)
+{
+    GlobalLog(LogLevel::Debug, text);
+}
+
+}

@@ -1,0 +1,193 @@
+#include <zelk/memory.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <ctime>
+#include <mutex>
+#include <new>
+
+#include <zelk/application.h>
+#include <zelk/calltrace.h>
+#include <zelk/thread.h>
+
+#include "report/calltext.h"
+
+namespace zelk {
+namespace {
+
+/// What records memory must not ask for recorded memory.
+template <class T>
+struct UnrecordedMemory {
+    using value_type = T;
+
+    UnrecordedMemory() = default;
+    template <class U>
+    UnrecordedMemory(const UnrecordedMemory<U>&)
+    {
+    }
+
+    T* allocate(size_t count)
+    {
+        if (void* memory = malloc(count * sizeof(T)))
+            return static_cast<T*>(memory);
+        throw std::bad_alloc();
+    }
+    void deallocate(T* memory, size_t) { free(memory); }
+    bool operator==(const UnrecordedMemory&) const { return true; }
+};
+
+struct MemoryBlock {
+    time_t when;
+    size_t size;
+    unsigned long threadID;
+    _CallItem calls[15];
+    size_t callCount;
+};
+
+using MemoryBlocks = std::map<void*, MemoryBlock, std::less<>,
+                              UnrecordedMemory<std::pair<void* const, MemoryBlock>>>;
+
+constinit std::atomic<bool> s_RecordingMemory = false;
+constinit std::atomic<uint64> s_CurrentBytes = 0;
+constinit std::atomic<uint64> s_TotalBytes = 0;
+constinit std::mutex s_MemoryBlocksLock;
+
+/// Never destroyed: memory is freed until the very end.
+MemoryBlocks& GetMemoryBlocks()
+{
+    static MemoryBlocks& blocks = *new (malloc(sizeof(MemoryBlocks))) MemoryBlocks;
+    return blocks;
+}
+
+void RecordMemory(void* address, size_t size)
+{
+    s_CurrentBytes += size;
+    s_TotalBytes += size;
+
+    MemoryBlock block{time(nullptr), size, Thread::CurrentThreadID(), {}, 0};
+    block.callCount = _GetCallStack(block.calls, std::size(block.calls));
+    if (block.callCount == 0)
+        return;
+
+    std::lock_guard hold(s_MemoryBlocksLock);
+    if (s_RecordingMemory)
+        GetMemoryBlocks().insert_or_assign(address, block);
+}
+
+[[maybe_unused]] void ForgetMemory(void* address)
+{
+    std::lock_guard hold(s_MemoryBlocksLock);
+    const auto found = GetMemoryBlocks().find(address);
+    if (found == GetMemoryBlocks().end())
+        return;
+    s_CurrentBytes -= found->second.size;
+    GetMemoryBlocks().erase(found);
+}
+
+template <class Allocate>
+void* AllocateMemory(size_t size, Allocate allocate)
+{
+    void* memory = allocate();
+    while (!memory) {
+        const std::new_handler makeRoom = std::get_new_handler();
+        if (!makeRoom)
+            throw std::bad_alloc();
+        makeRoom();
+        memory = allocate();
+    }
+    if (s_RecordingMemory.load(std::memory_order_relaxed)) [[unlikely]]
+        RecordMemory(memory, size);
+    return memory;
+}
+
+/// Adds the blocks that are still alive to the statistics reports.
+struct MemoryReporter : HasSlots<ThreadPolicy::LocalThreaded> {
+    static MemoryReporter& Get()
+    {
+        static MemoryReporter& reporter = *new MemoryReporter;
+        return reporter;
+    }
+
+    void Report(FILE* out);
+};
+
+void MemoryReporter::Report(FILE* out)
+{
+    // Writing asks for memory, which is recorded under the same lock.
+    std::unique_lock hold(s_MemoryBlocksLock);
+    const MemoryBlocks blocks = GetMemoryBlocks();
+    hold.unlock();
+
+    _DoFTrace(out, "Memory:   %llu bytes currently,   %llu bytes ever\n", s_CurrentBytes.load(),
+              s_TotalBytes.load());
+    _DoFTrace(out, "Dumping allocated memory objects:\n\n");
+    const time_t now = time(nullptr);
+    for (const auto& [address, block] : blocks) {
+        const String when = Time().FromTimeT(block.when).Format("%Y-%m-%d %H:%M:%S");
+        _DoFTrace(out, "%zu bytes by thread <%lx> %s (%ld seconds ago)", block.size, block.threadID,
+                  when.c_str(), now - block.when);
+        for (size_t i = 0; i < block.callCount; ++i)
+            _DoFTrace(out, "\n\t%s", CallText(block.calls[i]).c_str());
+        _DoFTrace(out, "\n\n");
+    }
+}
+
+}
+
+void _Memory_StartLogging()
+{
+    _CallEntry here;
+
+    Application* application = Application::GetApplication();
+    if (!s_RecordingMemory.exchange(true) && application)
+        application->StatisticsReport.Connect(&MemoryReporter::Get(), &MemoryReporter::Report);
+}
+
+void _Memory_StopLogging()
+{
+    _CallEntry here;
+
+    MemoryReporter::Get().DisconnectAll();
+
+    MemoryBlocks forgotten;
+    std::lock_guard hold(s_MemoryBlocksLock);
+    s_RecordingMemory = false;
+    forgotten.swap(GetMemoryBlocks());
+}
+
+}
+
+// These serve the whole process: a block is often freed by another library than the one that made
+// it. The other forms of `new` and `delete` come down to them. Sanitizers bring their own.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
+void* operator new(size_t size)
+{
+    return zelk::AllocateMemory(size, [size] { return malloc(size); });
+}
+
+void* operator new(size_t size, std::align_val_t alignment)
+{
+    const size_t unit = static_cast<size_t>(alignment);
+    const size_t whole = (size + unit - 1) / unit * unit;
+    return zelk::AllocateMemory(size, [=] { return aligned_alloc(unit, whole); });
+}
+
+void operator delete(void* memory) noexcept
+{
+    if (zelk::s_RecordingMemory.load(std::memory_order_relaxed) && memory) [[unlikely]]
+        zelk::ForgetMemory(memory);
+    free(memory);
+}
+
+void operator delete(void* memory, size_t) noexcept
+{
+    operator delete(memory);
+}
+
+void operator delete(void* memory, std::align_val_t) noexcept
+{
+    operator delete(memory);
+}
+
+#endif

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <zelk/thread.h>
+#include <zelk/trigger.h>
+
+namespace zelk {
+
+/// A thread that does one thing again and again, first at its start, and ends with the program.
+class _PeriodicThread : public Thread {
+protected:
+    /// `interval` is in seconds.
+    _PeriodicThread(const String& name, float interval) : Thread(name), m_Interval(interval)
+    {
+        DeleteAtEnd();
+    }
+
+    virtual void Beat() = 0;
+
+    void OnLibCleanup() override
+    {
+        Signal(0);
+        m_End.Signal();
+    }
+    bool Startup() override
+    {
+        Beat();
+        return true;
+    }
+    bool Execute() override
+    {
+        if (!m_End.Wait(m_Interval))
+            Beat();
+        return true;
+    }
+    bool OnException(const Exception*) override { return true; }
+
+    const float m_Interval;
+
+private:
+    Trigger m_End{false};
+};
+
+}

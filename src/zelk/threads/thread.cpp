@@ -1,0 +1,132 @@
+#include <zelk/thread.h>
+
+#include <cerrno>
+#include <system_error>
+#include <thread>
+
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+#include "threads/threadrun.h"
+
+namespace zelk {
+
+Thread::Thread(const String& name) : LibStatic(name) {}
+
+Thread::~Thread()
+{
+    if (m_Run)
+        m_Run->object = nullptr;
+}
+
+std::shared_ptr<_ThreadRun> Thread::PresentRun() const
+{
+    if (IsCurrentThread())
+        return _ThreadRun::t_Current->shared_from_this();
+
+    std::lock_guard guard(m_RunLock);
+    return m_Run;
+}
+
+bool Thread::Start()
+{
+    _CallEntry here;
+
+    const auto run = std::make_shared<_ThreadRun>(Name(), this);
+    int level = 0;
+    try {
+        std::lock_guard guard(m_RunLock);
+        level = m_Run ? m_Run->level.load() : 0;
+        if (level <= 0) {
+            run->before = m_Run;
+            std::thread(&_ThreadRun::Go, run).detach();
+            m_Run = run;
+        }
+    } catch (const std::system_error& e) {
+        Exception::Throw("Thread", "Start", Err::NotCreated,
+                         SFormat("<%lu> CreateThread failed", CurrentThreadID()), e.code().value());
+    }
+
+    // By now the object may have ended and gone.
+    if (level > 0)
+        LogDebug(SFormat("Thread %s already at run level: %d", run->name.c_str(), level));
+    else
+        LogDebug("Thread " + run->name + " has been started up");
+    return level <= 0;
+}
+
+int Thread::Signal(int level)
+{
+    const std::shared_ptr<_ThreadRun> run = PresentRun();
+    const int before = run ? run->level.exchange(level) : 0;
+    RunLevelSignal.Emit(this);
+    return before;
+}
+
+bool Thread::IsRunning() const
+{
+    const std::shared_ptr<_ThreadRun> run = PresentRun();
+    return run && run->level > 0;
+}
+
+void Thread::WaitFor()
+{
+    _CallEntry here;
+
+    if (IsCurrentThread())
+        Exception::Throw("Thread", "WaitFor", Err::WaitForSelf,
+                         SFormat("<%lu> Cannot wait for self", CurrentThreadID()), EDEADLK);
+
+    const std::shared_ptr<_ThreadRun> run = PresentRun();
+    if (!run)
+        return;
+    WaitForSignal.Emit(this);
+    run->ended.Wait();
+}
+
+bool Thread::WaitForStartup(float seconds)
+{
+    _CallEntry here;
+
+    constexpr float k_Longest = 15;
+    if (!(seconds > 0 && seconds < k_Longest))
+        seconds = k_Longest;
+
+    std::unique_lock lock(m_RunLock);
+    return WaitUntil(m_StartedUp, lock, seconds, [this] { return m_Run && m_Run->startedUp; });
+}
+
+unsigned long Thread::ThreadID() const
+{
+    const std::shared_ptr<_ThreadRun> run = PresentRun();
+    if (!run)
+        return 0;
+    // A new thread writes its ID before anything else.
+    run->threadID.wait(0);
+    return run->threadID;
+}
+
+void Thread::OnLibCleanup()
+{
+    if (!IsRunning())
+        return;
+    GlobalLog(LogLevel::Status, Name() + " being terminated by process cleanup");
+    Signal(0);
+}
+
+bool Thread::Startup()
+{
+    return true;
+}
+
+void Thread::Cleanup() {}
+
+bool Thread::OnException(const Exception* e)
+{
+    LogDebug("Thread " + Name() + " stopping because of " + (e ? "" : "UNKNOWN ")
+             + "exception caught in default OnException handler");
+    return false;
+}
+
+}

@@ -1,0 +1,136 @@
+#include <zelk/threadpool.h>
+
+#include <algorithm>
+
+#include <zelk/application.h>
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+#include <zelk/platform.h>
+#include <zelk/thread.h>
+
+#include "threads/taskqueue.h"
+
+namespace zelk {
+namespace {
+
+TaskQueue& Tasks()
+{
+    static auto& tasks = *new TaskQueue;
+    return tasks;
+}
+
+class PoolThread final : public Thread {
+public:
+    explicit PoolThread(unsigned int index) : Thread(SFormat("Pool-%03u", index)) {}
+
+private:
+    /// Tasks are accepted, and run, until the program's last step.
+    void OnLibCleanup() override {}
+
+    bool Execute() override
+    {
+        Tasks().Work();
+        return false;
+    }
+
+    bool OnException(const Exception* e) override
+    {
+        LogWarning(String("Internal exception in TaskQueue::ThreadProc: ") + k_NL
+                   + (e ? e->DisplayAsString() : "unknown"));
+        return true;
+    }
+};
+
+unsigned int PoolThreadCount()
+{
+    constexpr unsigned int k_Most = 1000;
+    const unsigned int asked = Platform::GetEnv("PLONIX_MAX_THREAD_POOL").Uint();
+    return std::clamp(asked ? asked : Platform::GetCPUCount(), 1U, k_Most);
+}
+
+/// The threads, from Initialize to the program's last step.
+class PoolThreads final : public HasSlots<ThreadPolicy::LocalThreaded> {
+public:
+    static PoolThreads& Get()
+    {
+        static auto& threads = *new PoolThreads;
+        return threads;
+    }
+
+    void Start()
+    {
+        if (m_Running.exchange(true))
+            return;
+
+        if (Application* application = Application::GetApplication()) {
+            application->StatisticsReport.Connect(this, &PoolThreads::Report);
+            application->Stopped.Connect(this, &PoolThreads::Stop);
+        }
+        Tasks().Open();
+        try {
+            for (unsigned int i = 0, count = PoolThreadCount(); i < count; ++i)
+                m_Threads.emplace_back(std::make_unique<PoolThread>(i))->Start();
+        } catch (...) {
+            Stop();
+            throw;
+        }
+    }
+
+    bool AreRunning() const { return m_Running; }
+
+private:
+    void Stop()
+    {
+        DisconnectAll();
+        Tasks().Stop();
+        for (const auto& thread : m_Threads)
+            thread->WaitFor();
+        m_Threads.clear();
+        m_Running = false;
+
+        // What came too late for the threads runs here.
+        Tasks().Flush();
+    }
+
+    void Report(FILE* file) { Tasks().Report(file); }
+
+    std::atomic<bool> m_Running = false;
+    vector<std::unique_ptr<PoolThread>> m_Threads;
+};
+
+}
+
+void ThreadPool::Initialize()
+{
+    _CallEntry here;
+
+    PoolThreads::Get().Start();
+}
+
+bool ThreadPool::IsReady()
+{
+    return PoolThreads::Get().AreRunning();
+}
+
+void ThreadPool::Enqueue(Task task, const String& name, const UID& id)
+{
+    Tasks().Add(std::move(task), name, id);
+}
+
+void ThreadPool::PriorityQueue(Task task, const String& name, const UID& id)
+{
+    Tasks().AddFirst(std::move(task), name, id);
+}
+
+bool ThreadPool::ThrottleQueue(Task task, const String& name, const UID& id)
+{
+    return Tasks().AddThrottled(std::move(task), name, id);
+}
+
+void ThreadPool::Flush()
+{
+    Tasks().Flush();
+}
+
+}

@@ -1,0 +1,145 @@
+#include <pthread.h>
+#include <unistd.h>
+
+#include "threads/atthreadend.h"
+#include "threads/threadrun.h"
+
+namespace zelk {
+namespace {
+
+constinit thread_local int t_ThreadID = 0;
+
+int ReadThreadID()
+{
+    // A forked process goes on with a copy of this thread under another ID.
+    static const int registered = pthread_atfork(nullptr, nullptr, [] { t_ThreadID = gettid(); });
+    static_cast<void>(registered);
+    return t_ThreadID = gettid();
+}
+
+/// The threads that live, by the system's ID.
+struct ThreadRegistry {
+    static ThreadRegistry& Get()
+    {
+        static auto& registry = *new ThreadRegistry;
+        return registry;
+    }
+
+    RWLock lock;
+    map<int, _ThreadRun*> runs;
+};
+
+/// Stands for a thread that the library didn't start.
+class SystemThread final : public Thread {
+public:
+    using Thread::Thread;
+
+    static void End(void* thread)
+    {
+        const std::unique_ptr<SystemThread> self(static_cast<SystemThread*>(thread));
+        self->StoppingSignal.Emit(self.get());
+    }
+
+private:
+    void OnLibCleanup() override {}
+    bool Execute() override { return false; }
+};
+
+String NextSystemThreadName()
+{
+    static constinit std::atomic<bool> s_First = true;
+    return s_First.exchange(false) ? "Main Thread" : "System Thread";
+}
+
+}
+
+constinit thread_local _ThreadRun* _ThreadRun::t_Current = nullptr;
+
+void _ThreadRun::Enter()
+{
+    m_Self = shared_from_this();
+    t_Current = this;
+    {
+        ThreadRegistry& registry = ThreadRegistry::Get();
+        RWLock::WriteHold hold(registry.lock);
+        registry.runs[Thread::CurrentThreadID()] = this;
+    }
+    // The first to be asked for, so the last to be done.
+    AtThreadEnd(Leave, this);
+
+    threadID = Thread::CurrentThreadID();
+    threadID.notify_all();
+}
+
+void _ThreadRun::Leave(void* data)
+{
+    const std::shared_ptr<_ThreadRun> run = std::move(static_cast<_ThreadRun*>(data)->m_Self);
+    t_Current = nullptr;
+    {
+        ThreadRegistry& registry = ThreadRegistry::Get();
+        RWLock::WriteHold hold(registry.lock);
+        registry.runs.erase(run->threadID);
+    }
+    run->level = 0;
+    run->ended.Signal();
+}
+
+void _ThreadRun::EnterSystemThread()
+{
+    const auto run = std::make_shared<_ThreadRun>(NextSystemThreadName());
+    run->Enter();
+
+    auto* thread = new SystemThread(run->name);
+    thread->m_Run = run;
+    run->object = thread;
+    AtThreadEnd(SystemThread::End, thread);
+}
+
+unsigned long Thread::CurrentThreadID()
+{
+    return t_ThreadID ? t_ThreadID : ReadThreadID();
+}
+
+const String& Thread::CurrentThreadName()
+{
+    if (!_ThreadRun::t_Current)
+        _ThreadRun::EnterSystemThread();
+    return _ThreadRun::t_Current->name;
+}
+
+Thread* Thread::CurrentThread()
+{
+    // An object may go a little before its thread.
+    if (!_ThreadRun::t_Current || !_ThreadRun::t_Current->object)
+        _ThreadRun::EnterSystemThread();
+    return _ThreadRun::t_Current->object;
+}
+
+bool Thread::IsCurrentThread(const Thread* thread)
+{
+    return thread && _ThreadRun::t_Current && _ThreadRun::t_Current->object == thread;
+}
+
+Thread* Thread::GetThread(unsigned long id)
+{
+    if (IsCurrentThread(id))
+        return CurrentThread();
+
+    ThreadRegistry& registry = ThreadRegistry::Get();
+    RWLock::ReadHold hold(registry.lock);
+    const auto found = registry.runs.find(id);
+    return found == registry.runs.end() ? nullptr : found->second->object.load();
+}
+
+String Thread::GetThreadName(unsigned long id)
+{
+    if (IsCurrentThread(id))
+        return CurrentThreadName();
+
+    ThreadRegistry& registry = ThreadRegistry::Get();
+    RWLock::ReadHold hold(registry.lock);
+    const auto found = registry.runs.find(id);
+    return found == registry.runs.end() ? String() : found->second->name;
+}
+
+}

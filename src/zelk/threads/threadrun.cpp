@@ -1,0 +1,150 @@
+#include "threads/threadrun.h"
+
+#include <sys/prctl.h>
+
+#include <zelk/calltrace.h>
+#include <zelk/executable.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+#include "app/faults.h"
+
+namespace zelk {
+
+void _ThreadRun::Go()
+{
+    Enter();
+    FaultStack faultStack;
+    prctl(PR_SET_NAME, name.c_str()); // for debuggers; the system cuts it
+
+    if (before)
+        before->ended.Wait();
+    before.reset();
+
+    if (!Startup())
+        object.load()->Signal(0);
+    while (level > 0)
+        Turn();
+    Finish();
+}
+
+bool _ThreadRun::Startup()
+{
+    Thread* thread = object;
+    try {
+        thread->StartingSignal.Emit(thread);
+        const bool goOn = thread->Startup();
+        thread->StartedSignal.Emit(thread);
+
+        std::lock_guard guard(thread->m_RunLock);
+        startedUp = true;
+        thread->m_StartedUp.notify_all();
+        return goOn;
+    } catch (...) {
+        Exception::Current([this](const Exception* e) { Dump(e, "in Startup"); });
+        Executable::SetThreadException(object);
+        return false;
+    }
+}
+
+void _ThreadRun::Turn()
+{
+    Thread* thread = object;
+    try {
+        thread->ExecuteSignal.Emit(thread);
+        if (!thread->Execute())
+            thread->Signal(0);
+    } catch (...) {
+        if (!Exception::Current([this](const Exception* e) { return Survives(e); }))
+            thread->Signal(0);
+    }
+}
+
+bool _ThreadRun::Survives(const Exception* e)
+{
+    if (!LibStatic::IsLibStarted())
+        return false;
+
+    Thread* thread = object;
+    try {
+        thread->ExceptionSignal.Emit(thread);
+        if (thread->OnException(e))
+            return true;
+        if (thread->m_DumpOnFailure)
+            Dump(e, "while Running");
+        if (!e)
+            Executable::SetThreadException(object);
+    } catch (...) {
+        Exception::Current([this](const Exception* second) {
+            Dump(second, "handling an exception while Running");
+        });
+        Executable::SetThreadException(object);
+    }
+    return false;
+}
+
+void _ThreadRun::Finish()
+{
+    // Who hears of the end, or of the clean-up, may have deleted the object by then.
+    const Thread::ThreadSignal stopped = object.load()->StoppedSignal;
+
+    const bool cleanedUp = TryToFinish([this] {
+        Thread* thread = object;
+        thread->StoppingSignal.Emit(thread);
+        thread->Cleanup();
+    });
+
+    Thread* done = IsObjectDone() ? object.load() : nullptr;
+    if (cleanedUp)
+        TryToFinish([&] { stopped.Emit(nullptr); });
+    if (done)
+        Thread::Retire(done);
+}
+
+bool _ThreadRun::IsObjectDone() const
+{
+    Thread* thread = object;
+    if (!thread || !thread->m_DeleteAtEnd)
+        return false;
+
+    std::lock_guard guard(thread->m_RunLock);
+    const bool startedAgain = thread->m_Run.get() != this;
+    return !startedAgain;
+}
+
+template <class Step>
+bool _ThreadRun::TryToFinish(Step step)
+{
+    try {
+        step();
+        return true;
+    } catch (...) {
+        Exception::Current([this](const Exception* e) {
+            if (e) {
+                LogWarning("Caught exception in Thread Cleanup");
+                return;
+            }
+            LogFatal("Caught unknown exception in Thread Cleanup");
+            Dump(nullptr, "in Cleanup");
+            Executable::SetThreadException(object);
+        });
+        return false;
+    }
+}
+
+void _ThreadRun::Dump(const Exception* e, const String& context) const
+{
+    LogError("Thread " + name + " terminating abnormally because of exception " + context);
+    if (e)
+        LogError(e->DisplayAsString());
+
+    String html = SFormat("<h1>Caught %sexception %s</h1>\r\n"
+                          "Thread <b>%s</b> Thread ID <b>%lu</b>\r\n",
+                          e ? "" : "UNKNOWN ", context.c_str(),
+                          name.Empty() ? "UNKNOWN" : name.c_str(), Thread::CurrentThreadID());
+    if (e)
+        html += "<p><hr><p>" + e->DisplayAsHtml() + "\r\n";
+    Log::DumpAll(html);
+}
+
+}

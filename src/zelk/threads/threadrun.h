@@ -1,0 +1,52 @@
+#pragma once
+
+#include <zelk/thread.h>
+#include <zelk/trigger.h>
+
+namespace zelk {
+
+/// One run of a thread or, for a thread that the library didn't start, its whole life.
+///
+/// The system's thread finds itself here until its very end, also when the Thread object has gone.
+struct _ThreadRun : std::enable_shared_from_this<_ThreadRun> {
+    explicit _ThreadRun(const String& name, Thread* object = nullptr) : name(name), object(object)
+    {
+    }
+
+    /// The calling thread's; null until it enters.
+    static constinit thread_local _ThreadRun* t_Current;
+    /// Gives the calling thread, which the library didn't start, a run and an object.
+    static void EnterSystemThread();
+
+    /// Makes this the calling thread's run and lists it until that thread ends.
+    void Enter();
+
+    /// The routine of the system's thread.
+    void Go();
+
+    const String name;
+    std::atomic<Thread*> object; // null once it has gone
+    std::atomic<int> threadID = 0;
+    std::atomic<int> level = 1;
+    bool startedUp = false; // guarded by the object's lock
+    std::shared_ptr<_ThreadRun> before; // has to end first
+    Trigger ended{false};
+
+private:
+    static void Leave(void* run);
+
+    bool Startup();
+    void Turn();
+    bool Survives(const Exception* e);
+    void Finish();
+    /// Whether the library deletes the object now.
+    bool IsObjectDone() const;
+    template <class Step>
+    bool TryToFinish(Step step);
+
+    void Dump(const Exception* e, const String& context) const;
+
+    std::shared_ptr<_ThreadRun> m_Self; // while the system's thread lives
+};
+
+}

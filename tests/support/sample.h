@@ -1,0 +1,79 @@
+#pragma once
+
+#include <signal.h>
+#include <zelk/format.h>
+#include <zelk/instream.h>
+#include <zelk/process.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "support/sandbox.h"
+
+namespace test {
+
+inline std::string ReadFile(const std::string& name)
+{
+    std::ifstream file(name);
+    return std::string(std::istreambuf_iterator<char>(file), {});
+}
+
+/// A run of programs/sample.cpp, seen and driven from outside.
+class Sample {
+public:
+    /// `starter` is a command that starts the program, when the test itself is not to do it.
+    explicit Sample(const zelk::vector<zelk::String>& switches,
+                    const zelk::vector<zelk::String>& starter = {})
+    {
+        static int runs = 0;
+        m_LogFolder = Folder() + "/logs" + std::to_string(runs++);
+
+        zelk::vector<zelk::String> command = starter;
+        command.push_back(Program("sample"));
+        command.insert(command.end(), switches.begin(), switches.end());
+        command.insert(command.end(), {"-LogFolder", m_LogFolder});
+        m_Process.Start(command);
+        m_Output.Attach(m_Process.OutputPipe());
+        m_Errors.Attach(m_Process.ErrorPipe());
+    }
+    ~Sample()
+    {
+        if (m_Process.IsRunning())
+            m_Process.Kill();
+    }
+
+    unsigned long ID() const { return m_Process.ProcessID(); }
+    void Send(int signal) { kill(static_cast<pid_t>(ID()), signal); }
+    /// What the program prints next.
+    zelk::String Line() { return m_Output.Line(); }
+
+    /// Waits for the program's end.
+    int Result()
+    {
+        m_Process.WaitFor();
+        return m_Process.Result();
+    }
+    /// All that it said on standard error, once it has ended.
+    std::string Errors()
+    {
+        std::string text;
+        while (!m_Errors.EndOfFile())
+            text += m_Errors.Line() + "\n";
+        return text;
+    }
+
+    std::string Log() const { return ReadFile(m_LogFolder + "/History.log"); }
+    bool Has(const std::string& file) const
+    {
+        return std::filesystem::exists(m_LogFolder + "/" + file);
+    }
+
+private:
+    std::string m_LogFolder;
+    zelk::Process m_Process{zelk::Process::k_OutputPipe | zelk::Process::k_ErrorPipe};
+    zelk::InStream m_Output;
+    zelk::InStream m_Errors;
+};
+
+}

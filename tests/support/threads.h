@@ -1,0 +1,27 @@
+#pragma once
+
+#include <fstream>
+#include <future>
+#include <string>
+#include <thread>
+
+namespace test {
+
+/// What `function` returns on another thread.
+template <class Function>
+auto Elsewhere(Function function)
+{
+    return std::async(std::launch::async, function).get();
+}
+
+/// Returns when the thread with this ID waits for something.
+inline void WaitUntilAsleep(unsigned long id)
+{
+    const std::string stat = "/proc/self/task/" + std::to_string(id) + "/stat";
+    for (char state = 0; state != 'S'; std::this_thread::yield()) {
+        std::ifstream file(stat);
+        file.ignore(1000, ')') >> state;
+    }
+}
+
+}

@@ -1,0 +1,223 @@
+#include <gmock/gmock.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+#include <zelk/application.h>
+#include <zelk/format.h>
+#include <zelk/platform.h>
+
+#include <sstream>
+
+#include "support/print.h"
+#include "support/sample.h"
+
+using namespace zelk;
+using test::Sample;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+namespace {
+
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool k_FaultsAreReported = false; // the sanitizer does it
+#else
+constexpr bool k_FaultsAreReported = true;
+#endif
+
+/// A socket that the program reports its state to.
+class ServiceManager {
+public:
+    explicit ServiceManager(const std::string& name) : m_Name(name)
+    {
+        sockaddr_un address{};
+        address.sun_family = AF_UNIX;
+        name.copy(address.sun_path, sizeof address.sun_path);
+        if (name[0] == '@')
+            address.sun_path[0] = 0;
+        if (bind(m_Socket, reinterpret_cast<sockaddr*>(&address),
+                 offsetof(sockaddr_un, sun_path) + name.size())
+            != 0)
+            throw std::runtime_error("bind: " + name);
+    }
+    ~ServiceManager() { close(m_Socket); }
+
+    vector<String> Starter() const { return {"env", "NOTIFY_SOCKET=" + m_Name}; }
+
+    std::string Hear() const
+    {
+        char message[200];
+        return std::string(message, std::max<ssize_t>(0, read(m_Socket, message, sizeof message)));
+    }
+
+private:
+    std::string m_Name;
+    int m_Socket = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+};
+
+}
+
+TEST(ProgramTest, AnswersQueriesAndEnds)
+{
+    const String released = Sample({"--release-date-ms"}).Line();
+    const std::pair<vector<String>, String> cases[] = {
+        {{"--version"}, "Plonix 2027"},
+        {{"--version-hex"}, "0x401B00F0"},
+        {{"--from-time", released}, "2026/12/26 23:59:59.000"},
+        {{"--to-time", "2026/12/26", "23:59:59.000"}, released},
+    };
+    for (const auto& [switches, answer] : cases) {
+        Sample run(switches);
+        EXPECT_EQ(run.Line(), answer);
+        EXPECT_EQ(run.Line(), "") << "It shouldn't run";
+        EXPECT_EQ(run.Result(), 0);
+    }
+}
+
+TEST(ProgramTest, EndsWithACodeThatTellsWhatHappened)
+{
+    struct Case {
+        vector<String> switches;
+        int result;
+        const char* logged;
+        bool isFault = false;
+    };
+    const Case cases[] = {
+        {{"-Do", "return"}, 0, "sample Shut down"},
+        {{"-Do", "throw"}, EIO, "*** Unhandled Exception! Exiting."},
+        {{"-Do", "throw-number"}, 98, "*** Unhandled UNKNOWN Exception! Exiting."},
+        {{"-Do", "thread-throw-number"}, 98, "Child thread unhandled exception! Exiting: Doer"},
+        {{"-FailToStart"}, EIO, "The executable failed to start."},
+        {{"-FailToStop", "-Do", "return"}, 1, "Executable threw an exception in Stop!"},
+        {{"-SendShutdown", "nobody"}, 1, ""},
+        {{"-Do", "foreign-thread-throw"}, 128 + SIGABRT, "It went wrong"},
+        {{"-Do", "pure-call"}, 128 + SIGABRT, "A Pure virtual method was called."},
+        {{"-Do", "fault"}, SIGSEGV, "Access violation", true},
+        {{"-Do", "thread-fault", "return"}, 0, "Access violation", true},
+        {{"-Do", "foreign-fault"}, 128 + SIGSEGV, "Unhandled system exception!", true},
+    };
+    for (const Case& c : cases) {
+        if (c.isFault && !k_FaultsAreReported)
+            continue;
+        Sample run(c.switches);
+        EXPECT_EQ(run.Result(), c.result) << c.switches.back();
+        EXPECT_THAT(run.Log(), HasSubstr(c.logged));
+    }
+}
+
+TEST(ProgramTest, EndsInOrderOnASignal)
+{
+    for (int signal : {SIGINT, SIGTERM, SIGQUIT, SIGHUP}) {
+        Sample run({});
+        EXPECT_EQ(run.Line(), "running");
+        run.Send(signal);
+        EXPECT_EQ(run.Result(), 0) << strsignal(signal);
+        EXPECT_THAT(run.Log(),
+                    AllOf(HasSubstr("Unhandled interrupt! Exiting."), HasSubstr("Shut down")));
+    }
+}
+
+TEST(ProgramTest, LeavesASignalIgnoredThatWasIgnoredAtTheStart)
+{
+    Sample run({}, {"sh", "-c", "trap '' HUP; exec \"$0\" \"$@\""});
+    EXPECT_EQ(run.Line(), "running");
+    run.Send(SIGHUP);
+    EXPECT_TRUE(Application::SendShutdownRequest(SFormat("%lu", run.ID())));
+    EXPECT_EQ(run.Result(), 0);
+    EXPECT_THAT(run.Log(), Not(HasSubstr("Unhandled interrupt")));
+}
+
+TEST(ProgramTest, EndsAlsoWhenItHangs)
+{
+    Sample run({"-Do", "hang"});
+    EXPECT_EQ(run.Line(), "running");
+    run.Send(SIGINT);
+    EXPECT_EQ(run.Result(), 3);
+    EXPECT_THAT(run.Log(), HasSubstr("timed out waiting for it to die."));
+}
+
+TEST(ProgramTest, ObeysItsControlPipe)
+{
+    Sample run({"-ListenForShutdown", "sample of the test"});
+    EXPECT_EQ(run.Line(), "running");
+    EXPECT_EQ(Sample({"-SendToProc", SFormat("%lu", run.ID()), "REPORT"}).Result(), 0);
+    EXPECT_EQ(Sample({"-SendShutdown", "sample of the test"}).Result(), 0);
+    EXPECT_EQ(run.Result(), 0);
+    EXPECT_THAT(run.Log(), HasSubstr("Received request to report statistics"));
+    EXPECT_TRUE(run.Has("Statistics.log"));
+}
+
+TEST(ProgramTest, ReportsItsStateAsAService)
+{
+    for (const std::string& name : {test::Folder() + "/notify", "@" + test::Folder()}) {
+        const ServiceManager manager(name);
+        Sample run({"-Service"}, manager.Starter());
+        EXPECT_EQ(manager.Hear(), "STATUS=Starting");
+        EXPECT_THAT(manager.Hear(), StartsWith("READY=1\n"));
+        EXPECT_EQ(run.Line(), "running");
+
+        run.Send(SIGHUP); // somebody logs off
+        run.Send(SIGTERM);
+        EXPECT_THAT(manager.Hear(), StartsWith("STOPPING=1\n"));
+        EXPECT_EQ(run.Result(), 0);
+        EXPECT_THAT(run.Log(),
+                    AllOf(HasSubstr("ServiceStatus reports status Running"),
+                          HasSubstr("Service control has requested termination"),
+                          Not(HasSubstr("Unhandled interrupt"))));
+    }
+}
+
+TEST(ProgramTest, RunsAsAServiceWithoutAServiceManager)
+{
+    Sample run({"-Daemon", "-Do", "return"});
+    EXPECT_EQ(run.Line(), "running");
+    EXPECT_EQ(run.Result(), 0);
+}
+
+TEST(ProgramTest, HasEveryLineInItsLogHoweverItEnds)
+{
+    static constexpr int k_Lines = 10'000; // that the deed "log" logs
+    const auto expectLines = [](const Sample& run, const char* how) {
+        std::istringstream log(run.Log());
+        int next = 0;
+        for (std::string line; std::getline(log, line);)
+            next += line.ends_with(SFormat("line %d\r", next).c_str());
+        EXPECT_EQ(next, k_Lines) << how;
+    };
+
+    for (const char* end : {"return", "throw", "throw-number", "foreign-thread-throw"}) {
+        Sample run({"-Do", "log", end});
+        run.Result();
+        expectLines(run, end);
+    }
+
+    Sample run({"-Do", "log"});
+    EXPECT_EQ(run.Line(), "running");
+    EXPECT_EQ(run.Line(), "logged");
+    run.Send(SIGTERM);
+    run.Result();
+    expectLines(run, "a signal");
+}
+
+TEST(ProgramTest, StartsAgainWhateverKilledIt)
+{
+    const String lock = test::Folder() + "/lock";
+    const auto start = [&](const vector<String>& more) {
+        vector<String> switches{"-Lock", lock};
+        switches.insert(switches.end(), more.begin(), more.end());
+        return std::make_unique<Sample>(switches);
+    };
+
+    const int signals[] = {SIGKILL, SIGSEGV, SIGTERM, SIGABRT, SIGINT, SIGUSR1, SIGALRM};
+    for (int i = 0; i < 42; ++i) {
+        const auto run = start({});
+        Platform::Sleep(0.001F * i); // any moment of its start
+        run->Send(signals[i % std::size(signals)]);
+        run->Result();
+    }
+
+    const auto run = start({});
+    EXPECT_EQ(run->Line(), "running");
+    EXPECT_EQ(start({})->Result(), 98) << "Two programs got the lock";
+}

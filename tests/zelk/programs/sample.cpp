@@ -1,0 +1,160 @@
+// A console program like the system's own: an application object, and an Executable over it.
+// Once it runs it says so, does what "-Do" names, and goes on until somebody stops it.
+
+#include <zelk/application.h>
+#include <zelk/console.h>
+#include <zelk/executable.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+#include <zelk/platform.h>
+#include <zelk/singleinstancer.h>
+#include <zelk/thread.h>
+
+#include <cstring>
+#include <functional>
+#include <thread>
+
+using namespace zelk;
+
+namespace {
+
+void ThrowException()
+{
+    Exception::Throw("Sample", "ThrowException", 1, "It went wrong", EIO);
+}
+
+void ThrowNumber()
+{
+    throw 1;
+}
+
+void ReadBadAddress()
+{
+    volatile long address = 8;
+    *reinterpret_cast<volatile int*>(address);
+}
+
+/// A fault in a library that isn't ours.
+void MeasureBadAddress()
+{
+    volatile long address = 8;
+    volatile size_t length = strlen(reinterpret_cast<const char*>(address));
+    static_cast<void>(length);
+}
+
+struct Base {
+    Base() { CallVirtual(); }
+    virtual ~Base() = default;
+    void CallVirtual() { Virtual(); }
+    virtual void Virtual() = 0;
+};
+
+struct Derived final : Base {
+    void Virtual() override {}
+};
+
+void CallPureVirtual()
+{
+    Derived object;
+}
+
+void ThrowOnForeignThread()
+{
+    std::thread(ThrowException).join();
+}
+
+void LogMuch()
+{
+    for (int i = 0; i < 10'000; ++i)
+        LogInfo(SFormat("line %d", i));
+    stdOut.PutLine("logged");
+}
+
+/// Longer than anybody who wants to stop the program waits.
+void Hang()
+{
+    Platform::Sleep(3600);
+}
+
+class Doer final : public Thread {
+public:
+    explicit Doer(void (*what)()) : Thread("Doer"), m_What(what) { Start(); }
+
+private:
+    bool Execute() override
+    {
+        m_What();
+        return false;
+    }
+
+    void (*m_What)();
+};
+
+template <void (*what)()>
+void OnThread()
+{
+    static Doer doer(what);
+}
+
+struct Deed {
+    const char* name;
+    void (*what)();
+};
+
+constexpr Deed k_Deeds[] = {
+    {"throw", ThrowException},
+    {"throw-number", ThrowNumber},
+    {"fault", ReadBadAddress},
+    {"foreign-fault", MeasureBadAddress},
+    {"pure-call", CallPureVirtual},
+    {"thread-throw-number", OnThread<ThrowNumber>},
+    {"thread-fault", OnThread<ReadBadAddress>},
+    {"foreign-thread-throw", ThrowOnForeignThread},
+    {"log", LogMuch},
+    {"hang", Hang},
+};
+
+class Sample final : public Application {
+    bool Startup(CommandLine& commandLine) override
+    {
+        if (!Application::Startup(commandLine))
+            return false;
+        if (commandLine.HasSwitch("FailToStart"))
+            ThrowException();
+        if (commandLine.HasSwitch("Lock") && !m_Lock.Create(commandLine.GetArgument("Lock", 0))) {
+            Executable::Fail(0);
+            return false;
+        }
+        return true;
+    }
+
+    bool Execute() override
+    {
+        const String deed = GetCommandLine().GetArgument("Do", m_Turns++);
+        if (m_Turns == 1)
+            stdOut.PutLine("running");
+        if (deed == "return")
+            return false;
+        for (const Deed& row : k_Deeds) {
+            if (deed == row.name)
+                row.what();
+        }
+        Platform::Sleep(0.01F);
+        return true;
+    }
+
+    void Cleanup() override
+    {
+        if (GetCommandLine().HasSwitch("FailToStop"))
+            ThrowException();
+        Application::Cleanup();
+    }
+
+    SingleInstancer m_Lock;
+    int m_Turns = 0;
+};
+
+Sample s_Sample;
+Executable s_Executable(&s_Sample);
+
+}

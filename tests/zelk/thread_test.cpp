@@ -1,0 +1,312 @@
+#include <sys/wait.h>
+#include <unistd.h>
+#include <zelk/queuethread.h>
+#include <zelk/thread.h>
+
+#include <functional>
+
+#include "support/application.h"
+#include "support/threads.h"
+
+namespace {
+
+using namespace zelk;
+using test::Elsewhere;
+
+/// Notes what happens to it, one word each, and does as it is told.
+class TestThread : public Thread, public HasSlots<ThreadPolicy::LocalThreaded> {
+public:
+    explicit TestThread(const String& name = "Test") : Thread(name)
+    {
+        StartingSignal.Connect(this, &TestThread::OnStarting);
+        StartedSignal.Connect(this, &TestThread::OnStarted);
+        ExceptionSignal.Connect(this, &TestThread::OnExceptionSignal);
+        StoppingSignal.Connect(this, &TestThread::OnStopping);
+        StoppedSignal.Connect(this, &TestThread::OnStopped);
+        LibStatic::g_ZelkStarted = true;
+    }
+    ~TestThread() override
+    {
+        Thread::Signal(0);
+        WaitFor();
+        DisconnectAll();
+    }
+
+    std::function<bool()> startup = [] { return true; };
+    std::function<bool()> execute = [] { return false; };
+    std::function<void()> cleanup = [] {};
+    bool goesOn = false;
+    std::string story;
+
+protected:
+    bool Startup() override
+    {
+        story += "startup ";
+        return startup();
+    }
+    bool Execute() override
+    {
+        story += "execute ";
+        return execute();
+    }
+    void Cleanup() override
+    {
+        story += "cleanup ";
+        cleanup();
+    }
+    bool OnException(const Exception* e) override
+    {
+        story += e ? "\"" + e->Message() + "\" " : "unknown ";
+        return goesOn;
+    }
+
+private:
+    void OnStarting(Thread*) { story += "starting "; }
+    void OnStarted(Thread*) { story += "started "; }
+    void OnExceptionSignal(Thread*) { story += "exception "; }
+    void OnStopping(Thread*) { story += "stopping "; }
+    void OnStopped(Thread* thread) { story += thread ? "?" : "stopped"; }
+};
+
+TEST(Thread, LivesItsLifeInOrder)
+{
+    const auto fail = [] { return throw std::runtime_error("no"), true; };
+    const auto failUnknown = [] { return throw 1, true; };
+    const auto no = [] { return false; };
+    struct {
+        const char* what;
+        std::function<void(TestThread&)> prepare;
+        const char* story;
+        bool startsUp = true;
+        const char* log = "";
+    } const cases[] = {
+        {"plain", [](auto&) {}, "starting startup started execute stopping cleanup stopped"},
+        {"no startup", [&](auto& t) { t.startup = no; },
+         "starting startup started stopping cleanup stopped"},
+        {"startup throws", [&](auto& t) { t.startup = fail; },
+         "starting startup stopping cleanup stopped", false,
+         "terminating abnormally because of exception in Startup"},
+        {"execute throws", [&](auto& t) { t.execute = fail; },
+         "starting startup started execute exception \"no\" stopping cleanup stopped", true,
+         "terminating abnormally because of exception while Running"},
+        {"execute throws something else", [&](auto& t) { t.execute = failUnknown; },
+         "starting startup started execute exception unknown stopping cleanup stopped"},
+        {"survives an exception",
+         [&](auto& t) {
+             t.goesOn = true;
+             t.execute = [&, fail] { return t.execute = no, fail(); };
+         },
+         "starting startup started execute exception \"no\" execute stopping cleanup stopped"},
+        {"the library hasn't started",
+         [&](auto& t) {
+             LibStatic::g_ZelkStarted = false;
+             t.execute = fail;
+         },
+         "starting startup started execute stopping cleanup stopped"},
+        {"cleanup throws", [&](auto& t) { t.cleanup = fail; },
+         "starting startup started execute stopping cleanup ", true,
+         "Caught exception in Thread Cleanup"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        TestThread thread;
+        each.prepare(thread);
+        EXPECT_TRUE(thread.Start());
+        thread.WaitFor();
+        EXPECT_EQ(thread.story, each.story);
+        EXPECT_EQ(thread.WaitForStartup(0.01f), each.startsUp);
+        EXPECT_FALSE(thread.IsRunning());
+        EXPECT_NE(test::Logged().find(each.log), std::string::npos);
+    }
+}
+
+TEST(Thread, StartsOnceAndStopsWhenTold)
+{
+    TestThread thread;
+    EXPECT_FALSE(thread.IsRunning());
+    EXPECT_EQ(thread.ThreadID(), 0U);
+    thread.WaitFor();
+
+    thread.execute = [&] { return thread.IsRunning(); };
+    EXPECT_TRUE(thread.Start());
+    EXPECT_FALSE(thread.Start());
+    EXPECT_TRUE(thread.WaitForStartup());
+    EXPECT_TRUE(thread.IsRunning());
+    EXPECT_EQ(thread.Signal(0), 1);
+    thread.WaitFor();
+    EXPECT_FALSE(thread.IsRunning());
+}
+
+TEST(Thread, StartsAgainOnlyAfterItsLastRun)
+{
+    Trigger began;
+    Trigger mayEnd;
+    std::atomic<int> inside = 0;
+    std::atomic<int> runs = 0;
+    TestThread thread;
+    thread.execute = [&] {
+        EXPECT_EQ(++inside, 1);
+        ++runs;
+        began.Signal();
+        mayEnd.Wait();
+        EXPECT_FALSE(thread.IsRunning()) << "This run was told to stop, whatever comes after it";
+        --inside;
+        return true;
+    };
+
+    thread.Start();
+    began.Wait();
+    thread.Signal(0);
+    EXPECT_TRUE(thread.Start());
+    EXPECT_TRUE(thread.IsRunning());
+    EXPECT_FALSE(thread.Start());
+    EXPECT_FALSE(began.Wait(0));
+
+    mayEnd.Signal();
+    began.Wait();
+    thread.Signal(0);
+    mayEnd.Signal();
+    thread.WaitFor();
+    EXPECT_EQ(runs, 2);
+}
+
+TEST(Thread, StartsAgainFromItsOwnCleanup)
+{
+    int runs = 0;
+    TestThread thread;
+    thread.cleanup = [&] {
+        if (++runs < 3)
+            EXPECT_TRUE(thread.Start());
+    };
+    thread.Start();
+    for (int run = 0; run < 3; ++run)
+        thread.WaitFor();
+    EXPECT_EQ(runs, 3);
+}
+
+TEST(Thread, DoesntWaitForItself)
+{
+    int error = 0;
+    TestThread thread;
+    thread.execute = [&] {
+        try {
+            thread.WaitFor();
+        } catch (const Exception& e) {
+            error = e.Error();
+        }
+        return false;
+    };
+    thread.Start();
+    thread.WaitFor();
+    EXPECT_EQ(error, Err::WaitForSelf);
+}
+
+TEST(Thread, TheLibraryDeletesOneThatAsksForIt)
+{
+    struct Short final : Thread {
+        explicit Short(Trigger& gone) : Thread("Short"), gone(gone) { DeleteAtEnd(); }
+        ~Short() override { gone.Signal(); }
+        bool Execute() override { return false; }
+        void Cleanup() override
+        {
+            if (++runs < 2)
+                Start();
+        }
+
+        Trigger& gone;
+        int runs = 0;
+    };
+
+    Trigger gone;
+    (new Short(gone))->Start();
+    EXPECT_TRUE(gone.Wait(10));
+}
+
+TEST(Thread, IsKnownByItsNameAndID)
+{
+    EXPECT_EQ(Thread::CurrentThreadName(), "Main Thread");
+    EXPECT_EQ(Thread::CurrentThreadID(), static_cast<unsigned long>(gettid()));
+
+    TestThread thread("A thread with a long name");
+    Trigger began;
+    Trigger mayEnd;
+    thread.execute = [&] {
+        EXPECT_EQ(Thread::CurrentThread(), &thread);
+        EXPECT_EQ(Thread::CurrentThreadName(), thread.Name());
+        EXPECT_TRUE(thread.IsCurrentThread());
+        EXPECT_TRUE(Thread::IsCurrentThread(thread.ThreadID()));
+        began.Signal();
+        mayEnd.Wait();
+        return false;
+    };
+    thread.Start();
+    const unsigned long id = thread.ThreadID();
+    began.Wait();
+    EXPECT_EQ(Thread::GetThread(id), &thread);
+    EXPECT_EQ(Thread::GetThreadName(id), thread.Name());
+    EXPECT_FALSE(thread.IsCurrentThread());
+
+    mayEnd.Signal();
+    thread.WaitFor();
+    EXPECT_EQ(Thread::GetThread(id), nullptr);
+    EXPECT_EQ(Thread::GetThreadName(id), "");
+    EXPECT_FALSE(Thread::IsCurrentThread(nullptr));
+}
+
+TEST(Thread, OneThatTheLibraryDidntStartIsKnownUntilItEnds)
+{
+    struct Ear : HasSlots<ThreadPolicy::LocalThreaded> {
+        void Hear(Thread* thread) { ended = thread; }
+        Thread* ended = nullptr;
+    } ear;
+
+    Thread* thread = nullptr;
+    unsigned long id = 0;
+    std::thread([&] {
+        thread = Thread::CurrentThread();
+        id = thread->ThreadID();
+        EXPECT_EQ(id, Thread::CurrentThreadID());
+        EXPECT_EQ(thread->Name(), "System Thread");
+        EXPECT_TRUE(thread->IsRunning());
+        EXPECT_EQ(Elsewhere([&] { return Thread::GetThread(id); }), thread);
+        thread->StoppingSignal.Connect(&ear, &Ear::Hear);
+    }).join();
+    EXPECT_EQ(ear.ended, thread);
+    EXPECT_EQ(Thread::GetThread(id), nullptr);
+}
+
+TEST(Thread, HasAnotherIDInAForkedProcess)
+{
+    Thread::CurrentThreadID();
+    const pid_t child = fork();
+    if (child == 0)
+        _exit(Thread::CurrentThreadID() == static_cast<unsigned long>(getpid()) ? 0 : 1);
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+}
+
+TEST(QueueThread, CallsWhatIsPushed)
+{
+    TQueueThread<std::function<void()>> thread("Queue");
+    Trigger called;
+    for (int run = 0; run < 2; ++run) {
+        thread.Push([&] {
+            EXPECT_TRUE(thread.IsCurrentThread());
+            called.Signal();
+        });
+        EXPECT_TRUE(called.Wait(10)) << run;
+        thread.Signal(0);
+        thread.WaitFor();
+    }
+
+    thread.Push([&] { thread.Signal(0); });
+    thread.WaitFor();
+    thread.Push([&] { called.Signal(); });
+    thread.Flush();
+    EXPECT_TRUE(called.Wait(10));
+    thread.Signal(0);
+    thread.WaitFor();
+}
+
+}
