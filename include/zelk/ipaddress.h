@@ -72,7 +72,7 @@ public:
     IPPeer(const IPAddress& address, unsigned short port, bool hostToNetwork = true);
     IPPeer(unsigned int address, unsigned short port, bool hostToNetwork);
     IPPeer(const char* host, unsigned short port, bool hostToNetwork = true);
-    /// "host:port"
+    /// "host:port"; an empty text gives no peer.
     explicit IPPeer(const String& text);
     explicit IPPeer(const sockaddr& address);
     IPPeer& operator=(const String& text);

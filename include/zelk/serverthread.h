@@ -9,7 +9,8 @@
 namespace zelk {
 
 /// A thread that accepts the clients of one server transport and keeps them until they are closed.
-/// It doesn't read from them: that is the work of the derived class.
+/// It doesn't read from them: that is the work of the derived class, whose destructor stops the
+/// thread and waits for it, unless the thread deletes itself.
 class TransportServerThread : public Thread {
 public:
     using Client = std::shared_ptr<Stream::Transport>;
@@ -23,7 +24,8 @@ public:
     void CloseAll();
 
 protected:
-    /// Whether to keep a client that has just connected. It may be read from first.
+    /// Whether to keep a client that has just connected. It may be read from first, but the others
+    /// wait meanwhile. An exception costs this client only.
     virtual bool AcceptConnection(const Client& client) = 0;
     virtual void OnConnectionAccepted(const Client& client);
     virtual void OnConnectionRejected(const Client& client);
@@ -49,9 +51,15 @@ private:
 };
 
 /// The same over TCP. Once it has started up, LocalPeer tells its port.
+///
+/// AcceptConnection gets a client when it has sent something or hung up, so that silent clients
+/// hold nobody up. One with nothing to read has been silent for 5 seconds already: don't wait for
+/// it again.
 class TCPServerThread : public TransportServerThread, public TCPSocketServer {
 public:
     explicit TCPServerThread(const char* name, unsigned short port = 0, bool hostToNetwork = true);
+
+    void BeginUsing() override;
 
 protected:
     Client NewClient() override;

@@ -124,6 +124,8 @@ public:
 protected:
     [[noreturn]] void RaiseException(const String& method, int error, const String& message,
                                      int osError) const override;
+    /// One datagram, cut to `count`; its sender becomes the peer. Returns its whole length.
+    int Receive(unsigned char* buffer, int count);
 };
 
 /// Receives datagrams on a port and answers them.
@@ -133,16 +135,17 @@ public:
 
     void BeginUsing() override;
 
-    /// Waits for one datagram; false when none came in time.
+    /// Waits for one datagram; false when none came in time. One that is longer than `count` is cut:
+    /// no sender can make this fail.
     bool Listen(unsigned char* buffer, int count, float seconds);
-    /// The datagram's text up to its first zero byte.
+    /// The text up to the datagram's first zero byte, 1024 bytes at most.
     bool Listen(String& text, float seconds);
 
     void SendTo(const IPPeer& peer, const unsigned char* buffer, int count);
     void SendTo(const IPPeer& peer, const String& text);
-    /// To the sender of the last datagram.
-    void Reply(const unsigned char* buffer, int count) { SendTo(IPPeer(m_Peer), buffer, count); }
-    void Reply(const String& text) { SendTo(IPPeer(m_Peer), text); }
+    /// To the sender of the last datagram. One that can't be reached only leaves a line in the log.
+    void Reply(const unsigned char* buffer, int count);
+    void Reply(const String& text);
 
 protected:
     [[noreturn]] void RaiseException(const String& method, int error, const String& message,

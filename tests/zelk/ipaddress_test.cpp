@@ -37,7 +37,7 @@ bool HasInterface()
     bool found = false;
     for (const ifaddrs* item = all; item; item = item->ifa_next) {
         found |= item->ifa_addr && item->ifa_addr->sa_family == AF_INET
-            && (item->ifa_flags & (IFF_UP | IFF_LOOPBACK)) == IFF_UP;
+            && (item->ifa_flags & (IFF_RUNNING | IFF_LOOPBACK)) == IFF_RUNNING;
     }
     freeifaddrs(all);
     return found;
@@ -104,14 +104,19 @@ TEST_F(IPAddresses, RememberWhatTheyWereTold)
     IPAddress::Remember(IPAddress(0x7F000101, true).Address(), "a..loop");
     EXPECT_THROW(IPAddress(String("a..loop")).Address(), Exception);
 
+    for (const String& own : {String("localhost"), Platform::GetLocalHostname()}) {
+        IPAddress::Remember(address, own);
+        EXPECT_NE(IPAddress(own).Address(), address) << "others don't decide where this machine is";
+    }
+
     _RFlushNameCache();
     EXPECT_THROW(IPAddress(String(k_Unknown)).Address(), Exception);
 }
 
 TEST_F(IPAddresses, DoNotFillTheMemoryWithNames)
 {
-    for (int i = 0; i < 30'000; ++i)
-        IPAddress::Remember(IPAddress(0x0A000000 + i, true).Address(), SFormat("a..%d", i));
+    for (unsigned int i = 0; i < 30'000; ++i)
+        IPAddress::Remember(IPAddress(0x0A000000 + i, true).Address(), SFormat("a..%u", i));
     EXPECT_THROW(IPAddress(String("a..1")).Address(), Exception);
     EXPECT_EQ(IPAddress(String("a..29999")).Address(true), 0x0A000000u + 29'999);
 }
@@ -134,6 +139,8 @@ TEST(IPPeers, ReadTheirText)
         EXPECT_EQ(peer.PeerAsString(), c.shown);
     }
     EXPECT_EQ(IPPeer().PeerAsString(), "Invalid Peer");
+    EXPECT_FALSE(IPPeer(String()).IsValidAddress());
+    EXPECT_FALSE(IPPeer(IPAddress(), 80).IsValidAddress());
     EXPECT_EQ(IPPeer(0x0A000001, 80, true).PeerAsString(), "10.0.0.1:80");
 }
 

@@ -23,13 +23,14 @@ const unsigned char* Bytes(const char* text)
     return reinterpret_cast<const unsigned char*>(text);
 }
 
-/// Answers each "ping" with "pong" and drops whoever sends anything else. "no" is refused when it
-/// comes with the connection, "broken" makes the server's own code fail.
+/// Answers each "ping" with "pong" and drops whoever sends anything else. "broken" makes the
+/// server's own code fail.
 class PingServer : public TCPServerThread, public HasSlots<ThreadPolicy::LocalThreaded> {
 public:
-    explicit PingServer(bool greet = false, unsigned short port = 0)
+    /// `patience` is how long it waits for a new client's first words.
+    explicit PingServer(float patience = 0, unsigned short port = 0)
         : TCPServerThread("PingServer", port),
-          m_Greet(greet)
+          m_Patience(patience)
     {
         ExceptionSignal.Connect(this, &PingServer::OnTurnFailed);
     }
@@ -60,25 +61,25 @@ protected:
             explicit Connection(PingServer& server) : m_Server(server) {}
             ~Connection() override
             {
-                if (!IsUsable())
+                if (!m_Accepted)
                     return;
                 CeaseUsing();
                 ++m_Server.m_Closed;
                 m_Server.m_ConnectionClosed.Signal();
             }
+            bool Accept(Stream::Transport* server) override
+            {
+                return m_Accepted = TCPSocket::Accept(server);
+            }
             PingServer& m_Server;
+            bool m_Accepted = false;
         };
         return std::make_shared<Connection>(*this);
     }
 
     bool AcceptConnection(const Client& client) override
     {
-        if (!m_Greet)
-            return true;
-        const String greeting = Receive(client);
-        if (greeting == "broken")
-            TransportException::Throw("PingServer", "AcceptConnection", 1, "broken");
-        return greeting != "no";
+        return client->Poll(m_Patience) && Answer(client);
     }
 
     bool Execute() override
@@ -88,13 +89,6 @@ protected:
     }
 
 private:
-    static String Receive(const Client& client)
-    {
-        char text[16] = {};
-        client->Read(reinterpret_cast<unsigned char*>(text), sizeof text - 1);
-        return text;
-    }
-
     void AnswerClients()
     {
         const vector<Client> clients = Clients();
@@ -105,27 +99,33 @@ private:
             waiting.push_back({static_cast<Socket&>(*client).Descriptor(), POLLIN, 0});
         poll(waiting.data(), waiting.size(), 0);
         for (size_t i = 0; i < clients.size(); ++i) {
-            if (waiting[i].revents)
-                Answer(clients[i]);
+            if (waiting[i].revents && !IsServed(clients[i]))
+                CloseClient(clients[i]);
         }
     }
 
-    void Answer(const Client& client)
+    static bool IsServed(const Client& client)
     {
         try {
-            if (Receive(client) == "ping") {
-                client->Write(Bytes("pong"), 4);
-                return;
-            }
+            return Answer(client);
         } catch (const SocketException&) {
-            // It has vanished.
+            return false; // it has vanished
         }
-        CloseClient(client);
+    }
+
+    /// False when the client is to go.
+    static bool Answer(const Client& client)
+    {
+        char text[16] = {};
+        client->Read(reinterpret_cast<unsigned char*>(text), sizeof text - 1);
+        if (String(text) == "broken")
+            TransportException::Throw("PingServer", "Answer", 1, text);
+        return String(text) == "ping" && client->Write(Bytes("pong"), 4) == 4;
     }
 
     void OnTurnFailed(Thread*) { turnFailed.Signal(); }
 
-    bool m_Greet;
+    float m_Patience;
     std::atomic<int> m_Closed = 0;
     Trigger m_ConnectionClosed;
 };
@@ -169,7 +169,7 @@ TEST_F(ServerThread, NeedsAServerThatOpens)
 
     TCPSocketServer other;
     other.BeginUsing();
-    PingServer server(false, other.LocalPeer().Port());
+    PingServer server(0, other.LocalPeer().Port());
     server.Start();
     server.WaitFor();
     EXPECT_FALSE(server.IsRunning());
@@ -178,25 +178,27 @@ TEST_F(ServerThread, NeedsAServerThatOpens)
 
 TEST_F(ServerThread, LetsItsClassDecideOnEachClient)
 {
-    PingServer server(true);
+    PingServer server(30);
     server.Start();
     ASSERT_TRUE(server.WaitForStartup());
     const int descriptor = server.Descriptor();
 
+    TCPSocket silent(server.Address());
+    silent.BeginUsing();
     EXPECT_EQ(Ask(server.Address(), "no"), "");
     EXPECT_EQ(Ask(server.Address(), "broken"), "");
     TCPSocket client(server.Address());
     client.BeginUsing();
-    client.Write(Bytes("yes"), 3);
-    EXPECT_FALSE(client.Poll(0.2f)) << "it is kept";
-    client.Write(Bytes("ping"), 4);
-    EXPECT_TRUE(client.Poll(10));
+    unsigned char answer[8];
+    for (int question = 0; question < 2; ++question) {
+        client.Write(Bytes("ping"), 4);
+        ASSERT_TRUE(client.Poll(10)) << "it is kept, and the silent one holds nobody up";
+        EXPECT_EQ(client.Read(answer, sizeof answer), 4);
+    }
     EXPECT_EQ(server.Descriptor(), descriptor) << "no client closes the server";
 
     server.CloseAll();
-    unsigned char rest[8];
-    EXPECT_EQ(client.Read(rest, sizeof rest), 4);
-    EXPECT_EQ(client.Read(rest, sizeof rest), 0);
+    EXPECT_EQ(client.Read(answer, sizeof answer), 0);
 }
 
 /// While it lives, the process can open only so many descriptors more.
@@ -241,9 +243,9 @@ TEST_F(ServerThread, GoesOnAfterTooManyOpenFiles)
         // One is left, for the client.
         const NoDescriptors none(1);
         client.BeginUsing();
+        client.Write(Bytes("ping"), 4);
         EXPECT_TRUE(server.turnFailed.Wait(10));
     }
-    client.Write(Bytes("ping"), 4);
     EXPECT_TRUE(client.Poll(10)) << "it was still in the queue";
 }
 
@@ -258,8 +260,9 @@ std::unique_ptr<TCPSocket> Misbehave(const IPPeer& server, int kind)
 {
     auto client = std::make_unique<TCPSocket>(server);
     client->BeginUsing();
-    switch (kind % 4) {
+    switch (kind % 5) {
     case 0: break; // stalls
+    case 4: client->Write(Bytes("ping"), 4); break; // stalls later
     case 1: client->Write(Bytes("garbage"), 7); break;
     case 2: client->CeaseUsing(); break;
     case 3:

@@ -164,7 +164,7 @@ TEST(UDPSocket, AsksAndGetsItsAnswer)
     EXPECT_EQ(client.Peer().Port(), server.LocalPeer().Port());
 }
 
-TEST(UDPSocket, TakesDatagramsThatFillItsBuffer)
+TEST(UDPSocket, TakesDatagramsThatDontFit)
 {
     UDPSocketListener server;
     String text;
@@ -180,11 +180,26 @@ TEST(UDPSocket, TakesDatagramsThatFillItsBuffer)
     EXPECT_EQ(text, full);
     ASSERT_TRUE(server.Listen(text, 5));
     EXPECT_EQ(text, "ab");
-    EXPECT_THAT([&] { server.Listen(text, 5); },
-                Throws<SocketException>(AllOf(Property(&Exception::Error, Err::ReadFailed),
-                                              Property(&Exception::OSError, EMSGSIZE))));
+    ASSERT_TRUE(server.Listen(text, 5)) << "a stranger must not stop who listens";
+    EXPECT_EQ(text, full);
     ASSERT_TRUE(server.Listen(text, 5));
     EXPECT_EQ(text, "next");
+
+    server.Reply("answer");
+    EXPECT_THAT([&] { client.ReadString(5); },
+                Throws<SocketException>(AllOf(Property(&Exception::Error, Err::ReadFailed),
+                                              Property(&Exception::OSError, EMSGSIZE))));
+}
+
+TEST(UDPSocketListener, OutlivesASenderThatCantBeAnswered)
+{
+    UDPSocketListener server;
+    EXPECT_THAT([&] { server.Reply("x"); },
+                Fails(Err::BadArgument, "Cannot send datagram to noone"));
+    server.Peer() = IPPeer("127.0.0.1", 0);
+    EXPECT_THAT([&] { server.SendTo(server.Peer(), "x"); },
+                Fails(Err::WriteFailed, "sendto failed"));
+    server.Reply("x");
 }
 
 TEST(UDPSocketListener, HearsThatItsPortIsTaken)

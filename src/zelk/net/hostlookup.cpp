@@ -43,7 +43,7 @@ bool IsReal(const char* interface)
     return std::filesystem::exists(std::string("/sys/class/net/") + interface + "/device", ignored);
 }
 
-/// The first real interface that is up, else any other, else loopback.
+/// The first real interface that is connected, else any other, else loopback.
 unsigned int InterfaceAddress()
 {
     unsigned int address = htonl(INADDR_LOOPBACK);
@@ -53,8 +53,8 @@ unsigned int InterfaceAddress()
 
     const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(all, freeifaddrs);
     for (const ifaddrs* item = all; item; item = item->ifa_next) {
-        const bool up = item->ifa_flags & IFF_UP && !(item->ifa_flags & IFF_LOOPBACK);
-        if (!up || !item->ifa_addr || item->ifa_addr->sa_family != AF_INET)
+        const bool connected = item->ifa_flags & IFF_RUNNING && !(item->ifa_flags & IFF_LOOPBACK);
+        if (!connected || !item->ifa_addr || item->ifa_addr->sa_family != AF_INET)
             continue;
         if (IsReal(item->ifa_name))
             return AddressIn(item->ifa_addr);
@@ -64,11 +64,14 @@ unsigned int InterfaceAddress()
     return address;
 }
 
-bool IsThisMachine(const String& name)
-{
-    return (name %= Platform::GetLocalHostname()) || (name %= Platform::GetComputerName());
+constexpr const char* k_Loopback = "localhost";
+
 }
 
+bool IsThisMachine(const String& name)
+{
+    return (name %= k_Loopback) || (name %= Platform::GetLocalHostname())
+        || (name %= Platform::GetComputerName());
 }
 
 std::optional<unsigned int> LookUpAddress(const String& name)
@@ -76,7 +79,7 @@ std::optional<unsigned int> LookUpAddress(const String& name)
     _CallEntry here;
 
     if (IsThisMachine(name))
-        return InterfaceAddress();
+        return (name %= k_Loopback) ? htonl(INADDR_LOOPBACK) : InterfaceAddress();
 
     std::optional<unsigned int> address = AskForAddress(name);
     if (!address && !name.Contains("."))

@@ -6,7 +6,10 @@
 
 namespace zelk {
 
-// Both ask the system, which may take seconds. Addresses are IPv4 in network byte order.
+// Addresses are IPv4 in network byte order. The look-ups ask the system, which may take seconds.
+
+/// Whether it is one of this machine's own names.
+bool IsThisMachine(const String& name);
 
 /// This machine's own name gets the address of a real interface: the system often has 127.0.1.1
 /// for it, which is of no use to others.

@@ -59,7 +59,9 @@ bool IPAddress::FindKnownAddress() const
 {
     if (inet_pton(AF_INET, m_HostName.c_str(), &m_Address) == 1)
         return true;
-    const auto known = NameCache::FindAddress(m_HostName);
+    // The cache also holds what others said, who may have claimed this machine's own names.
+    const auto known =
+        IsThisMachine(m_HostName) ? std::nullopt : NameCache::FindAddress(m_HostName);
     m_Address = known.value_or(k_None);
     return known.has_value();
 }
@@ -144,6 +146,7 @@ IPPeer::IPPeer(const IPAddress& address, unsigned short port, bool hostToNetwork
     : IPAddress(address)
 {
     SetPort(port, hostToNetwork);
+    m_Set = address.IsValidAddress();
 }
 
 IPPeer::IPPeer(unsigned int address, unsigned short port, bool hostToNetwork)
@@ -181,6 +184,10 @@ IPPeer& IPPeer::operator=(const sockaddr& address)
 
 void IPPeer::Set(const String& text)
 {
+    if (text.Empty()) {
+        Reset();
+        return;
+    }
     const int colon = text.Find(':');
     if (colon < 0) {
         SetAddress(text);

@@ -1,5 +1,7 @@
 #include "net/namecache.h"
 
+#include <algorithm>
+
 #include <zelk/format.h>
 #include <zelk/ipaddress.h>
 #include <zelk/libstatic.h>
@@ -14,7 +16,16 @@ namespace {
 /// Names arrive from the network too: they must not fill the memory.
 constexpr size_t k_MostNames = 10'000;
 
-struct NameTables {
+struct NameTables final : LibStatic {
+    NameTables() : LibStatic("NameCache") {}
+    void OnLibCleanup() override { _RFlushNameCache(); }
+
+    void Empty()
+    {
+        names.clear();
+        addresses.clear();
+    }
+
     RWLock lock; // guards the maps
     map<unsigned int, String> names;
     map<String, unsigned int> addresses;
@@ -68,10 +79,8 @@ void NameCache::Save(unsigned int address, const String& name)
 
     NameTables& tables = Tables();
     RWLock::WriteHold hold(tables.lock);
-    if (tables.addresses.size() >= k_MostNames) {
-        tables.addresses.clear();
-        tables.names.clear();
-    }
+    if (std::max(tables.addresses.size(), tables.names.size()) >= k_MostNames)
+        tables.Empty();
     tables.addresses[name] = address;
     tables.names[address] = name;
 }
@@ -80,8 +89,7 @@ void _RFlushNameCache()
 {
     NameTables& tables = Tables();
     RWLock::WriteHold hold(tables.lock);
-    tables.addresses.clear();
-    tables.names.clear();
+    tables.Empty();
 }
 
 }

@@ -1,6 +1,8 @@
 #include <zelk/serverthread.h>
 
-#include <utility>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
@@ -10,6 +12,7 @@ namespace zelk {
 namespace {
 
 constexpr float k_PauseAfterFailure = 0.25f;
+constexpr int k_LongestSilence = 5;
 
 }
 
@@ -117,6 +120,14 @@ TCPServerThread::TCPServerThread(const char* name, unsigned short port, bool hos
       TCPSocketServer(port, hostToNetwork)
 {
     m_Server = this;
+}
+
+void TCPServerThread::BeginUsing()
+{
+    TCPSocketServer::BeginUsing();
+    // The system keeps the clients that say nothing, for the time rounded up to its own steps.
+    setsockopt(Descriptor(), IPPROTO_TCP, TCP_DEFER_ACCEPT, &k_LongestSilence,
+               sizeof k_LongestSilence);
 }
 
 TransportServerThread::Client TCPServerThread::NewClient()

@@ -49,7 +49,7 @@ Socket::~Socket()
 
 const IPPeer& Socket::LocalPeer() const
 {
-    if (m_LocalPeer.IsValidAddress() || m_Descriptor < 0)
+    if (m_LocalPeer.Port() != 0 || m_Descriptor < 0)
         return m_LocalPeer;
 
     sockaddr address;
@@ -107,6 +107,11 @@ void Socket::Create()
     m_Descriptor = socket(AF_INET, type | SOCK_CLOEXEC, 0);
     if (m_Descriptor < 0)
         RaiseException("Create", Err::NotCreated, "Unable to create socket", k_LastOSError);
+
+    // A peer that lost its power says no goodbye: its connections would stay for ever. What a
+    // server accepts inherits this.
+    const int on = 1;
+    setsockopt(m_Descriptor, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
 }
 
 void Socket::Bind()
@@ -115,8 +120,6 @@ void Socket::Bind()
     m_LocalPeer.ToSockAddr(&address);
     if (bind(m_Descriptor, &address, sizeof address) != 0)
         FailToOpen("bind failed");
-    if (m_LocalPeer.Port() == 0)
-        m_LocalPeer.Reset();
 }
 
 int Socket::Write(const unsigned char* buffer, int count)

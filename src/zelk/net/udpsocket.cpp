@@ -70,14 +70,19 @@ int UDPSocket::Read(unsigned char* buffer, int count)
     if (m_Descriptor < 0)
         RaiseException("Read", Err::WrongState, "Cannot Read until after Sending", 0);
 
-    // MSG_TRUNC gives the datagram's own length.
+    const int length = Receive(buffer, count);
+    if (length > count)
+        RaiseException("Read", Err::ReadFailed, "recvfrom failed", EMSGSIZE);
+    return length;
+}
+
+int UDPSocket::Receive(unsigned char* buffer, int count)
+{
     sockaddr sender;
     socklen_t size = sizeof sender;
     const ssize_t length =
         TEMP_FAILURE_RETRY(recvfrom(m_Descriptor, buffer, count, MSG_TRUNC, &sender, &size));
-    if (length > count)
-        errno = EMSGSIZE;
-    if (length < 0 || length > count)
+    if (length < 0)
         RaiseException("Read", Err::ReadFailed, "recvfrom failed", k_LastOSError);
     m_Peer.Set(sender);
     return static_cast<int>(length);
@@ -133,17 +138,19 @@ void UDPSocketListener::BeginUsing()
 
 bool UDPSocketListener::Listen(unsigned char* buffer, int count, float seconds)
 {
+    _CallEntry here;
+
     if (m_Descriptor < 0)
         BeginUsing();
     if (!Poll(seconds))
         return false;
-    Read(buffer, count);
+    Receive(buffer, count);
     return true;
 }
 
 bool UDPSocketListener::Listen(String& text, float seconds)
 {
-    // One byte more than a datagram may have: the text ends there at the latest.
+    // One byte more than is read: the text ends there at the latest.
     char buffer[k_ListenSize + 1]{};
     if (!Listen(reinterpret_cast<unsigned char*>(buffer), k_ListenSize, seconds))
         return false;
@@ -162,6 +169,22 @@ void UDPSocketListener::SendTo(const IPPeer& peer, const unsigned char* buffer, 
 void UDPSocketListener::SendTo(const IPPeer& peer, const String& text)
 {
     SendTo(peer, reinterpret_cast<const unsigned char*>(text.c_str()), text.Length());
+}
+
+void UDPSocketListener::Reply(const unsigned char* buffer, int count)
+{
+    try {
+        SendTo(m_Peer, buffer, count);
+    } catch (const SocketException& e) {
+        // Anybody can send from port 0 or from an address without a way back.
+        if (e.Error() != Err::WriteFailed)
+            throw;
+    }
+}
+
+void UDPSocketListener::Reply(const String& text)
+{
+    Reply(reinterpret_cast<const unsigned char*>(text.c_str()), text.Length());
 }
 
 void UDPSocketListener::RaiseException(const String& method, int error, const String& message,
