@@ -28,6 +28,10 @@ public:
     explicit IniFile(bool locked = false);
     /// Loads the file.
     explicit IniFile(const Path& path, bool altFolders = false, bool locked = false);
+    explicit IniFile(const char* path, bool altFolders = false, bool locked = false)
+        : IniFile(Path(path), altFolders, locked) // a literal would rather be a bool
+    {
+    }
     IniFile(const IniFile& other, bool locked = false);
     IniFile& operator=(const IniFile& other);
     ~IniFile() override;

@@ -16,6 +16,10 @@ class OptionsFile : public IniFile {
 public:
     explicit OptionsFile(bool locked = true);
     explicit OptionsFile(const Path& path, bool locked = true, int permissions = 0);
+    explicit OptionsFile(const char* path, bool locked = true, int permissions = 0)
+        : OptionsFile(Path(path), locked, permissions) // a literal would rather be a bool
+    {
+    }
     OptionsFile(const OptionsFile& other);
     OptionsFile& operator=(const OptionsFile& other);
     ~OptionsFile() override;

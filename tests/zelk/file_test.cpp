@@ -10,32 +10,21 @@
 
 #include <csignal>
 #include <filesystem>
-#include <fstream>
 #include <iterator>
 #include <optional>
 
 #include "support/application.h"
+#include "support/files.h"
 #include "support/print.h"
 #include "support/sandbox.h"
 #include "support/unprivileged.h"
 
+using namespace test;
 using namespace testing;
 using namespace zelk;
 namespace fs = std::filesystem;
 
 namespace {
-
-void Fill(const fs::path& file, const std::string& text)
-{
-    fs::create_directories(file.parent_path());
-    std::ofstream(file, std::ios::binary) << text;
-}
-
-std::string Content(const fs::path& file)
-{
-    std::ifstream in(file, std::ios::binary);
-    return std::string(std::istreambuf_iterator<char>(in), {});
-}
 
 template <class Call>
 int ErrorOf(Call&& call)
@@ -82,14 +71,6 @@ protected:
     {
         fs::remove_all(m_Folder);
         fs::create_directories(m_Folder);
-    }
-
-    std::vector<std::string> Entries() const
-    {
-        std::vector<std::string> names;
-        for (const auto& entry : fs::directory_iterator(m_Folder))
-            names.push_back(entry.path().filename());
-        return names;
     }
 
     void MoveAround();
@@ -260,7 +241,7 @@ void FileTest::MoveAround()
 
     File::Move((m_Folder / "folder").string(), (m_Folder / "renamed").string());
     EXPECT_EQ(Content(m_Folder / "renamed/inside.txt"), "inside");
-    EXPECT_THAT(Entries(), UnorderedElementsAre("a.txt", "there.txt", "renamed"));
+    EXPECT_THAT(Entries(m_Folder), UnorderedElementsAre("a.txt", "there.txt", "renamed"));
 }
 
 TEST_F(FileTest, MovesWithoutReplacing)
@@ -313,7 +294,7 @@ TEST_F(FileTest, ACopyThatFailsLeavesNothing)
     setrlimit(RLIMIT_FSIZE, &limited);
     EXPECT_EQ(ErrorOf([&] { File::Copy(m_Path, (m_Folder / "copy").string()); }), Err::CallFailed);
     setrlimit(RLIMIT_FSIZE, &unlimited);
-    EXPECT_THAT(Entries(), ElementsAre("a.txt"));
+    EXPECT_THAT(Entries(m_Folder), ElementsAre("a.txt"));
 }
 
 TEST_F(FileTest, DeletesFoldersButNotWhatLinksPointTo)
@@ -329,7 +310,7 @@ TEST_F(FileTest, DeletesFoldersButNotWhatLinksPointTo)
     EXPECT_TRUE(File::Delete((m_Folder / "link/").string()));
     EXPECT_TRUE(fs::exists(folder / "deep/.hidden"));
     EXPECT_TRUE(File::Delete(folder.string()));
-    EXPECT_THAT(Entries(), ElementsAre("a.txt"));
+    EXPECT_THAT(Entries(m_Folder), ElementsAre("a.txt"));
 
     EXPECT_FALSE(File::Delete(folder.string()));
     EXPECT_EQ(ErrorOf([&] { File::Delete(folder.string(), true); }), Err::CallFailed);

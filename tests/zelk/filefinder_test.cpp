@@ -20,7 +20,8 @@ protected:
     {
         fs::remove_all(m_Folder);
         fs::create_directories(m_Folder / "sub");
-        for (const char* name : {"a.log", "b.log", "a.logx", "a[1].log", ".hidden", "plain"})
+        for (const char* name : {"a.log", "b.log", "a.logx", "a[1].log", ".hidden", "plain",
+                                 "\"a\"", "..\\elsewhere.log"})
             std::ofstream(m_Folder / name) << name;
         fs::create_directory_symlink("sub", m_Folder / "link");
         fs::create_symlink("nowhere", m_Folder / "dead");
@@ -61,10 +62,10 @@ TEST_F(FileFinderTest, MatchesTheLastComponent)
         {"sub/", {"sub"}},
         {"*",
          {".", "..", "sub", "link", "dead", "a.log", "b.log", "a.logx", "a[1].log", ".hidden",
-          "plain"}},
+          "plain", "\"a\""}},
         {"*.*",
          {".", "..", "sub", "link", "dead", "a.log", "b.log", "a.logx", "a[1].log", ".hidden",
-          "plain"}},
+          "plain", "\"a\""}},
     };
     for (const auto& c : cases)
         EXPECT_THAT(Find(c.pattern), UnorderedElementsAreArray(c.names)) << c.pattern;

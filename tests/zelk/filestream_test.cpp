@@ -3,10 +3,8 @@
 #include <unistd.h>
 #include <zelk/filestream.h>
 
-#include <fstream>
-#include <iterator>
-
 #include "support/application.h"
+#include "support/files.h"
 #include "support/print.h"
 #include "support/sandbox.h"
 
@@ -17,11 +15,7 @@ namespace {
 
 class FileStream : public Test {
 protected:
-    std::string Content() const
-    {
-        std::ifstream in(m_File.c_str(), std::ios::binary);
-        return std::string(std::istreambuf_iterator<char>(in), {});
-    }
+    std::string Content() const { return test::Content(m_File.c_str()); }
 
     const Path m_File = test::Folder() + "/stream";
 };

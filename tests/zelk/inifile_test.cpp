@@ -2,12 +2,10 @@
 #include <zelk/format.h>
 #include <zelk/inifile.h>
 
-#include <fstream>
-#include <iterator>
-#include <optional>
 #include <thread>
 
 #include "support/application.h"
+#include "support/files.h"
 #include "support/mutate.h"
 #include "support/print.h"
 #include "support/sandbox.h"
@@ -38,22 +36,15 @@ std::string FileName()
     return test::Folder() + "/test.ini";
 }
 
-void Store(const std::string& text)
-{
-    std::remove(FileName().c_str()); // truncating makes some file systems wait for the disk
-    std::ofstream(FileName(), std::ios::binary) << text;
-}
-
 std::string Saved(IniFile& ini)
 {
     ini.Save(FileName());
-    std::ifstream in(FileName(), std::ios::binary);
-    return std::string(std::istreambuf_iterator<char>(in), {});
+    return test::Content(FileName());
 }
 
 Ini Loaded(const std::string& text)
 {
-    Store(text);
+    test::Fill(FileName(), text);
     return Ini(Path(FileName()));
 }
 

@@ -3,10 +3,10 @@
 #include <zelk/optionsfile.h>
 
 #include <filesystem>
-#include <fstream>
-#include <iterator>
+#include <thread>
 
 #include "support/application.h"
+#include "support/files.h"
 #include "support/mutate.h"
 #include "support/print.h"
 #include "support/sandbox.h"
@@ -37,17 +37,13 @@ protected:
 
     void Store(const char* file, const std::string& text) const
     {
-        fs::remove(m_Folder / file); // truncating makes some file systems wait for the disk
-        std::ofstream(m_Folder / file, std::ios::binary) << text;
+        test::Fill(m_Folder / file, text);
     }
 
     /// What stands in the user's file; null when there is none.
     std::optional<std::string> Own() const
     {
-        if (!fs::exists(m_Own))
-            return std::nullopt;
-        std::ifstream in(m_Own, std::ios::binary);
-        return std::string(std::istreambuf_iterator<char>(in), {});
+        return fs::exists(m_Own) ? std::optional(test::Content(m_Own)) : std::nullopt;
     }
 
     static std::string Main(const std::string& lines)
@@ -96,6 +92,11 @@ TEST_F(OptionsFileTest, WritesNamesInByteOrderAndEachSpelling)
               Main("B\t\t\t = 5\r\nC\t\t\t = 5\r\nA\t\t\t = 5\r\nB\t\t\t = 5\r\n")
                   + "\r\n    [ Zoo ]\r\n\r\nx\t\t\t = 1\r\n\r\n"
                   + "\r\n    [ late ]\r\n\r\nx\t\t\t = 1\r\n\r\n");
+
+    fs::remove(m_Own);
+    IniFile::ReadLock reading(options);
+    EXPECT_TRUE(options.WriteOut());
+    EXPECT_NE(Own(), std::nullopt);
 }
 
 TEST_F(OptionsFileTest, WritesNothingUnasked)
@@ -129,10 +130,6 @@ TEST_F(OptionsFileTest, WritesOnceAfterAPause)
         }
         options.SetValue("Main", "B", 6);
         EXPECT_EQ(Identity(m_Own), before);
-
-        IniFile::ReadLock reading(options); // readers may write the file
-        EXPECT_TRUE(options.WriteOut());
-        EXPECT_NE(Identity(m_Own), before);
     }
     EXPECT_EQ(Own(), Main("A\t\t\t = 6\r\nB\t\t\t = 6\r\n"));
 
@@ -159,6 +156,27 @@ TEST_F(OptionsFileTest, KeepsTheUsersOptionsWhenReadAgain)
         options.ReadIn();
     }
     EXPECT_EQ(Own(), Main("B\t\t\t = 3\r\nC\t\t\t = 4\r\nOnly\t\t\t = here\r\n"));
+}
+
+TEST_F(OptionsFileTest, SavesWhatSeveralThreadsSet)
+{
+    constexpr int threads = 4, rounds = 10;
+    OptionsFile options(Path("test.ini"));
+    {
+        std::vector<std::jthread> setters;
+        for (int i = 0; i < threads; ++i) {
+            setters.emplace_back([&options, i] {
+                for (int round = 1; round <= rounds; ++round) {
+                    OptionsFile::PauseAutoWrite pause(options);
+                    options.SetValue("Threads", String('t', i + 1), round);
+                    options.WriteOut();
+                }
+            });
+        }
+    }
+    const IniFile saved(Path(m_Own.string()));
+    EXPECT_EQ(saved.KeyCount("Threads"), unsigned{threads});
+    EXPECT_EQ(OptionsFile(Path("test.ini")).GetValue("Threads", "tttt", 0), rounds);
 }
 
 TEST_F(OptionsFileTest, SilentChangesStayInMemory)

@@ -6,12 +6,11 @@
 
 #include <csignal>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <random>
 #include <thread>
 
 #include "support/application.h"
+#include "support/files.h"
 #include "support/print.h"
 #include "support/sandbox.h"
 #include "support/unprivileged.h"
@@ -30,26 +29,13 @@ protected:
         fs::create_directories(m_Folder);
     }
 
-    void Fill(const std::string& text) const { std::ofstream(m_File) << text; }
-
-    std::string Content() const
-    {
-        std::ifstream in(m_File, std::ios::binary);
-        return std::string(std::istreambuf_iterator<char>(in), {});
-    }
+    std::string Content() const { return test::Content(m_File); }
+    std::vector<std::string> Entries() const { return test::Entries(m_Folder); }
 
     void Write(const std::string& text) const
     {
         ReplaceFile(m_File.string(),
                     [&](OutFile& out) { out.Write(text.data(), static_cast<int>(text.size())); });
-    }
-
-    std::vector<std::string> Entries() const
-    {
-        std::vector<std::string> names;
-        for (const auto& entry : fs::directory_iterator(m_Folder))
-            names.push_back(entry.path().filename());
-        return names;
     }
 
     const fs::path m_Folder = test::Folder() + "/replace";
@@ -79,9 +65,28 @@ TEST_F(ReplaceFileTest, KeepsRightsAndLinks)
     EXPECT_THAT(Entries(), UnorderedElementsAre("settings.ini", "near", "far"));
 }
 
+TEST_F(ReplaceFileTest, FollowsNobodysLinkInASharedFolder)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can make another user's link";
+    constexpr uid_t nobody = 65534;
+    test::Fill(m_File, "old");
+    const fs::path folder = m_Folder / "shared", link = folder / "settings.ini";
+    fs::create_directory(folder);
+    fs::permissions(folder, fs::perms::all | fs::perms::sticky_bit);
+    fs::create_symlink(m_File, link);
+    ASSERT_EQ(lchown(link.c_str(), nobody, nobody), 0);
+
+    EXPECT_THROW(ReplaceFile(link.string(), [](OutFile&) {}), FileException);
+    EXPECT_EQ(Content(), "old");
+    fs::permissions(folder, fs::perms::sticky_bit, fs::perm_options::remove);
+    ReplaceFile(link.string(), [](OutFile& out) { out.Put(String("new")); });
+    EXPECT_EQ(Content(), "new");
+}
+
 TEST_F(ReplaceFileTest, AFailureLeavesTheOldFile)
 {
-    Fill("old");
+    test::Fill(m_File, "old");
 
     // The writer's own.
     EXPECT_THROW(ReplaceFile(m_File.string(),

@@ -8,9 +8,9 @@
 
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 
 #include "support/application.h"
+#include "support/files.h"
 #include "support/mutate.h"
 #include "support/print.h"
 #include "support/sandbox.h"
@@ -53,17 +53,8 @@ class SingleInstancerTest : public Test {
 protected:
     SingleInstancerTest() { fs::remove(m_File.c_str()); }
 
-    void Store(const std::string& text) const
-    {
-        fs::remove(m_File.c_str()); // truncating makes some file systems wait for the disk
-        std::ofstream(m_File.c_str()) << text;
-    }
-
-    std::string Content() const
-    {
-        std::ifstream in(m_File.c_str(), std::ios::binary);
-        return std::string(std::istreambuf_iterator<char>(in), {});
-    }
+    void Store(const std::string& text) const { test::Fill(m_File.c_str(), text); }
+    std::string Content() const { return test::Content(m_File.c_str()); }
 
     const std::string m_Self = std::to_string(getpid()) + "\r\n";
     const Path m_File = test::Folder() + "/test.lock";

@@ -57,13 +57,15 @@ Time FromFileTime(const statx_timestamp& time)
 struct FileFinder::Search {
     /// Null when the pattern names one entry.
     std::unique_ptr<DIR, int (*)(DIR*)> entries{nullptr, closedir};
-    Path folder;
+    Path folder; // with its separator; empty for the current one
     String pattern;
     String entry;
     /// Asked for when they are wanted first: over a network that takes its time.
     std::optional<struct statx> facts;
 
-    Path Name() const { return folder.Empty() ? Path(entry) : folder / entry; }
+    Path Name() const { return folder + entry; }
+    /// False for a name that stands for something else in a path: a backslash separates there.
+    bool IsNameable() const { return Name().SystemName().EndsWith(entry); }
     const struct statx& Facts()
     {
         if (!facts)
@@ -114,7 +116,8 @@ bool FileFinder::Next()
             continue;
         m_Search->entry = entry->d_name;
         m_Search->facts.reset();
-        return true;
+        if (m_Search->IsNameable())
+            return true;
     }
     Close();
     return false;

@@ -5,8 +5,8 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <climits>
 #include <cstdio>
-#include <filesystem>
 
 #include <zelk/calltrace.h>
 #include <zelk/filestream.h>
@@ -17,16 +17,46 @@
 namespace zelk {
 namespace {
 
-/// The file that a name stands for in the end: a link is to remain one.
-String FollowLinks(const String& name)
+String FolderOf(const String& name)
+{
+    return name.Contains("/") ? name.Left(name.ReverseFind('/') + 1) : String("./");
+}
+
+/// The system's own rule: who puts a link into a folder that everybody writes could else choose
+/// which of our files we write.
+bool MayFollow(const struct stat& link, const String& folder)
+{
+    constexpr mode_t everybodys = S_ISVTX | S_IWOTH;
+    struct stat info;
+    return link.st_uid == geteuid()
+        || (stat(folder.c_str(), &info) == 0
+            && ((info.st_mode & everybodys) != everybodys || link.st_uid == info.st_uid));
+}
+
+/// The file that a name stands for in the end: a link is to remain one. Empty, with errno, when the
+/// links can't be followed.
+String FollowLinks(String name)
 {
     constexpr int mostLinks = 40; // as the system follows
+    for (int i = 0; i < mostLinks; ++i) {
+        const _AutoHandle link(open(name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        struct stat info;
+        if (!link || fstat(link.Get(), &info) != 0 || !S_ISLNK(info.st_mode))
+            return name;
 
-    std::filesystem::path path = name.c_str();
-    std::error_code ignored;
-    for (int i = 0; i < mostLinks && is_symlink(path, ignored); ++i)
-        path = path.parent_path() / read_symlink(path, ignored);
-    return path.string();
+        const String folder = FolderOf(name);
+        if (!MayFollow(info, folder)) {
+            errno = EACCES;
+            return String();
+        }
+        char target[PATH_MAX];
+        const ssize_t length = readlinkat(link.Get(), "", target, sizeof target);
+        if (length <= 0)
+            return String();
+        name = (*target == '/' ? "" : folder) + String(target, length);
+    }
+    errno = ELOOP;
+    return String();
 }
 
 /// A living writer holds the lock of its file.
@@ -50,11 +80,6 @@ void SyncFolder(const String& folder)
 {
     const _AutoHandle opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     fsync(opened.Get());
-}
-
-String FolderOf(const String& name)
-{
-    return name.Contains("/") ? name.Left(name.ReverseFind('/') + 1) : String("./");
 }
 
 }
@@ -88,8 +113,10 @@ bool Replacement::Begin(const Path& file, mode_t mode)
 {
     m_Target = FollowLinks(file.SystemName());
     struct stat old;
-    if (stat(m_Target.c_str(), &old) != 0)
-        return errno == ENOENT && !m_Target.Empty() && Create(mode);
+    if (m_Target.Empty())
+        return false;
+    if (lstat(m_Target.c_str(), &old) != 0)
+        return errno == ENOENT && Create(mode);
 
     if (!S_ISREG(old.st_mode)) {
         errno = S_ISDIR(old.st_mode) ? EISDIR : ENOTSUP;

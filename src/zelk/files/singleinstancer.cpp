@@ -132,6 +132,8 @@ bool SingleInstancer::Create(const String& lockFile)
 bool SingleInstancer::TakeLock()
 {
     const String name = m_File.SystemName();
+    if (HeldLockFiles::Get().Contains(name))
+        return true; // by another guard
     for (;;) {
         _AutoHandle file(open(name.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC));
         if (!file && errno == ENOENT)
@@ -147,11 +149,8 @@ bool SingleInstancer::TakeLock()
         if (lock == FileLock::Gone)
             continue; // its owner is just giving it up
 
-        if (lock == FileLock::Busy)
-            return HeldLockFiles::Get().Contains(name);
-
         const pid_t owner = ReadOwner(file.Get());
-        if (MayHaveWritten(owner, file.Get())) {
+        if (lock == FileLock::Busy || MayHaveWritten(owner, file.Get())) {
             LogDebug(SFormat("SingleInstancer detected running process %d", owner));
             return false;
         }
