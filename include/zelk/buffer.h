@@ -18,9 +18,9 @@ public:
     RAMBlock(const RAMBlock&) = delete;
     RAMBlock& operator=(const RAMBlock&) = delete;
 
+    /// Over the caller's memory; with none the block allocates its own in BeginUsing.
     void Set(void* memory, int size);
-    /// With `owned`, and null memory, the block allocates its own. With `owned` and memory it takes
-    /// over what `malloc` made.
+    /// With `owned` the block takes over memory that `malloc` made.
     void Set(void* memory, int size, bool owned);
     unsigned char* Address() const { return m_Memory; }
     /// After writing: the number of bytes written.

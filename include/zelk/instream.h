@@ -74,7 +74,8 @@ public:
     void PutBack(int count);
     /// What can be read without asking the transport.
     unsigned int DataAvailable() const;
-    /// Reads the next part of the data over the present one.
+    /// Reads the next part of the data over the present one; DataAvailable tells how much came. At
+    /// the end of a file that grows it can be called again and again.
     virtual bool FillBuffer();
 
     int64 Seek(int64 offset, SeekMode mode) override;
@@ -110,6 +111,9 @@ protected:
     int DoRead(unsigned char* buffer, int count);
     int SkipEOL();
 
+    /// The last read brought nothing. Who follows data that grows clears it to read on.
+    bool m_EndOfData = false;
+
 private:
     int GetBytes(void* value, int size);
     template <class MakeRoom>
@@ -120,12 +124,11 @@ private:
     int ScanBack(Stop stop);
     bool StepBack();
 
-    bool m_EndOfData = false;
     bool m_BinaryString;
     Time* m_Adjustment = nullptr;
 };
 
-/// Reads a versioned block (see OutStream::Marker). When it ends, what wasn't read of it is skipped.
+/// Reads a versioned block (see OutStream::Marker). When it ends, the rest of it is skipped.
 class InStream::Block : private Stream::OpenBlock {
 public:
     Block() = default;

@@ -78,6 +78,7 @@ protected:
 private:
     int PutBytes(const void* value, int size);
     int PutText(std::string_view text, eolType type);
+    void EndLine();
     void GrowBuffer();
 
     bool m_BinaryString;

@@ -31,8 +31,8 @@ public:
 /// A buffer over a transport: what InStream and OutStream have in common.
 ///
 /// A stream that opened its transport closes it again; one that was attached to an open transport
-/// only lets it go. It never owns the transport. Destruction doesn't flush: whoever wants the bytes
-/// delivered calls Close or Flush.
+/// only lets it go. It never owns the transport: a class that holds both calls Close in its
+/// destructor. Destruction doesn't flush: whoever wants the bytes delivered calls Close or Flush.
 class Stream {
 public:
     enum SeekMode { FromBegin, FromCurrent, FromEnd };
@@ -56,7 +56,8 @@ public:
     virtual void Open();
     /// Goes to work on an open transport that somebody else closes.
     virtual void Attach(Transport* transport);
-    /// Closes what Open opened; what that throws is only logged. Detaches what was attached.
+    /// Closes what Open opened; what that throws is only logged, and a transport that refuses the
+    /// last bytes stays open. Detaches what was attached.
     virtual void Close(bool noFlush = false);
     /// Lets the transport go without closing it, and returns it. Throws, and keeps it, when it
     /// doesn't take the last bytes.

@@ -18,7 +18,7 @@ namespace test {
 /// std::bad_alloc. Sanitizers need their memory themselves.
 class MemoryLimit {
 public:
-    explicit MemoryLimit(size_t extra)
+    explicit MemoryLimit([[maybe_unused]] size_t extra)
     {
         getrlimit(RLIMIT_DATA, &m_Before);
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)

@@ -284,18 +284,19 @@ TEST(Block, StaysInTheBufferUntilItsSizeIsKnown)
 {
     DynamicBuffer target;
     target.BeginUsing();
-    OutStream out(8);
+    OutStream out(8, true, true);
     out.Attach(&target);
     out.Write("123456", 6);
     {
         OutStream::Marker marker(out, 1);
+        out.Put('\n');
         out.Put("longer than the buffer");
         EXPECT_THROW(out.Flush(), StreamException);
     }
     out.Close();
-    EXPECT_EQ(std::string(target.Address() + 6, target.Address() + 14),
-              std::string("\1\0\x1A\0\x16\0\0\0", 8));
-    EXPECT_EQ(target.Position(), 6 + 4 + 4 + 22);
+    EXPECT_EQ(std::string(target.Address() + 6, target.Address() + 15),
+              std::string("\1\0\x1B\0\n\x16\0\0\0", 9));
+    EXPECT_EQ(target.Position(), 6 + 4 + 1 + 4 + 22);
 
     EXPECT_THROW(OutStream::Marker(out, 1), StreamException) << "the stream is closed";
     out.SetBuffer(nullptr, 0);

@@ -1,4 +1,6 @@
 #include <gmock/gmock.h>
+#include <sys/mman.h>
+#include <unistd.h>
 #include <zelk/bufferedfile.h>
 #include <zelk/instream.h>
 #include <zelk/lzf.h>
@@ -57,6 +59,9 @@ TEST(RAMBlock, OwnsOnlyWhatItAllocated)
     block.CeaseUsing(); // would free it
     EXPECT_FALSE(block.IsUsable());
     EXPECT_EQ(block.Size(), 0);
+    block.Set(nullptr, 8);
+    block.BeginUsing();
+    EXPECT_TRUE(block.IsUsable());
 }
 
 TEST(DynamicBuffer, GrowsInItsSteps)
@@ -144,6 +149,22 @@ TEST(BufferedFile, HoldsTheWholeFile)
     const BufferedFile missing{Path(name + "-not")};
     EXPECT_FALSE(missing);
     EXPECT_EQ(missing.GetName(), "Not loaded");
+}
+
+TEST(LZF, ReadsNoFurtherThanItsInput)
+{
+    const size_t page = getpagesize();
+    auto* const memory = static_cast<char*>(
+        mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    char* const end = memory + page;
+    mprotect(end, page, PROT_NONE);
+    char packed[8];
+    char unpacked = 0;
+    end[-1] = 'x';
+    const unsigned int size = LZF::Compress(end - 1, 1, packed, sizeof packed);
+    EXPECT_EQ(LZF::Decompress(packed, size, &unpacked, 1), 1u);
+    EXPECT_EQ(unpacked, 'x');
+    munmap(memory, 2 * page);
 }
 
 TEST(LZF, GivesBackWhatItCompressed)

@@ -138,10 +138,12 @@ TEST(Damaged, CountsAllocateNothing)
          {"\xFF\xFF\xFF\x7F\0\0\0\0"s, "\0\0\0\x80\0\0\0\0"s, "\5\0\0\0\1\0\0\0"s,
           "\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF"s, "\xFF\xFF\xFF\xFF\xFF\xFF\xFF\x7F"s}) {
         SCOPED_TRACE(testing::PrintToString(count));
-        ReadFrom(count + "12345", -1, true, [](InStream& in) {
-            RAMBlock block;
-            EXPECT_THROW(in.Get(block), StreamException);
-        });
+        for (bool binary : {false, true}) {
+            ReadFrom(count + "12345", -1, binary, [](InStream& in) {
+                RAMBlock block;
+                EXPECT_THROW(in.Get(block), StreamException);
+            });
+        }
     }
     ReadFrom("\0\0\x10\0some text"s, -1, true, [](InStream& in) {
         String text;

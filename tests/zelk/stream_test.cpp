@@ -19,6 +19,7 @@ public:
     std::vector<std::string> pieces;
     bool open = false;
     bool broken = false;
+    int most = INT_MAX; // that it takes at once
 
     String GetName() const override { return "Recorder"; }
     void BeginUsing() override { open = true; }
@@ -32,6 +33,7 @@ public:
     int Write(const unsigned char* buffer, int count) override
     {
         FailIfBroken();
+        count = std::min(count, most);
         pieces.emplace_back(buffer, buffer + count);
         return count;
     }
@@ -93,7 +95,7 @@ TEST(Stream, OpensAndClosesItsTransport)
     EXPECT_THAT(recorder.pieces, ElementsAre("abc"));
     EXPECT_THAT(out.states, ElementsAre(1, 8, 15, 12, 16));
     EXPECT_THAT([&] { out.Put('x'); },
-                Fails(Err::WrongState, "Write requires an the Stream be active"));
+                Fails(Err::WrongState, "Put requires an the Stream be active"));
 }
 
 TEST(Stream, LetsAnAttachedTransportGoOpen)
@@ -183,6 +185,18 @@ TEST(OutStream, FlushesAtEachLineFeed)
     EXPECT_THAT(recorder.pieces, ElementsAre("a\n"));
 }
 
+TEST(OutStream, HandsOverTheRestToATransportThatTakesLess)
+{
+    Recorder recorder;
+    recorder.BeginUsing();
+    recorder.most = 2;
+    OutStream out;
+    out.Attach(&recorder);
+    out.Write("12345", 5);
+    out.Close();
+    EXPECT_THAT(recorder.pieces, ElementsAre("12", "34", "5"));
+}
+
 TEST(OutStream, TellsWhenItsTransportIsFull)
 {
     char memory[4];
@@ -238,6 +252,20 @@ TEST(InStream, EndsAsItsKindPromises)
     EXPECT_TRUE(direct.EndOfFile());
     EXPECT_THAT([&] { direct.Peek(); },
                 Fails(Err::WrongState, "Cannot call Peek without a buffer"));
+}
+
+TEST(InStream, ReadsOnWhenItsDataHasGrown)
+{
+    Text text("ab");
+    InStream in;
+    in.Attach(&text);
+    EXPECT_EQ(in.Line(), "ab");
+    EXPECT_TRUE(in.EndOfFile());
+    EXPECT_FALSE(in.FillBuffer());
+    text.Set(const_cast<char*>("abcde"), 5);
+    EXPECT_TRUE(in.FillBuffer());
+    EXPECT_EQ(in.DataAvailable(), 3u);
+    EXPECT_EQ(in.Line(), "cde");
 }
 
 TEST(InStream, ReportsTheEndAfterAFailure)

@@ -118,8 +118,6 @@ int InStream::ReadGrowing(int count, MakeRoom room)
         if (arrived < part)
             break;
     }
-    if (total < count && m_BinaryString)
-        EndOfStream::Throw("Get");
     return total;
 }
 
@@ -141,6 +139,8 @@ int InStream::Get(String& text)
     const int arrived =
         ReadGrowing(length, [&](int size) { return text.GetBufferSetLength(size); });
     text.GetBufferSetLength(arrived);
+    if (arrived < length && m_BinaryString)
+        EndOfStream::Throw("Get");
     return count + arrived;
 }
 
@@ -223,7 +223,7 @@ int InStream::Get(RAMBlock& block)
         return block.Address();
     });
     if (arrived < size)
-        block.Resize(arrived);
+        EndOfStream::Throw("Get");
     return count + arrived;
 }
 

@@ -31,8 +31,7 @@ RAMBlock::~RAMBlock()
 
 void RAMBlock::Set(void* memory, int size)
 {
-    // Memory of the caller's isn't the block's to free.
-    Set(memory, size, m_Owned && !memory);
+    Set(memory, size, !memory);
 }
 
 void RAMBlock::Set(void* memory, int size, bool owned)

@@ -7,7 +7,11 @@ namespace zelk {
 unsigned int LZF::Compress(const void* input, unsigned int length, void* output,
                            unsigned int capacity)
 {
-    return length > 0 && capacity > 0 ? lzf_compress(input, length, output, capacity) : 0;
+    if (length == 0 || capacity == 0)
+        return 0;
+    // The library looks at two bytes even where there is one.
+    const unsigned char single[2] = {*static_cast<const unsigned char*>(input)};
+    return lzf_compress(length == 1 ? single : input, length, output, capacity);
 }
 
 unsigned int LZF::Decompress(const void* input, unsigned int length, void* output,

@@ -21,10 +21,18 @@ OutStream::OutStream(unsigned char* buffer, int size, bool binaryString, bool fl
 
 int OutStream::PutBytes(const void* value, int size)
 {
+    FailIfNotActive("Put");
     const int written = Write(value, size);
-    if (m_FlushAtEOL && size == 1 && *static_cast<const char*>(value) == '\n')
-        Flush();
+    if (size == 1 && *static_cast<const char*>(value) == '\n')
+        EndLine();
     return written;
+}
+
+void OutStream::EndLine()
+{
+    // In a block of binary data it's a byte like any other.
+    if (m_FlushAtEOL && !HasOpenBlock())
+        Flush();
 }
 
 int OutStream::Write(const void* source, int count)
@@ -86,17 +94,24 @@ int OutStream::DoWrite(const unsigned char* source, int count)
     _CallEntry here;
 
     FailIfNotActive("DoWrite");
+    int written = 0;
     try {
-        const int written = std::max(_Transport()->Write(source, count), 0);
-        m_TransportPos += written;
-        Status(StatusWritten);
-        if (written < count)
-            Status(StatusEnded);
-        return written;
+        // A signal may cut a write to a pipe short.
+        while (written < count) {
+            const int part = _Transport()->Write(source + written, count - written);
+            if (part <= 0)
+                break;
+            written += part;
+            m_TransportPos += part;
+        }
     } catch (...) {
         Status(StatusEnded);
         throw;
     }
+    Status(StatusWritten);
+    if (written < count)
+        Status(StatusEnded);
+    return written;
 }
 
 void OutStream::RaiseException(const String& method, int error, const String& message,

@@ -183,7 +183,7 @@ void Stream::SetBuffer(unsigned char* buffer, int size)
     const int unread = std::max(m_BufEnd - m_BufPos, 0);
     const int kept = std::min(unread, size);
     if (kept > 0)
-        std::memcpy(buffer, m_Buffer + m_BufPos, kept);
+        std::memmove(buffer, m_Buffer + m_BufPos, kept);
 
     m_Buffer = size > 0 ? buffer : nullptr;
     m_OwnBuffer = std::move(own);

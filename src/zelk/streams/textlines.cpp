@@ -48,8 +48,7 @@ int OutStream::PutEOL(eolType type)
 {
     const std::string_view end = m_LocalEOL || type == eolLF ? "\n" : "\r\n";
     const int written = Write(end.data(), static_cast<int>(end.size()));
-    if (m_FlushAtEOL)
-        Flush();
+    EndLine();
     return written;
 }
 
