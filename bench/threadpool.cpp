@@ -1,3 +1,5 @@
+// What a task costs, from queueing to its end, beside Boost's pool; with keys, beside its strands.
+
 #include <benchmark/benchmark.h>
 
 #include <boost/asio/post.hpp>
@@ -15,7 +17,6 @@ using namespace zelk;
 constexpr int k_Tasks = 10'000;
 constexpr int k_Keys = 64;
 
-/// About `steps` nanoseconds of work.
 void Work(int steps)
 {
     for (int i = 0; i < steps; ++i)

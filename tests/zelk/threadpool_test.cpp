@@ -254,8 +254,12 @@ TEST_F(ThreadPoolTest, TasksMayFlush)
         std::atomic<int> others = 0;
         std::atomic<int> early = 0;
         const auto flush = [&] {
+            // These may come to stand behind another task that flushes.
+            std::atomic<int> own = 0;
+            for (const UID& id : {k_X, k_Y})
+                ThreadPool::Enqueue([&] { ++own; }, "Own", id);
             ThreadPool::Flush();
-            early += others < 200;
+            early += others < 200 || own < 2;
         };
         Hold(threads);
         for (int i = 0; i < 5; ++i) {

@@ -13,7 +13,7 @@ struct Semaphore::Units {
     std::condition_variable changed;
 };
 
-Semaphore::Semaphore(int initial, int maximum) : m_Units(new Units{maximum, initial, {}, {}})
+Semaphore::Semaphore(int initial, int maximum) : m_Units(std::make_shared<Units>(maximum, initial))
 {
     if (initial < 0 || maximum < 1 || initial > maximum)
         SyncException::Throw("Semaphore", "Semaphore", Err::NotCreated, "CreateSemaphore failed",

@@ -30,12 +30,15 @@ void LogTaskFailure(const String& name, const UID& id, const Exception* e)
 
 }
 
-constinit thread_local TaskQueue::Item* TaskQueue::t_Running = nullptr;
+constinit thread_local const TaskQueue::Running* TaskQueue::t_Running = nullptr;
 
 TaskQueue::TaskQueue()
     : m_MostOfOneName(std::max(Platform::GetCPUCount() * 3 / 4, 1U)),
       m_Generations{{1}}
 {
+    // Others hold the lock for less time than it takes to fall asleep and be woken.
+    constexpr pthread_mutex_t k_TriesFirst = PTHREAD_ADAPTIVE_MUTEX_INITIALIZER_NP;
+    *m_Lock.native_handle() = k_TriesFirst;
 }
 
 size_t TaskQueue::KeyHash::operator()(const Key& key) const
@@ -45,132 +48,134 @@ size_t TaskQueue::KeyHash::operator()(const Key& key) const
     return halves[0] ^ halves[1] ^ reinterpret_cast<size_t>(key.limit);
 }
 
-TaskQueue::Items TaskQueue::TakeFirst(Items& items)
+void TaskQueue::Line::Add(ItemPtr item)
 {
-    Items first;
-    first.splice(first.end(), items, items.begin());
-    return first;
+    Item* last = item.get();
+    (m_First ? m_Last->next : m_First) = std::move(item);
+    m_Last = last;
+}
+
+void TaskQueue::Line::AddFirst(ItemPtr item)
+{
+    if (!m_First)
+        m_Last = item.get();
+    item->next = std::move(m_First);
+    m_First = std::move(item);
+}
+
+TaskQueue::ItemPtr TaskQueue::Line::Take(const Lane* lane)
+{
+    Item* before = nullptr;
+    ItemPtr* place = &m_First;
+    while (lane && (*place)->lane != lane) {
+        before = place->get();
+        place = &before->next;
+    }
+
+    ItemPtr item = std::move(*place);
+    *place = std::move(item->next);
+    if (m_Last == item.get())
+        m_Last = before;
+    return item;
 }
 
 void TaskQueue::Add(Task task, const String& name, const UID& id)
 {
+    ItemPtr item = std::make_unique<Item>(std::move(task), name, id);
+
     Lock lock(m_Lock);
-    EnterLane(Accept(task, name, id));
+    Accept(*item);
+    EnterLane(std::move(item));
 }
 
 void TaskQueue::AddFirst(Task task, const String& name, const UID& id)
 {
+    ItemPtr item = std::make_unique<Item>(std::move(task), name, id);
+
     Lock lock(m_Lock);
-    Items one = Accept(task, name, id);
+    Accept(*item);
+    Line* line = &m_Ready;
     if (id) {
         const auto [place, isNew] = m_Lanes.try_emplace({id, nullptr});
         Lane& lane = place->second;
-        one.front().lane = &lane;
-        if (lane.running) {
-            lane.waiting.splice(lane.waiting.begin(), one);
-            return;
-        }
-        if (!isNew) {
-            // The lane's first task is ready: the new one takes its place.
-            const auto first = std::find_if(m_Ready.begin(), m_Ready.end(),
-                                            [&](const Item& ready) { return ready.lane == &lane; });
-            lane.waiting.splice(lane.waiting.begin(), m_Ready, first);
-        }
+        item->lane = &lane;
+        if (lane.running)
+            line = &lane.waiting;
+        else if (!isNew)
+            lane.waiting.AddFirst(m_Ready.Take(&lane)); // its first task makes room
     }
-    m_Ready.splice(m_Ready.begin(), one);
-    WakeWorker();
+    line->AddFirst(std::move(item));
+    Wake();
 }
 
 bool TaskQueue::AddThrottled(Task task, const String& name, const UID& id)
 {
+    ItemPtr item = std::make_unique<Item>(std::move(task), name, id);
+
     Lock lock(m_Lock);
     ++m_Throttling.requests;
-    Limit* limit = &m_Limits[name];
+    item->limit = &m_Limits[name];
     if (id) {
-        const auto equal = m_Lanes.find({id, limit});
-        if (equal != m_Lanes.end() && (!equal->second.running || !equal->second.waiting.empty())) {
+        const auto equal = m_Lanes.find({id, item->limit});
+        if (equal != m_Lanes.end() && (!equal->second.running || !equal->second.waiting.Empty())) {
             ++m_Throttling.skipped;
             return false;
         }
     }
-    Items one = Accept(task, name, id);
-    one.front().limit = limit;
-    EnterLane(std::move(one));
+    Accept(*item);
+    EnterLane(std::move(item));
     return true;
 }
 
-TaskQueue::Items TaskQueue::Accept(Task& task, const String& name, const UID& id)
+void TaskQueue::Accept(Item& item)
 {
-    Items one;
-    if (m_Spare.empty())
-        one.emplace_back();
-    else
-        one = TakeFirst(m_Spare);
-
-    Item& item = one.front();
-    item.task.swap(task);
-    item.name = name;
-    item.id = id;
-    item.limit = nullptr;
-    item.lane = nullptr;
-    item.guest = false;
-    item.generation = t_Running ? t_Running->generation : &m_Generations.back();
+    item.generation = t_Running ? t_Running->item.generation : &m_Generations.back();
     ++item.generation->unfinished;
-    return one;
 }
 
-void TaskQueue::EnterLane(Items one)
+void TaskQueue::EnterLane(ItemPtr item)
 {
-    Item& item = one.front();
-    if (!item.id) {
-        EnterLimit(std::move(one));
-        return;
+    if (item->id) {
+        const auto [place, isNew] = m_Lanes.try_emplace({item->id, item->limit});
+        Lane& lane = place->second;
+        item->lane = &lane;
+        if (!isNew) {
+            m_Throttling.delayed += item->limit != nullptr;
+            lane.waiting.Add(std::move(item));
+            Wake();
+            return;
+        }
     }
-
-    const auto [place, isNew] = m_Lanes.try_emplace({item.id, item.limit});
-    Lane& lane = place->second;
-    item.lane = &lane;
-    if (isNew) {
-        EnterLimit(std::move(one));
-        return;
-    }
-    m_Throttling.delayed += item.limit != nullptr;
-    lane.waiting.splice(lane.waiting.end(), one);
-    if (m_Helpers > 0)
-        m_Progress.notify_all();
+    EnterLimit(std::move(item));
 }
 
-void TaskQueue::EnterLimit(Items one)
+void TaskQueue::EnterLimit(ItemPtr item)
 {
-    Limit* limit = one.front().limit;
+    Limit* limit = item->limit;
     if (!limit) {
-        MakeReady(std::move(one));
+        m_Ready.Add(std::move(item));
+        Wake();
         return;
     }
-    limit->waiting.splice(limit->waiting.end(), one);
+    limit->waiting.Add(std::move(item));
     Admit(*limit);
-    m_Throttling.delayed += !limit->waiting.empty();
+    m_Throttling.delayed += !limit->waiting.Empty();
 }
 
 void TaskQueue::Admit(Limit& limit)
 {
-    while (limit.admitted < m_MostOfOneName && !limit.waiting.empty()) {
+    while (limit.admitted < m_MostOfOneName && !limit.waiting.Empty()) {
         ++limit.admitted;
-        MakeReady(TakeFirst(limit.waiting));
+        m_Ready.Add(limit.waiting.Take());
     }
+    Wake();
 }
 
-void TaskQueue::MakeReady(Items one)
-{
-    m_Ready.splice(m_Ready.end(), one);
-    WakeWorker();
-}
-
-void TaskQueue::WakeWorker()
+void TaskQueue::Wake()
 {
     // One at a time, and it wakes the next when there is more to do: waking takes longer than many
     // a task, and the threads that are up may have done them all by then.
-    if (m_Sleeping > 0 && !m_Waking) {
+    if (!m_Ready.Empty() && m_Sleeping > 0 && !m_Waking) {
         m_Waking = true;
         m_Wake.notify_one();
     }
@@ -191,7 +196,7 @@ void TaskQueue::Work()
     Lock lock(m_Lock);
     const auto worker = m_Workers.insert(m_Workers.end(), {Thread::CurrentThreadName()});
     while (!m_Stopped) {
-        if (m_Ready.empty()) {
+        if (m_Ready.Empty()) {
             ++m_Sleeping;
             m_Wake.wait(lock);
             --m_Sleeping;
@@ -199,11 +204,10 @@ void TaskQueue::Work()
             continue;
         }
 
-        Items one = TakeFirst(m_Ready);
-        if (!m_Ready.empty())
-            WakeWorker();
+        ItemPtr item = m_Ready.Take();
+        Wake();
         worker->working = true;
-        Run(std::move(one), lock);
+        Run(std::move(item), lock);
         worker->working = false;
         ++worker->tasks;
     }
@@ -218,30 +222,27 @@ void TaskQueue::Stop()
     m_Wake.notify_all();
 }
 
-void TaskQueue::Run(Items one, Lock& lock)
+void TaskQueue::Run(ItemPtr item, Lock& lock)
 {
-    Item& item = one.front();
-    if (item.lane)
-        item.lane->running = true;
-    m_Throttling.run += item.limit != nullptr;
+    if (item->lane)
+        item->lane->running = true;
+    m_Throttling.run += item->limit != nullptr;
     lock.unlock();
 
-    Item* outer = std::exchange(t_Running, &item);
+    const Running running{*item, t_Running};
+    t_Running = &running;
     try {
-        item.task();
+        item->task();
     } catch (...) {
-        Exception::Current([&](const Exception* e) { LogTaskFailure(item.name, item.id, e); });
+        Exception::Current([&](const Exception* e) { LogTaskFailure(item->name, item->id, e); });
     }
-    // What the task holds goes before it counts as done.
-    item.task = nullptr;
-    t_Running = outer;
+    item->task = nullptr; // what the task holds goes before it counts as done
+    t_Running = running.outer;
 
     lock.lock();
-    if (!item.guest)
-        Leave(item);
-    CountAsDone(*item.generation);
-    if (m_Spare.size() < k_MostSpare)
-        m_Spare.splice(m_Spare.begin(), one);
+    if (!item->guest)
+        Leave(*item);
+    CountAsDone(*item->generation);
 }
 
 void TaskQueue::Leave(const Item& item)
@@ -253,10 +254,10 @@ void TaskQueue::Leave(const Item& item)
     if (!item.lane)
         return;
     item.lane->running = false;
-    if (item.lane->waiting.empty())
+    if (item.lane->waiting.Empty())
         m_Lanes.erase({item.id, item.limit});
     else
-        EnterLimit(TakeFirst(item.lane->waiting));
+        EnterLimit(item.lane->waiting.Take());
 }
 
 void TaskQueue::CountAsDone(Generation& generation)
@@ -271,65 +272,71 @@ void TaskQueue::Flush()
 {
     _CallEntry here;
 
-    const Item* caller = t_Running;
+    Generation* own = t_Running ? t_Running->item.generation : nullptr;
     Lock lock(m_Lock);
     const uint64 last = m_Generations.back().number;
     m_Generations.push_back({last + 1});
-    if (caller)
-        ++caller->generation->flushing;
+    if (own)
+        ++own->flushing;
     m_Progress.notify_all();
 
-    while (!HaveRun(last, caller)) {
-        Items one = TakeFor(caller);
-        if (!one.empty()) {
-            Run(std::move(one), lock);
+    while (!HaveRun(last, own)) {
+        if (ItemPtr item = TakeWhileFlushing()) {
+            Run(std::move(item), lock);
             continue;
         }
-        const bool helps = Helps(caller);
+        const bool helps = Helps();
         m_Helpers += helps;
         m_Progress.wait(lock);
         m_Helpers -= helps;
     }
-    if (caller)
-        --caller->generation->flushing;
+    if (own)
+        --own->flushing;
 }
 
-bool TaskQueue::HaveRun(uint64 generation, const Item* caller) const
+bool TaskQueue::HaveRun(uint64 generation, bool asTask) const
 {
     // Tasks that wait in Flush don't wait for each other.
     return std::all_of(m_Generations.begin(), m_Generations.end(), [&](const Generation& each) {
-        return each.number > generation || each.unfinished == (caller ? each.flushing : 0);
+        return each.number > generation || each.unfinished == (asTask ? each.flushing : 0);
     });
 }
 
-TaskQueue::Items TaskQueue::TakeFor(const Item* caller)
+TaskQueue::ItemPtr TaskQueue::TakeWhileFlushing()
 {
-    // What stands behind a task that waits here can't run anywhere else.
-    if (caller && caller->lane && !caller->lane->waiting.empty()) {
-        Items one = TakeFirst(caller->lane->waiting);
-        one.front().guest = true;
-        return one;
+    // What stands behind this thread's own tasks can't run anywhere else.
+    for (const Running* running = t_Running; running; running = running->outer) {
+        const Item& host = running->item;
+        if (host.lane && !host.lane->waiting.Empty()) {
+            ItemPtr guest = host.lane->waiting.Take();
+            guest->guest = true;
+            return guest;
+        }
+        if (host.limit && !host.limit->waiting.Empty()) {
+            ++host.limit->admitted;
+            return host.limit->waiting.Take();
+        }
     }
-    if (caller && caller->limit && !caller->limit->waiting.empty()) {
-        ++caller->limit->admitted;
-        return TakeFirst(caller->limit->waiting);
-    }
-    return Helps(caller) && !m_Ready.empty() ? TakeFirst(m_Ready) : Items();
+    return Helps() && !m_Ready.Empty() ? m_Ready.Take() : nullptr;
 }
 
-bool TaskQueue::Helps(const Item* caller) const
+bool TaskQueue::Helps() const
 {
-    return caller || (m_Stopped && m_Workers.empty());
+    return t_Running || (m_Stopped && m_Workers.empty());
 }
 
 template <class Visitor>
 void TaskQueue::VisitWaiting(Visitor visit) const
 {
-    std::for_each(m_Ready.begin(), m_Ready.end(), visit);
+    const auto visitLine = [&](const Line& line) {
+        for (const Item* item = line.First(); item; item = item->next.get())
+            visit(*item);
+    };
+    visitLine(m_Ready);
     for (const auto& [name, limit] : m_Limits)
-        std::for_each(limit.waiting.begin(), limit.waiting.end(), visit);
+        visitLine(limit.waiting);
     for (const auto& [key, lane] : m_Lanes)
-        std::for_each(lane.waiting.begin(), lane.waiting.end(), visit);
+        visitLine(lane.waiting);
 }
 
 void TaskQueue::Report(FILE* file) const

@@ -39,8 +39,24 @@ public:
 
 private:
     struct Item;
-    using Items = list<Item>;
+    struct Lane;
+    using ItemPtr = std::unique_ptr<Item>;
     using Lock = std::unique_lock<std::mutex>;
+
+    /// Tasks, one behind the other.
+    class Line {
+    public:
+        bool Empty() const { return !m_First; }
+        const Item* First() const { return m_First.get(); }
+        void Add(ItemPtr item);
+        void AddFirst(ItemPtr item);
+        /// The first one of all or of a lane.
+        ItemPtr Take(const Lane* lane = nullptr);
+
+    private:
+        ItemPtr m_First;
+        Item* m_Last = nullptr;
+    };
 
     /// The tasks that were accepted between two calls of Flush, and those that they queued.
     struct Generation {
@@ -52,13 +68,7 @@ private:
     /// The throttled tasks of one name.
     struct Limit {
         unsigned int admitted = 0;
-        Items waiting;
-    };
-
-    /// The tasks of one identifier, for as long as there is one. The first stands elsewhere.
-    struct Lane {
-        bool running = false;
-        Items waiting;
+        Line waiting;
     };
 
     struct Key {
@@ -70,6 +80,12 @@ private:
         size_t operator()(const Key& key) const;
     };
 
+    /// The tasks of one identifier, for as long as there is one. The first stands elsewhere.
+    struct Lane {
+        bool running = false;
+        Line waiting;
+    };
+
     struct Item {
         Task task;
         String name;
@@ -77,7 +93,14 @@ private:
         Limit* limit = nullptr;
         Lane* lane = nullptr;
         Generation* generation = nullptr;
+        ItemPtr next;
         bool guest = false; // runs in the place of a task that waits in Flush
+    };
+
+    /// A task that runs on the calling thread, and the one that runs it while it waits in Flush.
+    struct Running {
+        Item& item;
+        const Running* outer;
     };
 
     struct Worker {
@@ -86,36 +109,29 @@ private:
         unsigned long tasks = 0;
     };
 
-    static constexpr size_t k_MostSpare = 1000;
+    // These are called under the lock. Run lets it go while the task runs.
 
-    static Items TakeFirst(Items& items);
-
-    // All these are called under the lock. Run lets it go while the task runs.
-
-    Items Accept(Task& task, const String& name, const UID& id);
-    void EnterLane(Items one);
-    void EnterLimit(Items one);
+    void Accept(Item& item);
+    void EnterLane(ItemPtr item);
+    void EnterLimit(ItemPtr item);
     void Admit(Limit& limit);
-    void MakeReady(Items one);
-    void WakeWorker();
-    void Run(Items one, Lock& lock);
+    void Wake();
+    void Run(ItemPtr item, Lock& lock);
     void Leave(const Item& item);
     void CountAsDone(Generation& generation);
-    bool HaveRun(uint64 generation, const Item* caller) const;
-    Items TakeFor(const Item* caller);
-    /// Whether a thread that waits in Flush runs tasks meanwhile.
-    bool Helps(const Item* caller) const;
+    bool HaveRun(uint64 generation, bool asTask) const;
+    ItemPtr TakeWhileFlushing();
+    /// Whether the calling thread runs tasks while it waits in Flush.
+    bool Helps() const;
     template <class Visitor>
     void VisitWaiting(Visitor visit) const;
 
-    /// The innermost task of the calling thread.
-    static thread_local Item* t_Running;
+    static thread_local const Running* t_Running;
 
     const unsigned int m_MostOfOneName;
 
     mutable std::mutex m_Lock;
-    Items m_Ready;
-    Items m_Spare; // for tasks to come: memory that changes threads is dear
+    Line m_Ready;
     std::unordered_map<Key, Lane, KeyHash> m_Lanes;
     map<String, Limit> m_Limits;
     list<Generation> m_Generations;

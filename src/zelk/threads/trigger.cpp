@@ -24,7 +24,7 @@ struct Trigger::Event {
 };
 
 Trigger::Trigger(bool autoReset, bool initiallySet)
-    : m_Event(new Event{autoReset, initiallySet, {}, {}})
+    : m_Event(std::make_shared<Event>(autoReset, initiallySet))
 {
 }
 
