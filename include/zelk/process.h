@@ -37,7 +37,7 @@ public:
         k_IdlePriority = 0x20000000 // wins over k_LowPriority
     };
 
-    /// The result of an object that was never started.
+    /// The result of an object that was never started, and of somebody else's process.
     static constexpr int k_NotStarted = -9001;
 
     explicit Process(unsigned int options = k_AllPipes);
@@ -58,7 +58,8 @@ public:
 
     bool IsRunning() const;
     void WaitFor();
-    /// Ends the child and all that is left in its session; the result is 6.
+    /// Ends the child and all that is left in its session; the result is 6. What hangs in the
+    /// system, on a dead file server for instance, counts as ended after 5 seconds.
     void Kill();
     /// The exit code, 128 + signal after a death by signal. Throws while the child runs.
     int Result() const;

@@ -181,7 +181,7 @@ TEST(Process, BeginsFresh)
     pthread_sigmask(SIG_UNBLOCK, &usr1, nullptr);
 
     Process process(0U);
-    process.Start(String("sleep 1000"));
+    process.Start(String("sleep 200"));
     EXPECT_EQ(StatOf(process.ProcessID(), 6), process.ProcessID()) << "leads its session";
     for (const char* stream : {"0", "1", "2"})
         EXPECT_EQ(fs::read_symlink(SFormat("/proc/%lu/fd/%s", process.ProcessID(), stream).c_str()),
@@ -226,7 +226,7 @@ TEST(Process, KeepsToItsPriorityAndMemory)
         {Process::k_IdlePriority | Process::k_LowPriority, 19, SCHED_IDLE},
     };
     for (const auto& each : cases) {
-        Process process("sleep 1000", each.options);
+        Process process("sleep 200", each.options);
         const int id = process.ProcessID();
         EXPECT_EQ(getpriority(PRIO_PROCESS, id), each.niceness);
         EXPECT_EQ(sched_getscheduler(id), each.scheduler);
@@ -253,10 +253,10 @@ TEST(Process, IsLoggedWithDoubledPercentSigns)
     EXPECT_THAT(test::Logged(), HasSubstr("> Trying to execute: printf 100%%%%\r\n"));
 }
 
-/// For `sleep`: so long that nobody waits for it, and no other test's.
+/// For `sleep`: longer than the test takes, and no other test's.
 String MakeMark(int number)
 {
-    return SFormat("%d%07d", number, getpid());
+    return SFormat("200.%d%07d", number, getpid());
 }
 
 /// The processes whose command line holds `mark`.
@@ -264,8 +264,9 @@ std::vector<int> FindProcesses(const std::string& mark)
 {
     std::vector<int> found;
     for (const auto& entry : fs::directory_iterator("/proc")) {
-        std::ifstream file(entry.path() / "cmdline");
-        const std::string command(std::istreambuf_iterator<char>(file), {});
+        std::ifstream file(entry.path() / "cmdline"); // of a process that may end just now
+        std::string command;
+        std::getline(file, command);
         if (command.find(mark) != command.npos)
             found.push_back(std::stoi(entry.path().filename()));
     }
@@ -305,7 +306,8 @@ TEST(Process, KillEndsTheWholeSession)
         set -m
         sleep $0 &
         exec >&- 2>&-
-        while true; do sleep $0 & sleep 0.001; done
+        for i in $(seq 100); do sleep $0 & sleep 0.001; done
+        sleep $0
     )";
     const String mark = MakeMark(1);
     Process process;
@@ -321,10 +323,14 @@ TEST(Process, KillEndsTheWholeSession)
 
 TEST(Process, KillFreesWhoWritesToIt)
 {
-    Process process("sleep 1000");
+    Process process("sleep 200");
     std::thread writer([&] {
-        const std::vector<unsigned char> much(1'000'000);
-        EXPECT_THROW(process.InputPipe()->Write(much.data(), much.size()), Exception);
+        const unsigned char text[1000]{};
+        const auto writeForEver = [&] {
+            for (;;)
+                process.InputPipe()->Write(text, sizeof text);
+        };
+        EXPECT_THROW(writeForEver(), Exception);
     });
     process.Kill();
     writer.join();
@@ -372,7 +378,7 @@ TEST(Process, AThousandTreesLeaveNothing)
 TEST(Process, LeavesWhatAChildLeftRunning)
 {
     Process process;
-    process.Start(vector<String>{"sh", "-c", "sleep 1000 >&- 2>&- & echo $!"});
+    process.Start(vector<String>{"sh", "-c", "sleep 200 >&- 2>&- & echo $!"});
     const std::string output = ReadAll(process.OutputPipe());
     process.WaitFor();
     process.Kill();
@@ -430,24 +436,27 @@ TEST(Process, LeavesOthersTheirChildren)
 
 TEST(Process, CountsWhatTheWholeSessionUses)
 {
-    // In a child of the child, which ends.
-    const String work = "dd bs=400M count=1 if=/dev/zero of=/dev/null status=none; echo";
+    // A child of the child does the work, and ends.
+    const auto copy = [](const char* block, int count) {
+        return SFormat("dd bs=%s count=%d if=/dev/zero of=/dev/null status=none; echo", block,
+                       count);
+    };
 
     Process process;
-    process.Start(vector<String>{"sh", "-c", work + "; exec sleep 1000"});
+    process.Start(vector<String>{"sh", "-c", copy("1M", 4000) + "; exec sleep 200"});
     process.OutputPipe()->Poll(60);
     const Time used = process.ProcessorUsage();
     EXPECT_GT(used, Time());
     process.Kill();
     EXPECT_GE(process.ProcessorUsage(), used);
 
-    Process again;
-    again.Start(vector<String>{"sh", "-c", work});
-    again.WaitFor();
-    EXPECT_GT(again.ProcessorUsage(), Time());
-    EXPECT_GE(again.PeakMemoryUsage(), 400);
+    Process large;
+    large.Start(vector<String>{"sh", "-c", copy("400M", 1)});
+    large.WaitFor();
+    EXPECT_GT(large.ProcessorUsage(), Time());
+    EXPECT_GE(large.PeakMemoryUsage(), 400);
 
-    // The system can't tell it afterwards.
+    // The system can't tell this one's afterwards.
     Process small;
     small.Start(vector<String>{"sh", "-c", "sleep 0.3"});
     small.WaitFor();

@@ -16,6 +16,7 @@ namespace {
 struct PipeCommand {
     const char* request;
     void (*execute)(const String& pipe);
+    bool needsExecutable = false;
 };
 
 constexpr PipeCommand k_PipeCommands[] = {
@@ -23,7 +24,8 @@ constexpr PipeCommand k_PipeCommands[] = {
      [](const String& pipe) {
          LogFatal("Received Shutdown request on listening port " + pipe);
          Executable::GetExecutable()->Signal(0);
-     }},
+     },
+     true},
     {"DUMP",
      [](const String& pipe) {
          const String text = "Received log dump request on listening port " + pipe;
@@ -52,12 +54,13 @@ constexpr PipeCommand k_PipeCommands[] = {
      }},
 };
 
-/// Null for what isn't one. Only an executable can be stopped.
+/// Null for what isn't one.
 const PipeCommand* FindPipeCommand(const String& request)
 {
     for (const PipeCommand& command : k_PipeCommands) {
-        if (request %= command.request)
-            return &command == k_PipeCommands && !Executable::GetExecutable() ? nullptr : &command;
+        if ((request %= command.request)
+            && (!command.needsExecutable || Executable::GetExecutable()))
+            return &command;
     }
     return nullptr;
 }

@@ -1,6 +1,5 @@
 #include "system/childprocess.h"
 
-#include <signal.h>
 #include <sys/epoll.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -14,6 +13,8 @@
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
+
+#include "system/processhandle.h"
 
 namespace zelk {
 namespace {
@@ -86,12 +87,7 @@ std::shared_ptr<ChildProcess> ChildProcess::Start(const SpawnPlan& plan)
     return child;
 }
 
-ChildProcess::ChildProcess(int id)
-    : m_ID(id),
-      m_Handle(static_cast<int>(syscall(SYS_pidfd_open, id, 0))),
-      m_OwnsSession(false)
-{
-}
+ChildProcess::ChildProcess(int id) : m_ID(id), m_Handle(OpenProcess(id)), m_OwnsSession(false) {}
 
 ChildProcess::ChildProcess(SpawnedProcess child)
     : m_ID(child.id),
@@ -102,7 +98,7 @@ ChildProcess::ChildProcess(SpawnedProcess child)
 
 bool ChildProcess::IsRunning() const
 {
-    return m_Handle && !m_GivenUp && !WaitForEnd(m_Handle.Get(), 0);
+    return m_Handle && !m_GivenUp && !WaitForEnd(m_Handle, 0);
 }
 
 void ChildProcess::WaitFor()
@@ -110,30 +106,32 @@ void ChildProcess::WaitFor()
     // Now and then it looks at what is used, which nobody could tell later, and whether Kill has
     // given up: often at first, since many a child doesn't run for long.
     for (float pause = 0.02f; IsRunning(); pause = std::min(pause * 2, 1.0f)) {
-        if (!WaitForEnd(m_Handle.Get(), pause))
+        if (!WaitForEnd(m_Handle, pause))
             Usage();
     }
 }
 
-void ChildProcess::Kill()
+bool ChildProcess::Kill()
 {
-    {
-        std::lock_guard hold(m_Lock);
-        if (!IsRunning())
-            return;
+    std::unique_lock hold(m_Lock);
+    if (!IsRunning())
+        return true;
 
-        m_Result = k_KilledResult;
-        if (m_OwnsSession) {
-            m_Usage.Count(m_ID); // nobody will be left to tell
-            m_GivenUp = !KillSession(m_ID, k_SecondsToKill);
-        } else {
-            syscall(SYS_pidfd_send_signal, m_Handle.Get(), SIGKILL, nullptr, 0);
-            m_GivenUp = !WaitForEnd(m_Handle.Get(), k_SecondsToKill);
-        }
-        Collect();
+    if (m_OwnsSession) {
+        m_Usage.Count(m_ID); // nobody will be left to tell
+        m_GivenUp = !KillSession(m_ID, k_SecondsToKill);
+    } else {
+        if (!KillProcess(m_Handle))
+            return false;
+        m_GivenUp = !WaitForEnd(m_Handle, k_SecondsToKill);
     }
+    m_Result = k_KilledResult;
+    Collect();
+    hold.unlock();
+
     if (m_GivenUp)
         LogError(SFormat("Process %d was told to end, but it or what it started still runs", m_ID));
+    return true;
 }
 
 std::optional<int> ChildProcess::Result()
@@ -154,7 +152,7 @@ SessionUsage ChildProcess::Usage()
 
 void ChildProcess::Collect()
 {
-    if (!m_OwnsSession || !WaitForEnd(m_Handle.Get(), 0))
+    if (!m_OwnsSession || !WaitForEnd(m_Handle, 0))
         return;
 
     // The C library's own function doesn't tell the usage.

@@ -230,11 +230,7 @@ void Process::Kill()
     _CallEntry here;
 
     const auto process = m_State->GetProcess();
-    if (!process)
-        return;
-    if (m_State->mayTerminate)
-        process->Kill();
-    else
+    if (process && !(m_State->mayTerminate && process->Kill()))
         LogError(SFormat("Process %d may not be ended by this program", process->ID()));
 }
 

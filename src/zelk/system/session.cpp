@@ -1,9 +1,7 @@
 #include "system/session.h"
 
 #include <dirent.h>
-#include <poll.h>
 #include <signal.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -15,8 +13,8 @@
 
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
-#include <zelk/pipe.h>
 
+#include "system/processhandle.h"
 #include "system/systemfile.h"
 
 namespace zelk {
@@ -44,15 +42,13 @@ bool KillMembers(int session, _AutoHandle& last)
 {
     bool any = false;
     for (const int id : FindMembers(session)) {
-        _AutoHandle handle(static_cast<int>(syscall(SYS_pidfd_open, id, 0)));
+        _AutoHandle process = OpenProcess(id);
         // Asked again: by now the ID may have become another process's.
-        if (getsid(id) != session || (handle && WaitForEnd(handle.Get(), 0)))
+        if (getsid(id) != session || WaitForEnd(process, 0))
             continue;
         any = true;
-        if (!handle)
-            continue;
-        syscall(SYS_pidfd_send_signal, handle.Get(), SIGKILL, nullptr, 0);
-        last = std::move(handle);
+        KillProcess(process);
+        last = std::move(process);
     }
     return any;
 }
@@ -75,16 +71,9 @@ bool KillSession(int session, float seconds)
         if (!KillMembers(session, last))
             return true;
         // Not for long: one that hangs in the system must not keep the others from being found.
-        WaitForEnd(last.Get(), 0.1f);
+        WaitForEnd(last, 0.1f);
     }
     return false;
-}
-
-bool WaitForEnd(int handle, float seconds)
-{
-    pollfd wanted{handle, POLLIN, 0};
-    const int milliseconds = seconds < 0 ? -1 : static_cast<int>(seconds * 1000);
-    return TEMP_FAILURE_RETRY(poll(&wanted, 1, milliseconds)) > 0;
 }
 
 std::optional<SessionUsage::Member> SessionUsage::Read(int id)

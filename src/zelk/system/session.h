@@ -15,9 +15,6 @@ namespace zelk {
 /// `seconds`.
 bool KillSession(int session, float seconds);
 
-/// Whether the process of a handle ends within `seconds`; a negative time waits without limit.
-bool WaitForEnd(int handle, float seconds);
-
 /// What the processes of a session use, and what those used that have ended, as far as their
 /// parents or a count before can tell.
 class SessionUsage {
