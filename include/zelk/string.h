@@ -45,14 +45,18 @@ public:
 
     constexpr String() noexcept = default;
     /// A null pointer gives the empty text.
-    String(const char* text);
+    String(const char* text) : m_Text(text ? text : k_Empty) {}
     String(const char* text, size_t length);
     String(char c, size_t count);
     String(const std::string& text);
     String(std::string&& text) noexcept;
     String(std::string_view text);
 
-    String& operator=(const char* text);
+    String& operator=(const char* text)
+    {
+        m_Text = text ? text : k_Empty;
+        return *this;
+    }
     /// The number's text as printf's "%g" writes it.
     String& operator=(double number);
     String& operator=(float number);
@@ -88,12 +92,16 @@ public:
     /// Exactly `length` writable bytes; new ones are zero.
     char* GetBufferSetLength(size_t length);
 
-    String& operator+=(const String& text)
+    String& operator+=(std::string_view text)
     {
-        m_Text += text.m_Text;
+        m_Text += text;
         return *this;
     }
-    String& operator+=(const char* text);
+    String& operator+=(const char* text)
+    {
+        m_Text += text ? text : k_Empty;
+        return *this;
+    }
     String& operator+=(char c)
     {
         m_Text += c;
@@ -140,7 +148,7 @@ public:
     bool operator%=(std::string_view other) const { return CompareNoCase(other) == 0; }
 
     friend bool operator==(const String& a, const String& b) { return a.m_Text == b.m_Text; }
-    friend bool operator==(const String& a, const char* b) { return a.m_Text == b; }
+    friend bool operator==(const String& a, const char* b) { return a.m_Text == (b ? b : k_Empty); }
     friend std::strong_ordering operator<=>(const String& a, const String& b)
     {
         return a.m_Text <=> b.m_Text;
@@ -232,7 +240,7 @@ constexpr int HexDigit(char c)
     return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
 }
 
-inline String operator+(String left, const String& right)
+inline String operator+(String left, std::string_view right)
 {
     return std::move(left += right);
 }
@@ -246,11 +254,11 @@ inline String operator+(String left, char right)
 }
 inline String operator+(const char* left, const String& right)
 {
-    return String(left) += right;
+    return String(left) + right;
 }
 inline String operator+(char left, const String& right)
 {
-    return String(left, 1) += right;
+    return String(left, 1) + right;
 }
 
 }

@@ -65,7 +65,9 @@ TEST(CommandLine, SplitsATextAndGivesItBack)
     EXPECT_EQ(line.GetFullCommandLine(), text);
     EXPECT_EQ(line.GetCurrentCommandLine(), "a b -o c d e");
 
-    EXPECT_EQ(CommandLine("prog  a ").Argv(), vector<String>({"prog", "", "a"}));
+    const CommandLine gap("prog  a ");
+    EXPECT_EQ(gap.Argv(), vector<String>({"prog", "", "a"}));
+    EXPECT_EQ(gap.GetCurrentCommandLine(), "a");
     EXPECT_EQ(CommandLine("").Argc(), 0);
     EXPECT_EQ(CommandLine("").GetFullCommandLine(), "");
 }

@@ -126,6 +126,7 @@ TEST(Path, FindsTheExtension)
     }
     EXPECT_EQ(Path("a.tar.gz").Extension(), "gz");
     EXPECT_EQ(Path("a/b.txt").SwapExtension(".job"), "a/b.job");
+    EXPECT_EQ(Path("\"a b/c.d\"").SwapExtension(".job"), "\"a b/c.job\"");
 }
 
 TEST(Path, ListsItsComponents)
@@ -221,7 +222,10 @@ TEST(Path, MakesFolders)
         EXPECT_EQ(e.OSError(), ENOTDIR);
         EXPECT_EQ(e.Message(), "Failed to generate: " + e.Filename());
     }
+
+    std::filesystem::current_path(test::Folder());
     EXPECT_THROW(Path("Z:/nowhere").MakeDir(), FileException);
+    EXPECT_FALSE(std::filesystem::exists("Z:")) << "A drive is no folder in the current one";
 }
 
 }

@@ -42,12 +42,14 @@ TEST_F(PathTranslation, ReplacesForeignRoots)
              Case{"Z:\\proj\\shots\\a.ma", "/mnt/proj/shots/a.ma"},
              {"z:/PROJ/Shots", "/mnt/proj/Shots"},
              {"Z:\\proj", "/mnt/proj"},
+             {"Z:\\proj\\", "/mnt/proj"},
              {"Z:\\projects\\a", "Z:\\projects\\a"},
              {"\\\\SRV\\share\\a", "/mnt/share/a"},
              {"Y:\\a", "/mnt/drive/a"},
              {"Q:\\a", "Q:\\a"},
              {"/Volumes/proj/other/a", "/mnt/proj/other/a"}, // the table's order decides
              {"/volumes/proj/a", "/mnt/mac/volumes/proj/a"},
+             {"\\\\other\\share\\a", "\\\\other\\share\\a"}, // not below "/"
              {"relative/a", "relative/a"},
              {"\"Z:\\proj\\my shot.ma\"", "\"/mnt/proj/my shot.ma\""},
              {"\"Z:\\proj\\shot.ma\"", "/mnt/proj/shot.ma"},
@@ -137,6 +139,7 @@ TEST_F(Contents, AreTranslatedLineByLine)
         {"Z:/projects Z:/proj-old /Volumes/proj2", "Z:/projects Z:/proj-old /Volumes/proj2"},
         {"file:///Volumes/proj", "file:///mnt/proj"},
         {"XY: 1, Y: 2, Y:/a", "XY: 1, Y: 2, /Volumes/a"}, // and nothing is translated twice
+        {"{x:'1',y:'2'}", "{x:'1',y:'2'}"},
         {"", ""},
         {"a / b", "a / b"},
     };
@@ -145,10 +148,11 @@ TEST_F(Contents, AreTranslatedLineByLine)
         source += std::string(c.line) + "\n";
         expected += std::string(c.translated) + "\r\n";
     }
-    Write(m_Source, source + "the end");
+    const std::string end("the\0end", 7);
+    Write(m_Source, source + end);
 
     EXPECT_EQ(Path::TranslateContents(m_Source, m_Target), m_Target);
-    EXPECT_EQ(Read(m_Target), expected + "the end\r\n");
+    EXPECT_EQ(Read(m_Target), expected + end + "\r\n");
 }
 
 TEST_F(Contents, AreLeftAloneWhenThereIsNothingToDo)

@@ -47,6 +47,17 @@ TEST(String, ComparesBytesAsSignedUpToTheFirstZero)
     EXPECT_NE(String("ab\0x", 4), "ab");
 }
 
+TEST(String, TakesANullPointerForTheEmptyText)
+{
+    const char* none = nullptr;
+    String text = "a";
+    EXPECT_EQ(text + none, "a");
+    EXPECT_EQ(none + text, "a");
+    EXPECT_EQ(text += none, "a");
+    EXPECT_NE(text, none);
+    EXPECT_EQ(text = none, none);
+}
+
 TEST(String, FindsTexts)
 {
     const String text = "One two, one TWO";

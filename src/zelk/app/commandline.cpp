@@ -1,5 +1,7 @@
 #include <zelk/commandline.h>
 
+#include <algorithm>
+
 #include <zelk/path.h>
 #include <zelk/tokenizer.h>
 
@@ -131,13 +133,18 @@ String CommandLine::GetAllArguments(const char* name) const
 
 String CommandLine::GetCurrentCommandLine() const
 {
-    vector<String> words;
+    String line;
+    const auto add = [&](const String& word) {
+        if (!line.Empty())
+            line += ' ';
+        line += word;
+    };
     for (const auto& [name, info] : m_Switches) {
         if (name != k_LeadingArguments)
-            words.push_back('-' + name);
-        words.insert(words.end(), info.arguments.begin(), info.arguments.end());
+            add('-' + name);
+        std::ranges::for_each(info.arguments, add);
     }
-    return JoinWords(words);
+    return line;
 }
 
 String CommandLine::GetFullCommandLine() const

@@ -1,8 +1,6 @@
 #include <zelk/path.h>
 
-#include <pwd.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <utility>
@@ -11,6 +9,8 @@
 #include <zelk/file.h>
 #include <zelk/platform.h>
 #include <zelk/tokenizer.h>
+
+#include "system/useraccount.h"
 
 namespace zelk {
 namespace {
@@ -34,7 +34,9 @@ std::string_view PlainText(std::string_view path)
 /// What an operation makes of `path`, with quotes again when `path` had them and they are needed.
 Path QuotedAs(const Path& path, Path result)
 {
-    return path.IsQuoted() ? result.Enquote() : result;
+    if (!path.IsQuoted())
+        return result;
+    return result.Enquote();
 }
 
 Path::RootType FindRootType(std::string_view text)
@@ -93,16 +95,10 @@ size_t FindExtension(std::string_view text)
 
 String FindHomeFolder()
 {
-    const String home = Platform::GetEnv("HOME");
-    if (!home.Empty())
-        return home;
-
-    passwd entry;
-    passwd* found = nullptr;
-    vector<char> texts(1024);
-    while (getpwuid_r(geteuid(), &entry, texts.data(), texts.size(), &found) == ERANGE)
-        texts.resize(texts.size() * 2);
-    return found ? found->pw_dir : "/";
+    String home = Platform::GetEnv("HOME");
+    if (home.Empty())
+        home = FindUserAccount().homeFolder;
+    return home.Empty() ? "/" : home;
 }
 
 /// False when somebody else has just created it.
@@ -133,8 +129,8 @@ Path& Path::operator/=(const String& part)
             joined += '/';
         added.remove_prefix(std::min(added.find_first_not_of(k_AnySlash), added.size()));
     }
-    joined.Insert(joined.Length(), added);
-    return *this = QuotedAs(*this, joined);
+    joined += added;
+    return *this = QuotedAs(*this, std::move(joined));
 }
 
 bool Path::IsQuoted() const
@@ -203,7 +199,7 @@ Path Path::CutExtension() const
 
 Path Path::SwapExtension(const String& extension) const
 {
-    return CutExtension() + extension;
+    return QuotedAs(*this, Dequote().CutExtension() + extension);
 }
 
 int Path::Nodes(vector<Path>& out, bool withRoot, bool withLeaf) const
@@ -244,7 +240,7 @@ Path Path::ExpandSpecial() const
     const std::string_view text = PlainText(*this);
     if (!text.starts_with('~') || (text.size() > 1 && !IsSlash(text[1])))
         return *this;
-    return QuotedAs(*this, FindHomeFolder() + String(text.substr(1)));
+    return QuotedAs(*this, FindHomeFolder() + text.substr(1));
 }
 
 Path Path::MakeAbsolute() const
@@ -318,10 +314,11 @@ int Path::MakeDir(int mode) const
     if (Empty() || File::Exists(*this))
         return 0;
 
+    const Path path = MakeAbsolute();
     vector<Path> nodes;
-    MakeAbsolute().Nodes(nodes);
+    path.Nodes(nodes, false);
     int created = 0;
-    Path folder;
+    Path folder = path.Root(true);
     for (const Path& node : nodes) {
         folder /= node;
         if (!File::Exists(folder))
@@ -332,7 +329,7 @@ int Path::MakeDir(int mode) const
 
 int Path::MakeDir(int mode)
 {
-    if (!Empty() && !DenotesFolder())
+    if (!Dequote().Empty() && !DenotesFolder())
         *this = QuotedAs(*this, Dequote() + '/');
     return std::as_const(*this).MakeDir(mode);
 }

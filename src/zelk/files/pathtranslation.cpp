@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cctype>
-#include <cstring>
 #include <mutex>
 #include <shared_mutex>
 
@@ -84,35 +83,28 @@ void LogTranslation(const Path::Translation& translation)
     LogInfo("<=> Translation set: " + text);
 }
 
-/// Windows knows no case, and any machine may have written the separators.
-bool BeginsWith(std::string_view text, const ForeignRoot& root)
+/// "/mnt/projects" doesn't lie below "/mnt/proj". Any machine may have written the separators, but
+/// only Windows knows no case and begins a path with '\'.
+bool LiesBelow(std::string_view path, const ForeignRoot& root)
 {
-    auto same = [&](char a, char b) {
-        return a == b || (IsSlash(a) && IsSlash(b))
-            || (root.platform == 0 && LowerCase(a) == LowerCase(b));
+    const bool windows = root.platform == 0;
+    const auto same = [&](char a, char b) {
+        return a == b || (IsSlash(a) && IsSlash(b)) || (windows && LowerCase(a) == LowerCase(b));
     };
-    return std::ranges::equal(text.substr(0, root.foreign.Length()), root.foreign, same);
+    const size_t length = root.foreign.Length();
+    return (windows || !path.starts_with('\\'))
+        && std::ranges::equal(path.substr(0, length), root.foreign, same)
+        && (root.foreign.DenotesFolder() || path.size() == length || IsSlash(path[length]));
 }
 
-/// The first root that the text begins with and that `endsName` there: a root "/mnt/proj" isn't
-/// meant by "/mnt/projects". The text's end counts as a zero byte.
-const ForeignRoot* FindForeignRoot(const vector<ForeignRoot>& roots, std::string_view text,
-                                   bool (*endsName)(char))
+/// Whether the root stands at the beginning of the text, exactly as it is ("y:" is hardly ever a
+/// drive there) and with nothing behind it that could belong to a name.
+bool IsWritten(const ForeignRoot& root, std::string_view text)
 {
-    for (const ForeignRoot& root : roots) {
-        if (!BeginsWith(text, root))
-            continue;
-        const size_t length = root.foreign.Length();
-        if (root.foreign.DenotesFolder() || length == text.size() || endsName(text[length]))
-            return &root;
-    }
-    return nullptr;
-}
-
-/// Besides separators: what can't stand in a name, or hardly ever does.
-bool EndsNameInText(char c)
-{
-    return std::strchr("/\\:*?\"<>|';\t", c);
+    constexpr std::string_view k_EndsOfNames = "/\\:*?\"<>|';\t";
+    const size_t length = root.foreign.Length();
+    return text.starts_with(root.foreign)
+        && (text.size() == length || k_EndsOfNames.find(text[length]) != k_EndsOfNames.npos);
 }
 
 bool IsAlphanumeric(char c)
@@ -120,30 +112,34 @@ bool IsAlphanumeric(char c)
     return std::isalnum(static_cast<unsigned char>(c));
 }
 
-/// Everything that a root can begin with: most of a text is nothing of it.
+/// Most of a text is nothing that a root begins with.
 String FirstCharacters(const vector<ForeignRoot>& roots)
 {
-    String characters = k_AnySlash;
-    for (const ForeignRoot& root : roots)
-        characters += root.foreign.Left(1).MakeLower() + root.foreign.Left(1).MakeUpper();
+    String characters;
+    for (const ForeignRoot& root : roots) {
+        if (characters.Find(root.foreign[0]) < 0)
+            characters += root.foreign[0];
+    }
     return characters;
 }
 
 String TranslateLine(const vector<ForeignRoot>& roots, std::string_view firstCharacters,
-                     const String& line)
+                     std::string_view text)
 {
-    const std::string_view text = line;
     String result;
     size_t copied = 0;
     for (size_t i = 0; (i = text.find_first_of(firstCharacters, i)) != text.npos; i++) {
         // "Z:" isn't meant by "XYZ:".
         if (i > 0 && IsAlphanumeric(text[i]) && IsAlphanumeric(text[i - 1]))
             continue;
-        if (const ForeignRoot* root = FindForeignRoot(roots, text.substr(i), EndsNameInText)) {
-            result += text.substr(copied, i - copied) + root->local;
-            copied = i + root->foreign.Length();
-            i = copied - 1;
-        }
+        const auto root = std::ranges::find_if(
+            roots, [&](const ForeignRoot& each) { return IsWritten(each, text.substr(i)); });
+        if (root == roots.end())
+            continue;
+        result += text.substr(copied, i - copied);
+        result += root->local;
+        copied = i + root->foreign.Length();
+        i = copied - 1;
     }
     return result += text.substr(copied);
 }
@@ -223,10 +219,13 @@ Path Path::TranslateToLocal() const
     {
         TranslationTable& table = GetTable();
         std::shared_lock hold(table.lock);
-        const ForeignRoot* root = FindForeignRoot(table.roots, plain, IsSlash);
-        if (!root)
+        const auto root = std::ranges::find_if(
+            table.roots, [&](const ForeignRoot& each) { return LiesBelow(plain, each); });
+        if (root == table.roots.end())
             return IsQuoted() ? plain.Enquote() : plain;
-        local = root->local / Path(plain.Mid(root->foreign.Length())).MakeSlashesLocal();
+        Path rest = plain.Mid(root->foreign.Length());
+        rest.TrimLeft(k_AnySlash);
+        local = root->local / rest.MakeSlashesLocal();
     }
     LogDebug("Translated path to local: " + local);
     return IsQuoted() ? local.Enquote() : local;
@@ -239,6 +238,10 @@ Path Path::TranslateContents(const Path& source, const Path& target)
     vector<ForeignRoot> roots = ListForeignRoots(GetAllTranslations());
     // A text is full of single slashes that mean no root.
     std::erase_if(roots, [](const ForeignRoot& root) { return root.foreign.Length() == 1; });
+    for (ForeignRoot& root : roots) {
+        if (root.platform == 0)
+            root.foreign = root.foreign.MakeSlashesLocal(); // as such files write them
+    }
     if (roots.empty()) {
         LogDebug("No translations available to translate file: " + source);
         return source;
@@ -260,8 +263,11 @@ Path Path::TranslateContents(const Path& source, const Path& target)
     const String firstCharacters = FirstCharacters(roots);
     InFile in(source);
     ReplaceFile(target, [&](OutFile& out) {
-        while (!in.EndOfFile())
-            out.PutLine(TranslateLine(roots, firstCharacters, in.Line()));
+        while (!in.EndOfFile()) {
+            const String line = TranslateLine(roots, firstCharacters, in.Line());
+            out.Write(line.c_str(), line.Length()); // zero bytes, too
+            out.PutEOL();
+        }
     });
     return target;
 }

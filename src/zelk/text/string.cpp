@@ -49,11 +49,6 @@ int CompareTexts(std::string_view a, std::string_view b, const ByteValues& value
     return a.size() < b.size() ? -value(right) : value(left);
 }
 
-const char* TextOrEmpty(const char* text)
-{
-    return text ? text : "";
-}
-
 /// std::string's "not found" is its largest number: -1 as an int.
 int Position(size_t found)
 {
@@ -103,8 +98,6 @@ bool String::ciless::operator()(std::string_view a, std::string_view b) const
     return CompareTexts(a, b, k_Caseless) < 0;
 }
 
-String::String(const char* text) : m_Text(TextOrEmpty(text)) {}
-
 String::String(const char* text, size_t length) : m_Text(text, length) {}
 
 String::String(char c, size_t count) : m_Text(count, c) {}
@@ -114,12 +107,6 @@ String::String(const std::string& text) : m_Text(text) {}
 String::String(std::string&& text) noexcept : m_Text(std::move(text)) {}
 
 String::String(std::string_view text) : m_Text(text) {}
-
-String& String::operator=(const char* text)
-{
-    m_Text = TextOrEmpty(text);
-    return *this;
-}
 
 char String::operator[](size_t i) const
 {
@@ -149,12 +136,6 @@ char* String::GetBufferSetLength(size_t length)
 {
     m_Text.resize(length);
     return m_Text.data();
-}
-
-String& String::operator+=(const char* text)
-{
-    m_Text += TextOrEmpty(text);
-    return *this;
 }
 
 String& String::Insert(size_t pos, std::string_view text)

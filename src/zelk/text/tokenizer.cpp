@@ -6,8 +6,11 @@ namespace zelk {
 
 StringTokenizer::StringTokenizer(const String& text, char delimiter, bool include, char quote,
                                  char escape)
-    : StringTokenizer(text, String(delimiter, 1), include, quote, escape)
+    : m_Length(text.Length())
 {
+    const std::string_view source = text;
+    Split(source, 1, include, {{quote, quote}}, escape,
+          [&](size_t i) { return source[i] == delimiter; });
 }
 
 StringTokenizer::StringTokenizer(const String& text, const String& delimiter, bool include,
