@@ -3,10 +3,10 @@
 #include <benchmark/benchmark.h>
 #include <spdlog/async.h>
 #include <spdlog/sinks/basic_file_sink.h>
+#include <spdlog/spdlog.h>
 #include <zelk/application.h>
 #include <zelk/log.h>
 
-#include <cstdlib>
 #include <filesystem>
 
 using namespace zelk;
@@ -61,4 +61,14 @@ BENCHMARK(Spdlog)->ThreadRange(1, 8)->UseRealTime();
 
 }
 
-BENCHMARK_MAIN();
+int main(int argc, char** argv)
+{
+    benchmark::Initialize(&argc, argv);
+    benchmark::RunSpecifiedBenchmarks();
+
+    // What they wrote is large.
+    GetLoggers().program.Cleanup();
+    spdlog::shutdown();
+    std::filesystem::remove_all(GetLoggers().folder);
+    EndProgram(0);
+}

@@ -81,7 +81,7 @@ public:
     static bool SendLogDumpRequest(const Path& pipe) { return SendRequest(pipe, "DUMP"); }
 
 protected:
-    /// Chooses the log folder.
+    /// Chooses the log folder: sets m_LogDir.
     virtual void SetLogDir(CommandLine& commandLine);
     /// Adds the program's own lines to a statistics report.
     virtual void OnStatistics(FILE* file);

@@ -19,7 +19,9 @@ public:
     const String& LibStaticName() const { return m_Name; }
 
 protected:
-    explicit LibStatic(const String& name);
+    /// Without `listed` it hears nothing: for what comes and goes on any thread, also while the
+    /// program ends.
+    explicit LibStatic(const String& name, bool listed = true);
     virtual ~LibStatic();
     LibStatic(const LibStatic&) = delete;
     LibStatic& operator=(const LibStatic&) = delete;

@@ -35,7 +35,9 @@ public:
     void DoLog(LogLevel level, const String& text);
 
     /// Goes on in `file`. What it held moves to a copy named "_old"; the new file begins with a
-    /// header and the items kept in memory. `eraseOld` deletes the file written so far.
+    /// header and the items kept in memory. `eraseOld` deletes the file written so far. An empty
+    /// path leaves the log without a file. Throws a FileException, and goes on as before, when the
+    /// file can't be opened.
     void SetFile(const Path& file, LogLevel level = LogLevel::Unchanged, bool eraseOld = false);
     Path Filename() const;
 
@@ -79,11 +81,29 @@ private:
 void GlobalLog(LogLevel level, const String& text);
 /// Also swallows a failure to log: it is the last thing that many a program does.
 void LogFatal(const String& text);
-void LogError(const String& text);
-void LogSystem(const String& text);
-void LogWarning(const String& text);
-void LogStatus(const String& text);
-void LogInfo(const String& text);
-void LogDebug(const String& text);
+inline void LogError(const String& text)
+{
+    GlobalLog(LogLevel::Error, text);
+}
+inline void LogSystem(const String& text)
+{
+    GlobalLog(LogLevel::System, text);
+}
+inline void LogWarning(const String& text)
+{
+    GlobalLog(LogLevel::Warning, text);
+}
+inline void LogStatus(const String& text)
+{
+    GlobalLog(LogLevel::Status, text);
+}
+inline void LogInfo(const String& text)
+{
+    GlobalLog(LogLevel::Info, text);
+}
+inline void LogDebug(const String& text)
+{
+    GlobalLog(LogLevel::Debug, text);
+}
 
 }

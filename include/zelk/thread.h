@@ -70,6 +70,9 @@ public:
     void DumpOnFailure(bool dump) { m_DumpOnFailure = dump; }
 
 protected:
+    /// See LibStatic.
+    Thread(const String& name, bool listed) : LibStatic(name, listed) {}
+
     /// The library deletes the object, which was made with `new`, when its run has ended.
     void DeleteAtEnd() { m_DeleteAtEnd = true; }
 

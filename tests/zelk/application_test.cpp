@@ -90,6 +90,25 @@ TEST(Application, LogsAtTheLevelAskedFor)
     }
 }
 
+TEST(Application, TellsWhatIsWrongWithATime)
+{
+    const std::pair<vector<String>, const char*> cases[] = {
+        {{"2026/12/26"}, "Unknown date time format\n"},
+        {{"2026/12", "23:59:59.000"}, "Unknown date format\n"},
+        {{"2026/13/26", "23:59:59.000"}, "Unknown date format\n"},
+        {{"2026/12/26", "23:59:59"}, "Unknown time format\n"},
+        {{"2026/12/26", "23:59.000"}, "Unknown hour:min:sec format\n"},
+    };
+    for (const auto& [time, complaint] : cases) {
+        vector<String> switches{"--to-time"};
+        switches.insert(switches.end(), time.begin(), time.end());
+        test::Sample run(switches);
+        EXPECT_EQ(run.Result(), 1);
+        EXPECT_THAT(run.Errors(), testing::StartsWith(complaint));
+        EXPECT_EQ(run.Line(), "");
+    }
+}
+
 TEST(Application, KeepsToItsProcessors)
 {
     cpu_set_t all;

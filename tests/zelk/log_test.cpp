@@ -143,6 +143,11 @@ TEST_F(LogTest, SurvivesALostFolder)
     EXPECT_THROW(log.SetFile(InFolder("b.log")), FileException);
     EXPECT_EQ(log.Filename(), InFolder("a.log"));
 
+    const Path global = Log::s_GlobalLog->Filename();
+    EXPECT_THROW(Log::s_GlobalLog->SetFile("/proc/a.log"), FileException);
+    EXPECT_EQ(Log::s_GlobalLog->Filename(), global);
+    EXPECT_THAT(test::Logged(), HasSubstr("Could not open log file to save"));
+
     std::filesystem::remove(folder);
     log.DoLog(LogLevel::Info, "again");
     EXPECT_THAT(test::Logged(log), EndsWith("again\r\n"));

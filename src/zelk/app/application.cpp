@@ -82,8 +82,8 @@ Application* Application::the_Application = nullptr;
 
 Application::Application() : m_StartTime(Time::CurrentTime()), m_CleaningUp(false)
 {
+    the_Application = this; // before there are threads that ask for it
     PrepareProcess();
-    the_Application = this;
     Log::LogStartup();
     try {
         Log::s_GlobalLog->SetFile(File::GetTempDir() / SFormat("Startup-%04x.log", getpid()),
@@ -113,9 +113,9 @@ bool Application::Startup(CommandLine& commandLine)
         m_FoldersStarted = true;
         SetLogDir(commandLine);
         OpenLog();
+        SetProcessorAffinity(commandLine);
         OpenControlPipes();
         StartStatistics(commandLine);
-        SetProcessorAffinity(commandLine);
         LibStatic::NotifyStartup(commandLine);
         return true;
     } catch (const std::exception& e) {

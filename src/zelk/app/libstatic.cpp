@@ -1,6 +1,5 @@
 #include <zelk/libstatic.h>
 
-#include <functional>
 #include <mutex>
 #include <utility>
 
@@ -31,17 +30,14 @@ struct LibStatics {
     }
 };
 
-String Describe(const LibStatic* object, const String& name)
-{
-    return SFormat("LibStatic %p (%s)", static_cast<const void*>(object), name.c_str());
-}
-
 }
 
 std::atomic<bool> LibStatic::g_ZelkStarted = false;
 
-LibStatic::LibStatic(const String& name) : m_Name(name)
+LibStatic::LibStatic(const String& name, bool listed) : m_Name(name)
 {
+    if (!listed)
+        return;
     LibStatics& statics = LibStatics::Get();
     std::lock_guard hold(statics.lock);
     statics.all.insert(this);
@@ -67,29 +63,30 @@ void LibStatic::Retire(LibStatic* object)
             statics.toldRetired = true;
             return;
         }
+        statics.all.erase(object); // nobody may call what is half destroyed
     }
     delete object;
 }
 
-/// Marks an object as told, so that it stays until that is done.
+/// Keeps an object while it is told something.
 class LibStatic::Telling {
 public:
     explicit Telling(LibStatic* object)
     {
-        std::lock_guard hold(m_Statics.lock);
-        if (!m_Statics.all.contains(object))
+        LibStatics& statics = LibStatics::Get();
+        std::lock_guard hold(statics.lock);
+        if (!statics.all.contains(object))
             return;
-        m_Statics.told = m_Object = object;
+        statics.told = m_Object = object;
         m_Name = object->m_Name;
     }
     ~Telling()
     {
-        bool retired;
-        {
-            std::lock_guard hold(m_Statics.lock);
-            m_Statics.told = nullptr;
-            retired = std::exchange(m_Statics.toldRetired, false);
-        }
+        LibStatics& statics = LibStatics::Get();
+        std::unique_lock hold(statics.lock);
+        statics.told = nullptr;
+        const bool retired = std::exchange(statics.toldRetired, false);
+        hold.unlock();
         if (retired)
             delete m_Object;
     }
@@ -98,10 +95,12 @@ public:
 
     /// False when it has gone since the walk began.
     explicit operator bool() const { return m_Object; }
-    String Description() const { return Describe(m_Object, m_Name); }
+    String Description() const
+    {
+        return SFormat("LibStatic %p (%s)", static_cast<void*>(m_Object), m_Name.c_str());
+    }
 
 private:
-    LibStatics& m_Statics = LibStatics::Get();
     LibStatic* m_Object = nullptr;
     String m_Name;
 };

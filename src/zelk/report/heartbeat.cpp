@@ -17,9 +17,9 @@ Path HeartbeatFile()
 
 /// Writes what all threads are doing to a log of its own, so that a program that hangs can be seen
 /// from outside.
-class _HeartbeatThread final : public _PeriodicThread {
+class HeartbeatThread final : public PeriodicThread {
 public:
-    explicit _HeartbeatThread(float interval) : _PeriodicThread("Heartbeat Thread", interval)
+    explicit HeartbeatThread(float interval) : PeriodicThread("Heartbeat Thread", interval)
     {
         m_Log.KeepLogInMemory(false);
     }
@@ -29,7 +29,7 @@ private:
     {
         LogStatus(SFormat("Heartbeat thread logging every %g seconds to ", m_Interval)
                   + m_Log.Filename());
-        return _PeriodicThread::Startup();
+        return PeriodicThread::Startup();
     }
 
     void Beat() override
@@ -61,7 +61,7 @@ private:
 
         const float interval = commandLine.GetArgument(k_Switch, 0, "15").Float32();
         if (commandLine.HasSwitch(k_Switch) && interval > 0)
-            (new _HeartbeatThread(std::max(interval, k_ShortestInterval)))->Start();
+            (new HeartbeatThread(std::max(interval, k_ShortestInterval)))->Start();
     }
 };
 

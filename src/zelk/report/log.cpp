@@ -1,6 +1,5 @@
 #include <zelk/log.h>
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -60,22 +59,9 @@ constinit std::atomic<bool> s_GlobalLogOpen = false;
 void NoteLogFile(const Path& file)
 {
     const Path notes = Platform::GetEnv("PLONIX_FIND_LOG");
-    if (notes.Empty())
-        return;
-
     const String line = Time::CurrentTime().Format() + SFormat(" %d : ", getpid()) + file + "\n";
-    const int descriptor =
-        open(notes.SystemName().c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0644);
-    if (descriptor < 0 || write(descriptor, line.c_str(), line.Length()) < 0)
+    if (!notes.Empty() && !LogFile::Add(notes, line))
         LogWarning(SFormat("Could not write to PLONIX_FIND_LOG (%d): ", errno) + notes);
-    if (descriptor >= 0)
-        close(descriptor);
-}
-
-void EraseLogFile(const Path& file)
-{
-    if (!file.Empty() && unlink(file.SystemName().c_str()) != 0 && errno != ENOENT)
-        LogWarning("Could not removeold log file: " + file);
 }
 
 /// What every log file begins with.
@@ -139,24 +125,25 @@ void Log::State::WriteWaiting()
 void Log::State::AppendLine(String& lines, const LogItem& item)
 {
     const size_t begin = lines.Length();
+    std::string& text = lines; // takes views without copying them first
 
     // A busy log has many lines in a millisecond.
     if (item.time != shownTime) {
         shownTime = item.time;
         shownTimeText = item.time.Format("%y.%m.%d %H:%M:%S.%F");
     }
-    lines += shownTimeText;
-    lines += LevelTag(item.level);
-    lines += '<';
+    text += shownTimeText;
+    text += LevelTag(item.level);
+    text += '<';
     lines.AppendHex(item.threadID, 8, true, true);
-    lines += ": ";
-    lines += item.threadName.empty() ? "Unnamed" : item.threadName;
-    lines += "> ";
-    lines += item.text;
-    lines += k_NL;
+    text += ": ";
+    text += item.threadName.empty() ? "Unnamed" : item.threadName;
+    text += "> ";
+    text += item.text;
+    text += k_NL;
 
     if (Keeps())
-        Keep(item.level, std::string_view(lines).substr(begin));
+        Keep(item.level, std::string_view(text).substr(begin));
     if (item.level > level)
         lines.Erase(begin);
 }
@@ -251,26 +238,29 @@ void Log::SetFile(const Path& file, LogLevel level, bool eraseOld)
 
     // Made before the lock is taken: those who are asked may log.
     const String heading = DescribeProgram(next);
-    Path before;
-    {
-        std::lock_guard hold(m_State->lock);
-        m_State->WriteWaiting();
-        before = m_State->file.Name();
-        if (next.Empty()) {
-            m_State->file.End();
-        } else {
-            const LogLevel kept = level == LogLevel::Unchanged ? m_State->level.load() : level;
-            m_State->file.Begin(next, heading + m_State->KeptLines(kept));
-            m_State->name = next.Leaf(false);
+    std::unique_lock hold(m_State->lock);
+    m_State->WriteWaiting();
+    const Path before = m_State->file.Name();
+    if (next.Empty()) {
+        m_State->file.End();
+    } else {
+        const LogLevel most = level == LogLevel::Unchanged ? m_State->level.load() : level;
+        if (!m_State->file.Begin(next, heading + m_State->KeptLines(most))) {
+            hold.unlock();
+            FileException::Throw(next, "Log", "SetFile", Err::NotOpened,
+                                 "Could not open log file to save", LogLevel::Error, k_LastOSError);
         }
+        m_State->name = next.Leaf(false);
     }
+    hold.unlock();
+
     SetFileLevel(level);
     // A log with a file keeps nothing unless it was asked to.
     if (!next.Empty() && MemoryLimit() < 0)
         SetLogMemoryLimit(0);
 
-    if (eraseOld)
-        EraseLogFile(before == next ? LogFile::OldCopy(before) : before);
+    if (eraseOld && !LogFile::Remove(before == next ? LogFile::OldCopy(before) : before))
+        LogWarning("Could not removeold log file: " + before);
 
     DoLog(LogLevel::System,
           "Setting Log file to " + file + " (level " + LevelTag(FileLevel()) + ")"
@@ -353,25 +343,25 @@ Path Log::Dump(LogLevel level, const String& heading)
 {
     _CallEntry here;
 
-    const Path file = Filename();
-    const String name = Name();
-    String text = heading.Empty() ? String() : heading + k_NL;
-    text += "Log Dump " + Time::CurrentTime().Format() + ":\r\n\tLog Name: "
-        + (name.Empty() ? "Unnamed" : name) + "\r\n\r\n" + DescribeProgram(file);
-    {
-        std::lock_guard hold(m_State->lock);
-        m_State->WriteWaiting();
-        if (m_State->kept.empty())
-            return Path();
-        text += m_State->KeptLines(level);
-    }
+    std::unique_lock hold(m_State->lock);
+    m_State->WriteWaiting();
+    if (m_State->kept.empty())
+        return Path();
+    const Path file = m_State->file.Name();
+    const String name = m_State->name;
+    const String lines = m_State->KeptLines(level);
+    hold.unlock();
 
     Path dump = file.CutExtension();
     if (file.Empty())
         dump = Application::GetLogDir()
-            / (name.Empty() ? "PrivateLog" + SFormat("0x%08lX", reinterpret_cast<uintptr_t>(this))
+            / (name.Empty() ? SFormat("PrivateLog0x%08lX", reinterpret_cast<uintptr_t>(this))
                             : String(Path(name).MakeSafe(false, "_")));
     dump += this == s_GlobalLog.get() ? "_GlobalLog_Dump.log" : "_Dump.log";
+
+    const String text = (heading.Empty() ? String() : heading + k_NL) + "Log Dump "
+        + Time::CurrentTime().Format() + ":\r\n\tLog Name: " + (name.Empty() ? "Unnamed" : name)
+        + "\r\n\r\n" + DescribeProgram(file) + lines;
     return LogFile::Replace(dump, text) ? dump : Path();
 }
 
@@ -460,36 +450,6 @@ void LogFatal(const String& text)
     } catch (...) {
         _DoTrace("Caught exception in LogFatal!\n");
     }
-}
-
-void LogError(const String& text)
-{
-    GlobalLog(LogLevel::Error, text);
-}
-
-void LogSystem(const String& text)
-{
-    GlobalLog(LogLevel::System, text);
-}
-
-void LogWarning(const String& text)
-{
-    GlobalLog(LogLevel::Warning, text);
-}
-
-void LogStatus(const String& text)
-{
-    GlobalLog(LogLevel::Status, text);
-}
-
-void LogInfo(const String& text)
-{
-    GlobalLog(LogLevel::Info, text);
-}
-
-void LogDebug(const String& text)
-{
-    GlobalLog(LogLevel::Debug, text);
 }
 
 }

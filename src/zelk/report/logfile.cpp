@@ -9,9 +9,6 @@
 #include <filesystem>
 #include <utility>
 
-#include <zelk/calltrace.h>
-#include <zelk/file.h>
-
 namespace zelk {
 namespace {
 
@@ -27,6 +24,13 @@ int OpenLogFile(const String& systemName, int flags)
     return descriptor;
 }
 
+/// Logs may also go to a device, which must stay where it is.
+bool IsPlainFile(const String& systemName)
+{
+    struct stat info;
+    return stat(systemName.c_str(), &info) == 0 && S_ISREG(info.st_mode);
+}
+
 /// Stops early when the system takes no more.
 void WriteAll(int descriptor, std::string_view text)
 {
@@ -39,24 +43,31 @@ void WriteAll(int descriptor, std::string_view text)
     }
 }
 
+bool WriteFile(const Path& name, const char* mode, std::string_view text)
+{
+    FILE* file = fopen(name.SystemName().c_str(), mode);
+    if (!file)
+        return false;
+    fwrite(text.data(), 1, text.size(), file);
+    return fclose(file) == 0;
 }
 
-void LogFile::Begin(const Path& name, std::string_view beginning)
-{
-    _CallEntry here;
+}
 
-    // Fails when there is no such file, which is as good.
+bool LogFile::Begin(const Path& name, std::string_view beginning)
+{
     const String systemName = name.SystemName();
-    rename(systemName.c_str(), OldCopy(name).SystemName().c_str());
+    if (IsPlainFile(systemName))
+        rename(systemName.c_str(), OldCopy(name).SystemName().c_str());
 
     const int descriptor = OpenLogFile(systemName, O_TRUNC);
     if (descriptor < 0)
-        FileException::Throw(name, "Log", "SetFile", Err::NotOpened, "Could not open log file",
-                             LogLevel::Error, k_LastOSError);
+        return false;
     Use(descriptor);
     m_Name = name;
     m_SystemName = systemName;
     WriteAll(m_Descriptor, beginning);
+    return true;
 }
 
 void LogFile::Append(std::string_view lines)
@@ -105,18 +116,25 @@ void LogFile::MakeFolder(const Path& file)
     file.Branch().MakeDir(k_SharedFolder);
 }
 
+bool LogFile::Remove(const Path& name)
+{
+    const String systemName = name.SystemName();
+    return !IsPlainFile(systemName) || unlink(systemName.c_str()) == 0;
+}
+
 Path LogFile::OldCopy(const Path& name)
 {
     return name.CutExtension() + "_old" + name.Extension(true);
 }
 
-bool LogFile::Replace(const Path& name, std::string_view contents)
+bool LogFile::Replace(const Path& name, std::string_view text)
 {
-    FILE* file = fopen(name.SystemName().c_str(), "we");
-    if (!file)
-        return false;
-    fwrite(contents.data(), 1, contents.size(), file);
-    return fclose(file) == 0;
+    return WriteFile(name, "we", text);
+}
+
+bool LogFile::Add(const Path& name, std::string_view text)
+{
+    return WriteFile(name, "ae", text);
 }
 
 }

@@ -4,8 +4,7 @@
 
 namespace zelk {
 
-/// The file that a log writes to. Only Begin reports what fails: a program must not die of its log,
-/// and can't log that it can't log.
+/// The file that a log writes to. It never throws what fails: that would be logged.
 class LogFile {
 public:
     LogFile() = default;
@@ -17,17 +16,22 @@ public:
     const Path& Name() const { return m_Name; }
 
     /// Goes on in a new file. One of that name becomes its "_old" copy, in place of an earlier copy.
-    /// Throws a FileException, and stays with the file before, when there can't be a new one.
-    void Begin(const Path& name, std::string_view beginning);
+    /// False, with the system's error, when there can't be a new one: the file before stays.
+    bool Begin(const Path& name, std::string_view beginning);
     void Append(std::string_view lines);
     void End();
 
     /// Makes the folder for a file, which all users may share. Throws a FileException.
     static void MakeFolder(const Path& file);
+    /// False, with the system's error, when the file is still there.
+    static bool Remove(const Path& name);
     /// "History_old.log" for "History.log".
     static Path OldCopy(const Path& name);
-    /// Writes a whole file in place of an earlier one; false when it can't be.
-    static bool Replace(const Path& name, std::string_view contents);
+
+    // For files that aren't kept open. False, with the system's error, when they can't be written.
+
+    static bool Replace(const Path& name, std::string_view text);
+    static bool Add(const Path& name, std::string_view text);
 
 private:
     /// Whether the name still leads to the file that is open.

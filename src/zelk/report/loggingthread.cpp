@@ -51,14 +51,13 @@ void _LoggingThread::Shutdown()
 {
     _CallEntry here;
 
-    {
-        std::lock_guard hold(m_Lock);
-        m_Open = false;
-    }
-    m_Changed.notify_one();
     Signal(0);
+    {
+        // The thread either waits already or is yet to look at its run level.
+        std::lock_guard hold(m_Lock);
+        m_Changed.notify_one();
+    }
     WaitFor();
-    Flush();
 }
 
 void _LoggingThread::OnLibStartup(CommandLine& commandLine)
@@ -70,17 +69,26 @@ void _LoggingThread::OnLibStartup(CommandLine& commandLine)
     m_SizeLimit = commandLine.GetArgument(k_Switch, 1, "5").Int64() << 20;
     LogStatus(SFormat("Log files greater than %lld bytes will be cleaned up every %g seconds",
                       m_SizeLimit, m_Interval));
-    {
-        std::lock_guard hold(m_Lock);
-        m_Open = true;
-    }
     Start();
 }
 
 bool _LoggingThread::Startup()
 {
     LogInfo("Logging thread starting up");
+    std::lock_guard hold(m_Lock);
+    m_Open = true;
     return true;
+}
+
+void _LoggingThread::Cleanup()
+{
+    vector<std::shared_ptr<Log>> logs; // may be the last to hold them
+    {
+        std::lock_guard hold(m_Lock);
+        m_Open = false;
+        logs.swap(m_Logs);
+    }
+    Flush();
 }
 
 bool _LoggingThread::Execute()
@@ -95,9 +103,9 @@ bool _LoggingThread::Execute()
 vector<std::shared_ptr<Log>> _LoggingThread::WaitForWork()
 {
     std::unique_lock hold(m_Lock);
-    m_Changed.wait_for(hold, k_Gather, [this] { return !m_Open; });
+    m_Changed.wait_for(hold, k_Gather, [this] { return !IsRunning(); });
     m_Asleep = true;
-    m_Changed.wait_until(hold, m_NextCheck, [this] { return !m_Open || !m_Logs.empty(); });
+    m_Changed.wait_until(hold, m_NextCheck, [this] { return !IsRunning() || !m_Logs.empty(); });
     m_Asleep = false;
     return std::exchange(m_Logs, {});
 }
@@ -106,7 +114,8 @@ void _LoggingThread::CheckSizes()
 {
     _CallEntry here;
 
-    const float seconds = std::clamp(m_Interval, k_ShortestInterval, k_LongestInterval);
+    // In this order also what is no number gets a value.
+    const float seconds = std::max(k_ShortestInterval, std::min(k_LongestInterval, m_Interval));
     m_NextCheck = Clock::now() + std::chrono::milliseconds(static_cast<int64>(seconds * 1000));
 
     LogDebug("Running Log cleanup...");

@@ -37,7 +37,7 @@ private:
     void OnLibCleanup() override {}
     bool Startup() override;
     bool Execute() override;
-    void Cleanup() override { Flush(); }
+    void Cleanup() override;
     bool OnException(const Exception*) override { return true; }
 
     vector<std::shared_ptr<Log>> WaitForWork();
@@ -46,7 +46,7 @@ private:
     std::mutex m_Lock; // before the lock of a log's queue
     std::condition_variable m_Changed;
     vector<std::shared_ptr<Log>> m_Logs; // those with lines that wait
-    bool m_Open = false;
+    bool m_Open = false; // the thread comes for what is announced
     bool m_Asleep = false;
 
     // Of the size checks; set before the thread starts.

@@ -6,10 +6,10 @@
 namespace zelk {
 
 /// A thread that does one thing again and again, first at its start, and ends with the program.
-class _PeriodicThread : public Thread {
+class PeriodicThread : public Thread {
 protected:
     /// `interval` is in seconds.
-    _PeriodicThread(const String& name, float interval) : Thread(name), m_Interval(interval)
+    PeriodicThread(const String& name, float interval) : Thread(name), m_Interval(interval)
     {
         DeleteAtEnd();
     }
@@ -18,7 +18,7 @@ protected:
 
     void OnLibCleanup() override
     {
-        Signal(0);
+        Thread::OnLibCleanup();
         m_End.Signal();
     }
     bool Startup() override

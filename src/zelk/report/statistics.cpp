@@ -17,21 +17,21 @@
 namespace zelk {
 namespace {
 
-class _StatisticsThread final : public _PeriodicThread {
+class StatisticsThread final : public PeriodicThread {
 public:
-    explicit _StatisticsThread(float interval) : _PeriodicThread("Statistics Thread", interval) {}
+    explicit StatisticsThread(float interval) : PeriodicThread("Statistics Thread", interval) {}
 
 private:
     void OnLibCleanup() override
     {
         LogInfo("Statistics stopped");
-        _PeriodicThread::OnLibCleanup();
+        PeriodicThread::OnLibCleanup();
     }
 
     bool Startup() override
     {
         LogInfo(SFormat("Statistics will be reported every %g seconds", m_Interval));
-        return _PeriodicThread::Startup();
+        return PeriodicThread::Startup();
     }
 
     void Beat() override
@@ -82,7 +82,7 @@ uint64 Milliseconds(const timeval& time)
 
 void StartStatisticsThread(float interval)
 {
-    (new _StatisticsThread(interval))->Start();
+    (new StatisticsThread(interval))->Start();
 }
 
 Path Application::ReportStatistics(const Path& file)
@@ -96,10 +96,10 @@ Path Application::ReportStatistics(const Path& file)
         report = m_LogDir / (file.Empty() ? Path("Statistics.log") : file);
     }
     report = report.MakeAbsolute();
-    LogFile::MakeFolder(report);
 
     TextStream text;
     try {
+        LogFile::MakeFolder(report);
         OnStatistics(text);
         Log::ReportStatistics(text);
         StatisticsReport.Emit(text);

@@ -32,7 +32,7 @@ struct ThreadRegistry {
 /// Stands for a thread that the library didn't start.
 class SystemThread final : public Thread {
 public:
-    using Thread::Thread;
+    explicit SystemThread(const String& name) : Thread(name, false) {}
 
     static void End(void* thread)
     {
@@ -41,7 +41,6 @@ public:
     }
 
 private:
-    void OnLibCleanup() override {}
     bool Execute() override { return false; }
 };
 
