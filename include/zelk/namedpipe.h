@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include <zelk/path.h>
 #include <zelk/pipe.h>
 
@@ -25,6 +27,8 @@ public:
     void CeaseUsing() override;
     int Read(unsigned char* buffer, int count) override;
     int Write(const unsigned char* buffer, int count) override;
+    /// False when nothing came in time, and when the other side has hung up: the pipe is then
+    /// closed.
     bool Poll(float seconds) const override;
     int64 Seek(int64, Stream::SeekMode) override { return -1; }
     int64 Size() const override { return -1; }
@@ -36,7 +40,7 @@ protected:
     [[noreturn]] void RaiseException(const String& method, int error, const String& message,
                                      int osError) const override;
 
-    _AutoHandle m_Handle;
+    mutable _AutoHandle m_Handle; // a poll that finds the other side gone closes it
 
 private:
     friend class _NamedPipeServerThread;
@@ -44,6 +48,7 @@ private:
     Path m_Name;
     Path m_RealName;
     String m_Received; // what the pipe thread has read ahead
+    int m_Taken = 0; // how much of that was read here
 };
 
 /// The listening end of a named pipe.
@@ -61,24 +66,23 @@ protected:
                                      int osError) const override;
 };
 
-/// A named pipe that the process's one pipe thread serves. Each client is handed to OnMessage once,
-/// when it has sent its request: it hung up, or nothing more came for half a second.
+/// A named pipe that the process's one pipe thread serves for as long as the object lives.
 ///
-/// A derived class ends its constructor with StartServing and begins its destructor with
-/// StopServing.
-class NamedPipeServerThread : public NamedPipeServer {
+/// Each client is handed to the handler once, when it has sent its request: it hung up, or nothing
+/// more came for half a second. Reading never waits then; the data ends with what had come.
+class NamedPipeServerThread final : public NamedPipeServer {
 public:
-    explicit NamedPipeServerThread(const Path& name);
+    /// Runs on the pipe thread: a slow one delays every pipe of the process.
+    using Handler = std::function<void(NamedPipe& connection)>;
+
+    NamedPipeServerThread(const Path& name, Handler onMessage);
+    /// Returns once the handler no longer runs.
     ~NamedPipeServerThread() override;
 
-    /// Runs on the pipe thread; a slow handler delays every pipe of the process. The connection
-    /// ends with what had come by then.
-    virtual void OnMessage(NamedPipe* connection) = 0;
+private:
+    friend class _NamedPipeServerThread;
 
-protected:
-    void StartServing();
-    /// Returns once no OnMessage runs any more.
-    void StopServing();
+    const Handler m_OnMessage;
 };
 
 }

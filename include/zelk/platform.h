@@ -25,6 +25,11 @@ public:
     /// Takes back what this thread set: a value that the process has shows again.
     static bool UnsetEnv(const String& name);
 
+    /// Names that differ only in case may stand side by side.
+    using EnvVariables = std::multimap<String, String, String::ciless>;
+    /// All variables of the calling thread.
+    static EnvVariables GetLiveEnv();
+
     class Environment;
     class ProcessEnvBlock;
     class TempEnvMap;
@@ -80,8 +85,9 @@ public:
 
     static void RandSeed(unsigned int seed);
     static void RandSeed();
-    /// From 0 to 1.
+    /// From 0 to 1, both included.
     static float Rand();
+    /// Hardly ever `max` itself.
     static int Rand(int min, int max);
     static int Rand(int max) { return Rand(0, max); }
     /// True in so many of a hundred calls.
@@ -126,7 +132,7 @@ private:
 /// environment of the thread that set them, whatever thread runs it.
 class Platform::TempEnvMap {
 public:
-    /// A name and the value that it had.
+    /// A variable's name, as it was spelled, and the value that it had.
     using Pair = std::pair<String, String>;
 
     TempEnvMap() = default;

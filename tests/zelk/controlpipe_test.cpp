@@ -46,7 +46,7 @@ TEST_F(ControlPipe, DoesWhatEveryProgramCan)
         const char* request;
         std::string logged;
     } cases[] = {
-        {"dump", "Received log dump request on listening port " + std::to_string(getpid())},
+        {"dump", "Received log dump reqeust on listening port " + std::to_string(getpid())},
         {"IPFlush", "Received request to dump the IP address name cache"},
         {"REPORT", "Received request to report statistics"},
         {"MEM-START", "Received request to start memory logging"},

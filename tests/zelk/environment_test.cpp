@@ -51,6 +51,11 @@ TEST(Environment, FindsNamesInAnyCase)
     EXPECT_THAT(GetBlock(),
                 IsSupersetOf({"http_proxy=lower", "HTTP_PROXY=upper",
                               "Plonix_Process=process=value", "PLONIX_EMPTY="}));
+
+    std::vector<std::string> names;
+    for (const auto& [name, value] : Platform::GetLiveEnv())
+        names.push_back(name);
+    EXPECT_THAT(names, IsSupersetOf({"http_proxy", "HTTP_PROXY", "Plonix_Process"}));
 }
 
 TEST(Environment, BelongsToItsThread)
@@ -77,6 +82,10 @@ TEST(Environment, BelongsToItsThread)
     EXPECT_EQ(Get("PLONIX_PROCESS"), "process=value");
     EXPECT_TRUE(Platform::UnsetEnv("PLONIX_MAIN"));
     EXPECT_EQ(Get("PLONIX_MAIN"), "");
+
+    Platform::SetEnv("http_proxy", "other");
+    EXPECT_TRUE(Platform::UnsetEnv("http_proxy"));
+    EXPECT_THAT(GetBlock(), IsSupersetOf({"http_proxy=lower", "HTTP_PROXY=upper"}));
 }
 
 TEST(Environment, ReplacesOnlyWhenAsked)
@@ -109,7 +118,7 @@ TEST(TempEnvMap, RestoresTheThreadThatSetIt)
         restored.get_future().wait();
         EXPECT_EQ(Get("PLONIX_PROCESS"), "process=value") << "the earliest value wins";
         EXPECT_THAT(GetBlock(), Not(Contains(StartsWith("PLONIX_JOB="))));
-        EXPECT_EQ(Get("http_proxy"), "lower");
+        EXPECT_THAT(GetBlock(), IsSupersetOf({"http_proxy=lower", "HTTP_PROXY=upper"}));
     });
 
     {
@@ -128,7 +137,7 @@ TEST(TempEnvMap, HandsOverWhatItWouldRestore)
     changes.Set("PLONIX_PROCESS", "1");
     changes.Set("PLONIX_JOB", "2");
     EXPECT_THAT(changes.Take(),
-                ElementsAre(Pair("PLONIX_PROCESS", "process=value"), Pair("PLONIX_JOB", "")));
+                ElementsAre(Pair("Plonix_Process", "process=value"), Pair("PLONIX_JOB", "")));
     changes = Platform::TempEnvMap();
     EXPECT_EQ(Get("PLONIX_JOB"), "2") << "that is the caller's affair now";
     Platform::UnsetEnv("PLONIX_PROCESS");

@@ -1,19 +1,16 @@
 #include <gmock/gmock.h>
-#include <sys/socket.h>
-#include <sys/un.h>
 #include <unistd.h>
 #include <zelk/namedpipe.h>
 #include <zelk/semaphore.h>
-#include <zelk/thread.h>
 
-#include <cstddef>
+#include <atomic>
 #include <functional>
 #include <future>
 #include <mutex>
+#include <thread>
 
 #include "support/application.h"
 #include "support/print.h"
-#include "support/unprivileged.h"
 
 using namespace testing;
 using namespace zelk;
@@ -49,26 +46,12 @@ void Send(const Path& name, const std::string& text)
 }
 
 /// Keeps what its clients send.
-class Server final : public NamedPipeServerThread {
+class Server {
 public:
     explicit Server(const Path& name, std::function<void(NamedPipe&)> handler = {})
-        : NamedPipeServerThread(name),
-          m_Handler(std::move(handler))
+        : m_Handler(std::move(handler)),
+          m_Pipe(name, [this](NamedPipe& connection) { Receive(connection); })
     {
-        StartServing();
-    }
-    ~Server() override { StopServing(); }
-
-    void OnMessage(NamedPipe* connection) override
-    {
-        const std::string text = ReadAll(*connection);
-        {
-            std::lock_guard hold(m_Lock);
-            m_Texts.push_back(text);
-        }
-        m_Received.Post(1);
-        if (m_Handler)
-            m_Handler(*connection);
     }
 
     std::vector<std::string> WaitFor(int count)
@@ -80,10 +63,23 @@ public:
     }
 
 private:
+    void Receive(NamedPipe& connection)
+    {
+        const std::string text = ReadAll(connection);
+        {
+            std::lock_guard hold(m_Lock);
+            m_Texts.push_back(text);
+        }
+        m_Received.Post(1);
+        if (m_Handler)
+            m_Handler(connection);
+    }
+
     std::function<void(NamedPipe&)> m_Handler;
     Semaphore m_Received{0};
     std::mutex m_Lock;
     std::vector<std::string> m_Texts;
+    NamedPipeServerThread m_Pipe;
 };
 
 TEST(NamedPipe, ChecksItsName)
@@ -146,13 +142,52 @@ TEST(NamedPipe, CarriesBytesBothWays)
 
     EXPECT_EQ(ReadAll(client), "answer");
     EXPECT_FALSE(client.Poll(60)) << "the end of the data";
+    EXPECT_FALSE(client.IsUsable());
     EXPECT_THROW(WriteText(client, "more"), Exception);
+}
+
+TEST(NamedPipe, KeepsOtherUsersOut)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can act as others";
+    const auto actAs = [](uid_t user) { return seteuid(0) == 0 && seteuid(user) == 0; };
+
+    const Path name = UniqueName("users");
+    const struct {
+        uid_t server, client;
+        bool connects, accepted;
+    } cases[] = {
+        {65534, 65534, true, true},
+        {65534, 0, true, true},
+        {0, 65534, true, false},
+        {65534, 65533, false, false},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(testing::Message() << "client " << each.client << " of " << each.server);
+        ASSERT_TRUE(actAs(each.server));
+        NamedPipeServer server(name, true);
+        ASSERT_TRUE(actAs(each.client));
+        NamedPipe client(name);
+        try {
+            client.BeginUsing();
+        } catch (const TransportException& e) {
+            EXPECT_EQ(e.OSError(), EACCES);
+        }
+        EXPECT_EQ(client.IsUsable(), each.connects);
+        ASSERT_TRUE(actAs(each.server));
+        EXPECT_EQ(NamedPipe().Accept(&server), each.accepted);
+    }
+    ASSERT_TRUE(actAs(0));
 }
 
 TEST(PipeServer, ServesEachClientOnce)
 {
     const Path name = UniqueName("each");
-    Server server(name);
+    Server server(name, [](NamedPipe& connection) {
+        EXPECT_FALSE(connection.Poll(0));
+        if (connection.IsUsable())
+            WriteText(connection, "answer");
+    });
     const std::string large(3'000'000, 'x');
 
     Send(name, "one");
@@ -163,6 +198,7 @@ TEST(PipeServer, ServesEachClientOnce)
     NamedPipe open(name, true);
     WriteText(open, "doesn't hang up");
     EXPECT_THAT(server.WaitFor(1), ElementsAre("one", large, "doesn't hang up"));
+    EXPECT_EQ(ReadAll(open), "answer");
 }
 
 TEST(PipeServer, SilentAndSlowClientsHoldNobodyUp)

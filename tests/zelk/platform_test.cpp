@@ -171,9 +171,9 @@ TEST(Platform, DrawsRandomNumbers)
     for (int i = 0; i < 1000; ++i) {
         const float number = Platform::Rand();
         EXPECT_GE(number, 0);
-        EXPECT_LT(number, 1);
+        EXPECT_LE(number, 1);
         seen.insert(number);
-        EXPECT_THAT(Platform::Rand(-2, 3), AllOf(Ge(-2), Lt(3)));
+        EXPECT_THAT(Platform::Rand(-2, 3), AllOf(Ge(-2), Le(3)));
         EXPECT_FALSE(Platform::Randomly(0));
         EXPECT_TRUE(Platform::Randomly(100));
     }

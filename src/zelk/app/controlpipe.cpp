@@ -28,7 +28,7 @@ constexpr PipeCommand k_PipeCommands[] = {
      true},
     {"DUMP",
      [](const String& pipe) {
-         const String text = "Received log dump request on listening port " + pipe;
+         const String text = "Received log dump reqeust on listening port " + pipe;
          LogInfo(text);
          Log::DumpAll(text);
      }},
@@ -65,24 +65,12 @@ const PipeCommand* FindPipeCommand(const String& request)
     return nullptr;
 }
 
-}
-
-ShutdownPipeThread::ShutdownPipeThread(const String& name) : NamedPipeServerThread(name)
-{
-    StartServing();
-}
-
-ShutdownPipeThread::~ShutdownPipeThread()
-{
-    StopServing();
-}
-
-void ShutdownPipeThread::OnMessage(NamedPipe* connection)
+void HandleRequest(NamedPipe& connection)
 {
     _CallEntry here;
 
     InStream in(-1, true);
-    in.Attach(connection);
+    in.Attach(&connection);
     String request;
     in.Get(request);
     LogDebug("Received ShutdownPipe message: " + request);
@@ -95,10 +83,14 @@ void ShutdownPipeThread::OnMessage(NamedPipe* connection)
     }
 
     if (const PipeCommand* command = FindPipeCommand(request))
-        command->execute(connection->GetName());
+        command->execute(connection.GetName());
     else
         LogWarning("Unknown shutdown pipe command: " + request);
 }
+
+}
+
+ShutdownPipeThread::ShutdownPipeThread(const String& name) : m_Pipe(name, HandleRequest) {}
 
 void Application::AddPipeHandler(const String& command, const PipeHandler& handler)
 {

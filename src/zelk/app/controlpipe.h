@@ -4,13 +4,13 @@
 
 namespace zelk {
 
-/// The end of a program's control pipe on which requests arrive: one text a connection, no answer.
-class ShutdownPipeThread final : public NamedPipeServerThread {
+/// A program's control pipe, on which requests arrive: one text a connection, no answer.
+class ShutdownPipeThread {
 public:
     explicit ShutdownPipeThread(const String& name);
-    ~ShutdownPipeThread() override;
 
-    void OnMessage(NamedPipe* connection) override;
+private:
+    NamedPipeServerThread m_Pipe;
 };
 
 }

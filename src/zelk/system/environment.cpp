@@ -13,7 +13,7 @@
 namespace zelk {
 namespace {
 
-using EnvVariables = Platform::Environment::Variables;
+using EnvVariables = Platform::EnvVariables;
 
 /// The exact spelling where there is one, else the first that differs only in case.
 template <class Map>
@@ -27,19 +27,22 @@ auto FindVariable(Map& variables, const String& name)
     return first == last ? variables.end() : first;
 }
 
+/// Sets the variable of exactly this spelling.
+void PutVariable(EnvVariables& variables, const String& name, const String& value)
+{
+    const auto found = FindVariable(variables, name);
+    if (found != variables.end() && found->first == name)
+        found->second = value;
+    else
+        variables.emplace(name, value);
+}
+
 EnvVariables ReadProcessEnvironment()
 {
     EnvVariables variables;
     for (char** entry = environ; entry && *entry; ++entry) {
-        const char* equals = **entry ? std::strchr(*entry + 1, '=') : nullptr;
-        if (!equals)
-            continue;
-        const String name(*entry, equals - *entry);
-        const auto found = FindVariable(variables, name);
-        if (found != variables.end() && found->first == name)
-            found->second = equals + 1;
-        else
-            variables.emplace(name, equals + 1);
+        if (const char* equals = **entry ? std::strchr(*entry + 1, '=') : nullptr)
+            PutVariable(variables, String(*entry, equals - *entry), equals + 1);
     }
     return variables;
 }
@@ -90,17 +93,25 @@ const std::shared_ptr<Platform::Environment>& Platform::Environment::Current()
     return *t_Environment;
 }
 
-Platform::Environment::Variables Platform::Environment::All() const
+Platform::EnvVariables Platform::Environment::All() const
 {
     std::lock_guard hold(m_Lock);
     return m_Variables;
 }
 
-String Platform::Environment::Get(const String& name) const
+std::optional<Platform::Environment::Variable> Platform::Environment::Find(const String& name) const
 {
     std::lock_guard hold(m_Lock);
     const auto found = FindVariable(m_Variables, name);
-    return found == m_Variables.end() ? String() : found->second;
+    if (found == m_Variables.end())
+        return std::nullopt;
+    return *found;
+}
+
+String Platform::Environment::Get(const String& name) const
+{
+    const std::optional<Variable> found = Find(name);
+    return found ? found->second : String();
 }
 
 void Platform::Environment::Set(const String& name, const String& value)
@@ -113,33 +124,29 @@ void Platform::Environment::Set(const String& name, const String& value)
         found->second = value;
 }
 
-bool Platform::Environment::Remove(const String& name)
+void Platform::Environment::Put(const Variable& variable)
 {
+    const auto& [name, value] = variable;
     std::lock_guard hold(m_Lock);
     const auto found = FindVariable(m_Variables, name);
-    if (found == m_Variables.end())
-        return false;
-    m_Variables.erase(found);
-    return true;
-}
-
-void Platform::Environment::SetOrRemove(const String& name, const String& value)
-{
-    if (value.Empty())
-        Remove(name);
-    else
-        Set(name, value);
+    if (!value.Empty())
+        PutVariable(m_Variables, name, value);
+    else if (found != m_Variables.end() && found->first == name)
+        m_Variables.erase(found);
 }
 
 bool Platform::Environment::Unset(const String& name)
 {
-    const bool removed = Remove(name);
-    if (m_Parent) {
-        const Variables above = m_Parent->All();
-        if (const auto found = FindVariable(above, name); found != above.end())
-            Set(found->first, found->second);
-    }
-    return removed;
+    const EnvVariables above = m_Parent ? m_Parent->All() : EnvVariables();
+    std::lock_guard hold(m_Lock);
+    const auto found = FindVariable(m_Variables, name);
+    const bool existed = found != m_Variables.end();
+    const String spelling = existed ? found->first : name;
+    if (existed)
+        m_Variables.erase(found);
+    if (const auto old = FindVariable(above, spelling); old != above.end())
+        PutVariable(m_Variables, old->first, old->second);
+    return existed;
 }
 
 String Platform::GetEnv(const String& name)
@@ -163,6 +170,11 @@ bool Platform::UnsetEnv(const String& name)
     return Environment::Current()->Unset(name);
 }
 
+Platform::EnvVariables Platform::GetLiveEnv()
+{
+    return Environment::Current()->All();
+}
+
 Platform::ProcessEnvBlock::ProcessEnvBlock() : ProcessEnvBlock(*Environment::Current()) {}
 
 Platform::ProcessEnvBlock::ProcessEnvBlock(const Environment& environment)
@@ -177,15 +189,16 @@ Platform::ProcessEnvBlock::ProcessEnvBlock(const Environment& environment)
 Platform::TempEnvMap::~TempEnvMap()
 {
     for (auto change = m_Changes.rbegin(); change != m_Changes.rend(); ++change)
-        change->environment->SetOrRemove(change->before.first, change->before.second);
+        change->environment->Put(change->before);
 }
 
 void Platform::TempEnvMap::Set(const String& name, const String& value)
 {
     FailWithoutEnvName(name, "SetEnv", "set");
     const std::shared_ptr<Environment>& environment = Environment::Current();
-    m_Changes.push_back({environment, {name, environment->Get(name)}});
-    environment->SetOrRemove(name, value);
+    const Pair before = environment->Find(name).value_or(Pair(name, String::Null));
+    m_Changes.push_back({environment, before});
+    environment->Put({before.first, value});
 }
 
 vector<Platform::TempEnvMap::Pair> Platform::TempEnvMap::Take()

@@ -1,7 +1,7 @@
 #pragma once
 
-#include <map>
 #include <mutex>
+#include <optional>
 
 #include <zelk/platform.h>
 
@@ -13,31 +13,34 @@ namespace zelk {
 /// at that moment. Only the lookup folds case: "http_proxy" may stand beside "HTTP_PROXY".
 class Platform::Environment {
 public:
-    using Variables = std::multimap<String, String, String::ciless>;
+    /// A name and its value.
+    using Variable = std::pair<String, String>;
 
     /// The calling thread's. Others may keep it longer than the thread lives.
     static const std::shared_ptr<Environment>& Current();
 
-    explicit Environment(Variables variables) : m_Variables(std::move(variables)) {}
+    explicit Environment(EnvVariables variables) : m_Variables(std::move(variables)) {}
     explicit Environment(const std::shared_ptr<const Environment>& parent)
         : m_Parent(parent),
           m_Variables(parent->All())
     {
     }
 
-    Variables All() const;
+    EnvVariables All() const;
+    /// Of exactly this spelling where there is one, else in any case.
+    std::optional<Variable> Find(const String& name) const;
     String Get(const String& name) const;
     void Set(const String& name, const String& value);
-    /// False when there was no such variable.
-    bool Remove(const String& name);
-    void SetOrRemove(const String& name, const String& value);
-    /// Removes a variable, or gives it back the value that it has above this environment.
+    /// Sets the variable of exactly this spelling. An empty value removes it.
+    void Put(const Variable& variable);
+    /// Removes a variable, or gives it back the value that it has above this environment. False
+    /// when there was none.
     bool Unset(const String& name);
 
 private:
     const std::shared_ptr<const Environment> m_Parent;
     mutable std::mutex m_Lock; // a TempEnvMap may end on another thread
-    Variables m_Variables;
+    EnvVariables m_Variables;
 };
 
 }

@@ -181,6 +181,12 @@ unsigned char Platform::GetCPUUsage()
 void Platform::GetMemoryInfo(MemInfo& info)
 {
     const String text = ReadSystemFile("/proc/meminfo");
+    if (text.Empty()) {
+        const int error = errno;
+        LogWarning(SFormat("GlobalMemoryStatusEx failed: %d ", error)
+                   + Exception::TranslateOSError(error).Trim());
+        return;
+    }
     const auto megabytes = [&](const char* name) {
         return static_cast<unsigned int>(FindSystemField(text, name).Uint64() / 1024);
     };

@@ -2,7 +2,6 @@
 #include <linux/ethtool.h>
 #include <linux/sockios.h>
 #include <net/if.h>
-#include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -17,6 +16,8 @@
 #include <zelk/log.h>
 #include <zelk/pipe.h>
 #include <zelk/platform.h>
+
+#include "files/replacement.h"
 
 namespace zelk {
 namespace {
@@ -67,36 +68,55 @@ vector<unsigned char> FindHardwareAddress()
     return {};
 }
 
-UID ReadMachineID(const _AutoHandle& file)
+/// Null when there is none.
+UID ReadMachineID(const Path& path)
 {
+    // Nothing that others put in its place may hold up every program.
+    const _AutoHandle file(open(path.SystemName().c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     unsigned char bytes[sizeof(UID)];
-    return pread(file.Get(), bytes, sizeof bytes, 0) == sizeof bytes ? UID(bytes) : UID::Null;
+    return read(file.Get(), bytes, sizeof bytes) == sizeof bytes ? UID(bytes) : UID::Null;
+}
+
+bool SaveMachineID(const Path& path, const UID& id, bool mayReplace)
+{
+    constexpr mode_t k_ReadableByAll = 0644;
+    Replacement file;
+    return file.Begin(path, k_ReadableByAll)
+        && fchmod(file.Descriptor().Get(), k_ReadableByAll) == 0
+        && write(file.Descriptor().Get(), id.BinaryData(), sizeof id) == sizeof id
+        && fsync(file.Descriptor().Get()) == 0 && file.PutInPlace(mayReplace);
 }
 
 UID LoadOrMakeMachineID(const Path& path)
 {
-    const String name = path.SystemName();
-    _AutoHandle file(open(name.c_str(), O_RDONLY | O_CLOEXEC));
-    if (file) {
+    const bool exists = File::Exists(path);
+    if (exists) {
         LogSystem("Trying to load machine ID from " + path);
-        if (const UID id = ReadMachineID(file))
+        if (const UID id = ReadMachineID(path))
             return id;
     }
 
     LogSystem("Generating new random machine ID");
+    const UID id(true);
     LogInfo("Saving random machine ID to " + path);
-    file.Set(open(name.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644));
-    // Programs start at the same time: the first one's counts for all.
-    flock(file.Get(), LOCK_EX);
-    if (const UID id = ReadMachineID(file))
+    if (SaveMachineID(path, id, exists))
         return id;
 
-    const UID id(true);
-    fchmod(file.Get(), 0644);
-    if (pwrite(file.Get(), id.BinaryData(), sizeof id, 0) != sizeof id)
-        LogWarning("Could not save the calculated machine ID so this machine will have a different "
-                   "ID on the next run");
+    // Programs start at the same time: the first one's counts for all.
+    if (const UID theirs = ReadMachineID(path))
+        return theirs;
+    LogWarning("Could not save the calculated machine ID so this machine will have a different ID "
+               "on the next run");
     return id;
+}
+
+/// For all users; where an administrator hasn't made that folder yet, at least for this one.
+Path FindMachineIDFile()
+{
+    const Path folder = (File::GetMachineDir() / "..").MakeAbsolute();
+    const bool usable =
+        File::Exists(folder / "MachineID") || euidaccess(folder.SystemName().c_str(), W_OK) == 0;
+    return (usable ? folder : File::GetTempDir()) / "MachineID";
 }
 
 UID FindMachineID()
@@ -113,7 +133,7 @@ UID FindMachineID()
     if (address.empty()) {
         LogWarning(
             "No network adapters found to use for generating Machine ID. Creating random ID");
-        return LoadOrMakeMachineID((File::GetMachineDir() / "../MachineID").MakeAbsolute());
+        return LoadOrMakeMachineID(FindMachineIDFile());
     }
 
     unsigned char bytes[sizeof(UID)];

@@ -1,5 +1,7 @@
 #include <zelk/namedpipe.h>
 
+#include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -40,6 +42,13 @@ bool IsTrusted(const _AutoHandle& connection)
     socklen_t size = sizeof peer;
     return getsockopt(connection.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0
         && (peer.uid == 0 || peer.uid == geteuid());
+}
+
+/// Whether the other side has left, not only stopped reading or writing.
+bool HasHungUp(const _AutoHandle& connection)
+{
+    pollfd state{connection.Get(), 0, 0};
+    return poll(&state, 1, 0) > 0 && state.revents & POLLHUP;
 }
 
 /// How long connecting and writing may take; 0 for no limit.
@@ -94,7 +103,7 @@ void NamedPipe::BeginUsing()
     // A server that has too many clients already is given a moment.
     SetSendLimit(handle, 100'000);
     const PipeAddress address(m_RealName);
-    if (connect(handle.Get(), address.Get(), address.length) != 0)
+    if (TEMP_FAILURE_RETRY(connect(handle.Get(), address.Get(), address.length)) != 0)
         RaiseException("BeginUsing", Err::NotOpened, "Named pipe not available: " + m_RealName,
                        k_LastOSError);
     SetSendLimit(handle, 0);
@@ -114,16 +123,17 @@ void NamedPipe::CeaseUsing()
     LogDebug("NamedPipe closed: " + m_RealName);
     m_Handle.Close();
     m_Received.Clear();
+    m_Taken = 0;
 }
 
 int NamedPipe::Read(unsigned char* buffer, int count)
 {
     _CallEntry here;
 
-    if (!m_Received.Empty()) {
-        const int size = std::min(count, m_Received.Length());
-        std::memcpy(buffer, m_Received.c_str(), size);
-        m_Received.Delete(0, size);
+    if (m_Taken < m_Received.Length()) {
+        const int size = std::min(count, m_Received.Length() - m_Taken);
+        std::memcpy(buffer, m_Received.c_str() + m_Taken, size);
+        m_Taken += size;
         return size;
     }
 
@@ -150,11 +160,24 @@ bool NamedPipe::Poll(float seconds) const
 {
     _CallEntry here;
 
-    if (!m_Received.Empty())
+    if (m_Taken < m_Received.Length())
         return true;
-    char next;
-    return m_Handle && PollDescriptor(m_Handle.Get(), seconds)
-        && recv(m_Handle.Get(), &next, 1, MSG_PEEK | MSG_DONTWAIT) > 0;
+    if (!m_Handle || !PollDescriptor(m_Handle.Get(), seconds))
+        return false;
+
+    int waiting = 0;
+    if (ioctl(m_Handle.Get(), FIONREAD, &waiting) != 0)
+        RaiseException("Poll", Err::PollFailed,
+                       "PeekNamedPipe failed to determine readability of the read pipe handle",
+                       k_LastOSError);
+    if (waiting > 0)
+        return true;
+
+    if (HasHungUp(m_Handle)) {
+        LogDebug("PeekNamedPipe returned Broken Pipe. NamedPipe has closed.");
+        m_Handle.Close();
+    }
+    return false;
 }
 
 bool NamedPipe::Accept(Stream::Transport* server)

@@ -53,7 +53,7 @@ private:
     void Receive(Client& client);
     void ReceiveAll();
     bool ServeOne();
-    void Serve(NamedPipe& connection);
+    void Serve(NamedPipe& connection, const NamedPipeServerThread::Handler& onMessage);
 
     const _AutoHandle m_Events{epoll_create1(EPOLL_CLOEXEC)};
     const _AutoHandle m_Wake{eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)};
@@ -68,9 +68,9 @@ private:
 void _NamedPipeServerThread::Add(NamedPipeServerThread* server)
 {
     std::lock_guard hold(m_Lock);
+    Start();
     m_Servers[server];
     Open(server);
-    Start();
     WakeUp();
 }
 
@@ -160,16 +160,19 @@ void _NamedPipeServerThread::Receive(Client& client)
     constexpr auto k_Silence = std::chrono::milliseconds(500);
 
     String& received = client.connection.m_Received;
+    const bool begins = received.Empty();
     char buffer[8192];
     ssize_t count = 0;
     while (received.Length() < k_LongestRequest
            && (count = recv(client.connection.m_Handle.Get(), buffer, sizeof buffer, MSG_DONTWAIT))
                > 0) {
-        received += String(buffer, count);
+        received += std::string_view(buffer, count);
         client.lastByte = Clock::now();
     }
-
     const bool open = count < 0 && errno == EAGAIN;
+    if (begins && !received.Empty())
+        LogDebug("Data available on server pipe: " + client.connection.GetName());
+
     client.complete = !open || (!received.Empty() && Clock::now() - client.lastByte > k_Silence);
     m_LookAgain |= !received.Empty();
 }
@@ -178,6 +181,7 @@ void _NamedPipeServerThread::Receive(Client& client)
 bool _NamedPipeServerThread::ServeOne()
 {
     list<Client> served;
+    NamedPipeServerThread::Handler onMessage; // a copy: it may delete its server
     {
         std::lock_guard hold(m_Lock);
         for (auto& [server, clients] : m_Servers) {
@@ -186,6 +190,7 @@ bool _NamedPipeServerThread::ServeOne()
             if (client == clients.end())
                 continue;
             served.splice(served.end(), clients, client);
+            onMessage = server->m_OnMessage;
             m_Serving = server;
             break;
         }
@@ -193,7 +198,7 @@ bool _NamedPipeServerThread::ServeOne()
     if (served.empty())
         return false;
 
-    Serve(served.front().connection);
+    Serve(served.front().connection, onMessage);
 
     std::lock_guard hold(m_Lock);
     m_Serving = nullptr;
@@ -201,8 +206,8 @@ bool _NamedPipeServerThread::ServeOne()
     return true;
 }
 
-/// m_Serving can't go away meanwhile.
-void _NamedPipeServerThread::Serve(NamedPipe& connection)
+void _NamedPipeServerThread::Serve(NamedPipe& connection,
+                                   const NamedPipeServerThread::Handler& onMessage)
 {
     _CallEntry here;
 
@@ -213,7 +218,7 @@ void _NamedPipeServerThread::Serve(NamedPipe& connection)
     LogDebug("Processing message on reader pipe: " + connection.GetName());
     shutdown(connection.m_Handle.Get(), SHUT_RD); // nobody waits for more
     try {
-        m_Serving->OnMessage(&connection);
+        onMessage(connection);
     } catch (...) {
         Exception::Current([&](const Exception* e) {
             LogError("Request on pipe " + connection.GetName()
@@ -222,20 +227,15 @@ void _NamedPipeServerThread::Serve(NamedPipe& connection)
     }
 }
 
-NamedPipeServerThread::NamedPipeServerThread(const Path& name) : NamedPipeServer(name) {}
-
-NamedPipeServerThread::~NamedPipeServerThread()
-{
-    StopServing();
-}
-
-void NamedPipeServerThread::StartServing()
+NamedPipeServerThread::NamedPipeServerThread(const Path& name, Handler onMessage)
+    : NamedPipeServer(name),
+      m_OnMessage(std::move(onMessage))
 {
     LogDebug("Listening to server pipe: " + GetName());
     _NamedPipeServerThread::Get().Add(this);
 }
 
-void NamedPipeServerThread::StopServing()
+NamedPipeServerThread::~NamedPipeServerThread()
 {
     _NamedPipeServerThread::Get().Remove(this);
 }

@@ -1,11 +1,9 @@
 #include <zelk/platform.h>
 
 #include <arpa/inet.h>
-#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <chrono>
 #include <filesystem>
 #include <mutex>
@@ -15,6 +13,8 @@
 #include <zelk/calltrace.h>
 #include <zelk/file.h>
 #include <zelk/format.h>
+
+#include "system/useraccount.h"
 
 namespace zelk {
 namespace {
@@ -92,12 +92,7 @@ const String& Platform::GetLocalHostname()
 
 String Platform::GetCurrentUserName()
 {
-    passwd entry;
-    passwd* found = nullptr;
-    vector<char> texts(1024);
-    while (getpwuid_r(geteuid(), &entry, texts.data(), texts.size(), &found) == ERANGE)
-        texts.resize(texts.size() * 2);
-    return found ? found->pw_name : "";
+    return FindUserAccount().name;
 }
 
 String Platform::GetUserAtMachine()
@@ -131,13 +126,13 @@ float Platform::Rand()
 {
     RandomNumbers& numbers = GetRandomNumbers();
     std::lock_guard hold(numbers.lock);
-    // As many bits as a float holds: the result never rounds up to 1.
-    return (numbers.generator() >> 8) / 16777216.0f;
+    constexpr int k_FloatBits = 24;
+    return (numbers.generator() >> (32 - k_FloatBits)) / static_cast<float>((1 << k_FloatBits) - 1);
 }
 
 int Platform::Rand(int min, int max)
 {
-    return static_cast<int>(Rand() * (static_cast<float>(max) - min) + min);
+    return static_cast<int>(Rand() * (static_cast<double>(max) - min) + min);
 }
 
 bool Platform::Randomly(float percent)

@@ -14,7 +14,7 @@ String ReadSystemFile(const char* path)
     char buffer[4096];
     ssize_t count;
     while (file && (count = read(file.Get(), buffer, sizeof buffer)) > 0)
-        text += String(buffer, count);
+        text += std::string_view(buffer, count);
     return text;
 }
 
