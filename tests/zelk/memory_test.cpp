@@ -2,10 +2,10 @@
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/memory.h>
+#include <zelk/outstream.h>
 #include <zelk/thread.h>
 
 #include <memory>
-#include <new>
 
 #include "support/application.h"
 #include "support/print.h"
@@ -19,18 +19,16 @@ using testing::Not;
 namespace {
 
 // Sizes that nobody else asks for.
-constexpr size_t k_Before = 100'001;
-constexpr size_t k_Kept = 100'003;
-constexpr size_t k_Freed = 100'005;
+constexpr int k_Before = 100'001;
+constexpr int k_Kept = 100'003;
+constexpr int k_Freed = 100'005;
+constexpr int k_Ours = 100'007;
 
-struct Block {
-    char bytes[k_Kept];
-};
-
-std::unique_ptr<Block> AllocateTraced()
+/// The library allocates the stream's buffer.
+std::unique_ptr<OutStream> AllocateTraced(int size)
 {
     _CallEntry here;
-    return std::make_unique<Block>();
+    return std::make_unique<OutStream>(size);
 }
 
 std::string Report()
@@ -54,51 +52,30 @@ TEST(Memory, ReportsTheBlocksThatAreAlive)
 #endif
 
     _CallEntry here;
-    auto before = std::make_unique<char[]>(k_Before);
+    auto before = AllocateTraced(k_Before);
     _Memory_StartLogging();
-    const auto kept = AllocateTraced();
+    const auto kept = AllocateTraced(k_Kept);
+    const auto ours = std::make_unique<char[]>(k_Ours);
     const std::string report = Report();
-    EXPECT_THAT(
-        report,
-        ContainsRegex(SFormat("\n%zu bytes by thread <%lx> [-0-9]+ [:0-9]+ \\([0-9]+ seconds "
-                              "ago\\)\r\n\t.*memory_test.cpp \\([0-9]+\\): AllocateTraced\r\n"
-                              "\t.*TestBody\r\n\r\n",
-                              k_Kept, Thread::CurrentThreadID())
-                          .c_str()));
+    EXPECT_THAT(report,
+                ContainsRegex(SFormat("\n%d bytes by thread <%lx> [-0-9]+ [:0-9]+ \\([0-9]+ "
+                                      "seconds ago\\)\r\n(\t.*\r\n)*"
+                                      "\t.*memory_test.cpp \\([0-9]+\\): AllocateTraced\r\n"
+                                      "\t.*TestBody\r\n\r\n",
+                                      k_Kept, Thread::CurrentThreadID())
+                                  .c_str()));
+    EXPECT_THAT(report, Not(HasSubstr(SFormat("\n%d bytes", k_Ours).c_str())))
+        << "The program's own memory was recorded";
 
     before.reset();
-    std::make_unique<char[]>(k_Freed).reset();
+    AllocateTraced(k_Freed).reset();
     const std::string next = Report();
-    EXPECT_THAT(next, Not(HasSubstr(SFormat("\n%zu bytes", k_Freed).c_str())));
+    EXPECT_THAT(next, Not(HasSubstr(SFormat("\n%d bytes", k_Freed).c_str())));
     EXPECT_NEAR(CurrentBytes(next), CurrentBytes(report), 50'000);
 
     _Memory_StopLogging();
     EXPECT_THAT(Report(), Not(HasSubstr("Memory:")));
     _Memory_StartLogging();
-    EXPECT_THAT(Report(), Not(HasSubstr(SFormat("\n%zu bytes", k_Kept).c_str())));
+    EXPECT_THAT(Report(), Not(HasSubstr(SFormat("\n%d bytes", k_Kept).c_str())));
     _Memory_StopLogging();
-}
-
-TEST(Memory, OfEveryKindIsAlignedAndRunsOut)
-{
-    struct alignas(256) Aligned {
-        char bytes[300];
-    };
-    for (int i = 0; i < 10; ++i) {
-        const std::unique_ptr<Aligned[]> block(new Aligned[3]);
-        EXPECT_EQ(reinterpret_cast<uintptr_t>(block.get()) % 256, 0U);
-    }
-
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-    volatile size_t tooMuch = size_t(1) << 60;
-    EXPECT_THROW(operator delete(operator new(tooMuch)), std::bad_alloc);
-    EXPECT_EQ(operator new(tooMuch, std::nothrow), nullptr);
-    static bool s_Asked = false;
-    std::set_new_handler([] {
-        s_Asked = true;
-        std::set_new_handler(nullptr);
-    });
-    EXPECT_THROW(operator delete(operator new(tooMuch)), std::bad_alloc);
-    EXPECT_TRUE(s_Asked) << "Whoever could make room wasn't asked to";
-#endif
 }

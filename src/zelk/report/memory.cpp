@@ -74,7 +74,7 @@ void RecordMemory(void* address, size_t size)
         GetMemoryBlocks().insert_or_assign(address, block);
 }
 
-[[maybe_unused]] void ForgetMemory(void* address)
+void ForgetMemory(void* address)
 {
     std::lock_guard hold(s_MemoryBlocksLock);
     const auto found = GetMemoryBlocks().find(address);
@@ -98,6 +98,13 @@ void* AllocateMemory(size_t size, Allocate allocate)
     if (s_RecordingMemory.load(std::memory_order_relaxed)) [[unlikely]]
         RecordMemory(memory, size);
     return memory;
+}
+
+[[maybe_unused]] void FreeMemory(void* memory)
+{
+    if (s_RecordingMemory.load(std::memory_order_relaxed) && memory) [[unlikely]]
+        ForgetMemory(memory);
+    free(memory);
 }
 
 /// Adds the blocks that are still alive to the statistics reports.
@@ -157,8 +164,7 @@ void _Memory_StopLogging()
 
 }
 
-// These serve the whole process: a block is often freed by another library than the one that made
-// it. The other forms of `new` and `delete` come down to them. Sanitizers bring their own.
+// These serve the library alone: exports.map keeps them inside. Sanitizers bring their own.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 void* operator new(size_t size)
@@ -173,21 +179,54 @@ void* operator new(size_t size, std::align_val_t alignment)
     return zelk::AllocateMemory(size, [=] { return aligned_alloc(unit, whole); });
 }
 
+void* operator new[](size_t size)
+{
+    return operator new(size);
+}
+
+void* operator new[](size_t size, std::align_val_t alignment)
+{
+    return operator new(size, alignment);
+}
+
 void operator delete(void* memory) noexcept
 {
-    if (zelk::s_RecordingMemory.load(std::memory_order_relaxed) && memory) [[unlikely]]
-        zelk::ForgetMemory(memory);
-    free(memory);
+    zelk::FreeMemory(memory);
+}
+
+void operator delete[](void* memory) noexcept
+{
+    zelk::FreeMemory(memory);
 }
 
 void operator delete(void* memory, size_t) noexcept
 {
-    operator delete(memory);
+    zelk::FreeMemory(memory);
+}
+
+void operator delete[](void* memory, size_t) noexcept
+{
+    zelk::FreeMemory(memory);
 }
 
 void operator delete(void* memory, std::align_val_t) noexcept
 {
-    operator delete(memory);
+    zelk::FreeMemory(memory);
+}
+
+void operator delete[](void* memory, std::align_val_t) noexcept
+{
+    zelk::FreeMemory(memory);
+}
+
+void operator delete(void* memory, size_t, std::align_val_t) noexcept
+{
+    zelk::FreeMemory(memory);
+}
+
+void operator delete[](void* memory, size_t, std::align_val_t) noexcept
+{
+    zelk::FreeMemory(memory);
 }
 
 #endif
