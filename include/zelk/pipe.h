@@ -53,7 +53,8 @@ public:
     String GetName() const override { return "Pipe"; }
     int Read(unsigned char* buffer, int count) override;
     int Write(const unsigned char* buffer, int count) override;
-    /// False when nothing came in time, and at the end of the data: the read end is then closed.
+    /// False when nothing came in time, and at the end of the data: the read end is then closed, and
+    /// later calls only let the time pass.
     bool Poll(float seconds) const override;
     int64 Seek(int64, Stream::SeekMode) override { return -1; }
     int64 Size() const override { return -1; }

@@ -59,7 +59,8 @@ public:
     bool IsRunning() const;
     void WaitFor();
     /// Ends the child and all that is left in its session; the result is 6. What hangs in the
-    /// system, on a dead file server for instance, counts as ended after 5 seconds.
+    /// system, on a dead file server for instance, counts as ended after 5 seconds. A child that has
+    /// ended by itself is left alone, with all that it started.
     void Kill();
     /// The exit code, 128 + signal after a death by signal. Throws while the child runs.
     int Result() const;

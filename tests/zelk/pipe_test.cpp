@@ -51,16 +51,25 @@ TEST(Pipe, PassesBytesAndEndsWithTheWriter)
 
     EXPECT_FALSE(pipe.Poll(60)) << "and nothing to wait for";
     EXPECT_FALSE(pipe.IsUsable());
+
+    pipe.SetReadHandle(open("/dev/null", O_RDONLY | O_CLOEXEC));
+    EXPECT_FALSE(pipe.Poll(60)) << "nobody can tell what waits there";
+    EXPECT_FALSE(pipe.IsUsable());
+    EXPECT_THAT(test::Logged(),
+                AllOf(HasSubstr("PeekNamedPipe returned Broken Pipe. Pipe has closed.\r\n"),
+                      HasSubstr("PeekNamedPipe returned Invalid Function. Pipe has closed.\r\n")));
 }
 
 TEST(Pipe, PollWaitsForData)
 {
     Pipe pipe;
+    Pipe closed; // as that of a child that has closed its output
     pipe.BeginUsing();
-
-    const auto start = std::chrono::steady_clock::now();
-    EXPECT_FALSE(pipe.Poll(0.05f));
-    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
+    for (const Pipe* silent : {&pipe, &closed}) {
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_FALSE(silent->Poll(0.05f));
+        EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(50));
+    }
 
     std::thread writer([&] { WriteText(pipe, "x"); });
     EXPECT_TRUE(pipe.Poll(60));

@@ -1,5 +1,9 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sched.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 #include <zelk/format.h>
@@ -30,6 +34,42 @@ namespace {
     getrlimit(RLIMIT_NOFILE, &limit);
     limit.rlim_cur = 500;
     return setrlimit(RLIMIT_NOFILE, &limit);
+}();
+
+/// The C library's `clone` by its other name, which is that of no sanitizer's wrapper.
+extern "C" int __clone(int (*function)(void*), void* stackEnd, int flags, void* data, ...) noexcept;
+
+/// Starts the next process, in a group of its own, and ends: nobody sees one of them for long. They
+/// share their memory, which makes them quick, so nothing but the system may be called.
+[[gnu::no_sanitize("address"), gnu::no_sanitize("thread"), gnu::no_sanitize("undefined")]] int
+KeepMoving(void* step)
+{
+    constexpr int k_MostSteps = 1000; // should nobody end it
+    constexpr int k_Stacks = 16;
+    alignas(16) static char s_Stacks[k_Stacks + 1][4096];
+
+    const intptr_t next = reinterpret_cast<intptr_t>(step) + 1;
+    syscall(SYS_setpgid, 0, 0);
+    if (next < k_MostSteps)
+        __clone(KeepMoving, s_Stacks[next % k_Stacks + 1], CLONE_VM | SIGCHLD,
+                reinterpret_cast<void*>(next));
+    return syscall(SYS_exit_group, 0);
+}
+
+constexpr const char* k_RestlessVariable = "PLONIX_TEST_RESTLESS";
+
+/// This program started with that variable.
+[[maybe_unused]] const bool s_IsRestless = [] {
+    if (!getenv(k_RestlessVariable))
+        return false;
+    // Nobody has to wait for them.
+    prctl(PR_SET_CHILD_SUBREAPER, 1);
+    signal(SIGCHLD, SIG_IGN);
+    if (fork() == 0)
+        KeepMoving(nullptr);
+    static_cast<void>(write(1, "\n", 1));
+    for (;;)
+        pause();
 }();
 
 std::string ReadAll(Pipe* pipe)
@@ -189,6 +229,28 @@ TEST(Process, BeginsFresh)
     process.Kill();
 }
 
+TEST(Process, HearsNothingThatWasMeantForItsParent)
+{
+    // As Ctrl+C is, for all of the terminal's group. The test's own must not hear it.
+    const pid_t group = getpgrp();
+    setpgid(0, 0);
+    signal(SIGUSR1, SIG_IGN);
+    std::atomic<bool> done = false;
+    std::thread caller([&] {
+        while (!done)
+            kill(0, SIGUSR1);
+    });
+    for (int i = 0; i < 50; ++i) {
+        Process process("true", 0);
+        process.WaitFor();
+        EXPECT_EQ(process.Result(), 0);
+    }
+    done = true;
+    caller.join();
+    signal(SIGUSR1, SIG_DFL);
+    setpgid(0, group);
+}
+
 TEST(Process, GetsItsThreadsEnvironment)
 {
     Platform::TempEnvMap changes;
@@ -303,8 +365,7 @@ TEST(Process, KillEndsTheWholeSession)
     const char* const script = R"(
         trap "" HUP INT TERM
         (sleep $0 &)
-        set -m
-        sleep $0 &
+        timeout 200 sleep $0 &
         exec >&- 2>&-
         for i in $(seq 100); do sleep $0 & sleep 0.001; done
         sleep $0
@@ -319,6 +380,22 @@ TEST(Process, KillEndsTheWholeSession)
     EXPECT_FALSE(process.IsRunning());
     EXPECT_EQ(process.Result(), 6);
     EXPECT_THAT(FindProcesses(mark), IsEmpty());
+}
+
+TEST(Process, KillCatchesWhoNeverStaysTheSame)
+{
+    Platform::TempEnvMap changes;
+    changes.Set(k_RestlessVariable, "yes");
+    const String self = fs::read_symlink("/proc/self/exe").string();
+    for (int i = 0; i < 10; ++i) {
+        Process process(Process::k_OutputPipe);
+        process.Start(vector<String>{self});
+        unsigned char begun;
+        process.OutputPipe()->Read(&begun, 1);
+        process.Kill();
+        process.OutputPipe()->Poll(0);
+        EXPECT_FALSE(process.OutputPipe()->IsUsable()) << "somebody can still write to it";
+    }
 }
 
 TEST(Process, KillFreesWhoWritesToIt)
@@ -350,16 +427,18 @@ TEST(Process, AThousandTreesLeaveNothing)
 {
     constexpr int k_Threads = 8;
     constexpr int k_Trees = 1000;
+    const char* const script = "exec 3<&0; read word <&3 & echo; read word";
     const String mark = MakeMark(2);
     ResultOf("exit 0"); // what stays open for all children is open now
     const int descriptors = CountDescriptors();
+    prctl(PR_SET_CHILD_SUBREAPER, 1); // as a container's first process, which inherits all orphans
 
     std::vector<std::thread> threads;
     for (int i = 0; i < k_Threads; ++i) {
         threads.emplace_back([&, i] {
             for (int tree = i; tree < k_Trees; tree += k_Threads) {
                 Process process;
-                process.Start(vector<String>{"sh", "-c", "(sleep $0 &); echo; sleep $0", mark});
+                process.Start(vector<String>{"sh", "-c", script, mark});
                 if (tree % 2)
                     process.OutputPipe()->Poll(60); // else it is killed as it begins
                 process.Kill();
@@ -373,6 +452,7 @@ TEST(Process, AThousandTreesLeaveNothing)
     EXPECT_THAT(FindProcesses(mark), IsEmpty());
     EXPECT_EQ(CountDescriptors(), descriptors);
     EXPECT_FALSE(HasChildren());
+    prctl(PR_SET_CHILD_SUBREAPER, 0);
 }
 
 TEST(Process, LeavesWhatAChildLeftRunning)
@@ -399,6 +479,8 @@ TEST(Process, StandsForOneThatRunsAlready)
     EXPECT_TRUE(other.IsRunning());
     other.Kill();
     EXPECT_TRUE(other.IsRunning()) << "it may not";
+    EXPECT_THAT(test::Logged(),
+                HasSubstr("Process::Kill() reports an error trying to terminate the Job: 1\r\n"));
 
     std::thread waiting([&] { other.WaitFor(); });
     child.InputPipe()->CeaseUsing();
@@ -434,31 +516,61 @@ TEST(Process, LeavesOthersTheirChildren)
     signal(SIGCHLD, SIG_DFL);
 }
 
-TEST(Process, CountsWhatTheWholeSessionUses)
+/// Waits until the child has written a line of one character.
+void ReadStep(Process& process)
 {
-    // A child of the child does the work, and ends.
-    const auto copy = [](const char* block, int count) {
-        return SFormat("dd bs=%s count=%d if=/dev/zero of=/dev/null status=none; echo", block,
-                       count);
-    };
+    unsigned char step;
+    EXPECT_EQ(process.OutputPipe()->Read(&step, 1), 1);
+}
 
+void WriteStep(Process& process)
+{
+    const unsigned char step = '\n';
+    process.InputPipe()->Write(&step, 1);
+}
+
+TEST(Process, CountsTheProcessorTimeOfTheWholeSession)
+{
+    // One after the other works and ends, and nobody waits for them.
+    const char* const script = R"(
+        $| = 1;
+        $SIG{CHLD} = "IGNORE";
+        for (1, 2) {
+            if (!fork) { print "\n"; <STDIN>; 1 while (times)[0] < 0.1; print "\n"; <STDIN>; exit }
+            wait;
+        }
+    )";
     Process process;
-    process.Start(vector<String>{"sh", "-c", copy("1M", 4000) + "; exec sleep 200"});
-    process.OutputPipe()->Poll(60);
-    const Time used = process.ProcessorUsage();
-    EXPECT_GT(used, Time());
-    process.Kill();
-    EXPECT_GE(process.ProcessorUsage(), used);
+    process.Start(vector<String>{"perl", "-e", script});
+    for (int worker = 0; worker < 2; ++worker) {
+        ReadStep(process);
+        const Time before = process.ProcessorUsage();
+        WriteStep(process);
+        ReadStep(process);
+        EXPECT_GE(process.ProcessorUsage(), before + 80);
+        WriteStep(process);
+    }
+    process.WaitFor();
+    EXPECT_GE(process.ProcessorUsage(), Time(160));
+}
 
+TEST(Process, CountsTheMemoryOfTheWholeSession)
+{
+    // Two processes that have the same 200 MB, as for a moment whenever one starts another.
+    Process copied;
+    copied.Start(vector<String>{"perl", "-e", "vec($x, 2e8, 8) = 1; fork; syswrite STDOUT, 1; <>"});
+    ReadStep(copied);
+    EXPECT_THAT(copied.PeakMemoryUsage(), AllOf(Ge(190), Lt(300)));
+    copied.Kill();
+
+    // What ends before anybody looks.
     Process large;
-    large.Start(vector<String>{"sh", "-c", copy("400M", 1)});
+    large.Start(vector<String>{"sh", "-c", "dd bs=400M count=1 if=/dev/zero of=/dev/null; true"});
     large.WaitFor();
-    EXPECT_GT(large.ProcessorUsage(), Time());
     EXPECT_GE(large.PeakMemoryUsage(), 400);
 
     // The system can't tell this one's afterwards.
-    Process small;
-    small.Start(vector<String>{"sh", "-c", "sleep 0.3"});
+    Process small("sleep 0.3");
     small.WaitFor();
     EXPECT_GT(small.PeakMemoryUsage(), 0);
 }
@@ -509,6 +621,20 @@ TEST(Process, FindsPrograms)
     EXPECT_EQ(find(Process::FindExecutableInPATH, "data"), "-");
     EXPECT_EQ(find(Process::FindExecutableInPATH, "./tool"), "-");
     EXPECT_EQ(OutputOf(String("tool")), "tool\n");
+
+    // Another process that began while the program was written may still have it open.
+    const int writer = open((folder / "tool").c_str(), O_WRONLY | O_CLOEXEC);
+    std::thread other([&] {
+        Platform::Sleep(0.01f);
+        close(writer);
+    });
+    EXPECT_EQ(OutputOf(String("tool")), "tool\n");
+    other.join();
+
+    // This program's folder counts, not the child's.
+    const Path before = Platform::SetCurrentDir(folder.string());
+    EXPECT_EQ(OutputOf(String("./tool"), "/"), "tool\n");
+    Platform::SetCurrentDir(before);
 }
 
 }

@@ -1,5 +1,6 @@
 #include "system/childprocess.h"
 
+#include <signal.h>
 #include <sys/epoll.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -11,7 +12,6 @@
 #include <thread>
 
 #include <zelk/calltrace.h>
-#include <zelk/format.h>
 #include <zelk/log.h>
 
 #include "system/processhandle.h"
@@ -106,32 +106,32 @@ void ChildProcess::WaitFor()
     // Now and then it looks at what is used, which nobody could tell later, and whether Kill has
     // given up: often at first, since many a child doesn't run for long.
     for (float pause = 0.02f; IsRunning(); pause = std::min(pause * 2, 1.0f)) {
-        if (!WaitForEnd(m_Handle, pause))
+        if (WaitForEnd(m_Handle, pause))
+            LogDebug("IsRunning returning true, but wait for returning immediately");
+        else
             Usage();
     }
 }
 
-bool ChildProcess::Kill()
+int ChildProcess::Kill()
 {
-    std::unique_lock hold(m_Lock);
+    std::lock_guard hold(m_Lock);
     if (!IsRunning())
-        return true;
+        return 0;
 
+    bool ended = true;
     if (m_OwnsSession) {
-        m_Usage.Count(m_ID); // nobody will be left to tell
-        m_GivenUp = !KillSession(m_ID, k_SecondsToKill);
-    } else {
-        if (!KillProcess(m_Handle))
-            return false;
-        m_GivenUp = !WaitForEnd(m_Handle, k_SecondsToKill);
+        // Nobody will be left to tell. What starts others without end is not to grow meanwhile.
+        kill(-m_ID, SIGSTOP);
+        m_Usage.Count(m_ID);
+        ended = KillSession(m_ID, k_SecondsToKill);
+    } else if (!KillProcess(m_Handle)) {
+        return errno;
     }
+    m_GivenUp = !ended || !WaitForEnd(m_Handle, k_SecondsToKill);
     m_Result = k_KilledResult;
     Collect();
-    hold.unlock();
-
-    if (m_GivenUp)
-        LogError(SFormat("Process %d was told to end, but it or what it started still runs", m_ID));
-    return true;
+    return m_GivenUp ? ETIMEDOUT : 0;
 }
 
 std::optional<int> ChildProcess::Result()
@@ -158,7 +158,8 @@ void ChildProcess::Collect()
     // The C library's own function doesn't tell the usage.
     siginfo_t end;
     rusage usage;
-    if (syscall(SYS_waitid, P_PIDFD, m_Handle.Get(), &end, WEXITED, &usage) == 0) {
+    if (TEMP_FAILURE_RETRY(syscall(SYS_waitid, P_PIDFD, m_Handle.Get(), &end, WEXITED, &usage))
+        == 0) {
         if (!m_Result)
             m_Result = ToResult(end);
         m_Usage.Finish(usage);

@@ -24,8 +24,8 @@ public:
     int ID() const { return m_ID; }
     bool IsRunning() const;
     void WaitFor();
-    /// Ends a child with its session, another process by itself. False when this program may not.
-    bool Kill();
+    /// Ends a child with its session, another process by itself. Returns 0 or the system's error.
+    int Kill();
     /// After the end; empty when nobody can tell.
     std::optional<int> Result();
     /// Nothing for a process that somebody else started.

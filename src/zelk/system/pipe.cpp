@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
@@ -18,7 +19,7 @@ _AutoHandle::_AutoHandle(const _AutoHandle& other) : m_Descriptor(other.m_Descri
     m_Descriptor = fcntl(other.m_Descriptor, F_DUPFD_CLOEXEC, 0);
     if (!IsValid())
         Exception::Throw("AutoHandle", "operator=( const _AutoHandle & )", Err::NotCreated,
-                         "Could not duplicate the source handle", k_LastOSError);
+                         "DuplicateHandle failed to copy the source handle", k_LastOSError);
 }
 
 void _AutoHandle::Set(int descriptor)
@@ -40,7 +41,8 @@ void Pipe::BeginUsing()
     CeaseUsing();
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0)
-        RaiseException("BeginUsing", Err::NotOpened, "Could not create a pipe", k_LastOSError);
+        RaiseException("BeginUsing", Err::NotOpened,
+                       "CreatePipe failed to create Windows pipe object", k_LastOSError);
     m_Read.Set(ends[0]);
     m_Write.Set(ends[1]);
 }
@@ -89,17 +91,22 @@ bool Pipe::Poll(float seconds) const
 {
     _CallEntry here;
 
-    if (!m_Read || !PollDescriptor(ReadHandle(), std::max(seconds, 0.0f)))
+    // Without a read end it waits all the same: who looks after a child that has closed its output
+    // must not look without pause.
+    if (!PollDescriptor(ReadHandle(), std::max(seconds, 0.0f)))
         return false;
 
     int waiting = 0;
-    if (ioctl(ReadHandle(), FIONREAD, &waiting) != 0)
+    const bool isPipe = ioctl(ReadHandle(), FIONREAD, &waiting) == 0;
+    if (!isPipe && errno != ENOTTY)
         RaiseException("Poll", Err::PollFailed,
-                       "Cannot tell what waits in the read end of the pipe", k_LastOSError);
+                       "PeekNamedPipe failed to determine readability of the read pipe handle",
+                       k_LastOSError);
     if (waiting > 0)
         return true;
 
-    LogDebug("The other end of the pipe has closed.");
+    LogDebug(isPipe ? "PeekNamedPipe returned Broken Pipe. Pipe has closed."
+                    : "PeekNamedPipe returned Invalid Function. Pipe has closed.");
     m_Read.Close();
     return false;
 }

@@ -133,6 +133,10 @@ std::shared_ptr<ChildProcess> Process::State::StartChild(const vector<String>& a
     if (IsBareName(program) && !FindExecutableInPATH(program))
         throw std::system_error(ENOENT, std::generic_category(), program);
 
+    // The child looks from its own folder.
+    if (program.IsAbsolute() == Path::NoRoot)
+        program = Platform::GetCurrentDir() / program;
+
     const String file = program.SystemName();
     const String startFolder = folder.SystemName();
     const Platform::ProcessEnvBlock environment = MakeChildEnvironment(command);
@@ -230,8 +234,11 @@ void Process::Kill()
     _CallEntry here;
 
     const auto process = m_State->GetProcess();
-    if (process && !(m_State->mayTerminate && process->Kill()))
-        LogError(SFormat("Process %d may not be ended by this program", process->ID()));
+    if (!process || !process->IsRunning())
+        return;
+    if (const int error = m_State->mayTerminate ? process->Kill() : EPERM)
+        LogError(
+            SFormat("Process::Kill() reports an error trying to terminate the Job: %u", error));
 }
 
 int Process::Result() const

@@ -5,6 +5,8 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <cerrno>
+
 namespace zelk {
 
 _AutoHandle OpenProcess(int id)
@@ -14,7 +16,8 @@ _AutoHandle OpenProcess(int id)
 
 bool KillProcess(const _AutoHandle& process)
 {
-    return syscall(SYS_pidfd_send_signal, process.Get(), SIGKILL, nullptr, 0) == 0;
+    return syscall(SYS_pidfd_send_signal, process.Get(), SIGKILL, nullptr, 0) == 0
+        || errno == ESRCH;
 }
 
 bool WaitForEnd(const _AutoHandle& process, float seconds)

@@ -10,7 +10,7 @@ namespace zelk {
 /// Empty when there is no such process.
 _AutoHandle OpenProcess(int id);
 
-/// False when this program may not.
+/// False, with errno, when this program may not.
 bool KillProcess(const _AutoHandle& process);
 
 /// False when the process still runs after `seconds`.

@@ -1,13 +1,14 @@
 #include "system/session.h"
 
 #include <dirent.h>
+#include <fcntl.h>
 #include <signal.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
-#include <memory>
 #include <optional>
 #include <utility>
 
@@ -20,37 +21,110 @@
 namespace zelk {
 namespace {
 
-struct CloseFolder {
-    void operator()(DIR* folder) const { closedir(folder); }
-};
-
-vector<int> FindMembers(int session)
+/// Calls `visit` with the ID of each process of a session as it comes to it, in rising order. Those
+/// that have ended count until somebody waited for them, and whatever goes at this very moment may
+/// have been one. False when the system doesn't tell.
+template <class Visit>
+bool VisitMembers(int session, Visit visit)
 {
-    vector<int> members;
-    const std::unique_ptr<DIR, CloseFolder> processes(opendir("/proc"));
-    while (const dirent* entry = processes ? readdir(processes.get()) : nullptr) {
-        const int id = std::atoi(entry->d_name);
-        if (id != 0 && getsid(id) == session)
-            members.push_back(id);
+    const _AutoHandle processes(open("/proc", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    // Few at a time: a process is to be visited before it can start another one and end.
+    alignas(dirent64) char entries[256];
+    ssize_t size;
+    while ((size = getdents64(processes.Get(), entries, sizeof entries)) > 0) {
+        for (const char* next = entries; next < entries + size;) {
+            const auto* entry = reinterpret_cast<const dirent64*>(next);
+            const int id = std::atoi(entry->d_name);
+            const int itsSession = id != 0 ? getsid(id) : 0;
+            if (itsSession == session || itsSession < 0)
+                visit(id);
+            next += entry->d_reclen;
+        }
     }
-    return members;
+    return size == 0;
 }
 
-/// Ends the session's processes that run at this moment. False when there is none, else `last` is
-/// one of them.
-bool KillMembers(int session, _AutoHandle& last)
+/// The first process of a container inherits what has lost its parent, and nobody else will wait for
+/// it. Anywhere else the system refuses.
+void WaitForOrphan(const _AutoHandle& process)
 {
-    bool any = false;
-    for (const int id : FindMembers(session)) {
-        _AutoHandle process = OpenProcess(id);
+    siginfo_t ignored;
+    waitid(P_PIDFD, process.Get(), &ignored, WEXITED | WNOHANG);
+}
+
+/// Ends what it finds of a session. True when it found nothing but what had `ended` before; else
+/// `last` is one that still runs, if any does.
+bool KillMembers(int session, vector<int>& ended, _AutoHandle& last)
+{
+    const vector<int> endedBefore = std::exchange(ended, {});
+    bool quiet = true;
+    int killedGroup = 0;
+    const bool told = VisitMembers(session, [&](int id) {
+        quiet &= std::binary_search(endedBefore.begin(), endedBefore.end(), id);
+
         // Asked again: by now the ID may have become another process's.
-        if (getsid(id) != session || WaitForEnd(process, 0))
-            continue;
-        any = true;
+        _AutoHandle process = OpenProcess(id);
+        if (!process || getsid(id) != session)
+            return;
         KillProcess(process);
+
+        const int group = getpgid(id);
+        if (WaitForEnd(process, 0)) {
+            ended.push_back(id);
+            if (id != session)
+                WaitForOrphan(process);
+            return;
+        }
+        quiet = false;
         last = std::move(process);
-    }
-    return any;
+        // The whole group in one step: what it starts meanwhile is hit as well. Groups 0 and 1
+        // would mean this program's own and everybody.
+        if (group > 1 && group != std::exchange(killedGroup, group))
+            kill(-group, SIGKILL);
+    });
+    return told && quiet;
+}
+
+struct SessionMember {
+    int id;
+    int parent;
+    bool isCopy; // of its parent: it has no program of its own yet
+    int64 processorTime; // with that of the children it has waited for
+    int64 peakMemory;
+};
+
+std::optional<SessionMember> ReadMember(int id)
+{
+    static const int64 ticksPerSecond = sysconf(_SC_CLK_TCK);
+    constexpr unsigned int k_ForkedWithoutExec = 0x40;
+
+    // The program's name comes first, in brackets, and may hold anything.
+    const String stat = ReadSystemFile(SFormat("/proc/%d/stat", id).c_str()).RightLast(")");
+    SessionMember member{};
+    unsigned int flags;
+    long long times[4];
+    if (std::sscanf(stat.c_str(), " %*c %d %*d %*d %*d %*d %u %*u %*u %*u %*u %lld %lld %lld %lld",
+                    &member.parent, &flags, &times[0], &times[1], &times[2], &times[3])
+        != 6)
+        return std::nullopt;
+    member.id = id;
+    member.isCopy = flags & k_ForkedWithoutExec;
+    member.processorTime = (times[0] + times[1] + times[2] + times[3]) * 1000 / ticksPerSecond;
+
+    const String status = ReadSystemFile(SFormat("/proc/%d/status", id).c_str());
+    member.peakMemory = FindSystemField(status, "VmHWM:").Int64();
+    return member;
+}
+
+/// A copy shares its parent's memory, above all for the moment before it becomes another program.
+/// The members are in the order of their IDs.
+int64 MemoryFromParent(const SessionMember& member, const vector<SessionMember>& members)
+{
+    if (!member.isCopy)
+        return 0;
+    const auto parent = std::ranges::lower_bound(members, member.parent, {}, &SessionMember::id);
+    const bool isThere = parent != members.end() && parent->id == member.parent;
+    return isThere ? std::min(member.peakMemory, parent->peakMemory) : 0;
 }
 
 }
@@ -62,66 +136,51 @@ bool KillSession(int session, float seconds)
     using Clock = std::chrono::steady_clock;
     const auto end = Clock::now() + std::chrono::duration<float>(seconds);
 
-    // New ones may appear while the old ones are told, so it is repeated until there are none.
-    while (Clock::now() < end) {
-        // The leader's own group, in one step: whoever forks meanwhile is hit as well.
-        kill(-session, SIGKILL);
+    kill(-session, SIGKILL);
+    _AutoHandle last = OpenProcess(session);
+    vector<int> ended{session};
 
-        _AutoHandle last;
-        if (!KillMembers(session, last))
-            return true;
+    // A process that started another one and ended shows as one that has just ended, and the new one
+    // comes later in the same look. Only where the system's IDs begin anew can a look miss it, and
+    // that doesn't happen twice in a row.
+    for (int quietLooks = 0; quietLooks < 2;) {
+        if (Clock::now() > end)
+            return false;
         // Not for long: one that hangs in the system must not keep the others from being found.
         WaitForEnd(last, 0.1f);
+        quietLooks = KillMembers(session, ended, last) ? quietLooks + 1 : 0;
     }
-    return false;
-}
-
-std::optional<SessionUsage::Member> SessionUsage::Read(int id)
-{
-    static const int64 ticksPerSecond = sysconf(_SC_CLK_TCK);
-
-    // The program's name comes first, in brackets, and may hold anything.
-    const String stat = ReadSystemFile(SFormat("/proc/%d/stat", id).c_str()).RightLast(")");
-    Member member{id, 0, 0, 0};
-    long long times[4];
-    if (std::sscanf(stat.c_str(), " %*c %d %*d %*d %*d %*d %*u %*u %*u %*u %*u %lld %lld %lld %lld",
-                    &member.parent, &times[0], &times[1], &times[2], &times[3])
-        != 5)
-        return std::nullopt;
-    member.processorTime = (times[0] + times[1] + times[2] + times[3]) * 1000 / ticksPerSecond;
-
-    const String status = ReadSystemFile(SFormat("/proc/%d/status", id).c_str());
-    member.peakMemory = FindSystemField(status, "VmHWM:").Int64();
-    return member;
+    return true;
 }
 
 void SessionUsage::Count(int session)
 {
-    vector<Member> members;
-    for (const int id : FindMembers(session)) {
-        if (const std::optional<Member> member = Read(id))
+    vector<int> ids;
+    const bool told = VisitMembers(session, [&](int id) {
+        if (getsid(id) == session)
+            ids.push_back(id);
+    });
+    if (!told)
+        return;
+
+    vector<SessionMember> members;
+    for (const int id : ids) {
+        if (const std::optional<SessionMember> member = ReadMember(id))
             members.push_back(*member);
     }
-    const auto isMember = [&](int id) {
-        return std::any_of(members.begin(), members.end(),
-                           [id](const Member& member) { return member.id == id; });
-    };
 
-    for (const Member& orphan : std::exchange(m_Orphans, {})) {
-        if (!isMember(orphan.id))
-            m_EndedOrphans += orphan.processorTime;
-    }
-
-    int64 processorTime = m_EndedOrphans;
+    int64 processorTime = 0;
     int64 memory = 0;
-    for (const Member& member : members) {
+    for (const SessionMember& member : members) {
         processorTime += member.processorTime;
-        memory += member.peakMemory;
-        if (member.id != session && !isMember(member.parent))
-            m_Orphans.push_back(member);
+        memory += member.peakMemory - MemoryFromParent(member, members);
     }
-    m_ProcessorTime = std::max(m_ProcessorTime, processorTime);
     m_PeakMemory = std::max(m_PeakMemory, memory);
+
+    // What a process used goes over to its parent when it is waited for. If that happened just now
+    // it may be missing here, or be counted twice.
+    if (std::all_of(ids.begin(), ids.end(), [&](int id) { return getsid(id) == session; }))
+        AddProcessorTime(processorTime);
 }
 
 void SessionUsage::Finish(const rusage& leader)
@@ -129,16 +188,19 @@ void SessionUsage::Finish(const rusage& leader)
     const auto milliseconds = [](const timeval& time) {
         return static_cast<int64>(time.tv_sec) * 1000 + time.tv_usec / 1000;
     };
-    int64 processorTime =
-        m_EndedOrphans + milliseconds(leader.ru_utime) + milliseconds(leader.ru_stime);
-    for (const Member& orphan : m_Orphans)
-        processorTime += orphan.processorTime;
-    m_ProcessorTime = std::max(m_ProcessorTime, processorTime);
+    AddProcessorTime(milliseconds(leader.ru_utime) + milliseconds(leader.ru_stime));
 
     // A child begins in its parent's memory, and the system counts that as the child's.
     rusage self;
     if (getrusage(RUSAGE_SELF, &self) == 0 && leader.ru_maxrss > self.ru_maxrss)
         m_PeakMemory = std::max<int64>(m_PeakMemory, leader.ru_maxrss);
+}
+
+void SessionUsage::AddProcessorTime(int64 told)
+{
+    // It falls when a process ends that nobody waits for.
+    m_ProcessorTime += std::max<int64>(told - m_LastTold, 0);
+    m_LastTold = told;
 }
 
 }

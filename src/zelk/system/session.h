@@ -2,8 +2,6 @@
 
 #include <sys/resource.h>
 
-#include <optional>
-
 #include <zelk/types.h>
 
 namespace zelk {
@@ -29,19 +27,11 @@ public:
     int64 PeakMemory() const { return m_PeakMemory; }
 
 private:
-    struct Member {
-        int id;
-        int parent;
-        int64 processorTime; // with that of the children it has waited for
-        int64 peakMemory;
-    };
-
-    static std::optional<Member> Read(int id);
+    void AddProcessorTime(int64 told);
 
     int64 m_ProcessorTime = 0;
+    int64 m_LastTold = 0;
     int64 m_PeakMemory = 0;
-    vector<Member> m_Orphans; // nobody in the session will wait for these
-    int64 m_EndedOrphans = 0; // their processor time
 };
 
 }

@@ -1,7 +1,6 @@
 #include "system/spawn.h"
 
 #include <fcntl.h>
-#include <linux/close_range.h>
 #include <sched.h>
 #include <signal.h>
 #include <sys/syscall.h>
@@ -13,7 +12,6 @@
 #include <system_error>
 
 #include <zelk/format.h>
-#include <zelk/platform.h>
 
 #include "system/startlimits.h"
 
@@ -31,6 +29,8 @@ namespace {
 struct SpawnCall {
     const SpawnPlan& plan;
     const rlimit& openFiles;
+    const char* niceness; // as text
+    int nicenessLength;
     int error = 0;
 };
 
@@ -42,13 +42,21 @@ struct KernelSignalAction {
     unsigned long mask;
 };
 
+/// A second together.
+constexpr int k_MostPauses = 50;
+
 constexpr unsigned long k_SignalMaskSize = sizeof(KernelSignalAction::mask);
 
 ZELK_IN_NEW_PROCESS void ResetSignals()
 {
     const KernelSignalAction defaultAction{};
-    for (int number = 1; number < _NSIG; ++number)
+    KernelSignalAction ignore{};
+    ignore.handler = reinterpret_cast<void*>(SIG_IGN);
+    for (int number = 1; number < _NSIG; ++number) {
+        // This drops what came for this program's group, as Ctrl+C does, while the process was in it.
+        syscall(SYS_rt_sigaction, number, &ignore, nullptr, k_SignalMaskSize);
         syscall(SYS_rt_sigaction, number, &defaultAction, nullptr, k_SignalMaskSize);
+    }
 }
 
 ZELK_IN_NEW_PROCESS bool ConnectStreams(const int (&streams)[3])
@@ -67,15 +75,38 @@ ZELK_IN_NEW_PROCESS bool ConnectStreams(const int (&streams)[3])
         if (syscall(SYS_dup3, moved[i], i, 0) < 0)
             return false;
     }
-    // Other libraries forget it.
-    syscall(SYS_close_range, 3, ~0U, CLOSE_RANGE_CLOEXEC);
+    // Of what this program has open nothing may be held for longer: other children wait for the end
+    // of their input, and not every library says that its files are no child's.
+    syscall(SYS_close_range, 3, ~0U, 0);
     return true;
 }
 
-ZELK_IN_NEW_PROCESS void SetPriority(const SpawnPlan& plan)
+ZELK_IN_NEW_PROCESS void PauseBriefly()
 {
-    if (plan.niceness != 0)
+    const timespec pause{0, 20'000'000};
+    syscall(SYS_nanosleep, &pause, nullptr);
+}
+
+/// The system first shares the processors among the sessions, and only then within each by the
+/// niceness of its processes.
+ZELK_IN_NEW_PROCESS void SetSessionNiceness(const SpawnCall& call)
+{
+    const int group = syscall(SYS_openat, AT_FDCWD, "/proc/self/autogroup", O_WRONLY | O_CLOEXEC);
+    // From all programs together it takes no more than ten changes a second.
+    for (int i = 0; i < k_MostPauses; ++i) {
+        if (syscall(SYS_write, group, call.niceness, call.nicenessLength) >= 0 || errno != EAGAIN)
+            return;
+        PauseBriefly();
+    }
+}
+
+ZELK_IN_NEW_PROCESS void SetPriority(const SpawnCall& call)
+{
+    const SpawnPlan& plan = call.plan;
+    if (plan.niceness != 0) {
         syscall(SYS_setpriority, PRIO_PROCESS, 0, plan.niceness);
+        SetSessionNiceness(call);
+    }
     if (plan.idle) {
         const int priority = 0;
         syscall(SYS_sched_setscheduler, 0, SCHED_IDLE, &priority);
@@ -94,6 +125,20 @@ ZELK_IN_NEW_PROCESS bool SetLimits(const SpawnCall& call)
     return syscall(SYS_prlimit64, 0, RLIMIT_DATA, call.plan.memory, nullptr) == 0;
 }
 
+/// Returns only when it fails.
+ZELK_IN_NEW_PROCESS void ExecuteProgram(const SpawnPlan& plan)
+{
+    const unsigned long nothingBlocked = 0;
+    syscall(SYS_rt_sigprocmask, SIG_SETMASK, &nothingBlocked, nullptr, k_SignalMaskSize);
+    for (int i = 0; i < k_MostPauses; ++i) {
+        syscall(SYS_execve, plan.program, plan.arguments, plan.environment);
+        // A program that was written just now may still be open in another new process.
+        if (errno != ETXTBSY)
+            return;
+        PauseBriefly();
+    }
+}
+
 /// The new process. It returns only when it fails.
 ZELK_IN_NEW_PROCESS int BecomeProgram(void* data)
 {
@@ -102,12 +147,10 @@ ZELK_IN_NEW_PROCESS int BecomeProgram(void* data)
 
     syscall(SYS_setsid);
     ResetSignals();
-    SetPriority(plan);
     if (ConnectStreams(plan.streams) && SetLimits(call)
         && (!plan.folder || syscall(SYS_chdir, plan.folder) == 0)) {
-        const unsigned long nothingBlocked = 0;
-        syscall(SYS_rt_sigprocmask, SIG_SETMASK, &nothingBlocked, nullptr, k_SignalMaskSize);
-        syscall(SYS_execve, plan.program, plan.arguments, plan.environment);
+        SetPriority(call);
+        ExecuteProgram(plan);
     }
     call.error = errno;
     return 127;
@@ -120,18 +163,6 @@ void KeepResults()
     struct sigaction action;
     if (sigaction(SIGCHLD, nullptr, &action) == 0 && action.sa_handler == SIG_IGN)
         signal(SIGCHLD, SIG_DFL);
-}
-
-/// The system first shares the processors among the sessions, and only then within each by the
-/// niceness of its processes.
-void SetSessionNiceness(int session, int niceness)
-{
-    const String file = SFormat("/proc/%d/autogroup", session);
-    const String text = SFormat("%d", niceness);
-    const _AutoHandle group(open(file.c_str(), O_WRONLY | O_CLOEXEC));
-    // It takes no more than ten changes a second.
-    while (group && write(group.Get(), text.c_str(), text.Length()) < 0 && errno == EAGAIN)
-        Platform::Sleep(0.02f);
 }
 
 /// No signal reaches the calling thread while this lives.
@@ -161,7 +192,8 @@ SpawnedProcess Spawn(const SpawnPlan& plan)
 
     constexpr size_t k_StackSize = 64 * 1024;
     const auto stack = std::make_unique_for_overwrite<char[]>(k_StackSize);
-    SpawnCall call{plan, OpenFilesAtStart()};
+    const String niceness = SFormat("%d", plan.niceness);
+    SpawnCall call{plan, OpenFilesAtStart(), niceness.c_str(), niceness.Length()};
 
     // The new process borrows this one's memory, and this thread stands still until it has a
     // program of its own. A signal's handler must not run there.
@@ -177,11 +209,9 @@ SpawnedProcess Spawn(const SpawnPlan& plan)
     SpawnedProcess process{id, _AutoHandle(handle)};
     if (call.error != 0) {
         siginfo_t ignored;
-        waitid(P_PIDFD, handle, &ignored, WEXITED);
+        static_cast<void>(TEMP_FAILURE_RETRY(waitid(P_PIDFD, handle, &ignored, WEXITED)));
         throw std::system_error(call.error, std::generic_category(), plan.program);
     }
-    if (plan.niceness != 0)
-        SetSessionNiceness(id, plan.niceness);
     return process;
 }
 
