@@ -36,8 +36,8 @@ public:
 
     /// Goes on in `file`. What it held moves to a copy named "_old"; the new file begins with a
     /// header and the items kept in memory. `eraseOld` deletes the file written so far. An empty
-    /// path leaves the log without a file. Throws a FileException, and goes on as before, when the
-    /// file can't be opened.
+    /// path leaves the log without a file and deletes nothing. Throws a FileException, and goes on
+    /// as before, when the file can't be opened.
     void SetFile(const Path& file, LogLevel level = LogLevel::Unchanged, bool eraseOld = false);
     Path Filename() const;
 

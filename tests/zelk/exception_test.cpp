@@ -3,10 +3,10 @@
 #include <zelk/format.h>
 
 #include <cerrno>
+#include <thread>
 
 #include "support/application.h"
 #include "support/print.h"
-#include "support/threads.h"
 
 using namespace zelk;
 using testing::HasSubstr;
@@ -79,6 +79,7 @@ TEST(Exception, LooksAsItAlwaysDid)
     const String bare = Exception().DisplayAsString();
     EXPECT_THAT(bare, HasSubstr("\tError 0xFFFFFFFF (OS Error 0x00000000): \r\n\tThread <"));
     EXPECT_THAT(bare, Not(HasSubstr("Error in")));
+    EXPECT_THAT(Derived().TextAbout(Derived::k_Kinds[1], "subject"), HasSubstr(" Error in  at "));
 }
 
 TEST(Exception, TakesTheLastSystemError)
@@ -101,10 +102,9 @@ TEST(Exception, IsLoggedWhenThrownUnlessItsThreadLogsOneAlready)
         using Exception::Exception;
         String DisplayAsString() const override
         {
-            test::Elsewhere([] {
+            std::thread([] {
                 EXPECT_THROW(Throw("M", "", 1, "Of another thread"), Exception);
-                return true;
-            });
+            }).join();
             Throw("M", "", 1, "Of the same thread");
         }
     };

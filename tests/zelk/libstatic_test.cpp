@@ -3,11 +3,11 @@
 #include <zelk/libstatic.h>
 
 #include <memory>
+#include <thread>
 
 #include "support/application.h"
 #include "support/print.h"
 #include "support/sandbox.h"
-#include "support/threads.h"
 
 using namespace zelk;
 using testing::HasSubstr;
@@ -57,10 +57,7 @@ TEST(LibStatic, HearsOfStartAndEndWhateverOthersDo)
     const auto deleteItself = [](Hearer& self) { delete &self; };
     // As a thread does that ends while it is told to.
     const auto retireElsewhere = [](Hearer& self) {
-        test::Elsewhere([&] {
-            Hearer::Retire(&self);
-            return true;
-        });
+        std::thread([&] { Hearer::Retire(&self); }).join();
         EXPECT_EQ(self.LibStaticName(), "retiring") << "It has gone while it was told";
     };
 

@@ -118,9 +118,18 @@ TEST_F(LogTest, PutsAnOldFileAside)
     EXPECT_THAT(ReadLog(InFolder("a_old.log")),
                 AllOf(HasSubstr("second run"), Not(HasSubstr("first run"))));
 
+    log.DoLog(LogLevel::Info, "third run");
+    log.SetFile(InFolder("a.log"), LogLevel::Unchanged, true);
+    EXPECT_THAT(test::Logged(log), Not(HasSubstr("third run")));
+    EXPECT_THAT(ReadLog(InFolder("a_old.log")), HasSubstr("second run"));
+
     log.SetFile(InFolder("b.log"), LogLevel::Unchanged, true);
     EXPECT_FALSE(File::Exists(InFolder("a.log")));
     EXPECT_THAT(test::Logged(log), HasSubstr("\n\terased old file: " + InFolder("a.log")));
+
+    log.SetFile(Path(), LogLevel::Unchanged, true);
+    EXPECT_EQ(log.Filename(), "");
+    EXPECT_TRUE(File::Exists(InFolder("b.log")));
 }
 
 TEST_F(LogTest, SurvivesALostFolder)
@@ -146,7 +155,7 @@ TEST_F(LogTest, SurvivesALostFolder)
     const Path global = Log::s_GlobalLog->Filename();
     EXPECT_THROW(Log::s_GlobalLog->SetFile("/proc/a.log"), FileException);
     EXPECT_EQ(Log::s_GlobalLog->Filename(), global);
-    EXPECT_THAT(test::Logged(), HasSubstr("Could not open log file to save"));
+    EXPECT_THAT(test::Logged(), HasSubstr("Could not open log file to save: /proc/a.log"));
 
     std::filesystem::remove(folder);
     log.DoLog(LogLevel::Info, "again");

@@ -101,7 +101,7 @@ String Exception::TextAbout(About kind, const String& subject) const
     const char* lineEnd = file ? "\n" : k_NL;
 
     String text = m_Module;
-    if (!m_Method.Empty())
+    if (file || !m_Method.Empty())
         text += " Error in " + m_Method;
     text += m_When.Format(file ? " at %y/%m/%d %H:%M:%S.%F" : " at %y/%m/%d %H:%M:%S:%F");
     if (file)
@@ -125,7 +125,7 @@ String Exception::HtmlAbout(About kind, const String& subject) const
 {
     String html = "<table bgcolor=\"#ffa0a0\" border=1 cellpadding=5 cellspacing=0>\r\n";
     html += "<tr><td colspan=2><b>" + m_Module;
-    if (!m_Method.Empty())
+    if (kind != k_Nothing || !m_Method.Empty())
         html += "::" + m_Method;
     html += "</b></td></tr>\r\n";
 

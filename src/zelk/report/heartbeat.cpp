@@ -29,7 +29,7 @@ private:
     {
         LogStatus(SFormat("Heartbeat thread logging every %g seconds to ", m_Interval)
                   + m_Log.Filename());
-        return PeriodicThread::Startup();
+        return true;
     }
 
     void Beat() override

@@ -89,6 +89,7 @@ struct Log::State {
 
     bool Keeps() const { return keep && limit != 0; }
 
+    bool GoOnIn(const Path& next, const String& heading, LogLevel most, bool eraseOld);
     void WriteWaiting();
     void AppendLine(String& lines, const LogItem& item);
     void Keep(LogLevel level, std::string_view line);
@@ -107,6 +108,24 @@ struct Log::State {
     Time shownTime;
     String shownTimeText;
 };
+
+/// False, with the system's error, when the file can't be opened.
+bool Log::State::GoOnIn(const Path& next, const String& heading, LogLevel most, bool eraseOld)
+{
+    WriteWaiting();
+    if (next.Empty()) {
+        file.End();
+        return true;
+    }
+
+    // What an earlier run left in the "_old" copy is worth more than what is to be erased.
+    if (eraseOld && next == file.Name())
+        LogFile::Remove(next);
+    if (!file.Begin(next, heading + KeptLines(most)))
+        return false;
+    name = next.Leaf(false);
+    return true;
+}
 
 void Log::State::WriteWaiting()
 {
@@ -238,28 +257,23 @@ void Log::SetFile(const Path& file, LogLevel level, bool eraseOld)
 
     // Made before the lock is taken: those who are asked may log.
     const String heading = DescribeProgram(next);
+    const LogLevel most = level == LogLevel::Unchanged ? FileLevel() : level;
     std::unique_lock hold(m_State->lock);
-    m_State->WriteWaiting();
     const Path before = m_State->file.Name();
-    if (next.Empty()) {
-        m_State->file.End();
-    } else {
-        const LogLevel most = level == LogLevel::Unchanged ? m_State->level.load() : level;
-        if (!m_State->file.Begin(next, heading + m_State->KeptLines(most))) {
-            hold.unlock();
-            FileException::Throw(next, "Log", "SetFile", Err::NotOpened,
-                                 "Could not open log file to save", LogLevel::Error, k_LastOSError);
-        }
-        m_State->name = next.Leaf(false);
-    }
+    const bool done = m_State->GoOnIn(next, heading, most, eraseOld);
     hold.unlock();
+    if (!done)
+        FileException::Throw(next, "Log", "SetFile", Err::NotOpened,
+                             "Could not open log file to save: " + next, LogLevel::Error,
+                             k_LastOSError);
 
     SetFileLevel(level);
     // A log with a file keeps nothing unless it was asked to.
     if (!next.Empty() && MemoryLimit() < 0)
         SetLogMemoryLimit(0);
 
-    if (eraseOld && !LogFile::Remove(before == next ? LogFile::OldCopy(before) : before))
+    eraseOld = eraseOld && !next.Empty();
+    if (eraseOld && before != next && !LogFile::Remove(before))
         LogWarning("Could not removeold log file: " + before);
 
     DoLog(LogLevel::System,

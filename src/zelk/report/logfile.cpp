@@ -7,49 +7,42 @@
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
-#include <utility>
 
 namespace zelk {
 namespace {
 
-int OpenLogFile(const String& systemName, int flags)
-{
-    // Others may read a log, whatever the user's mask says.
-    constexpr mode_t k_Rights = 0644;
+constexpr mode_t k_LogRights = 0644; // others may read it
+constexpr mode_t k_SharedRights = 0666;
 
-    const int descriptor =
-        open(systemName.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | flags, k_Rights);
-    if (descriptor >= 0)
-        fchmod(descriptor, k_Rights);
-    return descriptor;
+/// Opens a file at its end. Only a new one gets the rights, whatever the user's mask says.
+_AutoHandle OpenLogFile(const String& systemName, int flags, mode_t rights = k_LogRights)
+{
+    constexpr int k_Flags = O_WRONLY | O_APPEND | O_CLOEXEC;
+
+    _AutoHandle created(open(systemName.c_str(), k_Flags | O_CREAT | O_EXCL, rights));
+    if (!created)
+        return _AutoHandle(errno == EEXIST ? open(systemName.c_str(), k_Flags | flags) : -1);
+    fchmod(created.Get(), rights);
+    return created;
 }
 
 /// Logs may also go to a device, which must stay where it is.
-bool IsPlainFile(const String& systemName)
+bool MustStay(const String& systemName)
 {
     struct stat info;
-    return stat(systemName.c_str(), &info) == 0 && S_ISREG(info.st_mode);
+    return stat(systemName.c_str(), &info) == 0 && !S_ISREG(info.st_mode);
 }
 
-/// Stops early when the system takes no more.
-void WriteAll(int descriptor, std::string_view text)
+/// False, with the system's error, when it takes no more.
+bool WriteAll(const _AutoHandle& file, std::string_view text)
 {
     while (!text.empty()) {
-        const ssize_t written = write(descriptor, text.data(), text.size());
-        if (written >= 0)
-            text.remove_prefix(written);
-        else if (errno != EINTR)
-            return;
+        const ssize_t written = TEMP_FAILURE_RETRY(write(file.Get(), text.data(), text.size()));
+        if (written <= 0)
+            return false;
+        text.remove_prefix(written);
     }
-}
-
-bool WriteFile(const Path& name, const char* mode, std::string_view text)
-{
-    FILE* file = fopen(name.SystemName().c_str(), mode);
-    if (!file)
-        return false;
-    fwrite(text.data(), 1, text.size(), file);
-    return fclose(file) == 0;
+    return true;
 }
 
 }
@@ -57,16 +50,16 @@ bool WriteFile(const Path& name, const char* mode, std::string_view text)
 bool LogFile::Begin(const Path& name, std::string_view beginning)
 {
     const String systemName = name.SystemName();
-    if (IsPlainFile(systemName))
+    if (!MustStay(systemName))
         rename(systemName.c_str(), OldCopy(name).SystemName().c_str());
 
-    const int descriptor = OpenLogFile(systemName, O_TRUNC);
-    if (descriptor < 0)
+    _AutoHandle file = OpenLogFile(systemName, O_TRUNC);
+    if (!file)
         return false;
-    Use(descriptor);
+    m_File = std::move(file);
     m_Name = name;
     m_SystemName = systemName;
-    WriteAll(m_Descriptor, beginning);
+    WriteAll(m_File, beginning);
     return true;
 }
 
@@ -76,12 +69,12 @@ void LogFile::Append(std::string_view lines)
         return;
     if (!IsInPlace())
         Reopen();
-    WriteAll(m_Descriptor, lines);
+    WriteAll(m_File, lines);
 }
 
 void LogFile::End()
 {
-    Use(-1);
+    m_File.Close();
     m_Name.Clear();
 }
 
@@ -89,25 +82,18 @@ bool LogFile::IsInPlace() const
 {
     struct stat named;
     struct stat open;
-    return stat(m_SystemName.c_str(), &named) == 0 && fstat(m_Descriptor, &open) == 0
+    return stat(m_SystemName.c_str(), &named) == 0 && fstat(m_File.Get(), &open) == 0
         && named.st_ino == open.st_ino && named.st_dev == open.st_dev;
 }
 
 void LogFile::Reopen()
 {
     std::error_code ignored;
-    const std::filesystem::path file(m_SystemName.c_str());
-    std::filesystem::create_directories(file.parent_path(), ignored);
+    const std::filesystem::path name(m_SystemName.c_str());
+    std::filesystem::create_directories(name.parent_path(), ignored);
 
-    const int descriptor = OpenLogFile(m_SystemName, 0);
-    if (descriptor >= 0)
-        Use(descriptor);
-}
-
-void LogFile::Use(int descriptor)
-{
-    if (const int before = std::exchange(m_Descriptor, descriptor); before >= 0)
-        close(before);
+    if (_AutoHandle file = OpenLogFile(m_SystemName, 0))
+        m_File = std::move(file);
 }
 
 void LogFile::MakeFolder(const Path& file)
@@ -119,7 +105,7 @@ void LogFile::MakeFolder(const Path& file)
 bool LogFile::Remove(const Path& name)
 {
     const String systemName = name.SystemName();
-    return !IsPlainFile(systemName) || unlink(systemName.c_str()) == 0;
+    return MustStay(systemName) || unlink(systemName.c_str()) == 0 || errno == ENOENT;
 }
 
 Path LogFile::OldCopy(const Path& name)
@@ -129,12 +115,14 @@ Path LogFile::OldCopy(const Path& name)
 
 bool LogFile::Replace(const Path& name, std::string_view text)
 {
-    return WriteFile(name, "we", text);
+    const _AutoHandle file = OpenLogFile(name.SystemName(), O_TRUNC);
+    return file && WriteAll(file, text);
 }
 
 bool LogFile::Add(const Path& name, std::string_view text)
 {
-    return WriteFile(name, "ae", text);
+    const _AutoHandle file = OpenLogFile(name.SystemName(), 0, k_SharedRights);
+    return file && WriteAll(file, text);
 }
 
 }

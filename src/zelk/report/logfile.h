@@ -1,17 +1,13 @@
 #pragma once
 
 #include <zelk/path.h>
+#include <zelk/pipe.h>
 
 namespace zelk {
 
 /// The file that a log writes to. It never throws what fails: that would be logged.
 class LogFile {
 public:
-    LogFile() = default;
-    ~LogFile() { End(); }
-    LogFile(const LogFile&) = delete;
-    LogFile& operator=(const LogFile&) = delete;
-
     /// Empty when there is no file.
     const Path& Name() const { return m_Name; }
 
@@ -31,17 +27,17 @@ public:
     // For files that aren't kept open. False, with the system's error, when they can't be written.
 
     static bool Replace(const Path& name, std::string_view text);
+    /// Every user's programs may add to the file.
     static bool Add(const Path& name, std::string_view text);
 
 private:
     /// Whether the name still leads to the file that is open.
     bool IsInPlace() const;
     void Reopen();
-    void Use(int descriptor);
 
     Path m_Name;
     String m_SystemName;
-    int m_Descriptor = -1;
+    _AutoHandle m_File;
 };
 
 }

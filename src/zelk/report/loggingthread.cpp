@@ -34,9 +34,9 @@ bool _LoggingThread::Write(const std::shared_ptr<Log>& log, LogQueue& queue)
     if (!m_Open || queue.IsOverfull())
         return false;
 
+    m_Logs.push_back(log);
     // Under the lock, so that the thread can't have emptied the queue before it is announced.
     queue.SetAnnounced();
-    m_Logs.push_back(log);
     if (m_Asleep)
         m_Changed.notify_one();
     return true;

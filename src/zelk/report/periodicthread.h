@@ -1,11 +1,14 @@
 #pragma once
 
+#include <utility>
+
 #include <zelk/thread.h>
 #include <zelk/trigger.h>
 
 namespace zelk {
 
-/// A thread that does one thing again and again, first at its start, and ends with the program.
+/// A thread that does one thing again and again, first at its start, and ends with the program. When
+/// that fails it is tried again at the next time.
 class PeriodicThread : public Thread {
 protected:
     /// `interval` is in seconds.
@@ -21,14 +24,9 @@ protected:
         Thread::OnLibCleanup();
         m_End.Signal();
     }
-    bool Startup() override
-    {
-        Beat();
-        return true;
-    }
     bool Execute() override
     {
-        if (!m_End.Wait(m_Interval))
+        if (!m_End.Wait(std::exchange(m_Pause, m_Interval)))
             Beat();
         return true;
     }
@@ -37,6 +35,7 @@ protected:
     const float m_Interval;
 
 private:
+    float m_Pause = 0; // before the next beat
     Trigger m_End{false};
 };
 

@@ -31,7 +31,7 @@ private:
     bool Startup() override
     {
         LogInfo(SFormat("Statistics will be reported every %g seconds", m_Interval));
-        return PeriodicThread::Startup();
+        return true;
     }
 
     void Beat() override
