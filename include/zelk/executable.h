@@ -60,7 +60,7 @@ private:
 };
 
 /// Reads one key from the terminal, without echo and without waiting for Enter. 0 when there is no
-/// terminal.
+/// terminal, or when somebody ends the program meanwhile.
 char GetConsoleKeypress();
 
 }

@@ -1,4 +1,4 @@
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 #include <sys/mman.h>
 #include <zelk/calltrace.h>
 #include <zelk/exception.h>
@@ -13,8 +13,6 @@
 #include "support/sandbox.h"
 
 using namespace zelk;
-using testing::HasSubstr;
-using testing::StartsWith;
 
 namespace {
 
@@ -143,7 +141,10 @@ TEST_F(FaultsTest, BecomeExceptions)
         {ReadImpossibleAddress, SIGSEGV, "Access violation", "Reading 0xFFFFFFFF"},
         {DivideByZero, SIGFPE, "Divide by zero", ""},
         {IllegalInstruction, SIGILL, "Illegal instruction", ""},
-        {ReadPastEndOfFile, SIGBUS, "In-Page Error", "The thread tried to access a page"},
+        {ReadPastEndOfFile, SIGBUS, "In-Page Error",
+         "The thread tried to access a page that was not present, and the system was unable to "
+         "load the page. For example, this exception might occur if a network connection is lost "
+         "while running a program over the network."},
         {FillStack, SIGSEGV, "Stack overflow", ""},
     };
 
@@ -158,7 +159,7 @@ TEST_F(FaultsTest, BecomeExceptions)
                 EXPECT_EQ(e->Level(), LogLevel::FatalError);
                 EXPECT_EQ(e->OSError(), c.signal);
                 EXPECT_STREQ(e->Message().c_str(), c.message);
-                EXPECT_THAT(e->DebugMessage().c_str(), StartsWith(c.details));
+                EXPECT_STREQ(e->DebugMessage().c_str(), c.details);
                 EXPECT_LE(Level::s_Count, 1) << "Only the last call may not have begun";
                 Level::s_Count = 0;
             }

@@ -3,6 +3,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 #include <zelk/application.h>
+#include <zelk/file.h>
 #include <zelk/format.h>
 #include <zelk/platform.h>
 
@@ -68,7 +69,7 @@ TEST(ProgramTest, AnswersQueriesAndEnds)
         {{"--to-time", "2026/12/26", "23:59:59.000"}, released},
     };
     for (const auto& [switches, answer] : cases) {
-        Sample run(switches);
+        Sample run(switches, {"env", "TZ=UTC"});
         EXPECT_EQ(run.Line(), answer);
         EXPECT_EQ(run.Line(), "") << "It shouldn't run";
         EXPECT_EQ(run.Result(), 0);
@@ -88,7 +89,8 @@ TEST(ProgramTest, EndsWithACodeThatTellsWhatHappened)
         {{"-Do", "throw"}, EIO, "*** Unhandled Exception! Exiting."},
         {{"-Do", "throw-number"}, 98, "*** Unhandled UNKNOWN Exception! Exiting."},
         {{"-Do", "thread-throw-number"}, 98, "Child thread unhandled exception! Exiting: Doer"},
-        {{"-FailToStart"}, EIO, "The executable failed to start."},
+        {{"-FailToStart", "throw"}, EIO, "The executable failed to start."},
+        {{"-FailToStart", "throw-standard"}, 98, "Startup failed: Something went wrong"},
         {{"-FailToStop", "-Do", "return"}, 1, "Executable threw an exception in Stop!"},
         {{"-SendShutdown", "nobody"}, 1, ""},
         {{"-Do", "foreign-thread-throw"}, 128 + SIGABRT, "It went wrong"},
@@ -123,7 +125,7 @@ TEST(ProgramTest, LeavesASignalIgnoredThatWasIgnoredAtTheStart)
     Sample run({}, {"sh", "-c", "trap '' HUP; exec \"$0\" \"$@\""});
     EXPECT_EQ(run.Line(), "running");
     run.Send(SIGHUP);
-    EXPECT_TRUE(Application::SendShutdownRequest(SFormat("%lu", run.ID())));
+    ASSERT_TRUE(Application::SendShutdownRequest(SFormat("%lu", run.ID())));
     EXPECT_EQ(run.Result(), 0);
     EXPECT_THAT(run.Log(), Not(HasSubstr("Unhandled interrupt")));
 }
@@ -139,10 +141,11 @@ TEST(ProgramTest, EndsAlsoWhenItHangs)
 
 TEST(ProgramTest, ObeysItsControlPipe)
 {
-    Sample run({"-ListenForShutdown", "sample of the test"});
+    const String pipe = SFormat("sample of %d", getpid());
+    Sample run({"-ListenForShutdown", pipe});
     EXPECT_EQ(run.Line(), "running");
-    EXPECT_EQ(Sample({"-SendToProc", SFormat("%lu", run.ID()), "REPORT"}).Result(), 0);
-    EXPECT_EQ(Sample({"-SendShutdown", "sample of the test"}).Result(), 0);
+    ASSERT_EQ(Sample({"-SendToProc", SFormat("%lu", run.ID()), "REPORT"}).Result(), 0);
+    ASSERT_EQ(Sample({"-SendShutdown", pipe}).Result(), 0);
     EXPECT_EQ(run.Result(), 0);
     EXPECT_THAT(run.Log(), HasSubstr("Received request to report statistics"));
     EXPECT_TRUE(run.Has("Statistics.log"));
@@ -173,6 +176,16 @@ TEST(ProgramTest, RunsAsAServiceWithoutAServiceManager)
     Sample run({"-Daemon", "-Do", "return"});
     EXPECT_EQ(run.Line(), "running");
     EXPECT_EQ(run.Result(), 0);
+}
+
+TEST(ProgramTest, LogsTheServicesSwitchesWithoutThePassword)
+{
+    Sample run({"-Service", "-Password", "geheim", "--version"});
+    EXPECT_EQ(run.Result(), 0);
+    const std::string log =
+        test::ReadFile(File::GetTempDir() / SFormat("Startup-%04lx.log", run.ID()));
+    EXPECT_THAT(log, HasSubstr("Storing Serivce commandline:\n\t--version"));
+    EXPECT_THAT(log, Not(HasSubstr("geheim")));
 }
 
 TEST(ProgramTest, HasEveryLineInItsLogHoweverItEnds)
@@ -209,7 +222,10 @@ TEST(ProgramTest, StartsAgainWhateverKilledIt)
         return std::make_unique<Sample>(switches);
     };
 
-    const int signals[] = {SIGKILL, SIGSEGV, SIGTERM, SIGABRT, SIGINT, SIGUSR1, SIGALRM};
+    // A sanitizer takes a SIGSEGV for its own and may hang.
+    const int signals[] = {
+        SIGKILL, k_FaultsAreReported ? SIGSEGV : SIGKILL, SIGTERM, SIGABRT, SIGINT, SIGUSR1,
+        SIGALRM};
     for (int i = 0; i < 42; ++i) {
         const auto run = start({});
         Platform::Sleep(0.001F * i); // any moment of its start

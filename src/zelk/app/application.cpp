@@ -8,7 +8,6 @@
 #include <boost/crc.hpp>
 
 #include <zelk/calltrace.h>
-#include <zelk/executable.h>
 #include <zelk/file.h>
 #include <zelk/format.h>
 #include <zelk/libstatic.h>
@@ -19,18 +18,11 @@
 
 #include "app/controlpipe.h"
 #include "app/prepare.h"
+#include "app/startfailure.h"
 #include "report/statistics.h"
 
 namespace zelk {
 namespace {
-
-constexpr const char* k_StartFailed =
-    "\n\n*****************************************************\n\n"
-    "The application failed to start.\n"
-    "Please check the following log file for more information\n\n\t%s"
-    "\n\nIf you continue to experience this problem,\n"
-    "please send the Startup log file to Kestvale technical support\n\n"
-    "*****************************************************\n\n";
 
 LogLevel AskedFileLevel(const CommandLine& commandLine)
 {
@@ -119,10 +111,7 @@ bool Application::Startup(CommandLine& commandLine)
         LibStatic::NotifyStartup(commandLine);
         return true;
     } catch (const std::exception& e) {
-        LogError(String("Startup failed: ") + e.what());
-        LogFatal(SFormat(k_StartFailed, Log::s_GlobalLog->Filename().c_str()));
-        const Exception* failure = dynamic_cast<const Exception*>(&e);
-        Executable::Fail(failure ? failure->OSError() : 0);
+        ReportStartFailure("application", e);
         return false;
     }
 }

@@ -4,6 +4,7 @@
 
 #include <zelk/application.h>
 
+#include "app/exitcode.h"
 #include "report/loggingthread.h"
 
 #if defined(__SANITIZE_ADDRESS__)
@@ -21,9 +22,7 @@ void EndProgram(int exitCode)
     __lsan_do_leak_check();
 #endif
 
-    // The system keeps eight bits: a failure must not read as success.
-    constexpr int k_PlainFailure = 98;
-    _exit(exitCode != 0 && exitCode % 256 == 0 ? k_PlainFailure : exitCode);
+    _exit(exitCode == 0 ? 0 : FailureCode(exitCode));
 }
 
 }

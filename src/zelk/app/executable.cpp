@@ -8,27 +8,15 @@
 #include <zelk/memory.h>
 #include <zelk/thread.h>
 
+#include "app/exitcode.h"
 #include "app/service.h"
+#include "app/startfailure.h"
 
 namespace zelk {
 namespace {
 
-constexpr int k_PlainFailure = 98;
 constexpr int k_CleanupThrew = 1;
 constexpr int k_CleanupThrewUnknown = 2;
-
-void TellThatStartFailed()
-{
-    const String text = "\n\n*****************************************************\n\n"
-                        "The executable failed to start.\n"
-                        "Please check the following log file for more information\n\n\t"
-        + Log::s_GlobalLog->Filename()
-        + "\n\nIf you continue to experience this problem,\n"
-          "please send the Startup log file to Kestvale technical support\n\n"
-          "*****************************************************\n\n";
-    LogFatal(text);
-    stdErr.Put(text);
-}
 
 }
 
@@ -57,23 +45,22 @@ bool Executable::Start(int argc, char** argv)
             _Memory_StartLogging();
 
         String name;
-        File::Startup(commandLine.GetArgument(nullptr, -1), name);
+        const String program = commandLine.GetArgument(nullptr, -1);
+        File::Startup(program.Empty() ? "ZelkApp" : program, name);
         m_FoldersStarted = true;
 
         const bool service = commandLine.RemoveSwitch("Service");
         const bool daemon = commandLine.RemoveSwitch("Daemon");
         m_Service = service || daemon;
         if (m_Service) {
-            LogDebug("   ...   Preparing to start as service   ...");
-            ReportServiceState(ServiceState::StartPending);
+            ReportServiceStart(commandLine, name);
         } else if (RunServiceCommand(commandLine, name)) {
             Log::s_GlobalLog->SetFile(Path(), LogLevel::Unchanged, true);
             return false;
         }
         return m_Application->Startup(commandLine);
-    } catch (const Exception& e) {
-        TellThatStartFailed();
-        Fail(e.OSError());
+    } catch (const std::exception& e) {
+        stdErr.Put(ReportStartFailure("executable", e));
         return false;
     }
 }
@@ -97,14 +84,14 @@ void Executable::Turn()
         if (!m_Application->Execute())
             Signal(0);
         if (m_ThreadDied) {
-            Fail(k_PlainFailure);
+            Fail(0);
             Signal(0);
         }
     } catch (...) {
         Exception::Current([this](const Exception* e) {
             if (m_Application->OnException(e))
                 return;
-            Fail(e ? e->OSError() : k_PlainFailure);
+            Fail(e ? e->OSError() : 0);
             Signal(0);
         });
     }
@@ -114,8 +101,8 @@ void Executable::Stop()
 {
     _CallEntry here;
 
-    if (m_Service && Running()) // nobody has told it to stop
-        ReportServiceState(ServiceState::StopPending);
+    if (m_Service && !ReportServiceState(ServiceState::StopPending))
+        LogError("Could not report service stopping");
     try {
         m_Application->Cleanup();
     } catch (...) {
@@ -176,7 +163,7 @@ void Executable::SetThreadException(Thread* thread)
 void Executable::Fail(int code)
 {
     if (the_Executable && the_Executable->m_ReturnCode % 256 == 0)
-        the_Executable->m_ReturnCode = code % 256 == 0 ? k_PlainFailure : code;
+        the_Executable->m_ReturnCode = FailureCode(code);
 }
 
 }

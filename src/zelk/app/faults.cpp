@@ -10,8 +10,8 @@
 #include <unwind.h>
 
 #include <atomic>
+#include <cerrno>
 #include <cstdlib>
-#include <cstring>
 #include <exception>
 #include <string_view>
 #include <thread>
@@ -87,8 +87,12 @@ public:
 
     Exception MakeException() const
     {
-        return Exception("System Exception", String::Null, Err::SystemFault, Message(), Signal(),
-                         Details(), LogLevel::FatalError);
+        Exception e("System Exception", String::Null, Err::SystemFault, Message(), 0, Details(),
+                    LogLevel::FatalError);
+        // Given to the constructor, it would bring the text of the system error of that number.
+        errno = Signal();
+        e.GetOSError();
+        return e;
     }
 
 private:
@@ -112,14 +116,14 @@ private:
     String Details() const
     {
         constexpr long long k_ByWriting = 2;
-        if (Signal() == SIGSEGV)
+        if (Signal() == SIGSEGV && !IsStackFull())
             return SFormat("%s 0x%08X", m_Registers[REG_ERR] & k_ByWriting ? "Writing" : "Reading",
                            static_cast<unsigned>(Address()));
         if (Signal() == SIGBUS)
             return "The thread tried to access a page that was not present, and the system was "
                    "unable to load the page. For example, this exception might occur if a network "
                    "connection is lost while running a program over the network.";
-        return sigdescr_np(Signal());
+        return String::Null;
     }
 
     const siginfo_t& m_Signal;
@@ -241,15 +245,6 @@ public:
 
 // The end of the program
 
-/// Nobody knows which locks are held for good.
-void LimitReport()
-{
-    constexpr unsigned k_Seconds = 10;
-    Executable::Fail(0); // should the program end by itself meanwhile
-    signal(SIGALRM, SIG_DFL);
-    alarm(k_Seconds);
-}
-
 [[noreturn]] void EndBySignal(int number)
 {
     _LoggingThread::Flush();
@@ -270,8 +265,10 @@ void WaitForCrash()
 {
     s_Crash.wait(nullptr);
     const Crash& crash = *s_Crash;
-    LogFatal("Unhandled system exception! In thread " + Thread::GetThreadName(crash.thread));
+    LogFatal("Unhandled system exception!");
+    LogFatal("It happened in thread " + Thread::GetThreadName(crash.thread));
     Exception::Log(crash.fault.MakeException());
+    Log::DumpAll("Unhandled exception");
     EndBySignal(crash.fault.Signal());
 }
 
@@ -319,6 +316,14 @@ void OnFault(int, siginfo_t* signal, void* thread)
     EndBySignal(SIGABRT);
 }
 
+}
+
+void LimitReport(int exitCode)
+{
+    constexpr unsigned k_Seconds = 10;
+    Executable::Fail(exitCode);
+    signal(SIGALRM, SIG_DFL);
+    alarm(k_Seconds);
 }
 
 void InstallFaultHandler()

@@ -10,6 +10,10 @@ namespace zelk {
 /// crash report, as does an exception that nobody catches. Once in a process.
 void InstallFaultHandler();
 
+/// Nobody knows which locks are held for good: ends the program in ten seconds, should a last report
+/// not get done. With `exitCode`, or 98 for 0, when the program ends by itself meanwhile.
+void LimitReport(int exitCode = 0);
+
 /// The stack on which a fault of the calling thread is handled, for when its own is full. Made on
 /// the thread's stack, for as long as the thread runs.
 class FaultStack {

@@ -10,6 +10,8 @@
 #include <zelk/executable.h>
 #include <zelk/log.h>
 
+#include "app/faults.h"
+
 namespace zelk {
 namespace {
 
@@ -31,10 +33,11 @@ void OnInterruptSignal(int number)
     if (!executable)
         EndProgram(-1);
 
-    if (executable->IsService()) {
-        // It outlives the user who logs off, and the service manager sets the time for its end.
-        if (number == SIGHUP)
-            return;
+    if (executable->IsService() && number == SIGHUP)
+        return; // it outlives the user who logs off
+
+    // The service manager sets the time for its end.
+    if (executable->IsService() && number == SIGTERM) {
         LogSystem("Service control has requested termination");
         executable->Signal(0);
         return;
@@ -47,6 +50,7 @@ void OnInterruptSignal(int number)
     if (Application::GetApplication()->Wait(k_SecondsToCleanUp))
         return;
 
+    LimitReport(k_NotResponding); // who hangs may hold a lock that the report needs
     LogFatal("Interrupt signaled the Executable, but timed out waiting for it to die.");
     Log::DumpAll("<h1>" + Application::GetAppName() + " not responding to interrupt attempt</h1>");
     EndProgram(k_NotResponding);

@@ -1,4 +1,5 @@
 #include <fcntl.h>
+#include <poll.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -6,6 +7,23 @@
 #include <zelk/pipe.h>
 
 namespace zelk {
+namespace {
+
+/// False when somebody ends the program meanwhile.
+bool WaitForKey(int terminal)
+{
+    constexpr int k_Milliseconds = 100;
+    const Executable* executable = Executable::GetExecutable();
+    const bool mayEnd = executable && executable->Running(); // else it asks at its end
+    pollfd key{terminal, POLLIN, 0};
+    while (!mayEnd || executable->Running()) {
+        if (poll(&key, 1, k_Milliseconds) > 0)
+            return true;
+    }
+    return false;
+}
+
+}
 
 char GetConsoleKeypress()
 {
@@ -19,7 +37,7 @@ char GetConsoleKeypress()
     direct.c_lflag &= ~(ICANON | ECHO);
     tcsetattr(terminal.Get(), TCSANOW, &direct);
     char key = 0;
-    const bool pressed = read(terminal.Get(), &key, 1) == 1;
+    const bool pressed = WaitForKey(terminal.Get()) && read(terminal.Get(), &key, 1) == 1;
     tcsetattr(terminal.Get(), TCSANOW, &usual);
     return pressed ? key : 0;
 }

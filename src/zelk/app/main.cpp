@@ -3,11 +3,8 @@
 #include <zelk/executable.h>
 #include <zelk/log.h>
 
-using namespace zelk;
-
+namespace zelk {
 namespace {
-
-constexpr int k_StopThrew = 2;
 
 void OnUnhandled(const Exception* e)
 {
@@ -22,16 +19,14 @@ void OnUnhandled(const Exception* e)
     Executable::Fail(e ? e->OSError() : 0);
 }
 
-}
-
-int main(int argc, char** argv)
+int RunProgram(int argc, char** argv)
 {
     _CallEntry here;
 
     Executable* executable = Executable::GetExecutable();
     if (!executable) {
         stdOut.PutLine("There's no executable object");
-        EndProgram(-1);
+        return -1;
     }
 
     try {
@@ -44,7 +39,16 @@ int main(int argc, char** argv)
     try {
         executable->Stop();
     } catch (...) {
-        EndProgram(k_StopThrew);
+        constexpr int k_StopThrew = 2;
+        return k_StopThrew;
     }
-    EndProgram(executable->ReturnCode());
+    return executable->ReturnCode();
+}
+
+}
+}
+
+int main(int argc, char** argv)
+{
+    zelk::EndProgram(zelk::RunProgram(argc, argv));
 }

@@ -1,6 +1,10 @@
 #include "app/prepare.h"
 
 #include <csignal>
+#include <system_error>
+
+#include <zelk/application.h>
+#include <zelk/console.h>
 
 #include "app/faults.h"
 #include "app/interrupts.h"
@@ -10,8 +14,13 @@ namespace zelk {
 
 void PrepareProcess()
 {
-    InstallInterruptHandler(); // before there are other threads
-    InstallFaultHandler();
+    try {
+        InstallInterruptHandler(); // before there are other threads
+        InstallFaultHandler();
+    } catch (const std::system_error&) { // the system gives us no thread
+        stdErr.PutLine("Could not set interrupt handler");
+        EndProgram(1);
+    }
     signal(SIGPIPE, SIG_IGN);
 
     rlimit files = OpenFilesAtStart();

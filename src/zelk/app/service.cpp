@@ -48,16 +48,33 @@ bool SendMessage(const String& socketName, std::string_view message)
 
 }
 
-void ReportServiceState(ServiceState state)
+bool ReportServiceState(ServiceState state)
 {
     const StateTexts& texts = k_StateTexts[static_cast<int>(state)];
     const String socket = Platform::GetEnv("NOTIFY_SOCKET");
-    if (!socket.Empty() && !SendMessage(socket, texts.message)) {
+    const bool accepted = socket.Empty() || SendMessage(socket, texts.message);
+    if (!accepted) {
         const int error = errno;
         LogError(SFormat("Failed to set service status!: %d", error)
                  + Exception::TranslateOSError(error));
     }
     LogStatus(String("ServiceStatus reports status ") + texts.name);
+    return accepted;
+}
+
+void ReportServiceStart(CommandLine commandLine, const String& name)
+{
+    // Its arguments must not be read in a log.
+    if (commandLine.RemoveSwitch("Password"))
+        commandLine.AddSwitch("Password");
+    const String parameters = commandLine.GetCurrentCommandLine();
+
+    LogDebug("   ...   Preparing to start as service   ...");
+    LogDebug("Storing Serivce commandline:\n\t" + parameters);
+    LogSystem(name
+              + " Executable about to start service control dispather for operation as a service.");
+    ReportServiceState(ServiceState::StartPending);
+    LogDebug("Executable starting with Service command line parameters:\n\t" + parameters);
 }
 
 }

@@ -220,7 +220,8 @@ UnitState WaitForUnitState(const String& service, UnitState wanted, int seconds)
 {
     constexpr float k_Interval = 0.25F;
     UnitState state = GetUnitState(service);
-    for (int polls = seconds * 4; polls > 0 && state != wanted && state != k_Unknown; --polls) {
+    for (int64 polls = int64{seconds} * 4; polls > 0 && state != wanted && state != k_Unknown;
+         --polls) {
         Platform::Sleep(k_Interval);
         state = GetUnitState(service);
     }

@@ -3,6 +3,8 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <cstdio>
+
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 #include <sanitizer/common_interface_defs.h>
 #endif
@@ -53,6 +55,7 @@ struct StandardStreams final : LibStatic {
         stdOut.Detach();
         stdErr.Detach();
 
+        fflush(stdout); // what the program itself has printed
         // Who listens hears the end, and no file that is opened later gets these numbers.
         const int null = open("/dev/null", O_RDWR | O_CLOEXEC);
         for (int descriptor : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})

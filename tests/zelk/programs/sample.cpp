@@ -1,6 +1,7 @@
 // A console program like the system's own: an application object, and an Executable over it.
 // Once it runs it says so, does what "-Do" names, and goes on until somebody stops it.
 
+#include <cxxabi.h>
 #include <zelk/application.h>
 #include <zelk/console.h>
 #include <zelk/executable.h>
@@ -12,6 +13,7 @@
 
 #include <cstring>
 #include <functional>
+#include <stdexcept>
 #include <thread>
 
 using namespace zelk;
@@ -21,6 +23,11 @@ namespace {
 void ThrowException()
 {
     Exception::Throw("Sample", "ThrowException", 1, "It went wrong", EIO);
+}
+
+void ThrowStandardException()
+{
+    throw std::runtime_error("Something went wrong");
 }
 
 void ThrowNumber()
@@ -40,22 +47,6 @@ void MeasureBadAddress()
     volatile long address = 8;
     volatile size_t length = strlen(reinterpret_cast<const char*>(address));
     static_cast<void>(length);
-}
-
-struct Base {
-    Base() { CallVirtual(); }
-    virtual ~Base() = default;
-    void CallVirtual() { Virtual(); }
-    virtual void Virtual() = 0;
-};
-
-struct Derived final : Base {
-    void Virtual() override {}
-};
-
-void CallPureVirtual()
-{
-    Derived object;
 }
 
 void ThrowOnForeignThread()
@@ -103,24 +94,33 @@ struct Deed {
 
 constexpr Deed k_Deeds[] = {
     {"throw", ThrowException},
+    {"throw-standard", ThrowStandardException},
     {"throw-number", ThrowNumber},
     {"fault", ReadBadAddress},
     {"foreign-fault", MeasureBadAddress},
-    {"pure-call", CallPureVirtual},
+    {"pure-call", abi::__cxa_pure_virtual},
     {"thread-throw-number", OnThread<ThrowNumber>},
     {"thread-fault", OnThread<ReadBadAddress>},
     {"foreign-thread-throw", ThrowOnForeignThread},
     {"log", LogMuch},
     {"hang", Hang},
+    {"keypress", [] { GetConsoleKeypress(); }},
 };
+
+void Do(const String& deed)
+{
+    for (const Deed& row : k_Deeds) {
+        if (deed == row.name)
+            row.what();
+    }
+}
 
 class Sample final : public Application {
     bool Startup(CommandLine& commandLine) override
     {
         if (!Application::Startup(commandLine))
             return false;
-        if (commandLine.HasSwitch("FailToStart"))
-            ThrowException();
+        Do(commandLine.GetArgument("FailToStart", 0));
         if (commandLine.HasSwitch("Lock") && !m_Lock.Create(commandLine.GetArgument("Lock", 0))) {
             Executable::Fail(0);
             return false;
@@ -135,10 +135,7 @@ class Sample final : public Application {
             stdOut.PutLine("running");
         if (deed == "return")
             return false;
-        for (const Deed& row : k_Deeds) {
-            if (deed == row.name)
-                row.what();
-        }
+        Do(deed);
         Platform::Sleep(0.01F);
         return true;
     }
