@@ -217,8 +217,11 @@ public:
     /// "on", "yes", "true", or a number that isn't 0.
     bool Bool() const;
 
-    String& AppendSigned(int64 value, int width = 0, char fill = '0');
-    String& AppendUnsigned(uint64 value, int width = 0, char fill = '0');
+    // Always decimal: the last two parameters change nothing.
+    String& AppendSigned(int64 value, int width = 0, char fill = '0', int base = 10,
+                         bool flag = true);
+    String& AppendUnsigned(uint64 value, int width = 0, char fill = '0', int base = 10,
+                           bool flag = true);
     /// `width` digits at least; `prefix` puts "0x" in front of them.
     String& AppendHex(uint64 value, int width = 0, bool prefix = false, bool upper = false);
 

@@ -94,13 +94,13 @@ bool String::Bool() const
     return Uint64() != 0;
 }
 
-String& String::AppendSigned(int64 value, int width, char fill)
+String& String::AppendSigned(int64 value, int width, char fill, int, bool)
 {
     AppendNumber(m_Text, value, width, fill);
     return *this;
 }
 
-String& String::AppendUnsigned(uint64 value, int width, char fill)
+String& String::AppendUnsigned(uint64 value, int width, char fill, int, bool)
 {
     AppendNumber(m_Text, value, width, fill);
     return *this;
