@@ -98,6 +98,7 @@ TEST(ProgramTest, EndsWithACodeThatTellsWhatHappened)
         {{"-Do", "fault"}, SIGSEGV, "Access violation", true},
         {{"-Do", "thread-fault", "return"}, 0, "Access violation", true},
         {{"-Do", "foreign-fault"}, 128 + SIGSEGV, "Unhandled system exception!", true},
+        {{"-Do", "abort"}, 128 + SIGABRT, "Unhandled system exception!", true},
     };
     for (const Case& c : cases) {
         if (c.isFault && !k_FaultsAreReported)

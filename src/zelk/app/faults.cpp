@@ -344,7 +344,8 @@ void InstallFaultHandler()
     struct sigaction action {};
     action.sa_sigaction = OnFault;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER; // it never returns
-    for (int number : {SIGSEGV, SIGBUS, SIGFPE, SIGILL})
+    // A foreign library aborts when it finds its data broken, as malloc does.
+    for (int number : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT})
         sigaction(number, &action, nullptr);
 }
 

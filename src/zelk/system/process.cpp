@@ -11,6 +11,7 @@
 #include <system_error>
 
 #include <zelk/calltrace.h>
+#include <zelk/commandline.h>
 #include <zelk/file.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
@@ -43,6 +44,13 @@ constexpr size_t k_LongestCommandVariable = 100'000;
 
 constexpr unsigned int k_StreamOptions[] = {Process::k_InputPipe, Process::k_OutputPipe,
                                             Process::k_ErrorPipe};
+
+/// A command may start one of our own programs with somebody's password.
+String ForLog(const String& command)
+{
+    const CommandLine commandLine(command);
+    return commandLine.HasSwitch("Password") ? commandLine.GetPrintableCommandLine() : command;
+}
 
 bool IsBareName(const Path& program)
 {
@@ -114,7 +122,7 @@ void Process::State::Start(const vector<String>& arguments, const String& comman
         Fail("Start", Err::NotFound, "No command to start");
 
     CreatePipes();
-    GlobalLog(startLogLevel, "Trying to execute: " + String(command).Replace("%", "%%"));
+    GlobalLog(startLogLevel, "Trying to execute: " + ForLog(command).Replace("%", "%%"));
     try {
         const auto child = StartChild(arguments, command, folder);
         CloseChildEnds();

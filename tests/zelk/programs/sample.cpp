@@ -11,6 +11,7 @@
 #include <zelk/singleinstancer.h>
 #include <zelk/thread.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <stdexcept>
@@ -98,6 +99,7 @@ constexpr Deed k_Deeds[] = {
     {"throw-number", ThrowNumber},
     {"fault", ReadBadAddress},
     {"foreign-fault", MeasureBadAddress},
+    {"abort", abort},
     {"pure-call", abi::__cxa_pure_virtual},
     {"thread-throw-number", OnThread<ThrowNumber>},
     {"thread-fault", OnThread<ReadBadAddress>},
