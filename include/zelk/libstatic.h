@@ -22,6 +22,8 @@ protected:
     /// Without `listed` it hears nothing: for what comes and goes on any thread, also while the
     /// program ends.
     explicit LibStatic(const String& name, bool listed = true);
+    /// From now on it hears, whatever was asked for.
+    void List();
     virtual ~LibStatic();
     LibStatic(const LibStatic&) = delete;
     LibStatic& operator=(const LibStatic&) = delete;

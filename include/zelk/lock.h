@@ -21,7 +21,7 @@ public:
             (m_Lock->*Take)();
     }
     ScopedLock(ScopedLock&& other) noexcept : m_Lock(std::exchange(other.m_Lock, nullptr)) {}
-    ScopedLock& operator=(ScopedLock&& other) noexcept
+    ScopedLock& operator=(ScopedLock other) noexcept
     {
         std::swap(m_Lock, other.m_Lock);
         return *this;
@@ -93,8 +93,9 @@ bool WaitUntil(std::condition_variable& changed, std::unique_lock<std::mutex>& l
         changed.wait(lock, ready);
         return true;
     }
-    return changed.wait_for(lock, std::chrono::milliseconds(static_cast<long>(seconds * 1000)),
-                            ready);
+    const std::chrono::milliseconds time(static_cast<long>(seconds * 1000));
+    // The system would sleep a little also for no time at all.
+    return time.count() == 0 ? ready() : changed.wait_for(lock, time, ready);
 }
 
 }

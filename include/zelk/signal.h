@@ -72,11 +72,8 @@ public:
     /// Once this has returned no signal calls this object any more, whatever its thread.
     void DisconnectAll()
     {
-        // A signal that is being copied meanwhile may add its copy.
-        for (auto senders = Senders(); !senders.empty(); senders = Senders()) {
-            for (const std::shared_ptr<Sender>& sender : senders)
-                sender->Drop(this);
-        }
+        while (const std::shared_ptr<Sender> sender = AnySender())
+            sender->Drop(this);
     }
 
 private:
@@ -86,7 +83,7 @@ private:
     /// What a signal shares with its receivers, so that either side may go first.
     ///
     /// A sender's lock is taken before a receiver's, never the other way round: a receiver
-    /// copies its list of senders, lets its lock go, and then visits them.
+    /// copies what its list holds, lets its lock go, and then visits the sender.
     class Sender {
     public:
         virtual ~Sender() = default;
@@ -104,6 +101,12 @@ private:
 
         const Policy& m_Policy;
     };
+
+    std::shared_ptr<Sender> AnySender() const
+    {
+        Guard guard(m_Policy);
+        return m_Senders.empty() ? nullptr : m_Senders.back();
+    }
 
     vector<std::shared_ptr<Sender>> Senders() const
     {

@@ -15,8 +15,8 @@ struct _ThreadRun;
 
 /// A named thread that calls Execute again and again until it is told to stop.
 ///
-/// The object must outlive its run, unless DeleteAtEnd was asked for. It may start again after its
-/// run has ended.
+/// The object must outlive its run; only Cleanup may let its owner destroy it earlier. DeleteAtEnd
+/// leaves that to the library. It may start again after its run has ended.
 class Thread : public LibStatic {
 public:
     using ThreadSignal = Signal1<Thread*, ThreadPolicy::LocalThreaded>;
@@ -74,7 +74,7 @@ protected:
     Thread(const String& name, bool listed) : LibStatic(name, listed) {}
 
     /// The library deletes the object, which was made with `new`, when its run has ended.
-    void DeleteAtEnd() { m_DeleteAtEnd = true; }
+    void DeleteAtEnd() { *m_DeleteAtEnd = true; }
 
     /// Asks a running thread to stop; doesn't wait for it.
     void OnLibCleanup() override;
@@ -95,7 +95,9 @@ private:
     std::shared_ptr<_ThreadRun> PresentRun() const;
 
     std::atomic<bool> m_DumpOnFailure = true;
-    std::atomic<bool> m_DeleteAtEnd = false;
+    // Lasts longer than an object that goes with its Cleanup.
+    const std::shared_ptr<std::atomic<bool>> m_DeleteAtEnd =
+        std::make_shared<std::atomic<bool>>(false);
 
     mutable std::mutex m_RunLock;
     std::shared_ptr<_ThreadRun> m_Run;

@@ -4,6 +4,7 @@
 #include <zelk/thread.h>
 
 #include <functional>
+#include <numeric>
 
 #include "support/application.h"
 #include "support/threads.h"
@@ -175,8 +176,9 @@ TEST(Thread, StartsAgainFromItsOwnCleanup)
     int runs = 0;
     TestThread thread;
     thread.cleanup = [&] {
-        if (++runs < 3)
+        if (++runs < 3) {
             EXPECT_TRUE(thread.Start());
+        }
     };
     thread.Start();
     for (int run = 0; run < 3; ++run)
@@ -286,27 +288,35 @@ TEST(Thread, HasAnotherIDInAForkedProcess)
     EXPECT_EQ(status, 0);
 }
 
-TEST(QueueThread, CallsWhatIsPushed)
+TEST(QueueThread, CallsEveryItemInOrderThoughOthersGoOnPushing)
 {
+    LibStatic::g_ZelkStarted = true;
     TQueueThread<std::function<void()>> thread("Queue");
     Trigger called;
-    for (int run = 0; run < 2; ++run) {
-        thread.Push([&] {
-            EXPECT_TRUE(thread.IsCurrentThread());
-            called.Signal();
-        });
-        EXPECT_TRUE(called.Wait(10)) << run;
-        thread.Signal(0);
-        thread.WaitFor();
-    }
-
-    thread.Push([&] { thread.Signal(0); });
-    thread.WaitFor();
-    thread.Push([&] { called.Signal(); });
-    thread.Flush();
+    vector<int> order;
+    int pushed = 0;
+    std::atomic<bool> stop = false;
+    std::jthread pusher([&] {
+        for (; !stop; ++pushed) {
+            thread.Push([&, number = pushed] {
+                order.push_back(number);
+                called.Signal();
+                if (number == 0)
+                    throw std::runtime_error("no");
+            });
+        }
+    });
+    EXPECT_TRUE(called.Wait(10));
     EXPECT_TRUE(called.Wait(10));
     thread.Signal(0);
     thread.WaitFor();
+    stop = true;
+    pusher.join();
+    thread.Flush();
+
+    vector<int> expected(pushed);
+    std::iota(expected.begin(), expected.end(), 0);
+    EXPECT_EQ(order, expected);
 }
 
 }

@@ -93,17 +93,19 @@ TEST_F(ThreadPoolTest, TakesTasksInOrderUnlessTheyAreUrgent)
     ThreadPool::PriorityQueue(Note('2'), "2", k_Y);
     ThreadPool::PriorityQueue(Note('3'), "3", k_X);
     Release();
-    EXPECT_EQ(m_Notes, "321acb");
+    EXPECT_EQ(m_Notes, "321abc");
 
-    // Also before those that wait for a running task with the same identifier
+    // Who has to wait for a running task with the same identifier keeps its place.
+    m_Notes.clear();
     ThreadPool::Enqueue(
         [&] {
-            ThreadPool::Enqueue(Note('d'), "d", k_X);
-            ThreadPool::PriorityQueue(Note('4'), "4", k_X);
+            ThreadPool::Enqueue(Note('a'), "a", k_X);
+            ThreadPool::Enqueue(Note('b'), "b");
+            ThreadPool::PriorityQueue(Note('1'), "1", k_X);
         },
         "Parent", k_X);
     ThreadPool::Flush();
-    EXPECT_EQ(m_Notes, "321acb4d");
+    EXPECT_EQ(m_Notes, "1ab");
 }
 
 TEST_F(ThreadPoolTest, TasksOfOneIdentifierRunInOrderAndNeverTogether)

@@ -36,8 +36,12 @@ std::atomic<bool> LibStatic::g_ZelkStarted = false;
 
 LibStatic::LibStatic(const String& name, bool listed) : m_Name(name)
 {
-    if (!listed)
-        return;
+    if (listed)
+        List();
+}
+
+void LibStatic::List()
+{
     LibStatics& statics = LibStatics::Get();
     std::lock_guard hold(statics.lock);
     statics.all.insert(this);
@@ -128,8 +132,10 @@ void LibStatic::NotifyCleanup()
 {
     _CallEntry here;
 
+    // First the copy: what is made after the end has begun may be half made.
+    const set<LibStatic*> all = LibStatics::Get().Copy();
     g_ZelkStarted = false;
-    for (LibStatic* object : LibStatics::Get().Copy()) {
+    for (LibStatic* object : all) {
         const Telling telling(object);
         if (!telling)
             continue;

@@ -63,11 +63,14 @@ private:
     std::condition_variable m_Served;
     map<NamedPipeServerThread*, list<Client>> m_Servers;
     NamedPipeServerThread* m_Serving = nullptr;
+    bool m_Ending = false;
 };
 
 void _NamedPipeServerThread::Add(NamedPipeServerThread* server)
 {
     std::lock_guard hold(m_Lock);
+    if (m_Ending) // a new run would never be told to stop
+        return;
     Start();
     m_Servers[server];
     Open(server);
@@ -89,6 +92,7 @@ void _NamedPipeServerThread::OnLibCleanup()
 {
     {
         std::lock_guard hold(m_Lock);
+        m_Ending = true;
         for (auto& [server, clients] : m_Servers)
             server->CeaseUsing();
         m_Servers.clear();
@@ -96,6 +100,9 @@ void _NamedPipeServerThread::OnLibCleanup()
     Signal(0);
     WakeUp();
     WaitFor();
+
+    std::lock_guard hold(m_Lock);
+    m_Ending = false;
 }
 
 bool _NamedPipeServerThread::Execute()

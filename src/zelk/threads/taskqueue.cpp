@@ -12,18 +12,19 @@
 namespace zelk {
 namespace {
 
-/// Never throws: the pool goes on.
-void LogTaskFailure(const String& name, const UID& id, const Exception* e)
+/// Never throws: the pool goes on. `e` is null for what isn't a std::exception.
+void LogTaskFailure(const String& name, const UID& id, const std::exception* e)
 {
     try {
-        if (e) {
-            LogWarning("Task '" + name + "' caused exception. ID: " + id.ToString() + k_NL
-                       + e->Message());
+        if (!e) {
+            LogWarning("Task '" + name + "' caused unknown exception! ID: " + id.ToString());
+            Log::DumpAll("Unhandled unknown exception in a thread queue task:\n\ttype: " + name
+                         + "\n\tfor : " + id.ToString());
             return;
         }
-        LogWarning("Task '" + name + "' caused unknown exception! ID: " + id.ToString());
-        Log::DumpAll("Unhandled unknown exception in a thread queue task:\n\ttype: " + name
-                     + "\n\tfor : " + id.ToString());
+        LogWarning("Task '" + name + "' caused exception. ID: " + id.ToString());
+        if (!dynamic_cast<const Exception*>(e)) // the others were logged when they were thrown
+            LogWarning(e->what());
     } catch (const std::exception&) {
     }
 }
@@ -50,67 +51,67 @@ size_t TaskQueue::KeyHash::operator()(const Key& key) const
 
 void TaskQueue::Line::Add(ItemPtr item)
 {
-    Item* last = item.get();
-    (m_First ? m_Last->next : m_First) = std::move(item);
-    m_Last = last;
+    if (!m_First || item->number > m_Last->number) {
+        Item* last = item.get();
+        (m_First ? m_Last->next : m_First) = std::move(item);
+        m_Last = last;
+    } else if (item->number < m_First->number) {
+        item->next = std::move(m_First);
+        m_First = std::move(item);
+    } else {
+        m_Late.push_back({item->number, std::move(item)});
+        std::push_heap(m_Late.begin(), m_Late.end());
+    }
 }
 
-void TaskQueue::Line::AddFirst(ItemPtr item)
+TaskQueue::ItemPtr TaskQueue::Line::Take()
 {
-    if (!m_First)
-        m_Last = item.get();
-    item->next = std::move(m_First);
-    m_First = std::move(item);
-}
-
-TaskQueue::ItemPtr TaskQueue::Line::Take(const Lane* lane)
-{
-    Item* before = nullptr;
-    ItemPtr* place = &m_First;
-    while (lane && (*place)->lane != lane) {
-        before = place->get();
-        place = &before->next;
+    if (m_Late.empty() || (m_First && m_First->number < m_Late.front().number)) {
+        ItemPtr item = std::move(m_First);
+        m_First = std::move(item->next);
+        return item;
     }
 
-    ItemPtr item = std::move(*place);
-    *place = std::move(item->next);
-    if (m_Last == item.get())
-        m_Last = before;
+    std::pop_heap(m_Late.begin(), m_Late.end());
+    ItemPtr item = std::move(m_Late.back().item);
+    m_Late.pop_back();
     return item;
 }
 
-void TaskQueue::Add(Task task, const String& name, const UID& id)
+TaskQueue::ItemPtr TaskQueue::Line::Take(const Lane& lane)
 {
-    ItemPtr item = std::make_unique<Item>(std::move(task), name, id);
-
-    Lock lock(m_Lock);
-    Accept(*item);
-    EnterLane(std::move(item));
+    ItemPtr found;
+    Line all = std::exchange(*this, {});
+    while (!all.Empty()) {
+        ItemPtr item = all.Take();
+        if (item->lane == &lane)
+            found = std::move(item);
+        else
+            Add(std::move(item));
+    }
+    return found;
 }
 
-void TaskQueue::AddFirst(Task task, const String& name, const UID& id)
+template <class Visitor>
+void TaskQueue::Line::ForEach(Visitor visit) const
 {
-    ItemPtr item = std::make_unique<Item>(std::move(task), name, id);
+    for (const Item* item = m_First.get(); item; item = item->next.get())
+        visit(*item);
+    for (const Late& late : m_Late)
+        visit(*late.item);
+}
+
+void TaskQueue::Add(Task task, const String& name, const UID& id, bool urgent)
+{
+    ItemPtr item = std::make_unique<Item>(0, std::move(task), name, id);
 
     Lock lock(m_Lock);
-    Accept(*item);
-    Line* line = &m_Ready;
-    if (id) {
-        const auto [place, isNew] = m_Lanes.try_emplace({id, nullptr});
-        Lane& lane = place->second;
-        item->lane = &lane;
-        if (lane.running)
-            line = &lane.waiting;
-        else if (!isNew)
-            lane.waiting.AddFirst(m_Ready.Take(&lane)); // its first task makes room
-    }
-    line->AddFirst(std::move(item));
-    Wake();
+    Accept(std::move(item), urgent);
 }
 
 bool TaskQueue::AddThrottled(Task task, const String& name, const UID& id)
 {
-    ItemPtr item = std::make_unique<Item>(std::move(task), name, id);
+    ItemPtr item = std::make_unique<Item>(0, std::move(task), name, id);
 
     Lock lock(m_Lock);
     ++m_Throttling.requests;
@@ -122,34 +123,40 @@ bool TaskQueue::AddThrottled(Task task, const String& name, const UID& id)
             return false;
         }
     }
-    Accept(*item);
-    EnterLane(std::move(item));
+    Accept(std::move(item));
     return true;
 }
 
-void TaskQueue::Accept(Item& item)
+void TaskQueue::Accept(ItemPtr item, bool urgent)
 {
-    item.generation = t_Running ? t_Running->item.generation : &m_Generations.back();
-    ++item.generation->unfinished;
-}
-
-void TaskQueue::EnterLane(ItemPtr item)
-{
+    bool laneIsNew = true;
     if (item->id) {
         const auto [place, isNew] = m_Lanes.try_emplace({item->id, item->limit});
-        Lane& lane = place->second;
-        item->lane = &lane;
-        if (!isNew) {
-            m_Throttling.delayed += item->limit != nullptr;
-            lane.waiting.Add(std::move(item));
-            Wake();
-            return;
-        }
+        item->lane = &place->second;
+        laneIsNew = isNew;
     }
-    EnterLimit(std::move(item));
+
+    // From here on nothing can fail.
+    ++m_Accepted;
+    item->number = urgent ? -m_Accepted : m_Accepted;
+    item->generation = t_Running ? t_Running->item.generation : &m_Generations.back();
+    ++item->generation->unfinished;
+    if (laneIsNew) {
+        Release(std::move(item));
+        return;
+    }
+
+    Lane& lane = *item->lane;
+    m_Throttling.delayed += item->limit != nullptr;
+    lane.waiting.Add(std::move(item));
+    if (urgent && !lane.running) {
+        lane.waiting.Add(m_Ready.Take(lane));
+        m_Ready.Add(lane.waiting.Take());
+    }
+    Wake();
 }
 
-void TaskQueue::EnterLimit(ItemPtr item)
+void TaskQueue::Release(ItemPtr item)
 {
     Limit* limit = item->limit;
     if (!limit) {
@@ -197,8 +204,10 @@ void TaskQueue::Work()
     const auto worker = m_Workers.insert(m_Workers.end(), {Thread::CurrentThreadName()});
     while (!m_Stopped) {
         if (m_Ready.Empty()) {
+            // Not without limit: the system's condition variables can lose a signal (glibc's bug
+            // 25847), and nobody would send another one.
             ++m_Sleeping;
-            m_Wake.wait(lock);
+            m_Wake.wait_for(lock, std::chrono::seconds(1));
             --m_Sleeping;
             m_Waking = false;
             continue;
@@ -233,16 +242,19 @@ void TaskQueue::Run(ItemPtr item, Lock& lock)
     t_Running = &running;
     try {
         item->task();
+    } catch (const std::exception& e) {
+        LogTaskFailure(item->name, item->id, &e);
     } catch (...) {
-        Exception::Current([&](const Exception* e) { LogTaskFailure(item->name, item->id, e); });
+        LogTaskFailure(item->name, item->id, nullptr);
     }
     item->task = nullptr; // what the task holds goes before it counts as done
     t_Running = running.outer;
 
     lock.lock();
-    if (!item->guest)
-        Leave(*item);
-    CountAsDone(*item->generation);
+    Leave(*item);
+    Generation& generation = *item->generation;
+    if (--generation.unfinished <= generation.flushing)
+        m_Progress.notify_all();
 }
 
 void TaskQueue::Leave(const Item& item)
@@ -257,15 +269,7 @@ void TaskQueue::Leave(const Item& item)
     if (item.lane->waiting.Empty())
         m_Lanes.erase({item.id, item.limit});
     else
-        EnterLimit(item.lane->waiting.Take());
-}
-
-void TaskQueue::CountAsDone(Generation& generation)
-{
-    if (--generation.unfinished <= generation.flushing)
-        m_Progress.notify_all();
-    while (m_Generations.size() > 1 && m_Generations.front().unfinished == 0)
-        m_Generations.pop_front();
+        Release(item.lane->waiting.Take());
 }
 
 void TaskQueue::Flush()
@@ -292,6 +296,9 @@ void TaskQueue::Flush()
     }
     if (own)
         --own->flushing;
+    m_Generations.remove_if([this](const Generation& each) {
+        return each.unfinished == 0 && &each != &m_Generations.back();
+    });
 }
 
 bool TaskQueue::HaveRun(uint64 generation, bool asTask) const
@@ -307,15 +314,18 @@ TaskQueue::ItemPtr TaskQueue::TakeWhileFlushing()
     // What stands behind this thread's own tasks can't run anywhere else.
     for (const Running* running = t_Running; running; running = running->outer) {
         const Item& host = running->item;
+        ItemPtr guest;
         if (host.lane && !host.lane->waiting.Empty()) {
-            ItemPtr guest = host.lane->waiting.Take();
-            guest->guest = true;
-            return guest;
+            guest = host.lane->waiting.Take();
+            guest->lane = nullptr; // the host keeps it
+        } else if (host.limit && !host.limit->waiting.Empty()) {
+            guest = host.limit->waiting.Take();
+        } else {
+            continue;
         }
-        if (host.limit && !host.limit->waiting.Empty()) {
-            ++host.limit->admitted;
-            return host.limit->waiting.Take();
-        }
+        if (guest->limit)
+            ++guest->limit->admitted;
+        return guest;
     }
     return Helps() && !m_Ready.Empty() ? m_Ready.Take() : nullptr;
 }
@@ -325,18 +335,16 @@ bool TaskQueue::Helps() const
     return t_Running || (m_Stopped && m_Workers.empty());
 }
 
-template <class Visitor>
-void TaskQueue::VisitWaiting(Visitor visit) const
+map<int64, const TaskQueue::Item*> TaskQueue::Waiting() const
 {
-    const auto visitLine = [&](const Line& line) {
-        for (const Item* item = line.First(); item; item = item->next.get())
-            visit(*item);
-    };
-    visitLine(m_Ready);
+    map<int64, const Item*> items;
+    const auto add = [&](const Item& item) { items.emplace(item.number, &item); };
+    m_Ready.ForEach(add);
     for (const auto& [name, limit] : m_Limits)
-        visitLine(limit.waiting);
+        limit.waiting.ForEach(add);
     for (const auto& [key, lane] : m_Lanes)
-        visitLine(lane.waiting);
+        lane.waiting.ForEach(add);
+    return items;
 }
 
 void TaskQueue::Report(FILE* file) const
@@ -346,16 +354,16 @@ void TaskQueue::Report(FILE* file) const
     uint64 throttledCount = 0;
     String tasks;
     String throttled;
-    VisitWaiting([&](const Item& item) {
-        const String id = "{" + item.id.ToString() + "}";
-        if (item.limit) {
+    for (const auto& [number, item] : Waiting()) {
+        const String id = "{" + item->id.ToString() + "}";
+        if (item->limit) {
             ++throttledCount;
-            throttled += "    " + id + ":  " + item.name + "\n";
+            throttled += "    " + id + ":  " + item->name + "\n";
         } else {
             ++taskCount;
-            tasks += " ... " + id + " " + item.name + "\n";
+            tasks += " ... " + id + " " + item->name + "\n";
         }
-    });
+    }
 
     String text =
         SFormat("TaskQueue has %llu tasks in it, with %zu threads\n", taskCount, m_Workers.size());

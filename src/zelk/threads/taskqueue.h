@@ -10,18 +10,18 @@ namespace zelk {
 
 /// The accepted tasks of the process, for the threads that run them.
 ///
-/// The ready list holds only tasks that may run now, so nobody has to look for one. The others
-/// stand in the lane of their identifier, or behind the limit of their name when they are
-/// throttled; a task that ends lets the next one through.
+/// They run in the order in which they were queued, as far as they may. The ready line holds only
+/// tasks that may run now, so nobody has to look for one. The others stand in the lane of their
+/// identifier, or behind the limit of their name when they are throttled; a task that ends lets the
+/// next one through.
 class TaskQueue {
 public:
     using Task = ThreadPool::Task;
 
     TaskQueue();
 
-    void Add(Task task, const String& name, const UID& id);
-    /// Before all that wait.
-    void AddFirst(Task task, const String& name, const UID& id);
+    /// An urgent task comes before all that wait.
+    void Add(Task task, const String& name, const UID& id, bool urgent = false);
     /// False when an equal one waits.
     bool AddThrottled(Task task, const String& name, const UID& id);
 
@@ -38,24 +38,48 @@ public:
     void Report(FILE* file) const;
 
 private:
-    struct Item;
+    struct Generation;
+    struct Limit;
     struct Lane;
+
+    struct Item {
+        int64 number; // its place among all tasks
+        Task task;
+        String name;
+        UID id;
+        Limit* limit = nullptr;
+        Lane* lane = nullptr;
+        Generation* generation = nullptr;
+        std::unique_ptr<Item> next;
+    };
+    // Up to this size malloc takes a block back without a lock, on whatever thread: with eight more
+    // bytes the whole pool takes twice as long.
+    static_assert(sizeof(Item) <= 120);
+
     using ItemPtr = std::unique_ptr<Item>;
     using Lock = std::unique_lock<std::mutex>;
 
-    /// Tasks, one behind the other.
+    /// Tasks in the order of their numbers.
     class Line {
     public:
-        bool Empty() const { return !m_First; }
-        const Item* First() const { return m_First.get(); }
+        bool Empty() const { return !m_First && m_Late.empty(); }
         void Add(ItemPtr item);
-        void AddFirst(ItemPtr item);
-        /// The first one of all or of a lane.
-        ItemPtr Take(const Lane* lane = nullptr);
+        ItemPtr Take();
+        /// The only one of this lane. Takes as many steps as there are tasks.
+        ItemPtr Take(const Lane& lane);
+        template <class Visitor>
+        void ForEach(Visitor visit) const;
 
     private:
-        ItemPtr m_First;
+        struct Late {
+            int64 number;
+            ItemPtr item;
+            bool operator<(const Late& other) const { return number > other.number; }
+        };
+
+        ItemPtr m_First; // nearly all come to an end of the line
         Item* m_Last = nullptr;
+        vector<Late> m_Late; // a heap of the others
     };
 
     /// The tasks that were accepted between two calls of Flush, and those that they queued.
@@ -82,19 +106,8 @@ private:
 
     /// The tasks of one identifier, for as long as there is one. The first stands elsewhere.
     struct Lane {
-        bool running = false;
+        bool running = false; // the first
         Line waiting;
-    };
-
-    struct Item {
-        Task task;
-        String name;
-        UID id;
-        Limit* limit = nullptr;
-        Lane* lane = nullptr;
-        Generation* generation = nullptr;
-        ItemPtr next;
-        bool guest = false; // runs in the place of a task that waits in Flush
     };
 
     /// A task that runs on the calling thread, and the one that runs it while it waits in Flush.
@@ -111,26 +124,24 @@ private:
 
     // These are called under the lock. Run lets it go while the task runs.
 
-    void Accept(Item& item);
-    void EnterLane(ItemPtr item);
-    void EnterLimit(ItemPtr item);
+    void Accept(ItemPtr item, bool urgent = false);
+    void Release(ItemPtr item);
     void Admit(Limit& limit);
     void Wake();
     void Run(ItemPtr item, Lock& lock);
     void Leave(const Item& item);
-    void CountAsDone(Generation& generation);
     bool HaveRun(uint64 generation, bool asTask) const;
     ItemPtr TakeWhileFlushing();
     /// Whether the calling thread runs tasks while it waits in Flush.
     bool Helps() const;
-    template <class Visitor>
-    void VisitWaiting(Visitor visit) const;
+    map<int64, const Item*> Waiting() const;
 
     static thread_local const Running* t_Running;
 
     const unsigned int m_MostOfOneName;
 
     mutable std::mutex m_Lock;
+    int64 m_Accepted = 0;
     Line m_Ready;
     std::unordered_map<Key, Lane, KeyHash> m_Lanes;
     map<String, Limit> m_Limits;

@@ -12,7 +12,9 @@
 
 namespace zelk {
 
-Thread::Thread(const String& name) : LibStatic(name) {}
+// While the program runs, any thread may make one when another begins the end: it hears of that only
+// once it is whole and started.
+Thread::Thread(const String& name) : Thread(name, !IsLibStarted()) {}
 
 Thread::~Thread()
 {
@@ -33,6 +35,7 @@ bool Thread::Start()
 {
     _CallEntry here;
 
+    List();
     const auto run = std::make_shared<_ThreadRun>(Name(), this);
     int level = 0;
     try {
@@ -58,9 +61,13 @@ bool Thread::Start()
 
 int Thread::Signal(int level)
 {
+    // An object that goes at its own end may be gone as soon as its run knows.
     const std::shared_ptr<_ThreadRun> run = PresentRun();
+    const bool somebodyListens = !RunLevelSignal.Empty();
+
     const int before = run ? run->level.exchange(level) : 0;
-    RunLevelSignal.Emit(this);
+    if (somebodyListens)
+        RunLevelSignal.Emit(this);
     return before;
 }
 

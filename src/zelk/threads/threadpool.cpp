@@ -120,7 +120,7 @@ void ThreadPool::Enqueue(Task task, const String& name, const UID& id)
 
 void ThreadPool::PriorityQueue(Task task, const String& name, const UID& id)
 {
-    Tasks().AddFirst(std::move(task), name, id);
+    Tasks().Add(std::move(task), name, id, true);
 }
 
 bool ThreadPool::ThrottleQueue(Task task, const String& name, const UID& id)

@@ -32,13 +32,7 @@ struct ThreadRegistry {
 /// Stands for a thread that the library didn't start.
 class SystemThread final : public Thread {
 public:
-    explicit SystemThread(const String& name) : Thread(name, false) {}
-
-    static void End(void* thread)
-    {
-        const std::unique_ptr<SystemThread> self(static_cast<SystemThread*>(thread));
-        self->StoppingSignal.Emit(self.get());
-    }
+    explicit SystemThread(const String& name) : Thread(name, false) { DeleteAtEnd(); }
 
 private:
     bool Execute() override { return false; }
@@ -88,10 +82,10 @@ void _ThreadRun::EnterSystemThread()
     const auto run = std::make_shared<_ThreadRun>(NextSystemThreadName());
     run->Enter();
 
-    auto* thread = new SystemThread(run->name);
+    Thread* thread = new SystemThread(run->name);
     thread->m_Run = run;
     run->object = thread;
-    AtThreadEnd(SystemThread::End, thread);
+    AtThreadEnd([](void* ended) { static_cast<_ThreadRun*>(ended)->Finish(); }, run.get());
 }
 
 unsigned long Thread::CurrentThreadID()

@@ -20,6 +20,8 @@ void _ThreadRun::Go()
     if (before)
         before->ended.Wait();
     before.reset();
+    // The object may end with this run: Start has to be done with it.
+    std::unique_lock(object.load()->m_RunLock).unlock();
 
     if (!Startup())
         object.load()->Signal(0);
@@ -85,39 +87,14 @@ bool _ThreadRun::Survives(const Exception* e)
 
 void _ThreadRun::Finish()
 {
-    // Who hears of the end, or of the clean-up, may have deleted the object by then.
-    const Thread::ThreadSignal stopped = object.load()->StoppedSignal;
-
-    const bool cleanedUp = TryToFinish([this] {
-        Thread* thread = object;
-        thread->StoppingSignal.Emit(thread);
-        thread->Cleanup();
-    });
-
-    Thread* done = IsObjectDone() ? object.load() : nullptr;
-    if (cleanedUp)
-        TryToFinish([&] { stopped.Emit(nullptr); });
-    if (done)
-        Thread::Retire(done);
-}
-
-bool _ThreadRun::IsObjectDone() const
-{
     Thread* thread = object;
-    if (!thread || !thread->m_DeleteAtEnd)
-        return false;
-
-    std::lock_guard guard(thread->m_RunLock);
-    const bool startedAgain = thread->m_Run.get() != this;
-    return !startedAgain;
-}
-
-template <class Step>
-bool _ThreadRun::TryToFinish(Step step)
-{
+    const auto deleteAtEnd = thread->m_DeleteAtEnd;
     try {
-        step();
-        return true;
+        thread->StoppingSignal.Emit(thread);
+        // From its Cleanup on somebody else may destroy the object.
+        const Thread::ThreadSignal stopped = thread->StoppedSignal;
+        thread->Cleanup();
+        stopped.Emit(nullptr);
     } catch (...) {
         Exception::Current([this](const Exception* e) {
             if (e) {
@@ -126,10 +103,19 @@ bool _ThreadRun::TryToFinish(Step step)
             }
             LogFatal("Caught unknown exception in Thread Cleanup");
             Dump(nullptr, "in Cleanup");
-            Executable::SetThreadException(object);
+            Executable::SetThreadException(Thread::CurrentThread());
         });
-        return false;
     }
+    if (*deleteAtEnd && IsLast())
+        Thread::Retire(thread);
+}
+
+/// The object may have been started again.
+bool _ThreadRun::IsLast() const
+{
+    Thread* thread = object;
+    std::lock_guard guard(thread->m_RunLock);
+    return thread->m_Run.get() == this;
 }
 
 void _ThreadRun::Dump(const Exception* e, const String& context) const

@@ -39,10 +39,7 @@ private:
     void Turn();
     bool Survives(const Exception* e);
     void Finish();
-    /// Whether the library deletes the object now.
-    bool IsObjectDone() const;
-    template <class Step>
-    bool TryToFinish(Step step);
+    bool IsLast() const;
 
     void Dump(const Exception* e, const String& context) const;
 
