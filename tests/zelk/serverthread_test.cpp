@@ -234,6 +234,10 @@ private:
 
 TEST_F(ServerThread, GoesOnAfterTooManyOpenFiles)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizer needs descriptors itself";
+#endif
+
     PingServer server;
     server.Start();
     ASSERT_TRUE(server.WaitForStartup());
