@@ -28,8 +28,13 @@ public:
     /// Calls what is still queued on the calling thread.
     void Flush()
     {
-        while (m_Queue.Count() > 0)
-            Execute();
+        while (m_Queue.Count() > 0) {
+            try {
+                Execute();
+            } catch (const std::exception&) {
+                Exception::Current([this](const Exception* e) { OnException(e); });
+            }
+        }
     }
 
 protected:

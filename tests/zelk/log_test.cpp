@@ -194,10 +194,11 @@ TEST_F(LogTest, DumpsAllLogsWithTheReason)
     Log::DumpAll("Only the traces", LogLevel::Nothing);
     EXPECT_FALSE(File::Exists(InFolder("a_Dump.log")));
 
-    Log::DumpAll("The reason");
+    Log::DumpAll("The reason\nand more");
     EXPECT_THAT(ReadLog(InFolder("a_Dump.log")),
-                AllOf(testing::StartsWith("The reason\r\n"), HasSubstr("an item")));
-    EXPECT_THAT(test::Logged(), HasSubstr(">>>>>>>> Dumping All Logs <<<<<<<<\nThe reason\n"));
+                AllOf(testing::StartsWith("The reason\r\nand more\r\n"), HasSubstr("an item")));
+    EXPECT_THAT(test::Logged(),
+                HasSubstr(">>>>>>>> Dumping All Logs <<<<<<<<\nThe reason\nand more\n"));
 }
 
 TEST_F(LogTest, TellsWhereItsFilesAre)

@@ -77,7 +77,7 @@ private:
 TEST(StressTest, TenThreadsUseEverythingAtOnce)
 {
     const String seconds = Platform::GetEnv("PLONIX_STRESS_SECONDS");
-    BusyRun({"-After", seconds.Empty() ? "5" : seconds}).Expect(0);
+    BusyRun({"-After", seconds.Empty() ? "10" : seconds}).Expect(0);
 }
 
 TEST(StressTest, AProgramEndsCleanlyAtAnyMoment)

@@ -301,7 +301,7 @@ TEST(QueueThread, CallsEveryItemInOrderThoughOthersGoOnPushing)
             thread.Push([&, number = pushed] {
                 order.push_back(number);
                 called.Signal();
-                if (number == 0)
+                if (number % 2 == 0)
                     throw std::runtime_error("no");
             });
         }

@@ -212,8 +212,10 @@ void _DoFTrace(FILE* stream, const char* format, ...)
 void _DoFTraceV(FILE* stream, const char* format, va_list args)
 {
     char text[2048];
-    if (stream && vsnprintf(text, sizeof text, format, args) >= 0)
-        fputs(text, stream);
+    if (!stream || rvsnprintf(text, sizeof text, format, args) < 0)
+        return;
+    text[sizeof text - 1] = 0;
+    fputs(text, stream);
 }
 
 }

@@ -113,8 +113,9 @@ Path LogFile::OldCopy(const Path& name)
     return name.CutExtension() + "_old" + name.Extension(true);
 }
 
-bool LogFile::Replace(const Path& name, std::string_view text)
+bool LogFile::Replace(const Path& name, String text)
 {
+    text.Replace(k_NL, "\n").Replace("\n", k_NL);
     const _AutoHandle file = OpenLogFile(name.SystemName(), O_TRUNC);
     return file && WriteAll(file, text);
 }

@@ -26,7 +26,8 @@ public:
 
     // For files that aren't kept open. False, with the system's error, when they can't be written.
 
-    static bool Replace(const Path& name, std::string_view text);
+    /// Writes a report, with the line ends that all machines read.
+    static bool Replace(const Path& name, String text);
     /// Every user's programs may add to the file.
     static bool Add(const Path& name, std::string_view text);
 

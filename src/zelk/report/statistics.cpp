@@ -60,11 +60,10 @@ public:
 
     operator FILE*() { return m_Stream; }
 
-    /// With the line ends that all machines read.
     String Text()
     {
         fflush(m_Stream);
-        return String(m_Text, m_Length).Replace(k_NL, "\n").Replace("\n", k_NL);
+        return String(m_Text, m_Length);
     }
 
 private:
