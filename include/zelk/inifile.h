@@ -39,6 +39,10 @@ public:
     /// Adds what the file holds to what is here.
     void Load(bool altFolders = false, bool notify = true);
     void Load(const Path& path, bool altFolders = false, bool notify = true);
+    void Load(const char* path, bool altFolders = false, bool notify = true)
+    {
+        Load(Path(path), altFolders, notify); // a literal would rather be a bool
+    }
     /// The file is always either as it was or whole.
     void Save();
     void Save(const Path& path);

@@ -61,7 +61,7 @@ private:
         Sections others; // what the folders below the first give
         map<String, set<String>> own; // the keys that were set here, in each spelling
         String written; // what the file holds
-        bool unread = false; // there is a file that we don't know
+        bool unread = true; // there may be a file that we don't know
         int permissions = 0;
     };
 

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 #include <zelk/buffer.h>
+#include <zelk/filestream.h>
 #include <zelk/instream.h>
 #include <zelk/ipaddress.h>
 #include <zelk/path.h>
@@ -241,6 +243,27 @@ TEST(Block, IsSkippedWhereItIsNotUnderstood)
         in->Get(value);
         EXPECT_EQ(value, 3);
     }
+}
+
+TEST(Block, IsSkippedInAPipeWithoutABuffer)
+{
+    const std::string record = Record([](OutStream& out) {
+        OutStream::Marker block(out, 2);
+        out.Put("new in this version");
+        block.Reset();
+        out.Put(3);
+    });
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    ASSERT_EQ(write(ends[1], record.data(), record.size()), static_cast<ssize_t>(record.size()));
+    close(ends[1]);
+
+    InFile in(Path(), false, 0, true);
+    in.SetToFile(ends[0]);
+    InStream::Block(in).Detach();
+    int value = 0;
+    in.Get(value);
+    EXPECT_EQ(value, 3);
 }
 
 TEST(Block, RefusesReadsPastItsEnd)

@@ -347,7 +347,7 @@ TEST_F(FileTest, MakesTemporaryFilesOfTheirOwn)
 TEST_F(FileTest, DoesNotUseSomebodyElsesTemporaryFolder)
 {
     Platform::TempEnvMap environment;
-    environment.Set("TMPDIR", m_Folder.string());
+    environment.Set("TMPDIR", (m_Folder / "missing").string());
     const Path folder = File::GetTempDir();
     EXPECT_EQ(fs::status(folder.c_str()).permissions(), fs::perms::owner_all);
 

@@ -40,6 +40,7 @@ std::string SampleRecord()
     out.Put(IPPeer("alpha", 5000));
     out.Put(memory);
     out.Put("end");
+    out.Put(Path("/mnt/projects/b.ma"));
     out.Close();
     return {buffer.Address(), buffer.Address() + buffer.Position()};
 }

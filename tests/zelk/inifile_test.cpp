@@ -278,6 +278,8 @@ TEST(IniFile, FailsWithoutAFile)
         EXPECT_EQ(e.Error(), Err::NotFound);
         EXPECT_EQ(e.Filename(), "missing.ini");
     }
+    EXPECT_THAT([] { IniFile().Load("/nowhere/missing.ini"); },
+                Throws<FileException>(Property(&FileException::Error, Eq(Err::NotFound))));
     EXPECT_THROW(IniFile().Save("/nowhere/missing.ini"), FileException);
 }
 

@@ -205,6 +205,11 @@ TEST_F(OptionsFileTest, LeavesAFileThatItCouldNotRead)
         EXPECT_FALSE(options.WriteOut());
     }
     fs::permissions(m_Own, fs::perms::owner_all);
+    {
+        OptionsFile neverRead;
+        neverRead.SetFilename(m_Own.string(), File::k_Rewrite);
+        neverRead.SetValue("Main", "A", 7);
+    }
     EXPECT_EQ(Own(), "[Main]\nA=5");
 
     // Once it was read, or has truly gone, changes are written again.

@@ -209,6 +209,10 @@ TEST(Path, MakesFolders)
     EXPECT_EQ(deeper, base / "new" / "deeper/");
     EXPECT_EQ(deeper.MakeDir(), 0);
 
+    const Path backslashes = "\\" + (base / "back/slashes").Mid(1);
+    EXPECT_EQ(std::as_const(backslashes).MakeDir(), 2);
+    EXPECT_TRUE(File::Exists(backslashes));
+
     EXPECT_EQ((base / "private/x").MakeDir(0700), 2);
     EXPECT_EQ(std::filesystem::status((base / "private/x").c_str()).permissions(),
               std::filesystem::perms::owner_all);

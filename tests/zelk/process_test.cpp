@@ -314,8 +314,8 @@ TEST(Process, IsLoggedWithDoubledPercentSignsAndWithoutPassword)
     EXPECT_EQ(OutputOf(String("printf 100%%")), "100%");
     EXPECT_THAT(test::Logged(), HasSubstr("> Trying to execute: printf 100%%%%\r\n"));
 
-    EXPECT_EQ(OutputOf(String("echo -Password Sesame")), "-Password Sesame\n");
-    EXPECT_THAT(test::Logged(), HasSubstr("> Trying to execute: echo -Password ****\r\n"));
+    EXPECT_EQ(OutputOf(String("echo C:\\ -Password Sesame")), "C:\\ -Password Sesame\n");
+    EXPECT_THAT(test::Logged(), HasSubstr("> Trying to execute: echo C:\\ -Password ****\r\n"));
 }
 
 /// For `sleep`: longer than the test takes, and no other test's.

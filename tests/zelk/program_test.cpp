@@ -93,6 +93,7 @@ TEST(ProgramTest, EndsWithACodeThatTellsWhatHappened)
         {{"-FailToStart", "throw-standard"}, 98, "Startup failed: Something went wrong"},
         {{"-FailToStop", "-Do", "return"}, 1, "Executable threw an exception in Stop!"},
         {{"-SendShutdown", "nobody"}, 1, ""},
+        {{"--to-time", "2026/12/26", "at:noon:or.so"}, 1, ""},
         {{"-Do", "foreign-thread-throw"}, 128 + SIGABRT, "It went wrong"},
         {{"-Do", "pure-call"}, 128 + SIGABRT, "A Pure virtual method was called."},
         {{"-Do", "fault"}, SIGSEGV, "Access violation", true},

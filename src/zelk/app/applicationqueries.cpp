@@ -36,9 +36,13 @@ constexpr FactQuery k_FactQueries[] = {
     {"-release-date-time_t", "release date (time_t)", ReleaseAsTimeT},
 };
 
-/// Splits a text into numbers; false when there are fewer than `count`.
+/// Splits a text into numbers; false when there are fewer than `count`, or something else in it.
 bool SplitNumbers(const String& text, char delimiter, int* numbers, size_t count)
 {
+    const String allowed = String("0123456789") + delimiter;
+    if (std::string_view(text).find_first_not_of(allowed) != std::string_view::npos)
+        return false;
+
     const StringTokenizer parts(text, delimiter);
     for (size_t i = 0; i < count; ++i)
         numbers[i] = parts.GetChunk(i).Int();
@@ -64,7 +68,11 @@ const char* ReadTime(const String& text, Time& time)
     if (!SplitNumbers(clock.GetChunk(0), ':', hours, 3))
         return "Unknown hour:min:sec format";
 
-    time = Time(date[0], date[1], date[2], hours[0], hours[1], hours[2], clock.GetChunk(1).Int());
+    int milliseconds;
+    if (!SplitNumbers(clock.GetChunk(1), ':', &milliseconds, 1))
+        return "Unknown time format";
+
+    time = Time(date[0], date[1], date[2], hours[0], hours[1], hours[2], milliseconds);
     return nullptr;
 }
 

@@ -314,7 +314,8 @@ int Path::MakeDir(int mode) const
     if (Empty() || File::Exists(*this))
         return 0;
 
-    const Path path = MakeAbsolute();
+    // Where the system's name begins with a separator, the folder isn't in the current one.
+    const Path path = (IsAbsolute() == NoRoot ? MakeSlashesLocal() : *this).MakeAbsolute();
     vector<Path> nodes;
     path.Nodes(nodes, false);
     int created = 0;

@@ -141,7 +141,12 @@ const Path& File::GetUserDir()
 Path File::GetTempDir()
 {
     const Path named = Platform::GetEnv("TMPDIR");
-    const Path folder = (named.Empty() ? Path("/tmp") : named) / SFormat("plonix-%u", geteuid());
+    const Path base = named.Empty() ? Path("/tmp") : named;
+    const Path folder = base / SFormat("plonix-%u", geteuid());
+
+    // Who made it later, together with ours, would let everybody read ours.
+    std::error_code ignored;
+    create_directories(std::filesystem::path(base.SystemName().c_str()), ignored);
 
     // Anybody could have made a folder of this name, to read what we write there.
     const String name = folder.SystemName();

@@ -84,6 +84,11 @@ std::optional<unsigned int> LookUpAddress(const String& name)
     std::optional<unsigned int> address = AskForAddress(name);
     if (!address && !name.Contains("."))
         address = AskForAddress(name + ".local");
+
+    // The system has 127.0.1.1 for the name with its domain, too.
+    const bool isLoopback = address && (*address & 0xFF) == 127;
+    if (isLoopback && (name.LeftFirst(".") %= Platform::GetComputerName()))
+        return InterfaceAddress();
     return address;
 }
 

@@ -254,8 +254,10 @@ void InStream::Block::Detach()
     InStream& stream = Source();
     int64 left = m_BodyStart + m_Size - stream.Position();
     Forget();
+    // Read, not skipped: without a buffer that would be a seek, and a pipe can't.
+    char rest[4096];
     while (left > 0 && !stream.m_EndOfData)
-        left -= stream.Skip(static_cast<int>(left));
+        left -= stream.Read(rest, static_cast<int>(std::min<int64>(left, sizeof rest)));
 }
 
 void InStream::Block::Forget()

@@ -46,9 +46,12 @@ constexpr unsigned int k_StreamOptions[] = {Process::k_InputPipe, Process::k_Out
                                             Process::k_ErrorPipe};
 
 /// A command may start one of our own programs with somebody's password.
-String ForLog(const String& command)
+String ForLog(const vector<String>& arguments, const String& command)
 {
-    const CommandLine commandLine(command);
+    vector<const char*> texts;
+    for (const String& argument : arguments)
+        texts.push_back(argument.c_str());
+    const CommandLine commandLine(static_cast<int>(texts.size()), texts.data());
     return commandLine.HasSwitch("Password") ? commandLine.GetPrintableCommandLine() : command;
 }
 
@@ -122,7 +125,7 @@ void Process::State::Start(const vector<String>& arguments, const String& comman
         Fail("Start", Err::NotFound, "No command to start");
 
     CreatePipes();
-    GlobalLog(startLogLevel, "Trying to execute: " + ForLog(command).Replace("%", "%%"));
+    GlobalLog(startLogLevel, "Trying to execute: " + ForLog(arguments, command).Replace("%", "%%"));
     try {
         const auto child = StartChild(arguments, command, folder);
         CloseChildEnds();
