@@ -1,0 +1,29 @@
+#pragma once
+
+#include <zelk/string.h>
+#include <zelk/uid.h>
+
+// Lists of IDs in a parameter value. The other compound values are packed and unpacked by the
+// List_, Multi_ and SubParam_ members of Parameter.
+namespace plonix {
+
+using namespace zelk;
+
+/// Returns the IDs in the order of the list. Items that are not IDs are skipped.
+vector<UID> StringToUIDs(const String& text, const String& separator = ",");
+set<UID> StringToUIDSet(const String& text, const String& separator = ",");
+
+/// Joins a range of IDs with commas.
+template <class Range>
+String UIDsToString(const Range& ids)
+{
+    String text;
+    for (const UID& id : ids) {
+        if (!text.Empty())
+            text += ',';
+        text += id.ToString();
+    }
+    return text;
+}
+
+}
