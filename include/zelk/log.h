@@ -31,6 +31,8 @@ public:
     Log(const Log&) = delete;
     Log& operator=(const Log&) = delete;
 
+    /// Returns whether a line of this level would be written to the file or kept in memory.
+    [[nodiscard]] bool WouldLog(LogLevel level) const;
     /// Logs a text. Does nothing for an empty one.
     void DoLog(LogLevel level, const String& text);
 
@@ -76,6 +78,10 @@ private:
 
     const std::unique_ptr<State> m_State;
 };
+
+/// Returns whether the global log would write or keep a line of this level. Takes no lock, so that
+/// callers can use it to skip building a debug string.
+[[nodiscard]] bool WouldLog(LogLevel level);
 
 /// These write to the global log, and do nothing before there is one.
 void GlobalLog(LogLevel level, const String& text);

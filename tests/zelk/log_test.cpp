@@ -186,6 +186,20 @@ TEST_F(LogTest, KeepsItemsForADump)
     EXPECT_EQ(log.Dump(LogLevel::Excessive), "");
 }
 
+TEST_F(LogTest, WouldLogWhatItWritesOrKeeps)
+{
+    Log log(InFolder("Levels.log"), LogLevel::Info, /*eraseOld=*/false);
+    EXPECT_TRUE(log.WouldLog(LogLevel::Info));
+    EXPECT_FALSE(log.WouldLog(LogLevel::Debug));
+
+    log.SetLogMemoryLimit(10);
+    EXPECT_TRUE(log.WouldLog(LogLevel::Excessive)) << "a dump would show the line";
+    EXPECT_FALSE(log.WouldLog(LogLevel::Nothing));
+
+    EXPECT_TRUE(WouldLog(Log::s_GlobalLog->FileLevel()));
+    EXPECT_FALSE(WouldLog(LogLevel::Excessive));
+}
+
 TEST_F(LogTest, DumpsAllLogsWithTheReason)
 {
     Log kept(InFolder("a.log"), LogLevel::Info, false);

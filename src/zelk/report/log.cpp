@@ -222,11 +222,14 @@ Log::~Log()
     WriteWaiting();
 }
 
+bool Log::WouldLog(LogLevel level) const
+{
+    return level >= LogLevel::FatalError && (level <= m_State->level || m_State->Keeps());
+}
+
 void Log::DoLog(LogLevel level, const String& text)
 {
-    if (level < LogLevel::FatalError || text.Empty())
-        return;
-    if (level > m_State->level && !m_State->Keeps())
+    if (!WouldLog(level) || text.Empty())
         return;
 
     const LogItem item{Time::CurrentTime(), level, Thread::CurrentThreadID(),
@@ -449,6 +452,11 @@ void Log::LogCleanup()
     LogRegistry& registry = LogRegistry::Get();
     CommonMutex<>::Hold hold(registry.lock);
     registry.open = false;
+}
+
+bool WouldLog(LogLevel level)
+{
+    return s_GlobalLogOpen && Log::s_GlobalLog->WouldLog(level);
 }
 
 void GlobalLog(LogLevel level, const String& text)
