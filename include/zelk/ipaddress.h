@@ -99,6 +99,11 @@ private:
     unsigned short m_Port = 0;
 };
 
+/// Returns the broadcast address of each IPv4 interface that is up, without duplicates. That of the
+/// loopback interface, 127.255.255.255, is included. Unlike 255.255.255.255, these addresses are
+/// reachable without a default route.
+[[nodiscard]] vector<IPAddress> GetBroadcastAddresses();
+
 /// Forgets all names and addresses that were looked up.
 void _RFlushNameCache();
 

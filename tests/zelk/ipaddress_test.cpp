@@ -121,6 +121,26 @@ TEST_F(IPAddresses, DoNotFillTheMemoryWithNames)
     EXPECT_EQ(IPAddress(String("a..29999")).Address(true), 0x0A000000u + 29'999);
 }
 
+TEST(BroadcastAddresses, IncludeLoopbackAndEveryConfiguredOne)
+{
+    vector<unsigned int> listed;
+    for (const IPAddress& address : GetBroadcastAddresses())
+        listed.push_back(address.Address());
+    EXPECT_THAT(listed, Contains(IPAddress("127.255.255.255").Address()).Times(1));
+
+    ifaddrs* all = nullptr;
+    ASSERT_EQ(getifaddrs(&all), 0);
+    const auto number = [](const sockaddr* address) { return IPPeer(*address).Address(); };
+    for (const ifaddrs* item = all; item; item = item->ifa_next) {
+        const bool broadcasts = item->ifa_flags & IFF_UP && item->ifa_flags & IFF_BROADCAST
+            && item->ifa_addr && item->ifa_addr->sa_family == AF_INET;
+        if (broadcasts && number(item->ifa_broadaddr) != number(item->ifa_addr)) {
+            EXPECT_THAT(listed, Contains(number(item->ifa_broadaddr))) << item->ifa_name;
+        }
+    }
+    freeifaddrs(all);
+}
+
 TEST(IPPeers, ReadTheirText)
 {
     struct Case {

@@ -12,6 +12,7 @@
 #include <zelk/calltrace.h>
 #include <zelk/exception.h>
 #include <zelk/format.h>
+#include <zelk/ipaddress.h>
 #include <zelk/log.h>
 #include <zelk/platform.h>
 
@@ -36,32 +37,57 @@ std::optional<unsigned int> AskForAddress(const String& name)
     return AddressIn(found->ai_addr);
 }
 
-/// Whether there is hardware behind the interface, not a bridge or a tunnel.
-bool IsReal(const char* interface)
+/// Returns false for virtual interfaces such as bridges and tunnels.
+bool IsPhysical(const std::string& interface)
 {
     std::error_code ignored;
-    return std::filesystem::exists(std::string("/sys/class/net/") + interface + "/device", ignored);
+    return std::filesystem::exists("/sys/class/net/" + interface + "/device", ignored);
 }
 
-/// The first real interface that is connected, else any other, else loopback.
-unsigned int InterfaceAddress()
+struct NetworkInterface {
+    std::string name;
+    unsigned int flags;
+    unsigned int address;
+    unsigned int netmask;
+};
+
+/// Returns one entry for each IPv4 address of this machine.
+vector<NetworkInterface> ListInterfaces()
 {
-    unsigned int address = htonl(INADDR_LOOPBACK);
     ifaddrs* all = nullptr;
     if (getifaddrs(&all) != 0)
-        return address;
+        return {};
 
     const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(all, freeifaddrs);
+    vector<NetworkInterface> interfaces;
     for (const ifaddrs* item = all; item; item = item->ifa_next) {
-        const bool connected = item->ifa_flags & IFF_RUNNING && !(item->ifa_flags & IFF_LOOPBACK);
-        if (!connected || !item->ifa_addr || item->ifa_addr->sa_family != AF_INET)
-            continue;
-        if (IsReal(item->ifa_name))
-            return AddressIn(item->ifa_addr);
-        if (address == htonl(INADDR_LOOPBACK))
-            address = AddressIn(item->ifa_addr);
+        if (item->ifa_addr && item->ifa_addr->sa_family == AF_INET)
+            interfaces.push_back({item->ifa_name, item->ifa_flags, AddressIn(item->ifa_addr),
+                                  AddressIn(item->ifa_netmask)});
     }
-    return address;
+    return interfaces;
+}
+
+/// Prefers a connected physical interface, then any connected interface, then loopback.
+unsigned int InterfaceAddress()
+{
+    std::optional<unsigned int> fallback;
+    for (const NetworkInterface& interface : ListInterfaces()) {
+        if (!(interface.flags & IFF_RUNNING) || interface.flags & IFF_LOOPBACK)
+            continue;
+        if (IsPhysical(interface.name))
+            return interface.address;
+        if (!fallback)
+            fallback = interface.address;
+    }
+    return fallback.value_or(htonl(INADDR_LOOPBACK));
+}
+
+bool CanBroadcast(const NetworkInterface& interface)
+{
+    // Subnets of one or two addresses have no broadcast address.
+    return interface.flags & IFF_UP && interface.flags & (IFF_BROADCAST | IFF_LOOPBACK)
+        && ntohl(~interface.netmask) > 1;
 }
 
 constexpr const char* k_Loopback = "localhost";
@@ -111,6 +137,19 @@ String LookUpName(unsigned int address)
     LogWarning(SFormat("HostName failed to determine host for '%s': error %d\n\t%s", text.c_str(),
                        error, reason.c_str()));
     return text;
+}
+
+vector<IPAddress> GetBroadcastAddresses()
+{
+    set<unsigned int> seen;
+    vector<IPAddress> addresses;
+    for (const NetworkInterface& interface : ListInterfaces()) {
+        // The kernel accepts the highest address of a subnet even if none was configured.
+        const unsigned int broadcast = interface.address | ~interface.netmask;
+        if (CanBroadcast(interface) && seen.insert(broadcast).second)
+            addresses.emplace_back(broadcast, /*hostToNetwork=*/false);
+    }
+    return addresses;
 }
 
 String DottedAddress(unsigned int address)
