@@ -12,13 +12,13 @@
 
 #include <zelk/calltrace.h>
 #include <zelk/commandline.h>
+#include <zelk/commandstring.h>
 #include <zelk/file.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 #include <zelk/tokenizer.h>
 
 #include "system/childprocess.h"
-#include "system/commandtext.h"
 #include "system/environment.h"
 
 namespace zelk {

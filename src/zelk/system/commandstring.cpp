@@ -1,4 +1,4 @@
-#include "system/commandtext.h"
+#include <zelk/commandstring.h>
 
 #include <cstring>
 
