@@ -2,8 +2,9 @@
 
 #include <functional>
 
+#include <zelk/autohandle.h>
 #include <zelk/path.h>
-#include <zelk/pipe.h>
+#include <zelk/stream.h>
 
 namespace zelk {
 

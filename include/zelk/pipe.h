@@ -1,36 +1,9 @@
 #pragma once
 
-#include <utility>
-
+#include <zelk/autohandle.h>
 #include <zelk/stream.h>
 
 namespace zelk {
-
-/// Owns a descriptor of the system: closes it when it dies or gets another one. A copy is a
-/// duplicate. Descriptor 0 is valid, -1 is none.
-class _AutoHandle {
-public:
-    explicit _AutoHandle(int descriptor = -1) : m_Descriptor(descriptor) {}
-    _AutoHandle(const _AutoHandle& other);
-    _AutoHandle(_AutoHandle&& other) noexcept : m_Descriptor(other.Release()) {}
-    _AutoHandle& operator=(_AutoHandle other) noexcept
-    {
-        std::swap(m_Descriptor, other.m_Descriptor);
-        return *this;
-    }
-    ~_AutoHandle() { Close(); }
-
-    void Set(int descriptor);
-    void Close();
-    /// Gives the descriptor away without closing it.
-    int Release() { return std::exchange(m_Descriptor, -1); }
-    int Get() const { return m_Descriptor; }
-    bool IsValid() const { return m_Descriptor >= 0; }
-    explicit operator bool() const { return IsValid(); }
-
-private:
-    int m_Descriptor;
-};
 
 /// The transport over an anonymous pipe, to or from a child process.
 ///

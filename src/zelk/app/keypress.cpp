@@ -3,8 +3,8 @@
 #include <termios.h>
 #include <unistd.h>
 
+#include <zelk/autohandle.h>
 #include <zelk/executable.h>
-#include <zelk/pipe.h>
 
 namespace zelk {
 namespace {

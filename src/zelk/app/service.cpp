@@ -7,9 +7,9 @@
 #include <cerrno>
 #include <cstddef>
 
+#include <zelk/autohandle.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
-#include <zelk/pipe.h>
 #include <zelk/platform.h>
 
 namespace zelk {

@@ -1,7 +1,7 @@
 #pragma once
 
+#include <zelk/autohandle.h>
 #include <zelk/path.h>
-#include <zelk/pipe.h>
 
 namespace zelk {
 

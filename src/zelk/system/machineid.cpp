@@ -11,10 +11,10 @@
 #include <cstring>
 #include <filesystem>
 
+#include <zelk/autohandle.h>
 #include <zelk/calltrace.h>
 #include <zelk/file.h>
 #include <zelk/log.h>
-#include <zelk/pipe.h>
 #include <zelk/platform.h>
 
 #include "files/replacement.h"

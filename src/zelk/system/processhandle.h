@@ -1,6 +1,6 @@
 #pragma once
 
-#include <zelk/pipe.h>
+#include <zelk/autohandle.h>
 
 namespace zelk {
 

@@ -2,7 +2,7 @@
 
 #include <sys/resource.h>
 
-#include <zelk/pipe.h>
+#include <zelk/autohandle.h>
 
 namespace zelk {
 

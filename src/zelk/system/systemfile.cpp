@@ -3,7 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <zelk/pipe.h>
+#include <zelk/autohandle.h>
 
 namespace zelk {
 
