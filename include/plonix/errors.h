@@ -1,0 +1,13 @@
+#pragma once
+
+namespace plonix {
+
+/// The farm library's error numbers, as carried by `zelk::Exception`. The general ones are in
+/// `zelk::Err`.
+namespace FarmErr {
+enum Number : int {
+    UnknownMessageType = 0x21000002,
+};
+}
+
+}
