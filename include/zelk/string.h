@@ -1,8 +1,10 @@
 #pragma once
 
 #include <compare>
+#include <concepts>
 #include <string>
 #include <string_view>
+#include <type_traits>
 
 #include <zelk/types.h>
 
@@ -23,6 +25,11 @@ constexpr bool IsSlash(char c)
 {
     return c == '/' || c == '\\';
 }
+
+/// A number or enumerator that C++ would silently convert to `char`.
+template <class T>
+concept NumberOtherThanChar =
+    (std::is_arithmetic_v<T> || std::is_enum_v<T>)&&!std::same_as<T, char>;
 
 /// The text of the whole system: bytes, UTF-8 in practice, never converted.
 ///
@@ -66,7 +73,7 @@ public:
     operator std::string_view() const noexcept { return m_Text; }
 
     int Length() const { return static_cast<int>(m_Text.size()); }
-    bool Empty() const { return m_Text.empty(); }
+    [[nodiscard]] bool Empty() const { return m_Text.empty(); }
     const char* c_str() const { return m_Text.c_str(); }
 
     /// An index at or past the end throws std::out_of_range.
@@ -107,6 +114,8 @@ public:
         m_Text += c;
         return *this;
     }
+    /// A number would be appended as one character. Use AppendSigned or SFormat.
+    String& operator+=(NumberOtherThanChar auto) = delete;
     void append(const_iterator first, const_iterator last) { m_Text.append(first, last); }
 
     // A position past the end throws std::out_of_range and changes nothing.
@@ -131,7 +140,7 @@ public:
 
     String& MakeLower();
     String& MakeUpper();
-    String to_lower() const;
+    [[nodiscard]] String to_lower() const;
     /// Each word begins with a capital, the rest is lower case; 0 separates words at white space.
     String& MakeWordUpper(char separator = 0);
 
@@ -182,25 +191,27 @@ public:
 
     // Slicing. The forms that look for something give the whole text when it isn't there.
 
-    String Left(size_t count) const;
+    [[nodiscard]] String Left(size_t count) const;
     /// Empty, not the whole text, when `count` is more than there is.
-    String Right(size_t count) const;
-    String Mid(size_t pos, int count = -1) const;
+    [[nodiscard]] String Right(size_t count) const;
+    [[nodiscard]] String Mid(size_t pos, int count = -1) const;
 
     /// `include` keeps the found text itself.
-    String LeftFirst(std::string_view text, bool include = false, size_t pos = 0) const;
-    String LeftLast(std::string_view text, bool include = false, int pos = -1) const;
-    String RightFirst(std::string_view text, bool include = false, size_t pos = 0) const;
-    String RightLast(std::string_view text, bool include = false, int pos = -1) const;
+    [[nodiscard]] String LeftFirst(std::string_view text, bool include = false,
+                                   size_t pos = 0) const;
+    [[nodiscard]] String LeftLast(std::string_view text, bool include = false, int pos = -1) const;
+    [[nodiscard]] String RightFirst(std::string_view text, bool include = false,
+                                    size_t pos = 0) const;
+    [[nodiscard]] String RightLast(std::string_view text, bool include = false, int pos = -1) const;
 
-    String LeftFirstOneOf(std::string_view chars, size_t pos = 0) const;
-    String LeftFirstOneNotOf(std::string_view chars, size_t pos = 0) const;
-    String LeftLastOneOf(std::string_view chars, int pos = -1) const;
-    String LeftLastOneNotOf(std::string_view chars, int pos = -1) const;
-    String RightFirstOneOf(std::string_view chars, size_t pos = 0) const;
-    String RightFirstOneNotOf(std::string_view chars, size_t pos = 0) const;
-    String RightLastOneOf(std::string_view chars, int pos = -1) const;
-    String RightLastOneNotOf(std::string_view chars, int pos = -1) const;
+    [[nodiscard]] String LeftFirstOneOf(std::string_view chars, size_t pos = 0) const;
+    [[nodiscard]] String LeftFirstOneNotOf(std::string_view chars, size_t pos = 0) const;
+    [[nodiscard]] String LeftLastOneOf(std::string_view chars, int pos = -1) const;
+    [[nodiscard]] String LeftLastOneNotOf(std::string_view chars, int pos = -1) const;
+    [[nodiscard]] String RightFirstOneOf(std::string_view chars, size_t pos = 0) const;
+    [[nodiscard]] String RightFirstOneNotOf(std::string_view chars, size_t pos = 0) const;
+    [[nodiscard]] String RightLastOneOf(std::string_view chars, int pos = -1) const;
+    [[nodiscard]] String RightLastOneNotOf(std::string_view chars, int pos = -1) const;
 
     // Numbers. Reading skips leading white space, stops at the first byte that doesn't fit and
     // gives 0 for what is no number.
@@ -263,5 +274,7 @@ inline String operator+(char left, const String& right)
 {
     return String(left, 1) + right;
 }
+String operator+(const String&, NumberOtherThanChar auto) = delete;
+String operator+(NumberOtherThanChar auto, const String&) = delete;
 
 }
