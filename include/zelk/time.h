@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <compare>
 #include <concepts>
 #include <ctime>
@@ -41,12 +42,17 @@ public:
     };
 
     constexpr Time() = default;
+    template <class Rep, class Period>
+    constexpr Time(std::chrono::duration<Rep, Period> duration)
+        : m_Value(WholeMilliseconds(duration))
+    {
+    }
     template <std::integral T>
-    constexpr Time(T milliseconds) : m_Value(static_cast<int64>(milliseconds))
+    constexpr explicit Time(T milliseconds) : m_Value(static_cast<int64>(milliseconds))
     {
     }
     template <std::floating_point T>
-    constexpr Time(T seconds) : m_Value(WholeMilliseconds(seconds * 1000))
+    constexpr explicit Time(T seconds) : m_Value(WholeMilliseconds(seconds * 1000))
     {
     }
     /// A date and time of day. Only the month must be in range; the rest adds up.
@@ -59,8 +65,8 @@ public:
     static Time CurrentTime();
     /// Local time less UTC, as it is now, in milliseconds.
     static int64 TZOffset();
-    Time ConvertToUTC() const;
-    Time ConvertToLocal() const;
+    [[nodiscard]] Time ConvertToUTC() const;
+    [[nodiscard]] Time ConvertToLocal() const;
 
     /// Seconds since 1970.
     int64 ToTimeT() const;
@@ -114,6 +120,10 @@ public:
     int64 TotalSeconds() const { return m_Value / 1000; }
     int64 TotalMinutes() const { return m_Value / 60'000; }
     int64 TotalHours() const { return m_Value / 3'600'000; }
+    constexpr std::chrono::milliseconds ToDuration() const
+    {
+        return std::chrono::milliseconds(m_Value);
+    }
     /// In seconds.
     float ToFloat32() const;
 
@@ -145,11 +155,11 @@ public:
     // Wraps at the ends: times come from other machines too.
     friend constexpr Time operator+(const Time& a, const Time& b)
     {
-        return static_cast<int64>(static_cast<uint64>(a.m_Value) + static_cast<uint64>(b.m_Value));
+        return Time(static_cast<uint64>(a.m_Value) + static_cast<uint64>(b.m_Value));
     }
     friend constexpr Time operator-(const Time& a, const Time& b)
     {
-        return static_cast<int64>(static_cast<uint64>(a.m_Value) - static_cast<uint64>(b.m_Value));
+        return Time(static_cast<uint64>(a.m_Value) - static_cast<uint64>(b.m_Value));
     }
     friend constexpr bool operator==(const Time& a, const Time& b)
     {
@@ -165,6 +175,8 @@ public:
 private:
     template <std::floating_point T>
     static constexpr int64 WholeMilliseconds(T milliseconds);
+    template <class Rep, class Period>
+    static constexpr int64 WholeMilliseconds(std::chrono::duration<Rep, Period> duration);
     static constexpr int64 AddUp(int64 days, int hours, int minutes, int seconds, int milliseconds);
     tm Fields() const;
 
@@ -213,6 +225,16 @@ constexpr int64 Time::WholeMilliseconds(T milliseconds)
     if (milliseconds < -k_Limit)
         return std::numeric_limits<int64>::min();
     return milliseconds == milliseconds ? static_cast<int64>(milliseconds) : 0;
+}
+
+template <class Rep, class Period>
+constexpr int64 Time::WholeMilliseconds(std::chrono::duration<Rep, Period> duration)
+{
+    using namespace std::chrono;
+    if constexpr (std::floating_point<Rep>)
+        return WholeMilliseconds(std::chrono::duration<Rep, std::milli>(duration).count());
+    else
+        return duration_cast<milliseconds>(duration).count();
 }
 
 constexpr int64 Time::AddUp(int64 days, int hours, int minutes, int seconds, int milliseconds)

@@ -550,7 +550,7 @@ TEST(Process, CountsTheProcessorTimeOfTheWholeSession)
         const Time before = process.ProcessorUsage();
         WriteStep(process);
         ReadStep(process);
-        EXPECT_GE(process.ProcessorUsage(), before + 80);
+        EXPECT_GE(process.ProcessorUsage(), before + Time(80));
         WriteStep(process);
     }
     process.WaitFor();

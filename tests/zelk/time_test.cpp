@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <limits>
 
+using namespace std::chrono_literals;
 using namespace zelk;
 
 namespace {
@@ -85,11 +86,11 @@ TEST(Time, KnowsTheLengthsOfMonthsAndYears)
 
 TEST(Time, OnlyCopiesKeepTheOffset)
 {
-    Time received = 1000;
+    Time received = 1s;
     received.SetOffset(300);
     EXPECT_EQ(Time(received).GetOriginalTime(), Time(700));
     EXPECT_EQ((received - received).Offset(), 0);
-    EXPECT_EQ((received += 1).Offset(), 0);
+    EXPECT_EQ((received += 1ms).Offset(), 0);
     EXPECT_EQ(received.GetOriginalTime(), Time(1001));
 }
 
@@ -110,7 +111,7 @@ TEST(Time, FormatsDates)
         EXPECT_EQ(Shown(time, c.format), c.text);
 
     EXPECT_EQ(Shown(-time, k_DateTimeNoMS), "-2024/03/05 07:08:09");
-    EXPECT_EQ(Shown(0, k_DateTimeNoMS), "0001/01/01 00:00:00");
+    EXPECT_EQ(Shown(Time(), k_DateTimeNoMS), "0001/01/01 00:00:00");
     EXPECT_EQ(Time().Format(), "Never");
     EXPECT_EQ(Time(k_Longest).Format(), "Far in the future");
 }
@@ -121,9 +122,9 @@ TEST(Time, SurvivesAnyValue)
          {Time(k_Longest - 1), Time(-k_Longest), Time(-k_Longest - 1), Time(-1)}) {
         EXPECT_FALSE(time.Format("%c %Z %j %b %a %F").Empty());
         EXPECT_FALSE(time.FormatSpan().Empty());
-        EXPECT_FALSE(
-            time.FormatDuration(Time::Seconds, Time::Days, Time::Seconds, true, 0, ' ', k_Longest)
-                .Empty());
+        EXPECT_FALSE(time.FormatDuration(Time::Seconds, Time::Days, Time::Seconds, true, 0, ' ',
+                                         Time(k_Longest))
+                         .Empty());
         time.DaysLeftInMonth();
         time.DST();
     }
@@ -142,9 +143,9 @@ TEST(Time, FormatsSpans)
              {span, k_SpanHMS, "001: 2: 3"},
              {span, "%02h:%02m:%02s.%03x", "01:02:03.004"},
              {span, "%0m|%M|%X|%4S|%12d", " 2|62|3723004|3723| 0"},
-             {3004, k_SpanAsSeconds, "3.  4"},
-             {-3004, k_SpanAsSeconds, "-3.  4"},
-             {-3004, "in %% %q %", "in -% q "},
+             {3004ms, k_SpanAsSeconds, "3.  4"},
+             {-3004ms, k_SpanAsSeconds, "-3.  4"},
+             {-3004ms, "in %% %q %", "in -% q "},
          })
         EXPECT_EQ(c.span.FormatSpan(c.format), c.text);
 }
@@ -161,15 +162,15 @@ TEST(Time, SaysDurationsInWords)
     };
     const Time limit(10, 0, 0, 0, 0);
     for (const Case& c : {
-             Case{3'723'004, SecondsShort, DaysShort, MillisecondsShort, true, 2, "01 h 02 m"},
-             {1'004, SecondsShort, DaysShort, MillisecondsShort, false, 2, "01s 004ms"},
-             {90'000, Minutes, Days, Seconds, true, 0, "1 minute 30 seconds"},
-             {-90'000, Minutes, Days, Seconds, true, 0, "-1 minutes 30 seconds"},
-             {-30'000, Minutes, Days, Seconds, true, 0, "-0 minutes 30 seconds"},
-             {30'000, Minutes, Days, Minutes, true, 0, "1 minute"},
-             {86'400'000 * 3, Seconds, Hours, Seconds, true, 0, "72 hours"},
-             {86'400'000 * 3, Seconds, Days, Seconds, true, 0, "3 days"},
-             {limit + 1, Seconds, Days, Seconds, true, 0, "a lot"},
+             Case{3'723'004ms, SecondsShort, DaysShort, MillisecondsShort, true, 2, "01 h 02 m"},
+             {1'004ms, SecondsShort, DaysShort, MillisecondsShort, false, 2, "01s 004ms"},
+             {90'000ms, Minutes, Days, Seconds, true, 0, "1 minute 30 seconds"},
+             {-90'000ms, Minutes, Days, Seconds, true, 0, "-1 minutes 30 seconds"},
+             {-30'000ms, Minutes, Days, Seconds, true, 0, "-0 minutes 30 seconds"},
+             {30'000ms, Minutes, Days, Minutes, true, 0, "1 minute"},
+             {72h, Seconds, Hours, Seconds, true, 0, "72 hours"},
+             {72h, Seconds, Days, Seconds, true, 0, "3 days"},
+             {limit + 1ms, Seconds, Days, Seconds, true, 0, "a lot"},
          })
         EXPECT_EQ(c.span.FormatDuration(c.from, c.max, c.lowest, c.space, c.width, '0', limit),
                   c.text);

@@ -599,7 +599,7 @@ bool IniFile::FromText(const String& text, UID& value)
 
 bool IniFile::FromText(const String& text, Time& value)
 {
-    value = text.Int64();
+    value = Time(text.Int64());
     return true;
 }
 

@@ -36,7 +36,7 @@ private:
     {
         LogDebug("About to take a heartbeat snapshot");
         m_Log.DoLog(LogLevel::Status, _CallStackSnapshot());
-        LogDebug("Next heartbeat check: " + (Time::CurrentTime() + m_Interval).Format());
+        LogDebug("Next heartbeat check: " + (Time::CurrentTime() + Time(m_Interval)).Format());
     }
 
     // The thread writes it by itself: it must not depend on another one.

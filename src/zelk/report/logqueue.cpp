@@ -69,7 +69,7 @@ LogItem LogQueue::Unpack(std::string_view& pack)
     const std::string_view name = pack.substr(0, head.nameLength);
     const std::string_view text = pack.substr(head.nameLength, head.textLength);
     pack.remove_prefix(head.nameLength + head.textLength);
-    return {head.time, head.level, head.threadID, name, text};
+    return {Time(head.time), head.level, head.threadID, name, text};
 }
 
 void LogQueue::Recycle(vector<std::string> packs)

@@ -334,7 +334,7 @@ Pipe* Process::ErrorPipe() const
 Time Process::ProcessorUsage()
 {
     const auto process = m_State->GetProcess();
-    return process ? process->Usage().ProcessorTime() : 0;
+    return Time(process ? process->Usage().ProcessorTime() : 0);
 }
 
 unsigned int Process::PeakMemoryUsage() const

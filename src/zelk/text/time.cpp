@@ -50,7 +50,7 @@ Time::Time(const tm& fields)
 Time Time::CurrentTime()
 {
     const auto since1970 = std::chrono::system_clock::now().time_since_epoch();
-    return k_1970 * 1000 + std::chrono::floor<std::chrono::milliseconds>(since1970).count();
+    return Time(k_1970 * 1000) + since1970;
 }
 
 int64 Time::TZOffset()
@@ -77,22 +77,22 @@ int64 Time::TZOffset()
 
 Time Time::ConvertToUTC() const
 {
-    return *this - TZOffset();
+    return *this - Time(TZOffset());
 }
 
 Time Time::ConvertToLocal() const
 {
-    return *this + TZOffset();
+    return *this + Time(TZOffset());
 }
 
 int64 Time::ToTimeT() const
 {
-    return (*this - k_1970 * 1000).m_Value / 1000;
+    return (*this - Time(k_1970 * 1000)).m_Value / 1000;
 }
 
 const Time& Time::FromTimeT(int64 seconds)
 {
-    return *this = static_cast<int64>((static_cast<uint64>(seconds) + k_1970) * 1000);
+    return *this = Time((static_cast<uint64>(seconds) + k_1970) * 1000);
 }
 
 tm* Time::ToTM(tm& out) const
@@ -124,7 +124,7 @@ tm Time::Fields() const
 
 Time Time::GetOriginalTime() const
 {
-    return *this - m_Offset;
+    return *this - Time(m_Offset);
 }
 
 int Time::Year() const
