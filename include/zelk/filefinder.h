@@ -15,7 +15,7 @@ public:
     ~FileFinder();
 
     /// True when there is a first entry.
-    bool Find(const Path& pattern);
+    [[nodiscard]] bool Find(const Path& pattern);
     bool Next();
     void Close();
 

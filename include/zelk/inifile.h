@@ -127,16 +127,20 @@ public:
     /// Holds the file's lock over several calls. A thread that only reads must not change anything.
     class ReadLock : public RWLock::ReadHold {
     public:
-        explicit ReadLock(const IniFile& file) : RWLock::ReadHold(file.m_Lock.get()) {}
-        explicit ReadLock(const IniFile* file)
+        [[nodiscard]] explicit ReadLock(const IniFile& file) : RWLock::ReadHold(file.m_Lock.get())
+        {
+        }
+        [[nodiscard]] explicit ReadLock(const IniFile* file)
             : RWLock::ReadHold(file ? file->m_Lock.get() : nullptr)
         {
         }
     };
     class WriteLock : public RWLock::WriteHold {
     public:
-        explicit WriteLock(const IniFile& file) : RWLock::WriteHold(file.m_Lock.get()) {}
-        explicit WriteLock(const IniFile* file)
+        [[nodiscard]] explicit WriteLock(const IniFile& file) : RWLock::WriteHold(file.m_Lock.get())
+        {
+        }
+        [[nodiscard]] explicit WriteLock(const IniFile* file)
             : RWLock::WriteHold(file ? file->m_Lock.get() : nullptr)
         {
         }
@@ -145,7 +149,7 @@ public:
     /// Decides for a while whether changes reach ChangingKey, whichever thread makes them.
     class SetNotify {
     public:
-        SetNotify(IniFile* file, bool notify);
+        [[nodiscard]] SetNotify(IniFile* file, bool notify);
         ~SetNotify();
         SetNotify(const SetNotify&) = delete;
         SetNotify& operator=(const SetNotify&) = delete;

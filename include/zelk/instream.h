@@ -132,7 +132,7 @@ private:
 class InStream::Block : private Stream::OpenBlock {
 public:
     Block() = default;
-    explicit Block(InStream& stream) { Attach(stream); }
+    [[nodiscard]] explicit Block(InStream& stream) { Attach(stream); }
     ~Block();
 
     /// Ends the open block and reads the next one's header.

@@ -8,10 +8,10 @@ namespace zelk {
 /// not what it should be.
 class LZF {
 public:
-    static unsigned int Compress(const void* input, unsigned int length, void* output,
-                                 unsigned int capacity);
-    static unsigned int Decompress(const void* input, unsigned int length, void* output,
-                                   unsigned int capacity);
+    [[nodiscard]] static unsigned int Compress(const void* input, unsigned int length, void* output,
+                                               unsigned int capacity);
+    [[nodiscard]] static unsigned int Decompress(const void* input, unsigned int length,
+                                                 void* output, unsigned int capacity);
 };
 
 }

@@ -41,8 +41,11 @@ public:
     /// Holds the writing back: for setting several values.
     class PauseAutoWrite {
     public:
-        explicit PauseAutoWrite(OptionsFile& file) : PauseAutoWrite(&file) {}
-        explicit PauseAutoWrite(OptionsFile* file) : m_File(file) { m_File->StopAutoWriting(); }
+        [[nodiscard]] explicit PauseAutoWrite(OptionsFile& file) : PauseAutoWrite(&file) {}
+        [[nodiscard]] explicit PauseAutoWrite(OptionsFile* file) : m_File(file)
+        {
+            m_File->StopAutoWriting();
+        }
         ~PauseAutoWrite() { m_File->StartAutoWriting(); }
         PauseAutoWrite(const PauseAutoWrite&) = delete;
         PauseAutoWrite& operator=(const PauseAutoWrite&) = delete;

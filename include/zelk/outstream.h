@@ -94,7 +94,7 @@ private:
 class OutStream::Marker : private Stream::OpenBlock {
 public:
     Marker() = default;
-    Marker(OutStream& stream, signed char revision, unsigned char flags = 0)
+    [[nodiscard]] Marker(OutStream& stream, signed char revision, unsigned char flags = 0)
     {
         Mark(stream, revision, flags);
     }

@@ -26,27 +26,27 @@ public:
     friend Path operator/(Path left, const String& right) { return std::move(left /= right); }
 
     bool IsQuoted() const;
-    Path Dequote() const;
+    [[nodiscard]] Path Dequote() const;
     /// With quotes when the path needs them.
-    Path Enquote() const;
+    [[nodiscard]] Path Enquote() const;
 
     // Parts. With the path "C:/a/b/c.txt":
 
     RootType IsAbsolute() const;
     /// "C:", or "C:/"
-    Path Root(bool withSlash = false) const;
+    [[nodiscard]] Path Root(bool withSlash = false) const;
     /// "a/b/c.txt"
-    Path CutRoot() const;
+    [[nodiscard]] Path CutRoot() const;
     /// "C:/a/b"
-    Path Branch(bool withRoot = true, bool withSlash = false) const;
+    [[nodiscard]] Path Branch(bool withRoot = true, bool withSlash = false) const;
     /// "c.txt", or "c"
-    Path Leaf(bool withExtension = true) const;
+    [[nodiscard]] Path Leaf(bool withExtension = true) const;
     /// "txt", or ".txt"
     String Extension(bool withDot = false) const;
     /// "C:/a/b/c"
-    Path CutExtension() const;
+    [[nodiscard]] Path CutExtension() const;
     /// The new extension brings its own dot.
-    Path SwapExtension(const String& extension) const;
+    [[nodiscard]] Path SwapExtension(const String& extension) const;
     /// Appends "C:", "a", "b", "c.txt" to `out`; returns how many.
     int Nodes(vector<Path>& out, bool withRoot = true, bool withLeaf = true) const;
     int Nodes(bool withRoot = true, bool withLeaf = true) const;
@@ -55,11 +55,11 @@ public:
 
     // Forms
 
-    Path MakeSlashesLocal() const;
+    [[nodiscard]] Path MakeSlashesLocal() const;
     /// Opens a leading "~" into the home folder.
-    Path ExpandSpecial() const;
+    [[nodiscard]] Path ExpandSpecial() const;
     /// Against the current folder, without "." and "..".
-    Path MakeAbsolute() const;
+    [[nodiscard]] Path MakeAbsolute() const;
     /// What the system's calls take: unquoted, local separators, "~" opened. Empty for what names
     /// nothing on this machine, such as a drive.
     String SystemName() const;
@@ -69,7 +69,7 @@ public:
     bool IsLocalSafe(bool allowSeparators = false) const;
     /// Each character that not every machine allows becomes `replacement`. Without `keepRoot` the
     /// result is one name: separators are replaced too.
-    Path MakeSafe(bool keepRoot, const char* replacement) const;
+    [[nodiscard]] Path MakeSafe(bool keepRoot, const char* replacement) const;
 
     /// Creates the folder with those above it and returns how many it made. `mode` 0 leaves their
     /// rights as the system sets them. Throws a FileException.
@@ -92,7 +92,7 @@ public:
     static void SaveTranslations(OptionsFile& file);
 
     /// The path as this machine reaches it; unchanged when no translation fits.
-    Path TranslateToLocal() const;
+    [[nodiscard]] Path TranslateToLocal() const;
     /// Writes `target` as a copy of a text file in which every foreign root is this machine's.
     /// Returns the file to use: `source` when there is nothing to translate.
     static Path TranslateContents(const Path& source, const Path& target);

@@ -15,7 +15,7 @@ public:
     SingleInstancer& operator=(const SingleInstancer&) = delete;
 
     /// False when another program holds the lock; that is also logged.
-    bool Create(const String& lockFile);
+    [[nodiscard]] bool Create(const String& lockFile);
     /// Throws an Exception before Create.
     bool Owned() const;
     void Release();

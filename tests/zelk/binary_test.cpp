@@ -324,7 +324,7 @@ TEST(Block, StaysInTheBufferUntilItsSizeIsKnown)
     EXPECT_THROW(OutStream::Marker(out, 1), StreamException) << "the stream is closed";
     out.SetBuffer(nullptr, 0);
     out.Attach(&target);
-    EXPECT_THAT([&] { OutStream::Marker(out, 1); },
+    EXPECT_THAT([&] { OutStream::Marker block(out, 1); },
                 Fails(Err::WrongState, "Cannot call OutStream::Marker::Mark() without a buffer"));
 }
 

@@ -158,9 +158,9 @@ TEST_F(SingleInstancerTest, LetsOneProgramIn)
 TEST_F(SingleInstancerTest, FailsWhereItCannotTell)
 {
     SingleInstancer lock;
-    EXPECT_THROW(lock.Create(test::Folder() + "/missing/test.lock"), FileException);
+    EXPECT_THROW(std::ignore = lock.Create(test::Folder() + "/missing/test.lock"), FileException);
     fs::create_symlink("somewhere", m_File.c_str());
-    EXPECT_THROW(lock.Create(m_File), FileException);
+    EXPECT_THROW(std::ignore = lock.Create(m_File), FileException);
     EXPECT_THROW(lock.Owned(), Exception);
 }
 
@@ -168,6 +168,6 @@ TEST_F(SingleInstancerTest, ReadsDamagedFiles)
 {
     test::Mutate(std::to_string(getppid()) + "\r\n", [this](const std::string& damaged) {
         Store(damaged);
-        SingleInstancer().Create(m_File);
+        std::ignore = SingleInstancer().Create(m_File);
     });
 }
