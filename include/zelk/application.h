@@ -59,8 +59,8 @@ public:
     static const String& GetMachineName();
     static const CommandLine& GetCommandLine();
 
-    /// True once Cleanup has begun; false after `seconds` (negative: waits without limit).
-    bool Wait(float seconds) const { return m_CleaningUp.Wait(seconds); }
+    /// True once Cleanup has begun; false after `timeout` (negative: waits without limit).
+    bool Wait(Timeout timeout) const { return m_CleaningUp.Wait(timeout); }
 
     /// Writes a statistics report; a name without a folder goes to the log folder. Returns the
     /// file, empty when there is none.

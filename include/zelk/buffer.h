@@ -33,7 +33,7 @@ public:
     int Read(unsigned char* buffer, int count) override;
     /// Writes no more than there is room for; returns how much.
     int Write(const unsigned char* buffer, int count) override;
-    bool Poll(float) const override { return true; }
+    bool Poll(Timeout) const override { return true; }
     bool Accept(Stream::Transport*) override { return false; }
     bool IsUsable() const override { return m_Memory != nullptr; }
     int64 Size() const override { return m_Size; }
@@ -93,6 +93,6 @@ private:
 };
 
 /// Reads a whole file into the buffer. False when it can't be read; the reason is in the log.
-bool SLoadFile(const Path& file, DynamicBuffer& buffer);
+[[nodiscard]] bool SLoadFile(const Path& file, DynamicBuffer& buffer);
 
 }

@@ -67,7 +67,7 @@ public:
     int64 Seek(int64 offset, Stream::SeekMode mode) override;
     int Read(unsigned char* buffer, int count) override;
     int Write(const unsigned char* buffer, int count) override;
-    bool Poll(float) const override { return true; }
+    bool Poll(Timeout) const override { return true; }
     bool Accept(Stream::Transport*) override { return false; }
     bool IsUsable() const override { return m_Descriptor >= 0; }
     int64 Size() const override;

@@ -1,21 +1,22 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <utility>
+
+#include <zelk/timeout.h>
 
 namespace zelk {
 
 /// Holds a lock until the scope ends, or until Unlock. A null lock gives a scope that holds
 /// nothing. Can be moved, for instance out of a function.
 template <class Lock, void (Lock::*Take)(), void (Lock::*Give)()>
-class ScopedLock {
+class [[nodiscard]] ScopedLock {
 public:
     ScopedLock() = default;
-    explicit ScopedLock(Lock& lock) : ScopedLock(&lock) {}
-    explicit ScopedLock(Lock* lock) : m_Lock(lock)
+    [[nodiscard]] explicit ScopedLock(Lock& lock) : ScopedLock(&lock) {}
+    [[nodiscard]] explicit ScopedLock(Lock* lock) : m_Lock(lock)
     {
         if (m_Lock)
             (m_Lock->*Take)();
@@ -44,7 +45,7 @@ class CommonMutex {
 public:
     void Enter() { m_Mutex.lock(); }
     void Leave() { m_Mutex.unlock(); }
-    bool TryEnter() { return m_Mutex.try_lock(); }
+    [[nodiscard]] bool TryEnter() { return m_Mutex.try_lock(); }
 
     using Hold = ScopedLock<CommonMutex, &CommonMutex::Enter, &CommonMutex::Leave>;
 
@@ -65,8 +66,8 @@ public:
 
     void GetReadLock();
     void GetWriteLock();
-    bool TryGetReadLock();
-    bool TryGetWriteLock();
+    [[nodiscard]] bool TryGetReadLock();
+    [[nodiscard]] bool TryGetWriteLock();
     /// Gives back one hold of the calling thread, of either kind.
     void Unlock();
 
@@ -80,22 +81,15 @@ private:
     std::atomic<unsigned long> m_Writer = 0;
 };
 
-/// Waits for `ready`. False after `seconds` without it, counted in whole milliseconds; a negative
-/// time waits without limit.
+/// Blocks until `ready` returns true. Returns false on timeout.
 template <class Ready>
-bool WaitUntil(std::condition_variable& changed, std::unique_lock<std::mutex>& lock, float seconds,
-               Ready ready)
+bool WaitUntil(std::condition_variable& changed, std::unique_lock<std::mutex>& lock,
+               Timeout timeout, Ready ready)
 {
-    constexpr float k_Longest = 4'000'000; // 46 days
-
-    // What is no number waits without limit too.
-    if (!(seconds >= 0 && seconds < k_Longest)) {
-        changed.wait(lock, ready);
-        return true;
-    }
-    const std::chrono::milliseconds time(static_cast<long>(seconds * 1000));
-    // The system would sleep a little also for no time at all.
-    return time.count() == 0 ? ready() : changed.wait_for(lock, time, ready);
+    // A timed wait sleeps for the kernel's timer slack even when the timeout is zero.
+    if (timeout.Duration().count() == 0)
+        return ready();
+    return changed.wait_for(lock, timeout.Duration(), ready);
 }
 
 }

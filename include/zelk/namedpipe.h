@@ -30,7 +30,7 @@ public:
     int Write(const unsigned char* buffer, int count) override;
     /// False when nothing came in time, and when the other side has hung up: the pipe is then
     /// closed.
-    bool Poll(float seconds) const override;
+    bool Poll(Timeout timeout) const override;
     int64 Seek(int64, Stream::SeekMode) override { return -1; }
     int64 Size() const override { return -1; }
     bool IsUsable() const override { return m_Handle.IsValid(); }
@@ -60,7 +60,7 @@ public:
 
     void BeginUsing() override;
     void CeaseUsing() override;
-    bool Poll(float seconds) const override;
+    bool Poll(Timeout timeout) const override;
 
 protected:
     [[noreturn]] void RaiseException(const String& method, int error, const String& message,

@@ -28,7 +28,7 @@ public:
     int Write(const unsigned char* buffer, int count) override;
     /// False when nothing came in time, and at the end of the data: the read end is then closed, and
     /// later calls only let the time pass.
-    bool Poll(float seconds) const override;
+    bool Poll(Timeout timeout) const override;
     int64 Seek(int64, Stream::SeekMode) override { return -1; }
     int64 Size() const override { return -1; }
     bool IsUsable() const override { return m_Read || m_Write; }

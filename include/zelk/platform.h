@@ -4,6 +4,7 @@
 
 #include <zelk/exception.h>
 #include <zelk/path.h>
+#include <zelk/timeout.h>
 #include <zelk/uid.h>
 
 namespace zelk {
@@ -93,7 +94,7 @@ public:
     /// True in so many of a hundred calls.
     static bool Randomly(float percent);
 
-    static void Sleep(float seconds);
+    static void Sleep(Timeout timeout);
     static void Yield();
 
     // Files and the machine itself

@@ -28,11 +28,11 @@ public:
     /// Puts the item where it is taken next.
     unsigned int AddHead(T item);
 
-    /// Waits up to `seconds` for an item (negative: without limit). False when none came, or when
+    /// Waits up to `timeout` for an item (negative: without limit). False when none came, or when
     /// the queue is unblocked.
-    bool Get(T& item, float seconds);
+    [[nodiscard]] bool Get(T& item, Timeout timeout);
     /// Takes an item without waiting; false when there is none.
-    bool Get(T& item);
+    [[nodiscard]] bool Get(T& item);
 
     unsigned int Count() const;
     void Clear(bool unblock = false, bool rearm = false);
@@ -134,7 +134,7 @@ unsigned int Queue<T>::AddHead(T item)
 }
 
 template <class T>
-bool Queue<T>::Get(T& item, float seconds)
+bool Queue<T>::Get(T& item, Timeout timeout)
 {
     _CallEntry here;
 
@@ -143,7 +143,7 @@ bool Queue<T>::Get(T& item, float seconds)
         return false;
 
     ++m_Waiting;
-    WaitUntil(m_Changed, lock, seconds,
+    WaitUntil(m_Changed, lock, timeout,
               [this, before = m_LetGo] { return m_Count > 0 || m_LetGo != before; });
     if (--m_Waiting == 0)
         m_Changed.notify_all(); // a destructor may wait for it

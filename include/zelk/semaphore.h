@@ -13,8 +13,10 @@ public:
     Semaphore(const Semaphore&) = default; // also in place of a move, which would leave no units
     Semaphore& operator=(const Semaphore&) = default;
 
-    /// Takes one unit. False after `seconds` without one; a negative time waits without limit.
-    bool Wait(float seconds = -1) const;
+    /// Blocks until it can take one unit.
+    bool Wait() const { return Wait(Timeout::Infinite()); }
+    /// Returns false, and takes nothing, on timeout.
+    [[nodiscard]] bool Wait(Timeout timeout) const;
     /// Adds units and returns how many there were. More than the maximum throws a SyncException
     /// and adds none.
     int Post(int units = 1);

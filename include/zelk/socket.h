@@ -50,7 +50,7 @@ public:
     void CeaseUsing() override;
     int64 Seek(int64, Stream::SeekMode) override { return -1; }
     int Write(const unsigned char* buffer, int count) override;
-    bool Poll(float seconds) const override;
+    bool Poll(Timeout timeout) const override;
     bool Accept(Stream::Transport* server) override;
     bool IsUsable() const override { return m_Descriptor >= 0; }
     int64 Size() const override { return -1; }
@@ -119,7 +119,7 @@ public:
     String ReadString(int maximum = 512);
     int Peek(unsigned char* buffer, int count);
     String PeekString();
-    bool WaitForReply(float seconds) const { return Poll(seconds); }
+    bool WaitForReply(Timeout timeout) const { return Poll(timeout); }
 
 protected:
     [[noreturn]] void RaiseException(const String& method, int error, const String& message,
@@ -137,9 +137,9 @@ public:
 
     /// Waits for one datagram; false when none came in time. One that is longer than `count` is cut:
     /// no sender can make this fail.
-    bool Listen(unsigned char* buffer, int count, float seconds);
+    bool Listen(unsigned char* buffer, int count, Timeout timeout);
     /// The text up to the datagram's first zero byte, 1024 bytes at most.
-    bool Listen(String& text, float seconds);
+    bool Listen(String& text, Timeout timeout);
 
     void SendTo(const IPPeer& peer, const unsigned char* buffer, int count);
     void SendTo(const IPPeer& peer, const String& text);

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include <zelk/exception.h>
+#include <zelk/timeout.h>
 
 namespace zelk {
 
@@ -183,8 +184,8 @@ public:
     /// 0 at the end of the data.
     virtual int Read(unsigned char* buffer, int count) = 0;
     virtual int Write(const unsigned char* buffer, int count) = 0;
-    /// Whether there is something to read, or on a server a client, within `seconds`.
-    virtual bool Poll(float seconds) const = 0;
+    /// Whether there is something to read, or on a server a client, within `timeout`.
+    [[nodiscard]] virtual bool Poll(Timeout timeout) const = 0;
     /// Becomes this side of a connection that waits on the server.
     virtual bool Accept(Transport* server) = 0;
     virtual bool IsUsable() const = 0;
@@ -192,8 +193,8 @@ public:
     virtual int64 Size() const = 0;
 
     /// Opens this server when needed, and lets `client` accept a connection that comes within
-    /// `seconds`.
-    bool Serve(Transport* client, float seconds);
+    /// `timeout`.
+    [[nodiscard]] bool Serve(Transport* client, Timeout timeout);
 
     LogLevel ExceptionLevel() const { return m_ExceptionLevel; }
     void ExceptionLevel(LogLevel level) { m_ExceptionLevel = level; }
@@ -203,8 +204,8 @@ protected:
                                              int osError) const;
 
     /// Whether the descriptor becomes readable (or `write`: writable) or has an error within
-    /// `seconds`; a negative time waits without limit.
-    bool PollDescriptor(int descriptor, float seconds, bool write = false) const;
+    /// `timeout`; a negative time waits without limit.
+    [[nodiscard]] bool PollDescriptor(int descriptor, Timeout timeout, bool write = false) const;
 
 private:
     LogLevel m_ExceptionLevel = LogLevel::Error;
@@ -214,8 +215,8 @@ private:
 /// that may well fail.
 class SetExceptionLevel {
 public:
-    SetExceptionLevel(Stream* stream, LogLevel level);
-    SetExceptionLevel(Stream::Transport* transport, LogLevel level);
+    [[nodiscard]] SetExceptionLevel(Stream* stream, LogLevel level);
+    [[nodiscard]] SetExceptionLevel(Stream::Transport* transport, LogLevel level);
     ~SetExceptionLevel();
     SetExceptionLevel(const SetExceptionLevel&) = delete;
     SetExceptionLevel& operator=(const SetExceptionLevel&) = delete;

@@ -8,6 +8,7 @@
 #include <zelk/exception.h>
 #include <zelk/libstatic.h>
 #include <zelk/signal.h>
+#include <zelk/timeout.h>
 
 namespace zelk {
 
@@ -47,8 +48,8 @@ public:
     /// Waits until the present run has ended; doesn't ask it to. Returns at once when there is
     /// none, throws an Exception on the thread itself.
     void WaitFor();
-    /// False when Startup hasn't returned after `seconds`; 15 at most, and when not above 0.
-    bool WaitForStartup(float seconds = -1);
+    /// False when Startup hasn't returned after `timeout`; 15 at most, and when not above 0.
+    bool WaitForStartup(Timeout timeout = Timeout::Infinite());
 
     const String& Name() const { return LibStaticName(); }
     /// The system's ID of the thread, 0 before its start. The system uses IDs again.

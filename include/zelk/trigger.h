@@ -3,6 +3,7 @@
 #include <memory>
 
 #include <zelk/exception.h>
+#include <zelk/timeout.h>
 
 namespace zelk {
 
@@ -29,8 +30,8 @@ public:
     void Signal();
     void Reset();
 
-    /// False after `seconds` without the event; a negative time waits without limit.
-    bool Wait(float seconds = -1) const;
+    /// False after `timeout` without the event; a negative time waits without limit.
+    bool Wait(Timeout timeout = Timeout::Infinite()) const;
 
 private:
     struct Event;

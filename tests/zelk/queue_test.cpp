@@ -92,7 +92,7 @@ TEST(Queue, HoldsAnItemNoLongerThanNeeded)
     queue.Add(owned);
     queue.Add(owned);
     std::shared_ptr<int> item;
-    queue.Get(item);
+    ASSERT_TRUE(queue.Get(item));
     EXPECT_EQ(owned.use_count(), 3);
     queue.Clear();
     EXPECT_EQ(owned.use_count(), 2);

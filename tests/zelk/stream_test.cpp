@@ -37,7 +37,7 @@ public:
         pieces.emplace_back(buffer, buffer + count);
         return count;
     }
-    bool Poll(float) const override { return true; }
+    bool Poll(Timeout) const override { return true; }
     bool Accept(Stream::Transport*) override { return false; }
     bool IsUsable() const override { return open; }
     int64 Size() const override { return -1; }

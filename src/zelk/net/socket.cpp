@@ -146,11 +146,11 @@ int Socket::Write(const unsigned char* buffer, int count)
     return sent;
 }
 
-bool Socket::Poll(float seconds) const
+bool Socket::Poll(Timeout timeout) const
 {
     if (m_Descriptor < 0)
         RaiseException("Poll", Err::BadArgument, "Socket must be open to poll from it", 0);
-    return PollDescriptor(m_Descriptor, seconds);
+    return PollDescriptor(m_Descriptor, timeout);
 }
 
 bool Socket::Accept(Stream::Transport* server)

@@ -136,23 +136,23 @@ void UDPSocketListener::BeginUsing()
     LogDebug("UDPSocketServer listening at " + LocalPeer().PeerAsString());
 }
 
-bool UDPSocketListener::Listen(unsigned char* buffer, int count, float seconds)
+bool UDPSocketListener::Listen(unsigned char* buffer, int count, Timeout timeout)
 {
     _CallEntry here;
 
     if (m_Descriptor < 0)
         BeginUsing();
-    if (!Poll(seconds))
+    if (!Poll(timeout))
         return false;
     Receive(buffer, count);
     return true;
 }
 
-bool UDPSocketListener::Listen(String& text, float seconds)
+bool UDPSocketListener::Listen(String& text, Timeout timeout)
 {
     // One byte more than is read: the text ends there at the latest.
     char buffer[k_ListenSize + 1]{};
-    if (!Listen(reinterpret_cast<unsigned char*>(buffer), k_ListenSize, seconds))
+    if (!Listen(reinterpret_cast<unsigned char*>(buffer), k_ListenSize, timeout))
         return false;
     text = buffer;
     return true;

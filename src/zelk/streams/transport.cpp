@@ -21,13 +21,13 @@ void TransportException::Throw(const String& module, const String& method, int e
     LogAndThrow(TransportException(module, method, error, message, level, osError));
 }
 
-bool Stream::Transport::Serve(Transport* client, float seconds)
+bool Stream::Transport::Serve(Transport* client, Timeout timeout)
 {
     _CallEntry here;
 
     if (!IsUsable())
         BeginUsing();
-    return Poll(seconds) && client->Accept(this);
+    return Poll(timeout) && client->Accept(this);
 }
 
 void Stream::Transport::RaiseException(const String& method, int error, const String& message,
@@ -36,21 +36,17 @@ void Stream::Transport::RaiseException(const String& method, int error, const St
     TransportException::Throw("Transport", method, error, message, m_ExceptionLevel, osError);
 }
 
-bool Stream::Transport::PollDescriptor(int descriptor, float seconds, bool write) const
+bool Stream::Transport::PollDescriptor(int descriptor, Timeout timeout, bool write) const
 {
     _CallEntry here;
     using namespace std::chrono;
 
-    // The clock can't count much further than decades, which are as good as no limit.
-    const bool limited = seconds >= 0 && seconds < 1e9f;
-    const auto end =
-        steady_clock::now() + duration_cast<nanoseconds>(duration<double>(limited ? seconds : 0));
-
+    const auto end = steady_clock::now() + timeout.Duration();
     pollfd wanted{descriptor, static_cast<short>(write ? POLLOUT : POLLIN), 0};
     for (;;) {
         const nanoseconds left = std::max<nanoseconds>(end - steady_clock::now(), 0ns);
         const timespec wait{left / 1s, (left % 1s).count()};
-        const int ready = ppoll(&wanted, 1, limited ? &wait : nullptr, nullptr);
+        const int ready = ppoll(&wanted, 1, &wait, nullptr);
         if (ready >= 0)
             return ready > 0;
         if (errno != EINTR)

@@ -156,13 +156,13 @@ int NamedPipe::Write(const unsigned char* buffer, int count)
     return done;
 }
 
-bool NamedPipe::Poll(float seconds) const
+bool NamedPipe::Poll(Timeout timeout) const
 {
     _CallEntry here;
 
     if (m_Taken < m_Received.Length())
         return true;
-    if (!m_Handle || !PollDescriptor(m_Handle.Get(), seconds))
+    if (!m_Handle || !PollDescriptor(m_Handle.Get(), timeout))
         return false;
 
     int waiting = 0;
@@ -237,11 +237,11 @@ void NamedPipeServer::CeaseUsing()
     LogDebug("NamedPipe server removed: " + GetRealName());
 }
 
-bool NamedPipeServer::Poll(float seconds) const
+bool NamedPipeServer::Poll(Timeout timeout) const
 {
     _CallEntry here;
 
-    return m_Handle && PollDescriptor(m_Handle.Get(), seconds);
+    return m_Handle && PollDescriptor(m_Handle.Get(), timeout);
 }
 
 void NamedPipeServer::RaiseException(const String& method, int error, const String& message,

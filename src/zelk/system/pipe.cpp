@@ -65,13 +65,13 @@ int Pipe::Write(const unsigned char* buffer, int count)
     return done;
 }
 
-bool Pipe::Poll(float seconds) const
+bool Pipe::Poll(Timeout timeout) const
 {
     _CallEntry here;
 
     // Without a read end it waits all the same: who looks after a child that has closed its output
     // must not look without pause.
-    if (!PollDescriptor(ReadHandle(), std::max(seconds, 0.0f)))
+    if (!PollDescriptor(ReadHandle(), timeout.IsInfinite() ? Timeout(0) : timeout))
         return false;
 
     int waiting = 0;

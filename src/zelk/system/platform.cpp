@@ -140,12 +140,12 @@ bool Platform::Randomly(float percent)
     return percent > 0 && percent >= Rand() * 100;
 }
 
-void Platform::Sleep(float seconds)
+void Platform::Sleep(Timeout timeout)
 {
-    if (seconds > 0)
-        std::this_thread::sleep_for(std::chrono::duration<double>(seconds));
-    else
+    if (timeout.IsInfinite() || timeout.Duration().count() == 0)
         Yield();
+    else
+        std::this_thread::sleep_for(timeout.Duration());
 }
 
 void Platform::Yield()

@@ -20,12 +20,12 @@ Semaphore::Semaphore(int initial, int maximum) : m_Units(std::make_shared<Units>
                              EINVAL);
 }
 
-bool Semaphore::Wait(float seconds) const
+bool Semaphore::Wait(Timeout timeout) const
 {
     _CallEntry here;
 
     std::unique_lock lock(m_Units->lock);
-    if (!WaitUntil(m_Units->changed, lock, seconds, [this] { return m_Units->free > 0; }))
+    if (!WaitUntil(m_Units->changed, lock, timeout, [this] { return m_Units->free > 0; }))
         return false;
     --m_Units->free;
     return true;

@@ -92,16 +92,16 @@ void Thread::WaitFor()
     run->ended.Wait();
 }
 
-bool Thread::WaitForStartup(float seconds)
+bool Thread::WaitForStartup(Timeout timeout)
 {
     _CallEntry here;
 
-    constexpr float k_Longest = 15;
-    if (!(seconds > 0 && seconds < k_Longest))
-        seconds = k_Longest;
+    constexpr std::chrono::seconds k_Longest(15);
+    if (timeout.Duration().count() == 0 || timeout.Duration() > k_Longest)
+        timeout = k_Longest;
 
     std::unique_lock lock(m_RunLock);
-    return WaitUntil(m_StartedUp, lock, seconds, [this] { return m_Run && m_Run->startedUp; });
+    return WaitUntil(m_StartedUp, lock, timeout, [this] { return m_Run && m_Run->startedUp; });
 }
 
 unsigned long Thread::ThreadID() const

@@ -45,12 +45,12 @@ void Trigger::Reset()
     m_Event->set = false;
 }
 
-bool Trigger::Wait(float seconds) const
+bool Trigger::Wait(Timeout timeout) const
 {
     _CallEntry here;
 
     std::unique_lock lock(m_Event->lock);
-    if (!WaitUntil(m_Event->changed, lock, seconds, [this] { return m_Event->set; }))
+    if (!WaitUntil(m_Event->changed, lock, timeout, [this] { return m_Event->set; }))
         return false;
     if (m_Event->autoReset)
         m_Event->set = false;

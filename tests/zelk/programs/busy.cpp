@@ -49,12 +49,12 @@ private:
 
         s_Queue.Add(Thread::CurrentThreadName());
         String item;
-        s_Queue.Get(item, 0);
+        std::ignore = s_Queue.Get(item, 0);
 
         for (int i = 0; i < k_Tasks; ++i)
             QueueTask(s_Keys[i % s_Keys.size()]);
         for (int i = 0; i < k_Tasks; ++i)
-            m_TaskDone.Wait(1);
+            std::ignore = m_TaskDone.Wait(1);
 
         if (s_Throw && m_Index == 0)
             throw 1;
