@@ -7,6 +7,7 @@ namespace plonix {
 namespace FarmErr {
 enum Number : int {
     UnknownMessageType = 0x21000002,
+    UnknownProduct = 0x21000002,
 };
 }
 

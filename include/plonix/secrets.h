@@ -1,0 +1,27 @@
+#pragma once
+
+#include <plonix/stringhelpers.h>
+
+namespace plonix {
+
+class Parameter;
+class PlonixObject;
+class Product;
+
+/// What logs, message descriptions and reports show in place of a secret.
+inline constexpr const char* k_SecretMask = "**********";
+
+/// Returns true if the parameter has the kind `Password` or is named "Password".
+bool IsSecret(const Parameter& parameter);
+/// Returns true if the value `name` is a secret. Without a product only the name decides.
+bool IsSecret(std::string_view name, const Product* product = nullptr);
+
+// These prepare values for display. Never store or send their results.
+
+/// Returns `value`, or the mask if it is a secret.
+String MaskSecret(std::string_view name, const String& value, const Product* product = nullptr);
+OptionMap MaskSecrets(OptionMap values, const Product* product = nullptr);
+/// Returns a plain copy of the IDs and values of `object` with the secrets masked.
+PlonixObject MaskSecrets(const PlonixObject& object, const Product* product = nullptr);
+
+}
