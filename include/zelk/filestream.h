@@ -60,6 +60,6 @@ private:
 /// what `write` puts out goes to a new file beside it, which is synced and renamed over it. The file
 /// keeps its rights. What `write` or the disk throws leaves the old file as it was.
 void ReplaceFile(const Path& file, const std::function<void(OutFile&)>& write,
-                 bool binaryString = false);
+                 bool binaryString = false, int permissions = 0);
 
 }

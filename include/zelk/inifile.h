@@ -44,8 +44,8 @@ public:
         Load(Path(path), altFolders, notify); // a literal would rather be a bool
     }
     /// The file is always either as it was or whole.
-    void Save();
-    void Save(const Path& path);
+    void Save(int permissions = 0);
+    void Save(const Path& path, int permissions = 0);
     /// Takes over the other file's sections. The caller holds the locks.
     void CopyData(const IniFile& other);
     void CopySection(const IniFile& other, const String& name);

@@ -2,6 +2,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <zelk/filestream.h>
+#include <zelk/inifile.h>
 #include <zelk/process.h>
 
 #include <csignal>
@@ -63,6 +64,27 @@ TEST_F(ReplaceFileTest, KeepsRightsAndLinks)
     ReplaceFile((m_Folder / "far").string(), [](OutFile& out) { out.Put(String("again")); });
     EXPECT_EQ(Content(), "again");
     EXPECT_THAT(Entries(), UnorderedElementsAre("settings.ini", "near", "far"));
+}
+
+TEST_F(ReplaceFileTest, TheTemporaryFileAlreadyHasTheRequestedPermissions)
+{
+    const auto writeSecret = [this](OutFile&) {
+        EXPECT_EQ(fs::status(m_Folder / ".settings.ini.new0").permissions(), fs::perms(0600));
+    };
+    for (const char* target : {"new file", "world-readable file"}) {
+        SCOPED_TRACE(target);
+        ReplaceFile(m_File.string(), writeSecret, /*binaryString=*/false, 0600);
+        EXPECT_EQ(fs::status(m_File).permissions(), fs::perms(0600));
+        fs::permissions(m_File, fs::perms(0644));
+    }
+}
+
+TEST_F(ReplaceFileTest, IniFileSavesWithTheRequestedPermissionsDespiteTheUmask)
+{
+    const mode_t mask = umask(077);
+    IniFile().Save(m_File.string(), 0660);
+    umask(mask);
+    EXPECT_EQ(fs::status(m_File).permissions(), fs::perms(0660));
 }
 
 TEST_F(ReplaceFileTest, FollowsNobodysLinkInASharedFolder)

@@ -260,20 +260,22 @@ void IniFile::Parse(std::string_view text)
     }
 }
 
-void IniFile::Save()
+void IniFile::Save(int permissions)
 {
     _CallEntry here;
     ReadLock lock(*this);
 
     const String text = FileText();
-    ReplaceFile(Filename(), [&](OutFile& out) { out.Write(text.c_str(), text.Length()); });
+    ReplaceFile(
+        Filename(), [&](OutFile& out) { out.Write(text.c_str(), text.Length()); },
+        /*binaryString=*/false, permissions);
     LogDebug("IniFile saved: " + Filename());
 }
 
-void IniFile::Save(const Path& path)
+void IniFile::Save(const Path& path, int permissions)
 {
     SetFilename(path, k_Rewrite);
-    Save();
+    Save(permissions);
 }
 
 String IniFile::FileText() const

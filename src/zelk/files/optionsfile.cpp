@@ -8,7 +8,6 @@
 #include <zelk/calltrace.h>
 #include <zelk/filestream.h>
 #include <zelk/log.h>
-#include <zelk/platform.h>
 
 namespace zelk {
 namespace {
@@ -183,9 +182,9 @@ bool OptionsFile::Write(const String& text)
         }
     } else {
         try {
-            ReplaceFile(Filename(), [&](OutFile& out) { out.Write(text.c_str(), text.Length()); });
-            if (m_Layers.permissions != 0)
-                Platform::Permissions(Filename(), m_Layers.permissions);
+            ReplaceFile(
+                Filename(), [&](OutFile& out) { out.Write(text.c_str(), text.Length()); },
+                /*binaryString=*/false, m_Layers.permissions);
         } catch (const Exception&) {
             return false;
         }

@@ -67,12 +67,20 @@ void RemoveIfLeftOver(const String& name)
         unlink(name.c_str());
 }
 
-/// As far as we may: only root gives files away.
-void TakeOverRights(int file, const struct stat& old)
+/// rename() does not check the permissions of the file it replaces. Sets errno on failure.
+bool IsWritableFile(const String& name, const struct stat& info)
+{
+    if (S_ISREG(info.st_mode))
+        return euidaccess(name.c_str(), W_OK) == 0;
+    errno = S_ISDIR(info.st_mode) ? EISDIR : ENOTSUP;
+    return false;
+}
+
+/// Best effort: only root may change the owner, but other users can often keep the group.
+void CopyOwner(int file, const struct stat& old)
 {
     if (fchown(file, old.st_uid, old.st_gid) != 0)
         static_cast<void>(fchown(file, -1, old.st_gid) == 0);
-    fchmod(file, old.st_mode & ACCESSPERMS);
 }
 
 /// A power cut must not take the new name back.
@@ -109,23 +117,25 @@ Replacement::~Replacement()
         unlink(m_Name.c_str());
 }
 
-bool Replacement::Begin(const Path& file, mode_t mode)
+bool Replacement::Begin(const Path& file, mode_t defaultMode, std::optional<mode_t> exactMode)
 {
     m_Target = FollowLinks(file.SystemName());
-    struct stat old;
     if (m_Target.Empty())
         return false;
-    if (lstat(m_Target.c_str(), &old) != 0)
-        return errno == ENOENT && Create(mode);
 
-    if (!S_ISREG(old.st_mode)) {
-        errno = S_ISDIR(old.st_mode) ? EISDIR : ENOTSUP;
+    struct stat old;
+    if (lstat(m_Target.c_str(), &old) == 0) {
+        exactMode = exactMode.value_or(old.st_mode & ACCESSPERMS);
+        if (!IsWritableFile(m_Target, old) || !Create(*exactMode))
+            return false;
+        CopyOwner(m_File.Get(), old);
+    } else if (errno != ENOENT || !Create(exactMode.value_or(defaultMode))) {
         return false;
     }
-    // Renaming over a file doesn't ask whether it may be written.
-    if (euidaccess(m_Target.c_str(), W_OK) != 0 || !Create(old.st_mode & ACCESSPERMS))
-        return false;
-    TakeOverRights(m_File.Get(), old);
+
+    // Restores the bits that the umask removed. A failure leaves the file more private, not less.
+    if (exactMode)
+        fchmod(m_File.Get(), *exactMode);
     return true;
 }
 
@@ -169,12 +179,14 @@ bool Replacement::PutInPlace(bool mayReplace)
     return done;
 }
 
-void ReplaceFile(const Path& file, const std::function<void(OutFile&)>& write, bool binaryString)
+void ReplaceFile(const Path& file, const std::function<void(OutFile&)>& write, bool binaryString,
+                 int permissions)
 {
     _CallEntry here;
 
     Replacement replacement;
-    if (!replacement.Begin(file, DEFFILEMODE))
+    const auto exactMode = permissions != 0 ? std::optional<mode_t>(permissions) : std::nullopt;
+    if (!replacement.Begin(file, DEFFILEMODE, exactMode))
         FileException::Throw(file, "File", "ReplaceFile", Err::NotOpened, "Could not open file",
                              LogLevel::Error, k_LastOSError);
 

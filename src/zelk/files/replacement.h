@@ -2,6 +2,8 @@
 
 #include <sys/types.h>
 
+#include <optional>
+
 #include <zelk/path.h>
 #include <zelk/pipe.h>
 
@@ -23,8 +25,9 @@ public:
     Replacement(const Replacement&) = delete;
     Replacement& operator=(const Replacement&) = delete;
 
-    /// Where there is a file already its rights are kept, and are needed; else it gets `mode`.
-    bool Begin(const Path& file, mode_t mode);
+    /// Creates the temporary file. An existing `file` must be writable and passes on its owner and
+    /// permissions; a new one gets `defaultMode` less the umask. `exactMode` overrides both.
+    bool Begin(const Path& file, mode_t defaultMode, std::optional<mode_t> exactMode = {});
     const _AutoHandle& Descriptor() const { return m_File; }
     bool PutInPlace(bool mayReplace = true);
 
