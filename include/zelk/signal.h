@@ -147,6 +147,7 @@ template <class Policy, class... Args>
 class Signal {
 public:
     using Receiver = HasSlots<Policy>;
+    using Callback = std::function<void(Receiver*, Args&...)>;
 
     Signal() : m_Core(std::make_shared<Core>()) {}
     /// The copy calls the same receivers.
@@ -158,11 +159,16 @@ public:
     template <class R, class Base>
     void Connect(R* receiver, void (Base::*method)(Args...))
     {
-        if (!receiver)
-            return;
-        m_Core->Add({receiver, [method](Receiver* to, Args&... args) {
-                         (static_cast<R*>(to)->*method)(args...);
-                     }});
+        Connect(receiver, Callback([method](Receiver* to, Args&... args) {
+                    (static_cast<R*>(to)->*method)(args...);
+                }));
+    }
+
+    /// Connects any function for the lifetime of `receiver`, which is its first argument.
+    void Connect(Receiver* receiver, Callback callback)
+    {
+        if (receiver)
+            m_Core->Add({receiver, std::move(callback)});
     }
 
     /// Takes back the receiver's first connection.
@@ -186,7 +192,7 @@ private:
 
     struct Connection {
         Receiver* receiver; // null once disconnected
-        std::function<void(Receiver*, Args&...)> call;
+        Callback call;
     };
 
     class Core final : public Receiver::Sender, public std::enable_shared_from_this<Core> {
