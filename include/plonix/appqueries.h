@@ -1,0 +1,63 @@
+#pragma once
+
+#include <memory>
+
+#include <zelk/string.h>
+#include <zelk/uid.h>
+
+namespace plonix {
+using namespace zelk;
+
+class Engine;
+class Job;
+class PlonixObject;
+
+/// What the library asks the running program: its role and the farm data it holds.
+///
+/// The defaults describe a program with no special role and no data. Any thread may call the
+/// queries, so overrides must be thread-safe.
+class AppQueries {
+public:
+    /// Makes an object the result of Current() for the lifetime of the registration.
+    class [[nodiscard]] Registration {
+    public:
+        explicit Registration(const AppQueries& queries);
+        ~Registration();
+        Registration(const Registration&) = delete;
+        Registration& operator=(const Registration&) = delete;
+
+    private:
+        const AppQueries* m_Previous;
+    };
+
+    /// The application object, or the defaults if there is none.
+    static const AppQueries& Current();
+
+    virtual ~AppQueries() = default;
+
+    /// True in the master program, whether it is the primary or a mirror.
+    virtual bool IsMasterComponentProcess() const { return false; }
+    /// True in a master that is not connected to another master.
+    virtual bool IsTheMaster() const { return false; }
+    virtual bool IsAMirror() const { return false; }
+    virtual bool IsAnEngine() const { return false; }
+
+    /// Returns null if the program holds no job or unit of work with this ID.
+    virtual std::shared_ptr<Job> GetJobByID(const UID& id) const;
+    virtual vector<UID> GetAllJobs() const;
+    /// Returns an empty string for an unknown job or parameter.
+    virtual String GetJobParameter(const UID& id, const String& name) const;
+    /// Omits the names that the job does not have.
+    virtual PlonixObject GetJobParameters(const UID& id, const vector<String>& names) const;
+    /// Maps a unit of work to its job. Other IDs map to themselves.
+    virtual UID GetWorkParentID(const UID& id) const { return id; }
+
+    /// Returns an empty engine with a null ID if the engine is unknown.
+    virtual Engine GetEngineByID(const UID& id) const;
+    /// Ordered by ID.
+    virtual vector<Engine> GetAllEngines() const;
+
+    virtual String GetPoolName(const UID& id) const;
+};
+
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <zelk/socket.h>
+#include <zelk/time.h>
+#include <zelk/uid.h>
+
+namespace plonix {
+using namespace zelk;
+
+/// The datagram that a program broadcasts to find the master.
+struct LocateMasterMsg {
+    unsigned int m_Version = 0;
+    int m_ClientType = 0;
+    String m_MachineName;
+
+    /// Appends the process ID to the name if the program was started with "-AllowMultiple".
+    String Pack() const;
+    /// Returns false, and logs why, for a request that a master must not answer.
+    [[nodiscard]] bool Unpack(const String& text);
+};
+
+/// The datagram with which a master answers.
+struct MasterAvailableMsg {
+    /// The alternative answer, which tells the program not to connect.
+    static constexpr const char* k_Shutdown = "SHUTDOWN";
+
+    String m_Host; // what clients connect to
+    String m_MachineName;
+    UID m_MachineID;
+    vector<UID> m_Mirrored; // the machines of the masters that this one recently mirrored
+    Time m_StartTime;
+
+    String Pack() const;
+    /// Throws if the data is damaged.
+    void Unpack(const String& data);
+};
+
+/// The socket for one search. Send the request, call WaitForReply, then read the answer.
+///
+/// Not thread-safe.
+class LocateMasterSocket : public UDPSocket {
+public:
+    explicit LocateMasterSocket(unsigned short port);
+
+    /// Without a default route, broadcasts on each interface instead.
+    void SendLocateReqeuest();
+    /// Replaces the answer's host with the address that it came from. Throws if the answer is
+    /// damaged or asks for a shutdown.
+    void GetMasterAvailableMsg(MasterAvailableMsg& answer);
+
+protected:
+    [[noreturn]] void RaiseException(const String& method, int error, const String& message,
+                                     int osError) const override;
+
+private:
+    bool TrySend(const IPAddress& address, const String& request);
+
+    unsigned short m_Port;
+};
+
+}
