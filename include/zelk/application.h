@@ -13,23 +13,26 @@ namespace zelk {
 
 class ShutdownPipeThread;
 
-/// The version of this release, packed as VER_STRING reads it.
+/// The version of this release, in the packed form that VER_STRING decodes.
 inline constexpr unsigned int k_PlonixVersion = 0x401B00F0;
-/// 23:59:59 of the day.
+/// The last second (23:59:59) of the release day.
 extern const Time k_ReleaseDate;
 
-/// The base of every program. A program has one global object of a class derived from it.
+/// The base class of every program. Each program defines one global object of a derived class.
 ///
-/// A console program needs nothing else but an Executable over it: the library's `main` starts it,
-/// calls Execute again and again, and ends it in order.
+/// A console program also defines an Executable for it. The library's `main` then calls Startup,
+/// calls Execute in a loop, and calls Cleanup.
+///
+/// Those three run on the main thread. Wait and the pipe handler functions are thread-safe; so are
+/// the accessors once Startup has returned.
 class Application {
 public:
     static Application* the_Application;
 
-    Signal0<ThreadPolicy::LocalThreaded> RunStarted; // the main loop begins
-    Signal0<ThreadPolicy::LocalThreaded> RunFinished; // the main loop has ended
-    Signal0<ThreadPolicy::LocalThreaded> Stopped; // after Cleanup: the very last step
-    /// Emitted with the open file of a statistics report; receivers append their lines.
+    Signal0<ThreadPolicy::LocalThreaded> RunStarted; // before the main loop
+    Signal0<ThreadPolicy::LocalThreaded> RunFinished; // after the main loop
+    Signal0<ThreadPolicy::LocalThreaded> Stopped; // after Cleanup, as the last step
+    /// Emitted with the open file of a statistics report, to which receivers append their lines.
     Signal1<FILE*, ThreadPolicy::LocalThreaded> StatisticsReport;
 
     Application();
@@ -37,13 +40,15 @@ public:
     Application(const Application&) = delete;
     Application& operator=(const Application&) = delete;
 
-    /// Answers the query switches, opens the log, the control pipes and the rest of the frame.
-    /// False ends the program; after a failure its exit code says so.
+    /// Handles query switches such as "--version"; otherwise opens the log and the control pipes
+    /// and notifies every LibStatic. Returns false if the program should exit. The exit code then
+    /// distinguishes a failure from an answered query.
     virtual bool Startup(CommandLine& commandLine);
-    /// One turn of the program's work; false ends the main loop.
+    /// Runs one iteration of the main loop. Returning false ends the loop.
     virtual bool Execute() = 0;
     virtual void Cleanup();
-    /// An exception left Execute (null: one that isn't a std::exception). True goes on.
+    /// Called when Execute throws; `e` is null if the exception is not a std::exception. Returning
+    /// true continues the main loop.
     virtual bool OnException(const Exception* e);
 
     const String& AppName() const { return m_Name; }
@@ -51,7 +56,7 @@ public:
     const Time& StartTime() const { return m_StartTime; }
     const String& MachineName() const;
 
-    // The same of the one application object
+    // Shortcuts to the application object
 
     static Application* GetApplication() { return the_Application; }
     static const String& GetAppName();
@@ -59,37 +64,38 @@ public:
     static const String& GetMachineName();
     static const CommandLine& GetCommandLine();
 
-    /// True once Cleanup has begun; false after `timeout` (negative: waits without limit).
+    /// Blocks until Cleanup begins. Returns false on timeout.
     bool Wait(Timeout timeout) const { return m_CleaningUp.Wait(timeout); }
 
-    /// Writes a statistics report; a name without a folder goes to the log folder. Returns the
-    /// file, empty when there is none.
+    /// Writes a statistics report and returns its path, or an empty path on failure. A file name
+    /// without a directory is placed in the log directory.
     Path ReportStatistics(const Path& file = Path());
 
-    // The control pipe: other programs stop, dump and ask this one through it.
+    // The control pipe, through which other programs on this machine send commands
 
     using PipeHandler = std::function<bool(const String& request)>;
 
-    /// Handles a command of the control pipe, in place of an earlier handler. False leaves it to
-    /// the library's own commands. Runs on the pipes' thread.
+    /// Registers the handler for a command, replacing any previous one. Handlers run on the pipe
+    /// thread. If one returns false, the library's built-in commands are tried next.
     void AddPipeHandler(const String& command, const PipeHandler& handler);
     PipeHandler FindPipeHandler(const String& command) const;
 
-    /// False when the request didn't reach the pipe.
+    /// Returns false if nobody listens on the pipe or its server would refuse this user. There is
+    /// no reply, so true does not mean that the command has been executed.
     static bool SendRequest(const Path& pipe, const String& request);
     static bool SendShutdownRequest(const Path& pipe) { return SendRequest(pipe, "STOP"); }
     static bool SendLogDumpRequest(const Path& pipe) { return SendRequest(pipe, "DUMP"); }
 
 protected:
-    /// Chooses the log folder: sets m_LogDir.
+    /// Chooses the log directory and stores it in m_LogDir.
     virtual void SetLogDir(CommandLine& commandLine);
-    /// Adds the program's own lines to a statistics report.
+    /// Appends program-specific lines to a statistics report.
     virtual void OnStatistics(FILE* file);
 
     Path m_LogDir;
 
 private:
-    /// True when a switch asked something and it was answered: the program ends.
+    /// Returns true if the command line was a query, in which case the program exits.
     bool HandleCommandLine(CommandLine& commandLine);
     void OpenLog();
     void OpenControlPipes();
@@ -105,11 +111,11 @@ private:
     map<String, PipeHandler, String::ciless> m_PipeHandlers;
 };
 
-/// The name that the machine has as a number.
+/// Returns a CRC-32 checksum of the computer name.
 unsigned int TheMachineNumber();
 
-/// The end of every program, graphical ones too: writes what logs and streams still hold and leaves
-/// without destroying what running threads may use.
+/// Flushes the logs and standard output, then exits without destroying static objects, which other
+/// threads may still be using. Every program ends here, including graphical ones.
 [[noreturn]] void EndProgram(int exitCode);
 
 }

@@ -9,15 +9,15 @@
 
 namespace zelk {
 
-/// One line of a call trace. The texts live as long as the program.
+/// One frame of a call trace. The strings have static storage duration.
 struct _CallItem {
     const char* function = nullptr;
     const char* file = nullptr;
     int line = 0;
 };
 
-/// What one thread is doing: the traced functions that run on it, the outermost first. Only the
-/// thread itself writes; any thread may read.
+/// The traced functions that are active on one thread, outermost first. Only that thread writes it;
+/// any thread may read it.
 struct _ThreadCallStack {
     static constexpr unsigned k_Depth = 32;
 
@@ -25,15 +25,16 @@ struct _ThreadCallStack {
     std::atomic<unsigned> depth = 0;
 };
 
-/// The calling thread's record; null until its first traced call.
+/// The calling thread's stack; null until its first traced call.
 extern constinit thread_local _ThreadCallStack* _t_CallStack
     __attribute__((tls_model("initial-exec")));
 _ThreadCallStack* _NewThreadCallStack();
 
-/// Puts a function on its thread's call trace for as long as it runs: `_CallEntry here;`.
+/// Adds the enclosing function to its thread's call trace until it returns: `_CallEntry here;`.
 ///
-/// Exceptions, log dumps and the heartbeat show the traces. It costs a few stores, no lock and no
-/// allocation. Calls nested deeper than 32 aren't recorded.
+/// Exceptions, log dumps and the heartbeat print these traces. An entry costs a few stores and
+/// neither locks nor allocates. Calls nested deeper than 32 are not recorded. Use it only as a
+/// local variable; it is not thread-safe.
 class _CallEntry {
 public:
     explicit _CallEntry(std::source_location where = std::source_location::current())
@@ -59,17 +60,17 @@ private:
     _ThreadCallStack* m_Stack = nullptr;
 };
 
-/// The calling thread's trace, innermost call first; each line begins with a line end.
+/// Returns the calling thread's trace, innermost call first, with a newline before each call.
 String _GetCallStack();
-/// Copies up to `max` calls of the calling thread, innermost first; returns how many.
+/// Copies up to `max` calls of the calling thread, innermost first, and returns their number.
 size_t _GetCallStack(_CallItem* items, size_t max);
-/// The innermost call; false, and nothing changed, when there is none.
+/// Gets the innermost call. Returns false, and leaves the arguments unchanged, if there is none.
 bool _GetCallStackTop(const char*& file, int& line);
-/// The traces of all threads.
+/// Returns the traces of all threads, formatted for a log.
 String _CallStackSnapshot();
 
-/// Writes printf-style to standard error or to a stream (nothing when that is null), at most 2047
-/// characters at a time.
+/// Write printf-style output to standard error or to `stream`, truncated to 2047 characters. A null
+/// stream is ignored.
 [[gnu::format(printf, 1, 2)]] void _DoTrace(const char* format, ...);
 [[gnu::format(printf, 1, 0)]] void _DoTraceV(const char* format, va_list args);
 [[gnu::format(printf, 2, 3)]] void _DoFTrace(FILE* stream, const char* format, ...);

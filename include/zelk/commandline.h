@@ -4,45 +4,48 @@
 
 namespace zelk {
 
-/// A program's arguments, and the switches among them.
+/// A program's arguments, parsed into switches.
 ///
-/// "-Name" is a switch: two characters at least, the second no digit, no blank in it. "--version"
-/// names the switch "-version". Case doesn't matter. The arguments behind a switch belong to it,
-/// those before the first one to the switch " ".
+/// A switch starts with '-', has at least one more character, which is not a digit, and contains no
+/// space. "-Name" is the switch "Name" and "--version" is the switch "-version". Names are
+/// case-insensitive. Arguments belong to the preceding switch; those before the first switch belong
+/// to the switch " ".
+///
+/// Not thread-safe, except that const methods may be called concurrently.
 class CommandLine {
 public:
     CommandLine() = default;
     CommandLine(int argc, const char* const* argv);
-    /// Splits a text at blanks; double quotes group, a backslash takes the next character as it is.
+    /// Splits `text` at spaces. Double quotes group, and a backslash escapes the next character.
     explicit CommandLine(const String& text);
 
-    /// The arguments as given, the program first.
+    /// The original arguments, starting with the program name.
     int Argc() const { return static_cast<int>(m_Arguments.size()); }
     const vector<String>& Argv() const { return m_Arguments; }
 
-    /// Where the switch stands: never 0 when it is there (-1 when it was added later).
+    /// Returns the switch's position, 0 if it is absent, or -1 if it came from AddSwitch.
     int HasSwitch(const char* name) const;
     int GetSwitchCount() const { return static_cast<int>(m_Switches.size()); }
     void GetSwitches(vector<String>& out) const;
-    /// The name without its '-'. False when there is such a switch.
+    /// Takes the name without its '-'. Returns false if the switch already exists.
     bool AddSwitch(const char* name);
     bool RemoveSwitch(const char* name);
     void Clear();
 
-    // A null name means the arguments as given: index -1 is the program, 0 the first after it.
+    // A null name selects the original arguments: index -1 is the program, 0 its first argument.
 
-    /// -1 when there is no such switch.
+    /// Returns -1 if the switch is absent.
     int GetArgumentCount(const char* name) const;
     String GetArgument(const char* name, int index, const String& def = String::Null) const;
     int GetArgument(const char* name, int index, int def) const;
-    /// Joined with blanks.
+    /// Returns the switch's arguments joined with spaces.
     String GetAllArguments(const char* name) const;
 
-    /// What the switches say now, in the order of their names; without the program.
+    /// Returns the current switches and their arguments, sorted by name, without the program.
     String GetCurrentCommandLine() const;
-    /// The arguments as given, in quotes where they hold blanks.
+    /// Returns the original arguments, quoting those that contain spaces.
     String GetFullCommandLine() const;
-    /// GetFullCommandLine for logs: without what must not be read there.
+    /// Like GetFullCommandLine, but with passwords masked. Use this one for logs.
     String GetPrintableCommandLine() const;
 
 private:
@@ -51,7 +54,7 @@ private:
         vector<String> arguments;
     };
 
-    void FileArguments();
+    void ParseSwitches();
     const ArgInfo* Find(const char* name) const;
 
     vector<String> m_Arguments;

@@ -7,9 +7,9 @@
 
 namespace zelk {
 
-/// How grave an item of a log is; smaller is graver.
+/// The severity of a log line. Smaller values are more severe.
 enum class LogLevel : signed char {
-    Unchanged = -2, // as an argument: keep the level that there is
+    Unchanged = -2, // as an argument: keep the current level
     Nothing = -1, // as a log's level: write nothing
     FatalError = 0,
     Error = 1,
@@ -21,13 +21,12 @@ enum class LogLevel : signed char {
     Excessive = 7
 };
 
-/// The library's error numbers. Programs use numbers of their own outside 0x20000000 to
-/// 0x200000FF.
+/// Zelk's error numbers. The range 0x20000000 to 0x200000FF is reserved for them.
 namespace Err {
 enum Number : int {
-    SystemFault = 0x20000001, // the processor refused: a bad address, a division by zero
+    SystemFault = 0x20000001, // a hardware fault, such as a bad address or a division by zero
     NotAllocated = 0x20000002,
-    WrongState = 0x20000003, // the object can't do this now
+    WrongState = 0x20000003, // the operation is not allowed in the object's current state
     BadArgument = 0x20000004,
     OutOfRange = 0x20000005,
     NotCreated = 0x20000006,
@@ -37,7 +36,7 @@ enum Number : int {
     WriteFailed = 0x2000000B,
     NotRemoved = 0x2000000C,
     PollFailed = 0x2000000D,
-    CallFailed = 0x2000000E, // a system call
+    CallFailed = 0x2000000E, // a system call failed
     WaitForSelf = 0x20000010,
     BadPosition = 0x20000011,
     TooLarge = 0x20000012,
@@ -47,20 +46,21 @@ enum Number : int {
 };
 }
 
-/// As an operating-system error: take the calling thread's last one.
+/// Pass this as `osError` to use the calling thread's `errno`.
 inline constexpr int k_LastOSError = -1;
 
-/// Every failure that the system reports: where, what, how grave, when, on which thread and under
-/// which calls.
+/// The base class of all Plonix exceptions. Records the error with its origin, severity, time,
+/// thread and call trace.
 ///
-/// Failures are thrown with a class's Throw, which writes them to the global log first, and caught
-/// as `const Exception&`. Making one reads the thread's name and call trace: expected outcomes are
-/// results, not exceptions.
+/// Throw one with the static Throw of its class, which logs it first, and catch it as `const
+/// Exception&`. Construction is expensive, so report expected outcomes as return values.
+///
+/// Not thread-safe, except that const methods may be called concurrently.
 class Exception : public std::exception {
 public:
-    /// Error -1 and no text.
+    /// Creates an exception with error -1 and empty strings.
     Exception();
-    /// Without a debug message the system's text for `osError` stands in.
+    /// An empty `debugMessage` defaults to the OS description of `osError`.
     Exception(const String& module, const String& method, int error, const String& message,
               int osError = 0, const String& debugMessage = String::Null,
               LogLevel level = LogLevel::Error);
@@ -73,13 +73,13 @@ public:
     /// Writes the exception to the global log at its level. Never throws.
     static void Log(const Exception& e) noexcept;
 
-    /// For a catch (...) block: calls `handle` with the exception that is being handled as a
-    /// `const Exception*`. Another std::exception comes as an Exception with its text as message,
-    /// anything else as null.
+    /// Call this in a `catch (...)` block. Passes the active exception to `handle` as a `const
+    /// Exception*`. Any other std::exception is converted, with what() as its message; all other
+    /// types are passed as null.
     template <class Handler>
     static auto Current(Handler&& handle);
 
-    /// The system's text for one of its error numbers; empty when there is none.
+    /// Returns the description of an `errno` value, or an empty string for an unknown value.
     static String TranslateOSError(int error);
 
     const char* what() const noexcept override { return m_Message.c_str(); }
@@ -96,16 +96,16 @@ public:
     const String& ThreadName() const { return m_ThreadName; }
     const String& Callstack() const { return m_Callstack; }
 
-    /// Takes the calling thread's last system error into the exception.
+    /// Stores the calling thread's `errno` in the exception.
     virtual void GetOSError();
-    /// Clears the calling thread's last system error; the exception keeps its own.
+    /// Clears the calling thread's `errno`. The stored value does not change.
     virtual void ResetOSError();
 
     virtual String DisplayAsString() const;
     virtual String DisplayAsHtml() const;
 
 protected:
-    /// What each class's Throw does: log it, throw it.
+    /// Implements Throw for derived classes.
     template <class E>
     [[noreturn]] static void LogAndThrow(const E& e)
     {
@@ -113,15 +113,15 @@ protected:
         throw e;
     }
 
-    /// What a derived class's exceptions are about.
+    /// The kind of object that a derived exception refers to.
     enum About { k_Nothing, k_File, k_Peer };
 
-    /// The display forms of an exception about `subject`: a file's path, a peer's address.
+    /// Format an exception that refers to `subject`, a file path or a peer address.
     String TextAbout(About kind, const String& subject) const;
     String HtmlAbout(About kind, const String& subject) const;
 
 private:
-    int m_OSError; // first: nothing may run before it is read
+    int m_OSError; // declared first, so that errno is read before anything changes it
     int m_Error;
     LogLevel m_Level;
     String m_Module;

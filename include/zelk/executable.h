@@ -8,7 +8,9 @@ namespace zelk {
 
 class Thread;
 
-/// Drives a program: on a console, as a service, or under a graphical program's own event loop.
+/// Runs an Application: as a console program, as a service, or inside a GUI event loop.
+///
+/// Start, Go and Stop run on the main thread. The other methods are thread-safe.
 class Executable {
 public:
     static Executable* the_Executable;
@@ -19,27 +21,30 @@ public:
     Executable(const Executable&) = delete;
     Executable& operator=(const Executable&) = delete;
 
-    /// An interrupt (Ctrl+C, termination). True means that the program goes on.
+    /// Called on the signal-handling thread for Ctrl+C, hangup or termination. Returning true keeps
+    /// the program running.
     virtual bool OnInterrupt();
-    /// A thread dies of an exception; called on that thread. True means that the program goes on.
+    /// Called on a thread that is exiting because of an unhandled exception. Returning true keeps
+    /// the program running.
     virtual bool ThreadException(Thread* thread);
-    /// Sets the run level and returns the one before. 0 ends the program after its present turn.
+    /// Sets the run level and returns the previous one. Level 0 ends the main loop after the
+    /// current iteration.
     virtual int Signal(int level);
 
-    /// True when the main loop is to run.
+    /// Starts the application. Returns true if the main loop should run.
     virtual bool Start(int argc, char** argv);
-    /// The main loop.
+    /// Runs the main loop.
     virtual void Go();
     virtual void Stop();
 
-    /// For a thread that dies of an exception: asks ThreadException. The main loop ends the program
-    /// when the answer is false.
+    /// Reports a thread's unhandled exception to ThreadException, and ends the main loop if that
+    /// returns false.
     static void SetThreadException(Thread* thread);
 
     int ReturnCode() const { return m_ReturnCode; }
     void ReturnCode(int code) { m_ReturnCode = code; }
-    /// Lets the program end with `code`, or 98 where that would read as success, unless it has a
-    /// code that says failure already. Does nothing without an Executable.
+    /// Sets the exit code unless it already indicates a failure. A `code` that the OS would
+    /// truncate to 0 becomes 98. Does nothing if there is no Executable.
     static void Fail(int code);
 
     bool Running() const { return m_RunLevel > 0; }
@@ -50,7 +55,7 @@ protected:
     std::atomic<int> m_ReturnCode = 0;
 
 private:
-    void Turn();
+    void RunIteration();
 
     Application* m_Application;
     std::atomic<int> m_RunLevel = 1;
@@ -59,8 +64,8 @@ private:
     bool m_FoldersStarted = false;
 };
 
-/// Reads one key from the terminal, without echo and without waiting for Enter. 0 when there is no
-/// terminal, or when somebody ends the program meanwhile.
+/// Reads one key from the terminal, without echo and without waiting for Enter. Returns 0 if there
+/// is no terminal or the program is asked to stop during the wait.
 char GetConsoleKeypress();
 
 }

@@ -6,10 +6,12 @@ struct sockaddr;
 
 namespace zelk {
 
-/// An IPv4 address and its host name. Either may be given; the other is looked up when it is first
-/// asked for, which may take seconds, and remembered for the whole process.
+/// An IPv4 address and its host name. Either one may be set; the other is resolved on first use,
+/// which can block for seconds, and is then cached for the whole process.
 ///
-/// Numbers are in network byte order unless a parameter says otherwise.
+/// Numeric addresses are in network byte order unless a parameter says otherwise.
+///
+/// Not thread-safe, not even for concurrent const calls, because these resolve lazily.
 class IPAddress {
 public:
     static constexpr unsigned int k_None = 0xFFFFFFFF;
@@ -24,35 +26,35 @@ public:
     IPAddress& operator=(const String& text);
 
     void SetAddress(const IPAddress& other) { *this = other; }
-    /// 0 means this machine.
+    /// Address 0 means this machine.
     void SetAddress(unsigned int address, bool hostToNetwork);
-    /// A name or dotted numbers; an empty text means this machine.
+    /// Accepts a host name or a dotted-decimal address. An empty string means this machine.
     void SetAddress(const String& text);
 
-    /// Throws an Exception when the name can't be resolved; k_None from then on.
+    /// Throws an Exception if the name cannot be resolved; later calls then return k_None.
     unsigned int Address(bool hostOrder = false) const;
-    /// Dotted numbers when the address has no name.
+    /// Returns the dotted-decimal form if the address has no name.
     const String& HostName() const;
     String AddressAsString() const;
-    /// An address or a name was given.
+    /// Returns whether an address or a name has been set. Does not resolve it.
     bool IsValidAddress() const { return m_Set; }
     virtual void Reset();
 
-    // Names are compared where both are known, not numbers: one machine may have several addresses.
+    // Compares names if both are known, because one machine can have several addresses.
     bool operator==(const IPAddress& other) const;
     bool operator==(unsigned int address) const { return Address() == address; }
     bool operator<(const IPAddress& other) const { return Address() < other.Address(); }
-    /// A number of the dotted form; `i` is clamped to 0 to 3.
+    /// Returns one octet; `i` is clamped to the range 0 to 3.
     unsigned char operator[](int i) const;
 
-    /// Records an address for a name that the process doesn't know yet.
+    /// Adds an entry to the name cache, unless the name is already cached.
     static void Remember(unsigned int address, const String& name);
 
 protected:
     friend class InStream;
     friend class OutStream;
 
-    bool HasNumber() const { return m_AddressKnown && m_Address != k_None; }
+    bool HasAddress() const { return m_AddressKnown && m_Address != k_None; }
 
     mutable unsigned int m_Address = k_None;
     mutable String m_HostName;
@@ -65,14 +67,14 @@ private:
     String FindName() const;
 };
 
-/// An address with a port.
+/// An IPv4 address and a port. Not thread-safe; see IPAddress.
 class IPPeer : public IPAddress {
 public:
     IPPeer() = default;
     IPPeer(const IPAddress& address, unsigned short port, bool hostToNetwork = true);
     IPPeer(unsigned int address, unsigned short port, bool hostToNetwork);
     IPPeer(const char* host, unsigned short port, bool hostToNetwork = true);
-    /// "host:port"; an empty text gives no peer.
+    /// Parses "host:port". An empty string gives an invalid peer.
     explicit IPPeer(const String& text);
     explicit IPPeer(const sockaddr& address);
     IPPeer& operator=(const String& text);
@@ -85,13 +87,13 @@ public:
     unsigned short Port(bool hostOrder = true) const;
     void SetPort(unsigned short port, bool hostToNetwork = true);
 
-    /// Looks the address up when needed. Returns `out`.
+    /// Resolves the address if necessary. Returns `out`.
     const sockaddr* ToSockAddr(sockaddr* out) const;
-    /// For logs: looks nothing up.
+    /// Returns "host:port" without a DNS lookup, for use in logs.
     String PeerAsString() const;
     void Reset() override;
 
-    /// The same port and, when both are known, the same address; else the same name.
+    /// Compares the ports, and then the addresses if both are known, otherwise the names.
     bool operator==(const IPPeer& other) const;
     bool operator<(const IPPeer& other) const;
 
@@ -104,7 +106,7 @@ private:
 /// reachable without a default route.
 [[nodiscard]] vector<IPAddress> GetBroadcastAddresses();
 
-/// Forgets all names and addresses that were looked up.
+/// Clears the process-wide name cache.
 void _RFlushNameCache();
 
 }

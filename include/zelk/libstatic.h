@@ -8,38 +8,41 @@ namespace zelk {
 
 class CommandLine;
 
-/// The base of the libraries' singletons, and of every thread: it hears when the program starts
-/// and when it ends.
+/// The base class of library singletons and threads. Registered objects are notified of program
+/// startup and cleanup, on the main thread.
+///
+/// Registration is thread-safe, but an object must not be destroyed while it is being notified; see
+/// Retire.
 class LibStatic {
 public:
-    /// True from the program's start until its clean-up begins.
+    /// True from program startup until cleanup begins.
     static std::atomic<bool> g_ZelkStarted;
     static bool IsLibStarted() { return g_ZelkStarted; }
 
     const String& LibStaticName() const { return m_Name; }
 
 protected:
-    /// Without `listed` it hears nothing: for what comes and goes on any thread, also while the
-    /// program ends.
+    /// Pass false for `listed` to opt out of notifications. That suits objects that any thread may
+    /// create or destroy, even during cleanup.
     explicit LibStatic(const String& name, bool listed = true);
-    /// From now on it hears, whatever was asked for.
+    /// Registers the object for notifications, even if the constructor opted out.
     void List();
     virtual ~LibStatic();
     LibStatic(const LibStatic&) = delete;
     LibStatic& operator=(const LibStatic&) = delete;
 
-    /// An exception is logged; the program starts all the same.
+    /// An exception from this method is logged and does not prevent startup.
     virtual void OnLibStartup(CommandLine& commandLine);
-    /// May delete the object.
+    /// An override may delete the object.
     virtual void OnLibCleanup();
 
-    /// Deletes an object that ends by itself on a thread of its own: now, or right after it was
-    /// told what it is being told.
+    /// Deletes an object from any thread. If the object is being notified, deletion is deferred
+    /// until the notification returns.
     static void Retire(LibStatic* object);
 
 private:
     friend class Application;
-    class Telling;
+    class Notification;
 
     static void NotifyStartup(CommandLine& commandLine);
     static void NotifyCleanup();

@@ -11,20 +11,22 @@
 
 namespace zelk {
 
-/// A log file, and the items that it keeps in memory for a later dump.
+/// A log file, with an optional history in memory that can be dumped later.
 ///
-/// A log that a shared pointer owns is written by the process's logging thread: DoLog only queues
-/// the line. Any other log is written by its callers.
+/// If the log is owned by a shared_ptr, DoLog only queues the line and the logging thread writes
+/// it. Otherwise DoLog writes on the calling thread.
+///
+/// Thread-safe.
 class Log : public std::enable_shared_from_this<Log> {
 public:
-    /// The process's log, called "History". Made by the application object and never taken away.
+    /// The global log, named "History". The Application creates it, and it is never destroyed.
     static std::shared_ptr<Log>& s_GlobalLog;
 
     /// Emitted with the new file after every SetFile.
     Signal1<const Path&, ThreadPolicy::LocalThreaded> FileChanged;
 
-    /// A log without a file keeps its items in memory. `Unchanged` takes the global log's level.
-    /// Throws an Exception after the program's logs were closed.
+    /// Creates a log without a file, which keeps its lines in memory. `Unchanged` selects the
+    /// global log's level. Throws an Exception after Application::Cleanup.
     explicit Log(LogLevel level = LogLevel::Unchanged);
     Log(const Path& file, LogLevel level, bool eraseOld);
     virtual ~Log();
@@ -33,13 +35,14 @@ public:
 
     /// Returns whether a line of this level would be written to the file or kept in memory.
     [[nodiscard]] bool WouldLog(LogLevel level) const;
-    /// Logs a text. Does nothing for an empty one.
+    /// Logs a line. An empty string is ignored.
     void DoLog(LogLevel level, const String& text);
 
-    /// Goes on in `file`. What it held moves to a copy named "_old"; the new file begins with a
-    /// header and the items kept in memory. `eraseOld` deletes the file written so far. An empty
-    /// path leaves the log without a file and deletes nothing. Throws a FileException, and goes on
-    /// as before, when the file can't be opened.
+    /// Switches to `file`, starting it with a header and the lines kept in memory. An existing file
+    /// of that name is first renamed with the suffix "_old". `eraseOld` deletes the log's previous
+    /// file. An empty path closes the current file and deletes nothing.
+    ///
+    /// Throws a FileException, and keeps the current file, if the new one cannot be opened.
     void SetFile(const Path& file, LogLevel level = LogLevel::Unchanged, bool eraseOld = false);
     Path Filename() const;
 
@@ -50,15 +53,16 @@ public:
     void SetFileLevel(LogLevel level);
 
     bool KeepLogInMemory() const;
-    /// Throws an Exception when a log without a file is told to keep nothing.
+    /// Throws an Exception if `keep` is false and the log has no file.
     void KeepLogInMemory(bool keep);
     int MemoryLimit() const;
-    /// A negative limit keeps everything.
+    /// Limits the number of lines kept in memory. A negative value means no limit.
     void SetLogMemoryLimit(int items);
 
-    /// Writes the items kept in memory to a file of their own; its path, empty when there are none.
+    /// Writes the lines kept in memory to a separate file. Returns its path, or an empty path if
+    /// there are no lines or the file cannot be written.
     Path Dump(LogLevel level);
-    /// Writes all threads' call traces to the global log and dumps every log. `heading` says why.
+    /// Logs the call traces of all threads, then dumps every log. `heading` gives the reason.
     static void DumpAll(const String& heading, LogLevel level = LogLevel::Excessive);
 
     static void ReportStatistics(FILE* out);
@@ -70,10 +74,10 @@ private:
 
     static void LogStartup();
     static void LogCleanup();
-    /// No log is made or destroyed meanwhile, except by `visit` itself.
+    /// Other threads cannot create or destroy a log until this returns.
     static void ForEach(const std::function<void(Log&)>& visit);
 
-    void WriteWaiting();
+    void WriteQueued();
     Path Dump(LogLevel level, const String& heading);
 
     const std::unique_ptr<State> m_State;
@@ -83,9 +87,9 @@ private:
 /// callers can use it to skip building a debug string.
 [[nodiscard]] bool WouldLog(LogLevel level);
 
-/// These write to the global log, and do nothing before there is one.
+/// These functions write to the global log. They do nothing while it is not open.
 void GlobalLog(LogLevel level, const String& text);
-/// Also swallows a failure to log: it is the last thing that many a program does.
+/// Never throws, so that it is safe to call while handling a fatal error.
 void LogFatal(const String& text);
 inline void LogError(const String& text)
 {

@@ -2,9 +2,8 @@
 
 namespace zelk {
 
-/// Records every block that the library itself allocates, with its call trace, until told to stop.
-/// Statistics reports then list the blocks that are still alive, and those that somebody else freed:
-/// the library doesn't see that.
+/// Start and stop recording allocations with their call traces. While recording is on, statistics
+/// reports list the blocks that have not been freed. Thread-safe.
 void _Memory_StartLogging();
 void _Memory_StopLogging();
 

@@ -8,51 +8,54 @@
 
 namespace zelk {
 
-/// A connection between two programs of one machine: the client's end or, once accepted, the
-/// server's. Only programs of the same user and of root find each other.
+/// One end of a connection between two programs on the same machine. A server accepts only clients
+/// of its own user or root, and a client other than root connects only to such a server.
+///
+/// Not thread-safe.
 class NamedPipe : public Stream::Transport {
 public:
     NamedPipe() = default;
     explicit NamedPipe(const Path& name, bool open = false);
     ~NamedPipe() override;
 
-    /// At most 90 characters.
+    /// Throws a TransportException if the name is empty or longer than 90 characters.
     void SetName(const Path& name, bool open = false);
     void Reset();
-    /// The name that the system knows the pipe by.
+    /// Returns the name of the underlying socket.
     const Path& GetRealName() const { return m_RealName; }
 
     String GetName() const override { return m_Name; }
-    /// Connects; throws a TransportException when no program serves the pipe.
+    /// Connects to the server. Throws a TransportException if there is none or permission is
+    /// denied.
     void BeginUsing() override;
     void CeaseUsing() override;
     int Read(unsigned char* buffer, int count) override;
     int Write(const unsigned char* buffer, int count) override;
-    /// False when nothing came in time, and when the other side has hung up: the pipe is then
-    /// closed.
+    /// Returns false on timeout. Also returns false, and closes the pipe, if the peer has
+    /// disconnected.
     bool Poll(Timeout timeout) const override;
     int64 Seek(int64, Stream::SeekMode) override { return -1; }
     int64 Size() const override { return -1; }
     bool IsUsable() const override { return m_Handle.IsValid(); }
-    /// Takes the next client of a NamedPipeServer.
+    /// Accepts the next client of a NamedPipeServer.
     bool Accept(Stream::Transport* server) override;
 
 protected:
     [[noreturn]] void RaiseException(const String& method, int error, const String& message,
                                      int osError) const override;
 
-    mutable _AutoHandle m_Handle; // a poll that finds the other side gone closes it
+    mutable _AutoHandle m_Handle; // Poll closes it when the peer has disconnected
 
 private:
     friend class _NamedPipeServerThread;
 
     Path m_Name;
     Path m_RealName;
-    String m_Received; // what the pipe thread has read ahead
-    int m_Taken = 0; // how much of that was read here
+    String m_Received; // data that the pipe thread has read ahead
+    int m_Consumed = 0; // bytes of m_Received that Read has returned
 };
 
-/// The listening end of a named pipe.
+/// The listening end of a named pipe. Not thread-safe.
 class NamedPipeServer : public NamedPipe {
 public:
     NamedPipeServer() = default;
@@ -67,17 +70,19 @@ protected:
                                      int osError) const override;
 };
 
-/// A named pipe that the process's one pipe thread serves for as long as the object lives.
+/// A named pipe that is served by the process-wide pipe thread for the lifetime of this object.
 ///
-/// Each client is handed to the handler once, when it has sent its request: it hung up, or nothing
-/// more came for half a second. Reading never waits then; the data ends with what had come.
+/// The handler is called once per client, after the client has disconnected or has sent nothing
+/// more for half a second. The request is buffered by then, so reading it never blocks.
+///
+/// Any thread may create and destroy one. The inherited methods are not thread-safe.
 class NamedPipeServerThread final : public NamedPipeServer {
 public:
-    /// Runs on the pipe thread: a slow one delays every pipe of the process.
+    /// Runs on the pipe thread, so a slow handler delays every pipe of the process.
     using Handler = std::function<void(NamedPipe& connection)>;
 
     NamedPipeServerThread(const Path& name, Handler onMessage);
-    /// Returns once the handler no longer runs.
+    /// Blocks until a running call of the handler has returned.
     ~NamedPipeServerThread() override;
 
 private:

@@ -5,9 +5,9 @@
 
 namespace zelk {
 
-/// The transport over an anonymous pipe, to or from a child process.
+/// An anonymous pipe to or from a child process. Read returns 0 once the write end is closed.
 ///
-/// The reader sees the writer's end of the pipe as the end of the data.
+/// Not thread-safe, except that each end may be used by a different thread.
 class Pipe : public Stream::Transport {
 public:
     static constexpr int InvalidHandle = -1;
@@ -19,15 +19,15 @@ public:
 
     int ReadHandle() const { return m_Read.Get(); }
     int WriteHandle() const { return m_Write.Get(); }
-    /// The pipe will close the descriptor. Without `closeOld` the caller keeps the one before.
+    /// Take ownership of `descriptor`. If `closeOld` is false, the caller owns the previous one.
     void SetReadHandle(int descriptor, bool closeOld = true);
     void SetWriteHandle(int descriptor, bool closeOld = true);
 
     String GetName() const override { return "Pipe"; }
     int Read(unsigned char* buffer, int count) override;
     int Write(const unsigned char* buffer, int count) override;
-    /// False when nothing came in time, and at the end of the data: the read end is then closed, and
-    /// later calls only let the time pass.
+    /// Returns false on timeout. At end of file it closes the read end and returns false; later
+    /// calls wait for the whole timeout.
     bool Poll(Timeout timeout) const override;
     int64 Seek(int64, Stream::SeekMode) override { return -1; }
     int64 Size() const override { return -1; }
@@ -39,7 +39,7 @@ protected:
                                      int osError) const override;
 
 private:
-    mutable _AutoHandle m_Read; // a poll that finds the end of the data closes it
+    mutable _AutoHandle m_Read; // Poll closes it at end of file
     _AutoHandle m_Write;
 };
 

@@ -9,26 +9,28 @@
 
 namespace zelk {
 
-/// The facts and services of the machine.
+/// Information about this machine, and OS services that have no class of their own.
+///
+/// All functions are thread-safe.
 class Platform {
 public:
     /// 0 Windows, 1 Linux, 2 Mac.
     static constexpr int k_LocalPlatform = 1;
     static String Name(int platform);
 
-    // The environment. Each thread has its own, which its children get. What the main thread sets
-    // is seen by threads that begin later. Names match without regard to case, the exact spelling
-    // first.
+    // Environment variables. Each thread has its own set, copied from the main thread's on first
+    // use and inherited by the child processes that it starts. Lookup is case-insensitive and
+    // prefers an exact match.
 
     static String GetEnv(const String& name);
-    /// Without `replace` a value that isn't empty stays, and the result is false.
+    /// If `replace` is false and the variable has a non-empty value, keeps it and returns false.
     static bool SetEnv(const String& name, const String& value, bool replace = true);
-    /// Takes back what this thread set: a value that the process has shows again.
+    /// Removes this thread's value. An inherited value becomes visible again.
     static bool UnsetEnv(const String& name);
 
-    /// Names that differ only in case may stand side by side.
+    /// A multimap, because names may differ only in case.
     using EnvVariables = std::multimap<String, String, String::ciless>;
-    /// All variables of the calling thread.
+    /// Returns all variables of the calling thread.
     static EnvVariables GetLiveEnv();
 
     class Environment;
@@ -37,7 +39,7 @@ public:
 
     // Names and descriptions
 
-    /// The host name up to its first dot, in ASCII.
+    /// Returns the host name up to its first dot, with non-ASCII bytes in hexadecimal.
     static const String& GetComputerName();
     static const String& GetLocalHostname();
     static String GetCurrentUserName();
@@ -49,10 +51,10 @@ public:
     // Processor, memory and disk
 
     static unsigned int GetCPUCount();
-    /// In percent since the call before; 0 at first.
+    /// Returns the CPU load in percent since the previous call; the first call returns 0.
     static unsigned char GetCPUUsage();
 
-    /// In megabytes.
+    /// All sizes are in megabytes.
     struct MemInfo {
         unsigned int totalPhysical = 0;
         unsigned int totalVirtual = 0;
@@ -65,19 +67,19 @@ public:
     static unsigned int GetAvailPhysicalMemory();
     static unsigned int GetAvailVirtualMemory();
     static unsigned int GetMemoryPageSize();
-    /// In megabytes, for this user; -1 when it can't be had.
+    /// Returns the megabytes available to this user, or -1 on failure.
     static int GetFreeDiskSpace(const Path& path);
 
-    // Who this machine is
+    // Machine identity
 
-    /// The same for all programs of the machine, and after every start.
+    /// Returns an ID that all programs on this machine share and that survives restarts.
     static const UID& GetUniqueSystemID();
-    /// Writes up to 8 bytes; returns how many, 0 without a network adapter.
+    /// Writes up to 8 bytes and returns their number, which is 0 without a network adapter.
     static unsigned int GetMACAdress(unsigned char* address);
-    /// Fills the 102 bytes that wake this machine over the network.
+    /// Writes this machine's 102-byte Wake-on-LAN packet and returns `packet`.
     static unsigned char* GetMagicPacket(unsigned char* packet);
 
-    // Numbers and time
+    // Byte order, random numbers and sleeping
 
     static short ToNet(short value);
     static int ToNet(int value);
@@ -86,34 +88,35 @@ public:
 
     static void RandSeed(unsigned int seed);
     static void RandSeed();
-    /// From 0 to 1, both included.
+    /// Returns a number from 0 to 1 inclusive.
     static float Rand();
-    /// Hardly ever `max` itself.
+    /// Returns a number from `min` to `max`. `max` itself is possible, but extremely unlikely.
     static int Rand(int min, int max);
     static int Rand(int max) { return Rand(0, max); }
-    /// True in so many of a hundred calls.
+    /// Returns true with the given probability.
     static bool Randomly(float percent);
 
     static void Sleep(Timeout timeout);
     static void Yield();
 
-    // Files and the machine itself
+    // Files, fonts and power
 
     static Path GetCurrentDir();
-    /// Returns the folder before. Throws a FileException, logged at `level`.
+    /// Returns the previous directory. Throws a FileException, which is logged at `level`.
     static Path SetCurrentDir(const Path& folder, LogLevel level = LogLevel::Error);
     static void Permissions(const Path& path, int mode);
 
     static bool InstallFont(const Path& font);
     static bool UninstallFont(const Path& font);
 
-    // These start the installation's scripts and don't wait.
+    // These start the corresponding script in "Utilities" and return without waiting for it.
     static void StandBy();
     static void Reboot();
     static void ShutDown();
 };
 
-/// A copy of the calling thread's environment, as a new process takes it.
+/// A snapshot of an environment, by default the calling thread's, in the form that `execve` takes.
+/// Immutable and therefore thread-safe.
 class Platform::ProcessEnvBlock {
 public:
     ProcessEnvBlock();
@@ -121,7 +124,7 @@ public:
     ProcessEnvBlock(const ProcessEnvBlock&) = delete;
     ProcessEnvBlock& operator=(const ProcessEnvBlock&) = delete;
 
-    /// "NAME=value" texts with a null behind the last one. Valid as long as the block.
+    /// Returns a null-terminated array of "NAME=value" strings, which this object owns.
     char* const* Data() const { return m_Pointers.data(); }
 
 private:
@@ -129,11 +132,13 @@ private:
     vector<char*> m_Pointers;
 };
 
-/// Sets environment variables for a while. The destructor puts the values before back into the
-/// environment of the thread that set them, whatever thread runs it.
+/// Sets environment variables temporarily. The destructor restores the previous values in the
+/// environment of the thread that set them, even if it runs on another thread.
+///
+/// Not thread-safe.
 class Platform::TempEnvMap {
 public:
-    /// A variable's name, as it was spelled, and the value that it had.
+    /// A variable's name, in its original spelling, and its previous value.
     using Pair = std::pair<String, String>;
 
     TempEnvMap() = default;
@@ -147,7 +152,7 @@ public:
 
     /// An empty value removes the variable.
     void Set(const String& name, const String& value);
-    /// Hands over what would be put back; the map is then empty.
+    /// Returns the saved values and clears them, so that the destructor restores nothing.
     vector<Pair> Take();
 
 private:
@@ -159,7 +164,7 @@ private:
     vector<Change> m_Changes;
 };
 
-/// A packed version number as text: "Plonix 2027".
+/// Formats a packed version number, for example as "Plonix 2027".
 String VER_STRING(unsigned int version);
 
 }

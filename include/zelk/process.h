@@ -8,7 +8,7 @@
 
 namespace zelk {
 
-/// What child processes throw.
+/// The exception that Process throws.
 class ProcessException : public Exception {
 public:
     ProcessException(const String& module, const String& method, int error, const String& message,
@@ -20,11 +20,13 @@ public:
                                    LogLevel level = LogLevel::Error);
 };
 
-/// A child program with everything that it starts.
+/// A child process and its descendants.
 ///
-/// The child leads a session of its own: Kill ends every process of it, and the usage figures count
-/// them all. Destroying the object leaves the child running. One thread may wait for the child while
-/// others read its use or kill it.
+/// The child leads its own session. Kill terminates every process in that session, and the usage
+/// figures cover all of them. Destroying the object leaves the child running.
+///
+/// Thread-safe once Start has returned: one thread may wait for the child while others query or
+/// kill it. Each pipe must be used by one thread at a time.
 class Process {
 public:
     enum Option : unsigned int {
@@ -32,37 +34,38 @@ public:
         k_OutputPipe = 0x2,
         k_ErrorPipe = 0x4,
         k_AllPipes = 0x7,
-        k_ShowWindow = 0x10, // for other platforms
+        k_ShowWindow = 0x10, // has no effect on Linux
         k_LowPriority = 0x10000000,
-        k_IdlePriority = 0x20000000 // wins over k_LowPriority
+        k_IdlePriority = 0x20000000 // takes precedence over k_LowPriority
     };
 
-    /// The result of an object that was never started, and of somebody else's process.
+    /// The Result of a process that was never started, or was not started by this object.
     static constexpr int k_NotStarted = -9001;
 
     explicit Process(unsigned int options = k_AllPipes);
-    /// Starts at once.
+    /// Starts the command immediately.
     explicit Process(const String& command, unsigned int options = k_AllPipes,
                      const Path& folder = Path());
-    /// Stands for a process that runs already, for waiting on it.
+    /// Attaches to an existing process, in order to wait for it or kill it.
     Process(unsigned long processID, bool mayTerminate);
     ~Process();
     Process(const Process&) = delete;
     Process& operator=(const Process&) = delete;
 
-    /// Splits the command into arguments and starts it; no shell sees it. A folder that isn't there
-    /// is ignored. Throws a ProcessException.
+    /// Splits the command with SplitCommand and starts it, without a shell. `folder` is the working
+    /// directory; it is ignored if it does not exist. Throws a ProcessException.
     void Start(const String& command, const Path& folder = Path());
-    /// The arguments reach the program as they are.
+    /// Passes the arguments to the program unchanged.
     void Start(const vector<String>& arguments, const Path& folder = Path());
 
     bool IsRunning() const;
     void WaitFor();
-    /// Ends the child and all that is left in its session; the result is 6. What hangs in the
-    /// system, on a dead file server for instance, counts as ended after 5 seconds. A child that has
-    /// ended by itself is left alone, with all that it started.
+    /// Kills every process in the child's session and sets the result to 6. A process that is stuck
+    /// in the kernel, for example on a dead file server, counts as exited after 5 seconds. If the
+    /// child has already exited, its descendants are left running.
     void Kill();
-    /// The exit code, 128 + signal after a death by signal. Throws while the child runs.
+    /// Returns the exit code, or 128 plus the number of the fatal signal. Throws a ProcessException
+    /// if the child is still running.
     int Result() const;
 
     unsigned long ProcessID() const;
@@ -73,29 +76,29 @@ public:
 
     unsigned int Options() const;
     bool HasOption(unsigned int bits) const { return Options() & bits; }
-    /// Only before the start.
+    /// Throws a ProcessException after Start.
     void SetOptions(unsigned int options);
     int MaxMemoryMB() const;
-    /// 0 for no limit. Counts from the next start on.
+    /// Limits the memory of each process, from the next Start on. 0 means no limit.
     void SetMaxMemory(int megabytes);
     LogLevel ExceptionLevel() const;
     void ExceptionLevel(LogLevel level);
     LogLevel StartLogLevel() const;
     void StartLogLevel(LogLevel level);
 
-    /// Null when not asked for. The object keeps them.
+    /// These return null before Start or without the corresponding option. The Process owns them.
     Pipe* InputPipe() const;
     Pipe* OutputPipe() const;
     Pipe* ErrorPipe() const;
 
-    /// Processor time of all processes together.
+    /// Returns the total CPU time of the session.
     Time ProcessorUsage();
-    /// In megabytes.
+    /// Returns the session's peak memory use in megabytes.
     unsigned int PeakMemoryUsage() const;
 
-    /// Completes a program's path where it needs an ending; true when there is such a program.
+    /// Returns whether `program` is an executable file. Only other platforms add an extension.
     static bool FindExecutable(Path& program);
-    /// Also looks a bare name up in the PATH.
+    /// Like FindExecutable, but searches PATH for a bare name and replaces it with the full path.
     static bool FindExecutableInPATH(Path& program);
 
 private:

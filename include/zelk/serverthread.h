@@ -8,28 +8,31 @@
 
 namespace zelk {
 
-/// A thread that accepts the clients of one server transport and keeps them until they are closed.
-/// It doesn't read from them: that is the work of the derived class, whose destructor stops the
-/// thread and waits for it, unless the thread deletes itself.
+/// A thread that accepts clients from one server transport and owns them until they are closed.
+///
+/// Reading from the clients is up to the derived class. Its destructor must stop and join the
+/// thread, unless the thread deletes itself.
+///
+/// The client list is thread-safe. The virtual hooks run on the server thread.
 class TransportServerThread : public Thread {
 public:
     using Client = std::shared_ptr<Stream::Transport>;
 
-    /// `pollTime` is how long a turn waits for a connection.
+    /// `pollTime` is the number of seconds that each iteration waits for a connection.
     explicit TransportServerThread(const char* name, float pollTime = 0.15f);
     ~TransportServerThread() override;
 
-    /// Takes a client out; its connection closes when its last owner lets it go.
+    /// Removes a client. Its connection closes when the last reference to it is released.
     virtual void CloseClient(const Client& client);
     void CloseAll();
 
 protected:
-    /// Whether to keep a client that has just connected. It may be read from first, but the others
-    /// wait meanwhile. An exception costs this client only.
+    /// Returns whether to keep a newly connected client. It may read from the client, but no other
+    /// client is accepted until it returns. An exception drops only this client.
     virtual bool AcceptConnection(const Client& client) = 0;
     virtual void OnConnectionAccepted(const Client& client);
     virtual void OnConnectionRejected(const Client& client);
-    /// A transport for the next connection.
+    /// Creates the transport for the next connection.
     virtual Client NewClient() = 0;
 
     bool Startup() override;
@@ -43,18 +46,18 @@ protected:
     Stream::Transport* m_Server = nullptr;
 
 private:
-    void Welcome(const Client& client);
+    void Admit(const Client& client);
 
     mutable CommonMutex<> m_Lock; // guards m_Clients
     set<Client> m_Clients;
     float m_PollTime;
 };
 
-/// The same over TCP. Once it has started up, LocalPeer tells its port.
+/// A TransportServerThread for TCP, with the same thread safety. After startup, LocalPeer returns
+/// its port.
 ///
-/// AcceptConnection gets a client when it has sent something or hung up, so that silent clients
-/// hold nobody up. One with nothing to read has been silent for 5 seconds already: don't wait for
-/// it again.
+/// AcceptConnection is called only once a client has sent data, disconnected, or been silent for 5
+/// seconds, so silent clients do not block others. Do not wait again for a client with no data.
 class TCPServerThread : public TransportServerThread, public TCPSocketServer {
 public:
     explicit TCPServerThread(const char* name, unsigned short port = 0, bool hostToNetwork = true);

@@ -5,7 +5,7 @@
 
 namespace zelk {
 
-/// What sockets throw: also tells the other end.
+/// The exception that sockets throw. It also records the peer's address.
 class SocketException : public TransportException {
 public:
     SocketException(const IPPeer& peer, const String& module, const String& method, int error,
@@ -23,7 +23,10 @@ private:
     IPPeer m_Peer;
 };
 
-/// The transport over an IPv4 socket.
+/// The base class of IPv4 socket transports.
+///
+/// Sockets are not thread-safe, except that one thread may read from a connected TCP socket while
+/// another writes to it.
 class Socket : public Stream::Transport {
 public:
     enum Type { k_Stream = 1, k_Datagram = 2 };
@@ -37,10 +40,11 @@ public:
     /// The remote end.
     IPPeer& Peer() { return m_Peer; }
     const IPPeer& Peer() const { return m_Peer; }
-    /// This end; a server that let the system choose finds its port here.
+    /// The local end. A server that was created with port 0 finds its actual port here.
     const IPPeer& LocalPeer() const;
 
-    /// How long a write may take before it fails; negative (as at first): without limit.
+    /// Sets the timeout of each Write, which throws when it expires. A negative value, the default,
+    /// means no timeout.
     void SetWriteLimit(float seconds) { m_WriteLimit = seconds; }
     int Descriptor() const { return m_Descriptor; }
 
@@ -54,20 +58,20 @@ public:
     bool Accept(Stream::Transport* server) override;
     bool IsUsable() const override { return m_Descriptor >= 0; }
     int64 Size() const override { return -1; }
-    /// Closes at once.
+    /// Closes the descriptor without shutting the connection down first.
     virtual void Abort();
 
 protected:
     [[noreturn]] void RaiseException(const String& method, int error, const String& message,
                                      int osError) const override;
-    /// Throws the exception of a derived class, about `peer`.
+    /// Throws a SocketException for `peer` on behalf of a derived class.
     [[noreturn]] void RaiseFor(const IPPeer& peer, const char* module, const String& method,
                                int error, const String& message, int osError) const;
 
     virtual void Create();
     /// Binds to m_LocalPeer.
     void Bind();
-    /// Closes what didn't open, and throws with the last system error.
+    /// Closes the socket and throws an exception with the current `errno`.
     void FailToOpen(const char* message);
 
     int m_Descriptor = -1;
@@ -79,16 +83,17 @@ private:
     Type m_Type;
 };
 
+/// A TCP connection. See Socket for thread safety.
 class TCPSocket : public Socket {
 public:
     TCPSocket() = default;
     explicit TCPSocket(const IPPeer& peer);
 
-    /// 0 when the other side has closed.
+    /// Returns 0 if the peer has closed the connection.
     int Read(unsigned char* buffer, int count) override;
 };
 
-/// Listens on every address of the machine. Port 0 lets the system choose.
+/// Listens on all local addresses. With port 0 the kernel chooses a port. Not thread-safe.
 class TCPSocketServer : public TCPSocket {
 public:
     explicit TCPSocketServer(unsigned short port = 0, bool hostToNetwork = true);
@@ -100,11 +105,13 @@ protected:
                                      int osError) const override;
 };
 
-/// Sends datagrams to its peer and reads the answers; broadcasts are allowed.
+/// Sends datagrams to its peer, which may be a broadcast address, and receives replies.
+///
+/// Not thread-safe.
 class UDPSocket : public Socket {
 public:
     UDPSocket();
-    /// Sends to every machine of the network.
+    /// Broadcasts to 255.255.255.255.
     explicit UDPSocket(unsigned short port, bool hostToNetwork = true);
     UDPSocket(unsigned int address, unsigned short port, bool hostToNetwork);
     explicit UDPSocket(const String& peer);
@@ -114,7 +121,7 @@ public:
     int Write(const unsigned char* buffer, int count) override;
     int WriteString(const String& text);
 
-    /// One datagram; its sender becomes the peer. One that is longer than `count` fails.
+    /// Reads one datagram and makes its sender the peer. Throws if it is longer than `count`.
     int Read(unsigned char* buffer, int count) override;
     String ReadString(int maximum = 512);
     int Peek(unsigned char* buffer, int count);
@@ -124,26 +131,26 @@ public:
 protected:
     [[noreturn]] void RaiseException(const String& method, int error, const String& message,
                                      int osError) const override;
-    /// One datagram, cut to `count`; its sender becomes the peer. Returns its whole length.
+    /// Like Read, but truncates the datagram to `count` bytes and returns its full length.
     int Receive(unsigned char* buffer, int count);
 };
 
-/// Receives datagrams on a port and answers them.
+/// Receives datagrams on a port and replies to them. Not thread-safe.
 class UDPSocketListener : public UDPSocket {
 public:
     explicit UDPSocketListener(unsigned short port = 0, bool hostToNetwork = true);
 
     void BeginUsing() override;
 
-    /// Waits for one datagram; false when none came in time. One that is longer than `count` is cut:
-    /// no sender can make this fail.
+    /// Waits for one datagram; returns false on timeout. A datagram longer than `count` is
+    /// truncated, so that a sender cannot cause an exception.
     bool Listen(unsigned char* buffer, int count, Timeout timeout);
-    /// The text up to the datagram's first zero byte, 1024 bytes at most.
+    /// Receives the datagram up to its first null byte, and at most 1024 bytes.
     bool Listen(String& text, Timeout timeout);
 
     void SendTo(const IPPeer& peer, const unsigned char* buffer, int count);
     void SendTo(const IPPeer& peer, const String& text);
-    /// To the sender of the last datagram. One that can't be reached only leaves a line in the log.
+    /// Sends to the sender of the last datagram. A failure to send is logged, not thrown.
     void Reply(const unsigned char* buffer, int count);
     void Reply(const String& text);
 

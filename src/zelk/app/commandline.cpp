@@ -42,7 +42,7 @@ String JoinArguments(vector<String> arguments)
 
 CommandLine::CommandLine(int argc, const char* const* argv) : m_Arguments(argv, argv + argc)
 {
-    FileArguments();
+    ParseSwitches();
 }
 
 CommandLine::CommandLine(const String& text)
@@ -50,10 +50,10 @@ CommandLine::CommandLine(const String& text)
     StringTokenizer words(text, ' ');
     while (words.HasMore())
         m_Arguments.push_back(Path(words.GetNext()).Dequote());
-    FileArguments();
+    ParseSwitches();
 }
 
-void CommandLine::FileArguments()
+void CommandLine::ParseSwitches()
 {
     auto current = m_Switches.end();
     for (int i = 1; i < Argc(); i++) {

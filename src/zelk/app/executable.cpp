@@ -74,11 +74,11 @@ void Executable::Go()
     m_Application->RunStarted.Emit();
 
     while (Running())
-        Turn();
+        RunIteration();
     m_Application->RunFinished.Emit();
 }
 
-void Executable::Turn()
+void Executable::RunIteration()
 {
     try {
         if (!m_Application->Execute())

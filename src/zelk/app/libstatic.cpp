@@ -14,8 +14,8 @@ namespace {
 struct LibStatics {
     std::mutex lock;
     set<LibStatic*> all;
-    LibStatic* told = nullptr; // the one that hears of the start or the end just now
-    bool toldRetired = false; // it ended meanwhile
+    LibStatic* current = nullptr; // the one that hears of the start or the end just now
+    bool retireCurrent = false; // it ended meanwhile
 
     static LibStatics& Get()
     {
@@ -63,8 +63,8 @@ void LibStatic::Retire(LibStatic* object)
     {
         LibStatics& statics = LibStatics::Get();
         std::lock_guard hold(statics.lock);
-        if (statics.told == object) {
-            statics.toldRetired = true;
+        if (statics.current == object) {
+            statics.retireCurrent = true;
             return;
         }
         statics.all.erase(object); // nobody may call what is half destroyed
@@ -73,29 +73,29 @@ void LibStatic::Retire(LibStatic* object)
 }
 
 /// Keeps an object while it is told something.
-class LibStatic::Telling {
+class LibStatic::Notification {
 public:
-    explicit Telling(LibStatic* object)
+    explicit Notification(LibStatic* object)
     {
         LibStatics& statics = LibStatics::Get();
         std::lock_guard hold(statics.lock);
         if (!statics.all.contains(object))
             return;
-        statics.told = m_Object = object;
+        statics.current = m_Object = object;
         m_Name = object->m_Name;
     }
-    ~Telling()
+    ~Notification()
     {
         LibStatics& statics = LibStatics::Get();
         std::unique_lock hold(statics.lock);
-        statics.told = nullptr;
-        const bool retired = std::exchange(statics.toldRetired, false);
+        statics.current = nullptr;
+        const bool retired = std::exchange(statics.retireCurrent, false);
         hold.unlock();
         if (retired)
             delete m_Object;
     }
-    Telling(const Telling&) = delete;
-    Telling& operator=(const Telling&) = delete;
+    Notification(const Notification&) = delete;
+    Notification& operator=(const Notification&) = delete;
 
     /// False when it has gone since the walk began.
     explicit operator bool() const { return m_Object; }
@@ -115,15 +115,16 @@ void LibStatic::NotifyStartup(CommandLine& commandLine)
 
     g_ZelkStarted = true;
     for (LibStatic* object : LibStatics::Get().Copy()) {
-        const Telling telling(object);
-        if (!telling)
+        const Notification notification(object);
+        if (!notification)
             continue;
         try {
             object->OnLibStartup(commandLine);
         } catch (const std::exception&) {
-            LogWarning("Caught Exception in lib startup method of: " + telling.Description());
+            LogWarning("Caught Exception in lib startup method of: " + notification.Description());
         } catch (...) {
-            LogError("Unknown exception caught in lib startup method of: " + telling.Description());
+            LogError("Unknown exception caught in lib startup method of: "
+                     + notification.Description());
         }
     }
 }
@@ -136,14 +137,14 @@ void LibStatic::NotifyCleanup()
     const set<LibStatic*> all = LibStatics::Get().Copy();
     g_ZelkStarted = false;
     for (LibStatic* object : all) {
-        const Telling telling(object);
-        if (!telling)
+        const Notification notification(object);
+        if (!notification)
             continue;
         // The object may be gone when this returns.
         try {
             object->OnLibCleanup();
         } catch (const std::exception&) {
-            LogWarning("Caught exception in lib cleanup method of: " + telling.Description());
+            LogWarning("Caught exception in lib cleanup method of: " + notification.Description());
         }
     }
 }

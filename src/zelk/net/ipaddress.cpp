@@ -247,7 +247,7 @@ bool IPPeer::operator==(const IPPeer& other) const
 {
     if (m_Port != other.m_Port || m_Set != other.m_Set)
         return false;
-    if (HasNumber() && other.HasNumber())
+    if (HasAddress() && other.HasAddress())
         return m_Address == other.m_Address;
     return m_HostName %= other.m_HostName;
 }

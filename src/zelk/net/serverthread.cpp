@@ -49,11 +49,11 @@ bool TransportServerThread::Execute()
 
     const Client client = NewClient();
     if (m_Server->Serve(client.get(), m_PollTime))
-        Welcome(client);
+        Admit(client);
     return true;
 }
 
-void TransportServerThread::Welcome(const Client& client)
+void TransportServerThread::Admit(const Client& client)
 {
     try {
         if (AcceptConnection(client))

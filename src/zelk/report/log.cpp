@@ -90,7 +90,7 @@ struct Log::State {
     bool Keeps() const { return keep && limit != 0; }
 
     bool GoOnIn(const Path& next, const String& heading, LogLevel most, bool eraseOld);
-    void WriteWaiting();
+    void WriteQueued();
     void AppendLine(String& lines, const LogItem& item);
     void Keep(LogLevel level, std::string_view line);
     void Trim(size_t count);
@@ -112,7 +112,7 @@ struct Log::State {
 /// False, with the system's error, when the file can't be opened.
 bool Log::State::GoOnIn(const Path& next, const String& heading, LogLevel most, bool eraseOld)
 {
-    WriteWaiting();
+    WriteQueued();
     if (next.Empty()) {
         file.End();
         return true;
@@ -127,7 +127,7 @@ bool Log::State::GoOnIn(const Path& next, const String& heading, LogLevel most, 
     return true;
 }
 
-void Log::State::WriteWaiting()
+void Log::State::WriteQueued()
 {
     vector<std::string> packs = queue.Take();
     String lines;
@@ -219,7 +219,7 @@ Log::~Log()
         CommonMutex<>::Hold hold(registry.lock);
         registry.logs.erase(this);
     }
-    WriteWaiting();
+    WriteQueued();
 }
 
 bool Log::WouldLog(LogLevel level) const
@@ -239,13 +239,13 @@ void Log::DoLog(LogLevel level, const String& text)
 
     const std::shared_ptr<Log> self = weak_from_this().lock();
     if (!self || !_LoggingThread::Get().Write(self, m_State->queue))
-        WriteWaiting();
+        WriteQueued();
 }
 
-void Log::WriteWaiting()
+void Log::WriteQueued()
 {
     std::lock_guard hold(m_State->lock);
-    m_State->WriteWaiting();
+    m_State->WriteQueued();
 }
 
 void Log::SetFile(const Path& file, LogLevel level, bool eraseOld)
@@ -345,7 +345,7 @@ int Log::MemoryLimit() const
 void Log::SetLogMemoryLimit(int items)
 {
     std::lock_guard hold(m_State->lock);
-    m_State->WriteWaiting();
+    m_State->WriteQueued();
     m_State->limit = items;
     if (items >= 0)
         m_State->Trim(items);
@@ -361,7 +361,7 @@ Path Log::Dump(LogLevel level, const String& heading)
     _CallEntry here;
 
     std::unique_lock hold(m_State->lock);
-    m_State->WriteWaiting();
+    m_State->WriteQueued();
     if (m_State->kept.empty())
         return Path();
     const Path file = m_State->file.Name();

@@ -44,7 +44,7 @@ bool _LoggingThread::Write(const std::shared_ptr<Log>& log, LogQueue& queue)
 
 void _LoggingThread::Flush()
 {
-    Log::ForEach([](Log& log) { log.WriteWaiting(); });
+    Log::ForEach([](Log& log) { log.WriteQueued(); });
 }
 
 void _LoggingThread::Shutdown()
@@ -94,7 +94,7 @@ void _LoggingThread::Cleanup()
 bool _LoggingThread::Execute()
 {
     for (const std::shared_ptr<Log>& log : WaitForWork())
-        log->WriteWaiting();
+        log->WriteQueued();
     if (Clock::now() >= m_NextCheck)
         CheckSizes();
     return true;
@@ -124,7 +124,7 @@ void _LoggingThread::CheckSizes()
         if (file.Empty())
             return;
 
-        log.WriteWaiting();
+        log.WriteQueued();
         const int64 size = File::Size(file);
         LogDebug(file + SFormat(": %lld bytes", size));
         if (size <= m_SizeLimit)

@@ -123,17 +123,17 @@ void NamedPipe::CeaseUsing()
     LogDebug("NamedPipe closed: " + m_RealName);
     m_Handle.Close();
     m_Received.Clear();
-    m_Taken = 0;
+    m_Consumed = 0;
 }
 
 int NamedPipe::Read(unsigned char* buffer, int count)
 {
     _CallEntry here;
 
-    if (m_Taken < m_Received.Length()) {
-        const int size = std::min(count, m_Received.Length() - m_Taken);
-        std::memcpy(buffer, m_Received.c_str() + m_Taken, size);
-        m_Taken += size;
+    if (m_Consumed < m_Received.Length()) {
+        const int size = std::min(count, m_Received.Length() - m_Consumed);
+        std::memcpy(buffer, m_Received.c_str() + m_Consumed, size);
+        m_Consumed += size;
         return size;
     }
 
@@ -160,7 +160,7 @@ bool NamedPipe::Poll(Timeout timeout) const
 {
     _CallEntry here;
 
-    if (m_Taken < m_Received.Length())
+    if (m_Consumed < m_Received.Length())
         return true;
     if (!m_Handle || !PollDescriptor(m_Handle.Get(), timeout))
         return false;
