@@ -65,7 +65,7 @@ public:
     static const CommandLine& GetCommandLine();
 
     /// Blocks until Cleanup begins. Returns false on timeout.
-    bool Wait(Timeout timeout) const { return m_CleaningUp.Wait(timeout); }
+    [[nodiscard]] bool Wait(Timeout timeout) const { return m_CleaningUp.Wait(timeout); }
 
     /// Writes a statistics report and returns its path, or an empty path on failure. A file name
     /// without a directory is placed in the log directory.
@@ -82,9 +82,15 @@ public:
 
     /// Returns false if nobody listens on the pipe or its server would refuse this user. There is
     /// no reply, so true does not mean that the command has been executed.
-    static bool SendRequest(const Path& pipe, const String& request);
-    static bool SendShutdownRequest(const Path& pipe) { return SendRequest(pipe, "STOP"); }
-    static bool SendLogDumpRequest(const Path& pipe) { return SendRequest(pipe, "DUMP"); }
+    [[nodiscard]] static bool SendRequest(const Path& pipe, const String& request);
+    [[nodiscard]] static bool SendShutdownRequest(const Path& pipe)
+    {
+        return SendRequest(pipe, "STOP");
+    }
+    [[nodiscard]] static bool SendLogDumpRequest(const Path& pipe)
+    {
+        return SendRequest(pipe, "DUMP");
+    }
 
 protected:
     /// Chooses the log directory and stores it in m_LogDir.

@@ -37,7 +37,7 @@ _ThreadCallStack* _NewThreadCallStack();
 /// local variable; it is not thread-safe.
 class _CallEntry {
 public:
-    explicit _CallEntry(std::source_location where = std::source_location::current())
+    [[nodiscard]] explicit _CallEntry(std::source_location where = std::source_location::current())
     {
         _ThreadCallStack* stack = _t_CallStack ? _t_CallStack : _NewThreadCallStack();
         unsigned depth = stack->depth.load(std::memory_order_relaxed);
@@ -65,7 +65,7 @@ String _GetCallStack();
 /// Copies up to `max` calls of the calling thread, innermost first, and returns their number.
 size_t _GetCallStack(_CallItem* items, size_t max);
 /// Gets the innermost call. Returns false, and leaves the arguments unchanged, if there is none.
-bool _GetCallStackTop(const char*& file, int& line);
+[[nodiscard]] bool _GetCallStackTop(const char*& file, int& line);
 /// Returns the traces of all threads, formatted for a log.
 String _CallStackSnapshot();
 

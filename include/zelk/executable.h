@@ -32,7 +32,7 @@ public:
     virtual int Signal(int level);
 
     /// Starts the application. Returns true if the main loop should run.
-    virtual bool Start(int argc, char** argv);
+    [[nodiscard]] virtual bool Start(int argc, char** argv);
     /// Runs the main loop.
     virtual void Go();
     virtual void Stop();

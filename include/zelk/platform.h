@@ -106,8 +106,8 @@ public:
     static Path SetCurrentDir(const Path& folder, LogLevel level = LogLevel::Error);
     static void Permissions(const Path& path, int mode);
 
-    static bool InstallFont(const Path& font);
-    static bool UninstallFont(const Path& font);
+    [[nodiscard]] static bool InstallFont(const Path& font);
+    [[nodiscard]] static bool UninstallFont(const Path& font);
 
     // These start the corresponding script in "Utilities" and return without waiting for it.
     static void StandBy();
@@ -141,7 +141,7 @@ public:
     /// A variable's name, in its original spelling, and its previous value.
     using Pair = std::pair<String, String>;
 
-    TempEnvMap() = default;
+    [[nodiscard]] TempEnvMap() = default;
     TempEnvMap(TempEnvMap&& other) noexcept = default;
     TempEnvMap& operator=(TempEnvMap&& other) noexcept
     {

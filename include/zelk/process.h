@@ -58,7 +58,7 @@ public:
     /// Passes the arguments to the program unchanged.
     void Start(const vector<String>& arguments, const Path& folder = Path());
 
-    bool IsRunning() const;
+    [[nodiscard]] bool IsRunning() const;
     void WaitFor();
     /// Kills every process in the child's session and sets the result to 6. A process that is stuck
     /// in the kernel, for example on a dead file server, counts as exited after 5 seconds. If the
@@ -97,9 +97,9 @@ public:
     unsigned int PeakMemoryUsage() const;
 
     /// Returns whether `program` is an executable file. Only other platforms add an extension.
-    static bool FindExecutable(Path& program);
+    [[nodiscard]] static bool FindExecutable(Path& program);
     /// Like FindExecutable, but searches PATH for a bare name and replaces it with the full path.
-    static bool FindExecutableInPATH(Path& program);
+    [[nodiscard]] static bool FindExecutableInPATH(Path& program);
 
 private:
     struct State;

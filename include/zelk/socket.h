@@ -126,7 +126,7 @@ public:
     String ReadString(int maximum = 512);
     int Peek(unsigned char* buffer, int count);
     String PeekString();
-    bool WaitForReply(Timeout timeout) const { return Poll(timeout); }
+    [[nodiscard]] bool WaitForReply(Timeout timeout) const { return Poll(timeout); }
 
 protected:
     [[noreturn]] void RaiseException(const String& method, int error, const String& message,
@@ -144,9 +144,9 @@ public:
 
     /// Waits for one datagram; returns false on timeout. A datagram longer than `count` is
     /// truncated, so that a sender cannot cause an exception.
-    bool Listen(unsigned char* buffer, int count, Timeout timeout);
+    [[nodiscard]] bool Listen(unsigned char* buffer, int count, Timeout timeout);
     /// Receives the datagram up to its first null byte, and at most 1024 bytes.
-    bool Listen(String& text, Timeout timeout);
+    [[nodiscard]] bool Listen(String& text, Timeout timeout);
 
     void SendTo(const IPPeer& peer, const unsigned char* buffer, int count);
     void SendTo(const IPPeer& peer, const String& text);
