@@ -16,6 +16,18 @@ using namespace zelk;
 /// Named string values. Names compare case-insensitively.
 using OptionMap = map<String, String, String::ciless>;
 
+/// The equality of `String::ciless`, for strings that are not `String`s.
+constexpr bool EqualNoCase(std::string_view a, std::string_view b)
+{
+    const auto at = [](std::string_view text, size_t i) {
+        return i < text.size() ? LowerCase(text[i]) : '\0';
+    };
+    size_t i = 0;
+    while (at(a, i) != '\0' && at(a, i) == at(b, i))
+        ++i;
+    return at(a, i) == at(b, i);
+}
+
 enum class OptionsToStringMode {
     Object = 0, // {"name":"value",...}
     Lines = 1 // one "name = value" per line, without quoting; for display only
