@@ -153,13 +153,11 @@ private:
     std::shared_ptr<const Index> m_Index;
 };
 
-/// The display name of each dispatch queue, indexed by its number.
-inline constexpr const char* k_DispatchQueueNames[] = {"General Purpose", "Large File Transfer",
-                                                       "Maintenance"};
+const char* DispatchQueueName(Product::DispatchQueue queue);
 
 /// Writes the binary form, which messages and the master's product database use.
 void SSaveProduct(const Product& product, OutStream& out);
-/// Reads the binary form. Throws if the data is damaged.
+/// Reads the binary form from a stream in binary-string mode. Throws if the data is damaged.
 std::shared_ptr<Product> SLoadProduct(InStream& in);
 
 }

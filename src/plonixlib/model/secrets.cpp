@@ -1,0 +1,38 @@
+#include <plonix/secrets.h>
+
+#include <plonix/plonixobject.h>
+#include <plonix/product.h>
+
+namespace plonix {
+
+bool IsSecret(const Parameter& parameter)
+{
+    return parameter.GetType() == Parameter::Password || IsSecret(parameter.GetName());
+}
+
+bool IsSecret(std::string_view name, const Product* product)
+{
+    const Parameter* parameter = product ? product->FindParam(name) : nullptr;
+    return parameter ? IsSecret(*parameter) : EqualNoCase(name, "Password");
+}
+
+String MaskSecret(std::string_view name, const String& value, const Product* product)
+{
+    return IsSecret(name, product) ? k_SecretMask : value;
+}
+
+OptionMap MaskSecrets(OptionMap values, const Product* product)
+{
+    for (auto& [name, value] : values)
+        value = MaskSecret(name, value, product);
+    return values;
+}
+
+PlonixObject MaskSecrets(const PlonixObject& object, const Product* product)
+{
+    PlonixObject::Snapshot state = object.GetSnapshot();
+    state.values = Values(MaskSecrets(state.values.ToMap(), product));
+    return PlonixObject(std::move(state));
+}
+
+}
