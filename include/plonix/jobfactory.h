@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 
+#include <plonix/producttoken.h>
 #include <plonix/stringhelpers.h>
 #include <zelk/uid.h>
 
@@ -96,6 +97,12 @@ public:
     static vector<UID> ListProducts();
     static std::shared_ptr<const Product> GetProduct(const UID& type);
     [[nodiscard]] static bool FindProductID(const String& text, UID& type);
+
+private:
+    friend class JobFactory;
+
+    static ProductToken TakeToken(const UID& type);
+    static void ReportStatistics(FILE* out, size_t classes);
 };
 
 /// Returns a new job of the same type filled by `Job::Copy`, or null if `job` has no type.

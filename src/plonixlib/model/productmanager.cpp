@@ -1,0 +1,273 @@
+#include <algorithm>
+
+#include <plonix/jobfactory.h>
+#include <plonix/product.h>
+#include <plonix/productevents.h>
+#include <plonix/productjson.h>
+#include <plonix/secrets.h>
+#include <zelk/calltrace.h>
+#include <zelk/file.h>
+#include <zelk/filefinder.h>
+#include <zelk/format.h>
+#include <zelk/guarded.h>
+#include <zelk/log.h>
+
+namespace plonix {
+
+/// What all tokens of one type point to. Its use count is the number of jobs of that type.
+class ProductUsage {
+public:
+    explicit ProductUsage(const UID& type) : m_Type(type) {}
+    /// Completes a pending removal.
+    ~ProductUsage();
+    ProductUsage(const ProductUsage&) = delete;
+    ProductUsage& operator=(const ProductUsage&) = delete;
+
+private:
+    UID m_Type;
+};
+
+namespace {
+
+struct ProductTable {
+    std::shared_ptr<const Product> Find(const UID& type) const
+    {
+        const auto found = products.find(type);
+        return found == products.end() ? nullptr : found->second;
+    }
+
+    uint64 JobsOf(const UID& type) const
+    {
+        const auto found = usage.find(type);
+        return found == usage.end() ? 0 : found->second.use_count();
+    }
+
+    void Erase(const UID& type)
+    {
+        products.erase(type);
+        usage.erase(type);
+        pendingRemovals.erase(type);
+    }
+
+    /// Jobs that are still alive stay counted, in case their product is installed again.
+    void Clear()
+    {
+        products.clear();
+        std::erase_if(usage, [](const auto& entry) { return entry.second.expired(); });
+        pendingRemovals.clear();
+    }
+
+    map<UID, std::shared_ptr<const Product>> products;
+    map<UID, std::weak_ptr<const ProductUsage>> usage;
+    set<UID> pendingRemovals;
+};
+
+/// No token may be destroyed under this lock.
+SharedGuarded<ProductTable>& TheProductTable()
+{
+    static auto& table = *new SharedGuarded<ProductTable>;
+    return table;
+}
+
+void LogProductRemoval(const UID& type)
+{
+    LogStatus("Removing product ID: " + type.ToString());
+}
+
+void RemoveWhenUnused(const UID& type)
+{
+    const uint64 jobs = TheProductTable().With([&](ProductTable& table) {
+        const uint64 count = table.JobsOf(type);
+        if (count > 0)
+            table.pendingRemovals.insert(type);
+        else
+            table.Erase(type);
+        return count;
+    });
+
+    if (jobs == 0)
+        return LogProductRemoval(type);
+    LogStatus(SFormat("Asked to remove product ID: %s\n\t%llu outstanding: Removal pending",
+                      type.ToString().c_str(), jobs));
+}
+
+void ResetToDefaultProducts()
+{
+    LogStatus("Resetting to default products");
+    TheProductTable().Lock()->Clear();
+    InstallDefaultProductsEvt().Trigger();
+}
+
+bool HasDefaultSetting(const Parameter& parameter)
+{
+    return parameter.GetAllSettings().contains(Setting::Default);
+}
+
+/// Exported products omit the defaults of secrets, and importing one must not erase them.
+void KeepSecretDefaults(MutableParameterInfo parameter, const Parameter* replaced)
+{
+    if (!replaced)
+        return;
+    if (IsSecret(**parameter) && !HasDefaultSetting(**parameter) && HasDefaultSetting(*replaced))
+        parameter.SetDefault(replaced->GetDefault());
+
+    for (size_t i = 0; i < parameter->GetSubParamCount(); ++i) {
+        const MutableParameterInfo subParam = parameter.GetMutableSubParam(i);
+        KeepSecretDefaults(subParam, replaced->GetSubParam(subParam->GetName()).get());
+    }
+}
+
+void KeepSecretDefaults(Product& product, const Product& replaced)
+{
+    for (size_t i = 0; i < product.GetParamCount(); ++i) {
+        const MutableParameterInfo parameter = product.GetMutableParam(i);
+        KeepSecretDefaults(parameter, replaced.FindParam(parameter->GetName()));
+    }
+}
+
+vector<Path> ModuleProductFiles()
+{
+    vector<Path> files;
+    FileFinder finder;
+    for (bool more = finder.Find(File::GetAppDir() / "Modules" / "*"); more; more = finder.Next()) {
+        if (finder.Name().to_lower().EndsWith(".json"))
+            files.push_back(finder.Name());
+    }
+    std::ranges::sort(files, std::less<String>());
+    return files;
+}
+
+}
+
+ProductUsage::~ProductUsage()
+{
+    const bool removed = TheProductTable().With([this](ProductTable& table) {
+        // Another thread may have created a job, with a new token, since the last one went away.
+        if (!table.pendingRemovals.contains(m_Type) || table.JobsOf(m_Type) > 0)
+            return false;
+        table.Erase(m_Type);
+        return true;
+    });
+    if (removed)
+        LogProductRemoval(m_Type);
+}
+
+void ProductManager::InstallProduct(const std::shared_ptr<const Product>& product)
+{
+    _CallEntry here;
+
+    const std::shared_ptr<Product> copy = product->DeepCopy();
+    copy->SimplifyHelp();
+    TheProductTable().With([&](ProductTable& table) {
+        if (const auto replaced = table.Find(copy->GetType()))
+            KeepSecretDefaults(*copy, *replaced);
+        copy->BuildIndex();
+        table.products[copy->GetType()] = copy;
+        table.pendingRemovals.erase(copy->GetType());
+    });
+
+    ProductInstalledEvt event;
+    event.product = copy;
+    event.Trigger();
+}
+
+std::shared_ptr<const Product> ProductManager::SetDefaults(const UID& type,
+                                                           const OptionMap& defaults)
+{
+    _CallEntry here;
+
+    // `SetDefaults` logs, so it runs without the lock and is repeated if another change came first.
+    while (const auto installed = GetProduct(type)) {
+        const auto changed = std::make_shared<Product>(*installed);
+        changed->SetDefaults(defaults);
+        changed->BuildIndex();
+
+        const auto table = TheProductTable().Lock();
+        if (table->Find(type) == installed)
+            return table->products[type] = changed;
+    }
+    return nullptr;
+}
+
+void ProductManager::RemoveProduct(const UID& type)
+{
+    _CallEntry here;
+
+    if (type)
+        RemoveWhenUnused(type);
+    else
+        ResetToDefaultProducts();
+
+    ProductRemovedEvt event;
+    event.typeID = type;
+    event.Trigger();
+}
+
+void ProductManager::ResetProducts()
+{
+    LogStatus("Clearing all products");
+    TheProductTable().Lock()->Clear();
+}
+
+void ProductManager::LoadDefaultProducts()
+{
+    _CallEntry here;
+
+    for (const Path& file : ModuleProductFiles()) {
+        if (const auto product = SLoadProductFile(file))
+            JobFactory::InstallProduct(product);
+        else
+            LogWarning("Unable to load JSON prdouct file: " + file);
+    }
+}
+
+vector<UID> ProductManager::ListProducts()
+{
+    const auto table = TheProductTable().Read();
+    vector<UID> types;
+    for (const auto& [type, product] : table->products) {
+        if (!table->pendingRemovals.contains(type))
+            types.push_back(type);
+    }
+    return types;
+}
+
+std::shared_ptr<const Product> ProductManager::GetProduct(const UID& type)
+{
+    return TheProductTable().Read()->Find(type);
+}
+
+bool ProductManager::FindProductID(const String& text, UID& type)
+{
+    UID id;
+    const bool isID = id.FromString(text);
+
+    const auto table = TheProductTable().Read();
+    const auto found = std::ranges::find_if(table->products, [&](const auto& entry) {
+        return isID ? entry.first == id : entry.second->IsName(text);
+    });
+    type = found == table->products.end() ? UID::Null : found->first;
+    return found != table->products.end();
+}
+
+ProductToken ProductManager::TakeToken(const UID& type)
+{
+    const auto table = TheProductTable().Lock();
+    std::weak_ptr<const ProductUsage>& usage = table->usage[type];
+    ProductToken token = usage.lock();
+    if (!token)
+        usage = token = std::make_shared<const ProductUsage>(type);
+    return token;
+}
+
+void ProductManager::ReportStatistics(FILE* out, size_t classes)
+{
+    const ProductTable table = TheProductTable().Copy();
+    _DoFTrace(out, "ProductManager:\n\t%zu classes, %zu products\n", classes,
+              table.products.size());
+    for (const auto& [type, usage] : table.usage)
+        _DoFTrace(out, "\tType {%s} outstanding: %llu\n", type.ToString().c_str(),
+                  table.JobsOf(type));
+}
+
+}
