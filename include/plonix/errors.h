@@ -6,6 +6,7 @@ namespace plonix {
 /// `zelk::Err`.
 namespace FarmErr {
 enum Number : int {
+    UnsupportedVersion = 0x21000001,
     UnknownMessageType = 0x21000002,
     UnknownProduct = 0x21000002,
 };

@@ -23,4 +23,7 @@ enum Code : int {
     AdministratorCancel = 14,
 };
 
+/// Returns a name such as "In Progress", or null for a code that is not listed above.
+const char* Name(int status);
+
 }

@@ -1,0 +1,12 @@
+#include <plonix/poolmessages.h>
+
+#include <plonix/wire.h>
+
+namespace plonix {
+
+void PoolMsg::Fields(Wire& wire)
+{
+    wire(m_Pools);
+}
+
+}
