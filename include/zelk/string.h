@@ -187,7 +187,9 @@ public:
     /// True when the whole text matches (Perl syntax). A malformed pattern throws an Exception.
     bool RegexMatch(const String& pattern) const;
     /// Replaces every match; "$&" stands for the match, "$1" and so on for its groups.
-    void RegexReplace(const String& pattern, const String& format);
+    /// Throws an Exception, and changes nothing, if the result would exceed `maxLength` bytes.
+    void RegexReplace(const String& pattern, const String& format,
+                      size_t maxLength = std::string::npos);
 
     // Slicing. The forms that look for something give the whole text when it isn't there.
 

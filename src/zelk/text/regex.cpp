@@ -1,5 +1,6 @@
 #include <locale>
 
+#include <boost/iterator/function_output_iterator.hpp>
 #include <boost/regex.hpp>
 
 #include <zelk/calltrace.h>
@@ -37,12 +38,20 @@ bool String::RegexMatch(const String& pattern) const
     }
 }
 
-void String::RegexReplace(const String& pattern, const String& format)
+void String::RegexReplace(const String& pattern, const String& format, size_t maxLength)
 {
     _CallEntry here;
 
+    std::string result;
+    const auto append = [&](char c) {
+        if (result.size() == maxLength)
+            throw std::runtime_error("the result is too long");
+        result += c;
+    };
     try {
-        m_Text = boost::regex_replace(m_Text, CompileRegex(pattern), format.m_Text);
+        boost::regex_replace(boost::make_function_output_iterator(std::ref(append)),
+                             m_Text.cbegin(), m_Text.cend(), CompileRegex(pattern), format.m_Text);
+        m_Text = std::move(result);
     } catch (const std::runtime_error& e) {
         ThrowRegexFailed("RegexReplace", pattern, e);
     }
