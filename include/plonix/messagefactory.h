@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdio>
 #include <memory>
 
 #include <zelk/uid.h>
@@ -14,6 +15,13 @@ class Message;
 struct MessageAllocator {
     using Creator = Message* (*)(const UID& type);
     using Deleter = void (*)(Message* message);
+
+    template <class T>
+    static constexpr MessageAllocator Of()
+    {
+        return {[](const UID&) -> Message* { return new T; },
+                [](Message* message) { delete static_cast<T*>(message); }};
+    }
 
     Creator creator = nullptr;
     Deleter deleter = nullptr;
@@ -32,7 +40,9 @@ public:
     template <class... Messages>
     static void Register()
     {
-        (SetAllocator(Messages::TYPE(), New<Messages>, Delete<Messages>), ...);
+        (SetAllocator(Messages::TYPE(), MessageAllocator::Of<Messages>().creator,
+                      MessageAllocator::Of<Messages>().deleter),
+         ...);
     }
 
     /// Returns the type's previous allocator, which is null for a new type. Throws while messages
@@ -41,19 +51,8 @@ public:
                                          MessageAllocator::Deleter deleter);
 
     static vector<UID> RegisteredTypes();
-
-private:
-    template <class T>
-    static Message* New(const UID&)
-    {
-        return new T;
-    }
-
-    template <class T>
-    static void Delete(Message* message)
-    {
-        delete static_cast<T*>(message);
-    }
+    /// Part of every statistics report.
+    static void ReportStatistics(FILE* out);
 };
 
 template <class T>
