@@ -5,6 +5,7 @@
 #include <zelk/path.h>
 #include <zelk/pipe.h>
 #include <zelk/time.h>
+#include <zelk/timeout.h>
 
 namespace zelk {
 
@@ -59,7 +60,26 @@ public:
     void Start(const vector<String>& arguments, const Path& folder = Path());
 
     [[nodiscard]] bool IsRunning() const;
+    /// Blocks until the child has exited.
     void WaitFor();
+
+    /// What ended a call of WaitForActivity. Several fields can be true at once.
+    struct Activity {
+        bool output = false; // OutputPipe has data, so one Read will not block
+        bool error = false; // the same for ErrorPipe
+        bool exited = false; // the child is not running
+        bool interrupted = false; // InterruptWait was called
+    };
+    /// Blocks until the child writes to either output pipe or exits, InterruptWait is called, or the
+    /// timeout expires. Call it on the thread that reads the pipes.
+    ///
+    /// A pipe that reaches end of file also ends the wait, once: it is closed, and its IsUsable
+    /// becomes false. If `exited` is true and neither pipe has data, the caller has read everything
+    /// that the child wrote, even if descendants still hold the pipes open.
+    [[nodiscard]] Activity WaitForActivity(Timeout timeout = Timeout::Infinite());
+    /// Ends the current call of WaitForActivity, or the next one if none is in progress.
+    void InterruptWait();
+
     /// Kills every process in the child's session and sets the result to 6. A process that is stuck
     /// in the kernel, for example on a dead file server, counts as exited after 5 seconds. If the
     /// child has already exited, its descendants are left running.

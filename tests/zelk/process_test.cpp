@@ -20,6 +20,7 @@
 #include "support/application.h"
 #include "support/print.h"
 #include "support/sandbox.h"
+#include "support/threads.h"
 
 using namespace testing;
 using namespace zelk;
@@ -530,6 +531,55 @@ void WriteStep(Process& process)
 {
     const unsigned char step = '\n';
     process.InputPipe()->Write(&step, 1);
+}
+
+/// Matches the fields of a Process::Activity: output, error, exited, interrupted.
+const auto k_NoActivity = FieldsAre(false, false, false, false);
+const auto k_OnlyInterrupted = FieldsAre(false, false, false, true);
+
+TEST(Process, WaitForActivityReportsEachPipeAndTheExit)
+{
+    Process process;
+    process.Start(vector<String>{"sh", "-c", "read x; echo; read x; echo >&2; read x"});
+    EXPECT_THAT(process.WaitForActivity(std::chrono::milliseconds(1)), k_NoActivity);
+
+    WriteStep(process);
+    EXPECT_THAT(process.WaitForActivity(), FieldsAre(true, false, false, false));
+    ReadStep(process);
+    WriteStep(process);
+    EXPECT_THAT(process.WaitForActivity(), FieldsAre(false, true, false, false));
+
+    WriteStep(process);
+    process.WaitFor();
+    EXPECT_THAT(process.WaitForActivity(), FieldsAre(false, true, true, false))
+        << "unread output must still be reported after the exit";
+    EXPECT_TRUE(Process().WaitForActivity().exited);
+}
+
+TEST(Process, WaitForActivitySeesTheExitWhileADescendantHoldsThePipes)
+{
+    Process process;
+    process.Start(vector<String>{"sh", "-c", "exec 3<&0; read x <&3 & sleep 0.05"});
+    EXPECT_THAT(process.WaitForActivity(), FieldsAre(false, false, true, false));
+    EXPECT_TRUE(process.OutputPipe()->IsUsable());
+}
+
+TEST(Process, WaitForActivityBlocksAfterEndOfFileUntilInterrupted)
+{
+    Process process(Process::k_InputPipe | Process::k_OutputPipe);
+    process.InterruptWait();
+    process.Start(vector<String>{"sh", "-c", "read x; exec >&-; read x"});
+    EXPECT_THAT(process.WaitForActivity(), k_OnlyInterrupted) << "an early interrupt was lost";
+
+    WriteStep(process);
+    EXPECT_THAT(process.WaitForActivity(), k_NoActivity);
+    EXPECT_FALSE(process.OutputPipe()->IsUsable());
+
+    const std::jthread interrupter([&process, waiter = gettid()] {
+        test::WaitUntilAsleep(waiter);
+        process.InterruptWait();
+    });
+    EXPECT_THAT(process.WaitForActivity(), k_OnlyInterrupted);
 }
 
 TEST(Process, CountsTheProcessorTimeOfTheWholeSession)

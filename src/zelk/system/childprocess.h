@@ -22,6 +22,8 @@ public:
     explicit ChildProcess(SpawnedProcess child);
 
     int ID() const { return m_ID; }
+    /// A descriptor that becomes readable when the process exits.
+    int ExitDescriptor() const { return m_Handle.Get(); }
     bool IsRunning() const;
     void WaitFor();
     /// Ends a child with its session, another process by itself. Returns 0 or the system's error.

@@ -1,13 +1,17 @@
 #include <zelk/process.h>
 
 #include <fcntl.h>
+#include <poll.h>
+#include <sys/eventfd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <mutex>
+#include <span>
 #include <system_error>
 
 #include <zelk/calltrace.h>
@@ -77,6 +81,26 @@ rlimit MakeMemoryLimit(int megabytes)
     return limit;
 }
 
+/// Returns false, with errno set, on failure. A timeout is not a failure.
+bool PollAll(std::span<pollfd> descriptors, Timeout timeout)
+{
+    using namespace std::chrono;
+    const auto deadline = steady_clock::now() + timeout.Duration();
+    for (;;) {
+        const nanoseconds left = std::max<nanoseconds>(deadline - steady_clock::now(), 0ns);
+        const timespec limit{left / 1s, (left % 1s).count()};
+        if (ppoll(descriptors.data(), descriptors.size(), &limit, nullptr) >= 0)
+            return true;
+        if (errno != EINTR)
+            return false;
+    }
+}
+
+pollfd WatchPipe(const Pipe* pipe)
+{
+    return {pipe ? pipe->ReadHandle() : -1, POLLIN, 0};
+}
+
 }
 
 struct Process::State {
@@ -87,6 +111,7 @@ struct Process::State {
                                              const Path& folder);
     void CreatePipes();
     void CloseChildEnds();
+    int InterruptEvent();
 
     Pipe* GetPipe(int stream) const
     {
@@ -114,6 +139,7 @@ struct Process::State {
     mutable std::mutex lock;
     std::unique_ptr<Pipe> pipes[3]; // by the number of the child's stream
     std::shared_ptr<ChildProcess> process; // null before the start
+    _AutoHandle interruptEvent; // an eventfd, created on first use
 };
 
 void Process::State::Start(const vector<String>& arguments, const String& command,
@@ -201,6 +227,18 @@ void Process::State::CloseChildEnds()
     }
 }
 
+int Process::State::InterruptEvent()
+{
+    std::unique_lock hold(lock);
+    if (!interruptEvent)
+        interruptEvent.Set(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+    const int event = interruptEvent.Get();
+    hold.unlock();
+    if (event < 0)
+        Fail("WaitForActivity", Err::NotCreated, "Could not create an event", k_LastOSError);
+    return event;
+}
+
 Process::Process(unsigned int options) : m_State(std::make_unique<State>(options)) {}
 
 Process::Process(const String& command, unsigned int options, const Path& folder) : Process(options)
@@ -240,6 +278,35 @@ void Process::WaitFor()
         process->WaitFor();
 }
 
+Process::Activity Process::WaitForActivity(Timeout timeout)
+{
+    _CallEntry here;
+
+    const auto process = m_State->GetProcess();
+    const int interrupt = m_State->InterruptEvent();
+    const bool running = process && process->IsRunning();
+    pollfd watched[] = {WatchPipe(OutputPipe()),
+                        WatchPipe(ErrorPipe()),
+                        {interrupt, POLLIN, 0},
+                        {running ? process->ExitDescriptor() : -1, POLLIN, 0}};
+    if (running && !PollAll(watched, timeout))
+        m_State->Fail("WaitForActivity", Err::PollFailed, "poll failed", k_LastOSError);
+
+    // The exit is checked before the pipes, so that the child's last output cannot be missed.
+    Activity activity;
+    activity.exited = !IsRunning();
+    activity.output = OutputPipe() && OutputPipe()->Poll(0);
+    activity.error = ErrorPipe() && ErrorPipe()->Poll(0);
+    eventfd_t count;
+    activity.interrupted = eventfd_read(interrupt, &count) == 0;
+    return activity;
+}
+
+void Process::InterruptWait()
+{
+    eventfd_write(m_State->InterruptEvent(), 1);
+}
+
 void Process::Kill()
 {
     _CallEntry here;
@@ -247,9 +314,13 @@ void Process::Kill()
     const auto process = m_State->GetProcess();
     if (!process || !process->IsRunning())
         return;
-    if (const int error = m_State->mayTerminate ? process->Kill() : EPERM)
+    const int error = m_State->mayTerminate ? process->Kill() : EPERM;
+    if (error != 0)
         LogError(
             SFormat("Process::Kill() reports an error trying to terminate the Job: %u", error));
+    // A process that is stuck in the kernel now counts as exited, but wakes no waiter.
+    if (error == ETIMEDOUT)
+        InterruptWait();
 }
 
 int Process::Result() const
