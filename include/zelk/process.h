@@ -36,6 +36,9 @@ public:
         k_ErrorPipe = 0x4,
         k_AllPipes = 0x7,
         k_ShowWindow = 0x10, // has no effect on Linux
+        /// Kills the child's process group if this process dies, even by SIGKILL, while the child
+        /// is running. Descendants that have moved to another group survive.
+        k_KillWithParent = 0x1000,
         k_LowPriority = 0x10000000,
         k_IdlePriority = 0x20000000 // takes precedence over k_LowPriority
     };

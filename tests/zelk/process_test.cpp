@@ -19,6 +19,7 @@
 
 #include "support/application.h"
 #include "support/print.h"
+#include "support/sample.h"
 #include "support/sandbox.h"
 #include "support/threads.h"
 
@@ -459,9 +460,27 @@ TEST(Process, AThousandTreesLeaveNothing)
     prctl(PR_SET_CHILD_SUBREAPER, 0);
 }
 
+TEST(Process, DiesWithItsParentOnlyIfAskedTo)
+{
+    for (const bool dependent : {true, false}) {
+        test::Sample parent({"-Do", dependent ? "start-dependent-tree" : "start-tree"});
+        ASSERT_EQ(parent.Line(), "running");
+        Process grandchild(parent.Line().Uint(), /*mayTerminate=*/true);
+        Process child(parent.Line().Uint(), /*mayTerminate=*/true);
+        ASSERT_TRUE(child.IsRunning() && grandchild.IsRunning());
+
+        parent.Send(SIGKILL);
+        parent.Result();
+        const Timeout timeout = dependent ? 60 : 0.05;
+        EXPECT_EQ(child.WaitForActivity(timeout).exited, dependent);
+        EXPECT_EQ(grandchild.WaitForActivity(timeout).exited, dependent);
+        grandchild.Kill();
+    }
+}
+
 TEST(Process, LeavesWhatAChildLeftRunning)
 {
-    Process process;
+    Process process(Process::k_OutputPipe | Process::k_KillWithParent);
     process.Start(vector<String>{"sh", "-c", "sleep 200 >&- 2>&- & echo $!"});
     const std::string output = ReadAll(process.OutputPipe());
     process.WaitFor();

@@ -92,7 +92,8 @@ ChildProcess::ChildProcess(int id) : m_ID(id), m_Handle(OpenProcess(id)), m_Owns
 ChildProcess::ChildProcess(SpawnedProcess child)
     : m_ID(child.id),
       m_Handle(std::move(child.handle)),
-      m_OwnsSession(true)
+      m_OwnsSession(true),
+      m_Lifeline(std::move(child.lifeline))
 {
 }
 
@@ -165,6 +166,7 @@ void ChildProcess::Collect()
         m_Usage.Finish(usage);
     }
     m_OwnsSession = false;
+    m_Lifeline.reset();
 }
 
 }

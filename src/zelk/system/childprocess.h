@@ -47,6 +47,7 @@ private:
     bool m_OwnsSession; // until the child was waited for, its ID is its session's
     std::optional<int> m_Result;
     SessionUsage m_Usage;
+    std::unique_ptr<Lifeline> m_Lifeline; // released when the child is reaped
 };
 
 }

@@ -191,6 +191,7 @@ std::shared_ptr<ChildProcess> Process::State::StartChild(const vector<String>& a
     plan.memory = maxMemoryMB > 0 ? &memory : nullptr;
     plan.idle = options & k_IdlePriority;
     plan.niceness = plan.idle ? 19 : options & k_LowPriority ? 10 : 0;
+    plan.killWithParent = options & k_KillWithParent;
     plan.allProcessors = Platform::GetEnv("PLONIX_PROC_AFFINITY").Bool();
     for (int stream = 0; stream < 3; ++stream) {
         const Pipe* pipe = pipes[stream].get();

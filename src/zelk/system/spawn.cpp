@@ -31,6 +31,7 @@ struct SpawnCall {
     const rlimit& openFiles;
     const char* niceness; // as text
     int nicenessLength;
+    int lifeline[2] = {-1, -1};
     int error = 0;
 };
 
@@ -57,6 +58,17 @@ ZELK_IN_NEW_PROCESS void ResetSignals()
         syscall(SYS_rt_sigaction, number, &ignore, nullptr, k_SignalMaskSize);
         syscall(SYS_rt_sigaction, number, &defaultAction, nullptr, k_SignalMaskSize);
     }
+}
+
+/// The child does this itself, so that it is covered even if the parent dies during the start.
+ZELK_IN_NEW_PROCESS bool AttachLifeline(const SpawnCall& call)
+{
+    const long group = -syscall(SYS_getpid);
+    for (const int end : call.lifeline) {
+        if (end >= 0 && syscall(SYS_fcntl, end, F_SETOWN, group) != 0)
+            return false;
+    }
+    return true;
 }
 
 ZELK_IN_NEW_PROCESS bool ConnectStreams(const int (&streams)[3])
@@ -147,7 +159,7 @@ ZELK_IN_NEW_PROCESS int BecomeProgram(void* data)
 
     syscall(SYS_setsid);
     ResetSignals();
-    if (ConnectStreams(plan.streams) && SetLimits(call)
+    if (AttachLifeline(call) && ConnectStreams(plan.streams) && SetLimits(call)
         && (!plan.folder || syscall(SYS_chdir, plan.folder) == 0)) {
         SetPriority(call);
         ExecuteProgram(plan);
@@ -194,6 +206,9 @@ SpawnedProcess Spawn(const SpawnPlan& plan)
     const auto stack = std::make_unique_for_overwrite<char[]>(k_StackSize);
     const String niceness = SFormat("%d", plan.niceness);
     SpawnCall call{plan, OpenFilesAtStart(), niceness.c_str(), niceness.Length()};
+    auto lifeline = plan.killWithParent ? std::make_unique<Lifeline>() : nullptr;
+    for (int end = 0; lifeline && end < 2; ++end)
+        call.lifeline[end] = lifeline->Descriptor(end);
 
     // The new process borrows this one's memory, and this thread stands still until it has a
     // program of its own. A signal's handler must not run there.
@@ -206,7 +221,7 @@ SpawnedProcess Spawn(const SpawnPlan& plan)
     if (id < 0)
         throw std::system_error(errno, std::generic_category(), "clone");
 
-    SpawnedProcess process{id, _AutoHandle(handle)};
+    SpawnedProcess process{id, _AutoHandle(handle), std::move(lifeline)};
     if (call.error != 0) {
         siginfo_t ignored;
         static_cast<void>(TEMP_FAILURE_RETRY(waitid(P_PIDFD, handle, &ignored, WEXITED)));

@@ -2,7 +2,11 @@
 
 #include <sys/resource.h>
 
+#include <memory>
+
 #include <zelk/autohandle.h>
+
+#include "system/lifeline.h"
 
 namespace zelk {
 
@@ -18,12 +22,14 @@ struct SpawnPlan {
     int niceness; // 0 leaves it
     bool idle; // runs only when nobody else wants to
     bool allProcessors; // also those that this program keeps off
+    bool killWithParent;
 };
 
 /// A child that nobody has waited for yet.
 struct SpawnedProcess {
     int id;
     _AutoHandle handle; // stands for this process also when its ID is used again
+    std::unique_ptr<Lifeline> lifeline; // null without `killWithParent`
 };
 
 /// Starts a program as the leader of a session of its own. Takes no longer in a large process.

@@ -6,8 +6,10 @@
 #include <zelk/console.h>
 #include <zelk/executable.h>
 #include <zelk/format.h>
+#include <zelk/instream.h>
 #include <zelk/log.h>
 #include <zelk/platform.h>
+#include <zelk/process.h>
 #include <zelk/singleinstancer.h>
 #include <zelk/thread.h>
 
@@ -68,6 +70,21 @@ void Hang()
     Platform::Sleep(3600);
 }
 
+/// Starts a shell that starts another process, and prints the IDs of both. Neither the Process
+/// object nor the starting thread outlives this call.
+template <unsigned int options>
+void StartTree()
+{
+    std::thread([] {
+        Process shell(options | Process::k_OutputPipe);
+        shell.Start(vector<String>{"sh", "-c", "sleep 200 & echo $!; wait"});
+        InStream output;
+        output.Attach(shell.OutputPipe());
+        stdOut.PutLine(output.Line());
+        stdOut.PutLine(SFormat("%lu", shell.ProcessID()));
+    }).join();
+}
+
 class Doer final : public Thread {
 public:
     explicit Doer(void (*what)()) : Thread("Doer"), m_What(what) { Start(); }
@@ -106,6 +123,8 @@ constexpr Deed k_Deeds[] = {
     {"foreign-thread-throw", ThrowOnForeignThread},
     {"log", LogMuch},
     {"hang", Hang},
+    {"start-tree", StartTree<0>},
+    {"start-dependent-tree", StartTree<Process::k_KillWithParent>},
     {"keypress", [] { GetConsoleKeypress(); }},
 };
 
