@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <linux/capability.h>
 #include <sched.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -12,6 +13,7 @@
 
 #include <atomic>
 #include <csignal>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -277,6 +279,48 @@ TEST(Process, StartsInAFolderThatIsThere)
     EXPECT_EQ(OutputOf(String("pwd"), folder / "missing"), fs::current_path().string() + "\n");
 }
 
+/// Returns at once on a kernel without autogroups.
+void WaitForAutogroupNiceness(const Process& process, int expected)
+{
+    for (;; Platform::Sleep(0.01f)) {
+        std::ifstream group(SFormat("/proc/%lu/autogroup", process.ProcessID()).c_str());
+        std::string name, word;
+        int niceness;
+        if (!(group >> name >> word >> niceness) || niceness == expected)
+            return;
+    }
+}
+
+/// Subjects the calling thread to the kernel's rate limit on autogroup changes.
+void DropAdminCapability()
+{
+    __user_cap_header_struct header{_LINUX_CAPABILITY_VERSION_3, 0};
+    __user_cap_data_struct capabilities[2];
+    ASSERT_EQ(syscall(SYS_capget, &header, capabilities), 0);
+    capabilities[0].effective &= ~CAP_TO_MASK(CAP_SYS_ADMIN);
+    ASSERT_EQ(syscall(SYS_capset, &header, capabilities), 0);
+}
+
+TEST(Process, StartDoesNotWaitForTheAutogroupRateLimit)
+{
+    using namespace std::chrono;
+    std::deque<Process> normal, low;
+    steady_clock::duration extraTime{};
+    test::Elsewhere([&] {
+        DropAdminCapability();
+        for (int i = 0; i < 20; ++i) {
+            const auto start = steady_clock::now();
+            normal.emplace_back("cat", Process::k_InputPipe);
+            const auto middle = steady_clock::now();
+            low.emplace_back("cat", Process::k_InputPipe | Process::k_LowPriority);
+            extraTime += (steady_clock::now() - middle) - (middle - start);
+        }
+    });
+    EXPECT_LT(extraTime / 1ms, 1500) << "waiting for the rate limit takes 100 ms per child";
+    for (const Process& process : low)
+        WaitForAutogroupNiceness(process, 10);
+}
+
 TEST(Process, KeepsToItsPriorityAndMemory)
 {
     const struct {
@@ -294,14 +338,7 @@ TEST(Process, KeepsToItsPriorityAndMemory)
         const int id = process.ProcessID();
         EXPECT_EQ(getpriority(PRIO_PROCESS, id), each.niceness);
         EXPECT_EQ(sched_getscheduler(id), each.scheduler);
-
-        // Between sessions only this counts, where the system has it.
-        std::ifstream group(SFormat("/proc/%d/autogroup", id).c_str());
-        std::string name, word;
-        int niceness;
-        if (group >> name >> word >> niceness) {
-            EXPECT_EQ(niceness, each.options ? each.niceness : 0);
-        }
+        WaitForAutogroupNiceness(process, each.options ? each.niceness : 0);
         process.Kill();
     }
 

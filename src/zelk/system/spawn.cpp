@@ -11,8 +11,7 @@
 #include <memory>
 #include <system_error>
 
-#include <zelk/format.h>
-
+#include "system/autogroup.h"
 #include "system/startlimits.h"
 
 // The functions below that run in the new process still use the memory of this one, which the
@@ -29,8 +28,6 @@ namespace {
 struct SpawnCall {
     const SpawnPlan& plan;
     const rlimit& openFiles;
-    const char* niceness; // as text
-    int nicenessLength;
     int lifeline[2] = {-1, -1};
     int error = 0;
 };
@@ -99,26 +96,10 @@ ZELK_IN_NEW_PROCESS void PauseBriefly()
     syscall(SYS_nanosleep, &pause, nullptr);
 }
 
-/// The system first shares the processors among the sessions, and only then within each by the
-/// niceness of its processes.
-ZELK_IN_NEW_PROCESS void SetSessionNiceness(const SpawnCall& call)
+ZELK_IN_NEW_PROCESS void SetPriority(const SpawnPlan& plan)
 {
-    const int group = syscall(SYS_openat, AT_FDCWD, "/proc/self/autogroup", O_WRONLY | O_CLOEXEC);
-    // From all programs together it takes no more than ten changes a second.
-    for (int i = 0; i < k_MostPauses; ++i) {
-        if (syscall(SYS_write, group, call.niceness, call.nicenessLength) >= 0 || errno != EAGAIN)
-            return;
-        PauseBriefly();
-    }
-}
-
-ZELK_IN_NEW_PROCESS void SetPriority(const SpawnCall& call)
-{
-    const SpawnPlan& plan = call.plan;
-    if (plan.niceness != 0) {
+    if (plan.niceness != 0)
         syscall(SYS_setpriority, PRIO_PROCESS, 0, plan.niceness);
-        SetSessionNiceness(call);
-    }
     if (plan.idle) {
         const int priority = 0;
         syscall(SYS_sched_setscheduler, 0, SCHED_IDLE, &priority);
@@ -161,7 +142,7 @@ ZELK_IN_NEW_PROCESS int BecomeProgram(void* data)
     ResetSignals();
     if (AttachLifeline(call) && ConnectStreams(plan.streams) && SetLimits(call)
         && (!plan.folder || syscall(SYS_chdir, plan.folder) == 0)) {
-        SetPriority(call);
+        SetPriority(plan);
         ExecuteProgram(plan);
     }
     call.error = errno;
@@ -204,8 +185,7 @@ SpawnedProcess Spawn(const SpawnPlan& plan)
 
     constexpr size_t k_StackSize = 64 * 1024;
     const auto stack = std::make_unique_for_overwrite<char[]>(k_StackSize);
-    const String niceness = SFormat("%d", plan.niceness);
-    SpawnCall call{plan, OpenFilesAtStart(), niceness.c_str(), niceness.Length()};
+    SpawnCall call{plan, OpenFilesAtStart()};
     auto lifeline = plan.killWithParent ? std::make_unique<Lifeline>() : nullptr;
     for (int end = 0; lifeline && end < 2; ++end)
         call.lifeline[end] = lifeline->Descriptor(end);
@@ -227,6 +207,8 @@ SpawnedProcess Spawn(const SpawnPlan& plan)
         static_cast<void>(TEMP_FAILURE_RETRY(waitid(P_PIDFD, handle, &ignored, WEXITED)));
         throw std::system_error(call.error, std::generic_category(), plan.program);
     }
+    if (plan.niceness != 0)
+        SetAutogroupNiceness(id, plan.niceness);
     return process;
 }
 
