@@ -29,6 +29,15 @@ using namespace testing;
 using namespace zelk;
 namespace fs = std::filesystem;
 
+/// Counts scans of /proc, each of which asks for the session of every process, including this one.
+static std::atomic<int> s_ProcessScans = 0;
+
+extern "C" pid_t getsid(pid_t id) noexcept
+{
+    s_ProcessScans += id == getpid();
+    return static_cast<pid_t>(syscall(SYS_getsid, id));
+}
+
 namespace {
 
 /// The sandbox starts the test program a second time: then the library finds this limit when it
@@ -656,11 +665,32 @@ TEST(Process, CountsTheProcessorTimeOfTheWholeSession)
         const Time before = process.ProcessorUsage();
         WriteStep(process);
         ReadStep(process);
-        EXPECT_GE(process.ProcessorUsage(), before + Time(80));
+        while (process.ProcessorUsage() < before + Time(80)) // until a scan has found the worker
+            Platform::Sleep(0.01f);
         WriteStep(process);
     }
     process.WaitFor();
     EXPECT_GE(process.ProcessorUsage(), Time(160));
+}
+
+TEST(Process, UsageQueriesShareAScanButKillMakesItsOwn)
+{
+    using namespace std::chrono;
+    const auto start = steady_clock::now();
+    const int scansBefore = s_ProcessScans;
+    std::deque<Process> processes;
+    for (int i = 0; i < 20; ++i) {
+        Process& process = processes.emplace_back("cat");
+        WriteStep(process);
+        ReadStep(process);
+        process.ProcessorUsage();
+        EXPECT_GT(process.PeakMemoryUsage(), 0) << "a child that is newer than the scan counts";
+    }
+    const int scans = s_ProcessScans - scansBefore;
+    EXPECT_LE(scans, (steady_clock::now() - start) / 500ms + 1);
+
+    processes.back().Kill();
+    EXPECT_GT(s_ProcessScans, scansBefore + scans);
 }
 
 TEST(Process, CountsTheMemoryOfTheWholeSession)
@@ -669,8 +699,8 @@ TEST(Process, CountsTheMemoryOfTheWholeSession)
     Process copied;
     copied.Start(vector<String>{"perl", "-e", "vec($x, 2e8, 8) = 1; fork; syswrite STDOUT, 1; <>"});
     ReadStep(copied);
-    EXPECT_THAT(copied.PeakMemoryUsage(), AllOf(Ge(190), Lt(300)));
     copied.Kill();
+    EXPECT_THAT(copied.PeakMemoryUsage(), AllOf(Ge(190), Lt(300)));
 
     // What ends before anybody looks.
     Process large;

@@ -124,7 +124,7 @@ int ChildProcess::Kill()
     if (m_OwnsSession) {
         // Nobody will be left to tell. What starts others without end is not to grow meanwhile.
         kill(-m_ID, SIGSTOP);
-        m_Usage.Count(m_ID);
+        m_Usage.Count(m_ID, SessionUsage::Scan::Fresh);
         ended = KillSession(m_ID, k_SecondsToKill);
     } else if (!KillProcess(m_Handle)) {
         return errno;
@@ -147,7 +147,7 @@ SessionUsage ChildProcess::Usage()
     std::lock_guard hold(m_Lock);
     Collect();
     if (m_OwnsSession)
-        m_Usage.Count(m_ID);
+        m_Usage.Count(m_ID, SessionUsage::Scan::Shared);
     return m_Usage;
 }
 

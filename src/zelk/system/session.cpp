@@ -9,11 +9,13 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <map>
 #include <optional>
 #include <utility>
 
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
+#include <zelk/guarded.h>
 
 #include "system/processhandle.h"
 #include "system/systemfile.h"
@@ -21,27 +23,74 @@
 namespace zelk {
 namespace {
 
-/// Calls `visit` with the ID of each process of a session as it comes to it, in rising order. Those
-/// that have ended count until somebody waited for them, and whatever goes at this very moment may
-/// have been one. False when the system doesn't tell.
+/// Calls `visit(id, session)` for each process, including zombies, in ascending order of ID. The
+/// session is negative for a process that has just disappeared. Returns false if /proc cannot be
+/// read.
 template <class Visit>
-bool VisitMembers(int session, Visit visit)
+bool VisitProcesses(Visit visit)
 {
     const _AutoHandle processes(open("/proc", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    // Few at a time: a process is to be visited before it can start another one and end.
+    // The buffer is small, so that a process is visited before it can fork and exit.
     alignas(dirent64) char entries[256];
     ssize_t size;
     while ((size = getdents64(processes.Get(), entries, sizeof entries)) > 0) {
         for (const char* next = entries; next < entries + size;) {
             const auto* entry = reinterpret_cast<const dirent64*>(next);
-            const int id = std::atoi(entry->d_name);
-            const int itsSession = id != 0 ? getsid(id) : 0;
-            if (itsSession == session || itsSession < 0)
-                visit(id);
+            if (const int id = std::atoi(entry->d_name))
+                visit(id, getsid(id));
             next += entry->d_reclen;
         }
     }
     return size == 0;
+}
+
+/// The result of one scan of /proc.
+class ProcessTable {
+public:
+    /// Scans again if the table is older than `maxAge`. Returns false if /proc cannot be read.
+    bool Refresh(std::chrono::milliseconds maxAge)
+    {
+        const auto now = std::chrono::steady_clock::now();
+        if (now < m_Scanned + maxAge)
+            return true;
+
+        m_Members.clear();
+        const bool complete =
+            VisitProcesses([&](int id, int session) { m_Members.emplace(session, id); });
+        m_Scanned = complete ? now : k_Never;
+        return complete;
+    }
+
+    /// Returns the IDs in ascending order. The leader is included even if it is newer than the scan.
+    set<int> MembersOf(int session) const
+    {
+        set<int> ids{session};
+        for (auto [member, end] = m_Members.equal_range(session); member != end; ++member)
+            ids.insert(member->second);
+        return ids;
+    }
+
+private:
+    static constexpr auto k_Never = std::chrono::steady_clock::time_point::min();
+
+    std::multimap<int, int> m_Members; // process IDs by session
+    std::chrono::steady_clock::time_point m_Scanned = k_Never;
+};
+
+/// Returns an empty set if /proc cannot be read.
+set<int> FindSessionMembers(int session, SessionUsage::Scan scan)
+{
+    const auto find = [session](ProcessTable& table) {
+        constexpr std::chrono::milliseconds k_MaxAge{500};
+        return table.Refresh(k_MaxAge) ? table.MembersOf(session) : set<int>();
+    };
+    static auto& shared = *new Guarded<ProcessTable>;
+    ProcessTable fresh;
+    set<int> ids = scan == SessionUsage::Scan::Shared ? shared.With(find) : find(fresh);
+
+    // Processes may have exited or left the session since the scan.
+    std::erase_if(ids, [session](int id) { return getsid(id) != session; });
+    return ids;
 }
 
 /// The first process of a container inherits what has lost its parent, and nobody else will wait for
@@ -59,7 +108,10 @@ bool KillMembers(int session, vector<int>& ended, _AutoHandle& last)
     const vector<int> endedBefore = std::exchange(ended, {});
     bool quiet = true;
     int killedGroup = 0;
-    const bool told = VisitMembers(session, [&](int id) {
+    const bool told = VisitProcesses([&](int id, int itsSession) {
+        // A process that has just disappeared may have been a member.
+        if (itsSession != session && itsSession >= 0)
+            return;
         quiet &= std::binary_search(endedBefore.begin(), endedBefore.end(), id);
 
         // Asked again: by now the ID may have become another process's.
@@ -153,14 +205,10 @@ bool KillSession(int session, float seconds)
     return true;
 }
 
-void SessionUsage::Count(int session)
+void SessionUsage::Count(int session, Scan scan)
 {
-    vector<int> ids;
-    const bool told = VisitMembers(session, [&](int id) {
-        if (getsid(id) == session)
-            ids.push_back(id);
-    });
-    if (!told)
+    const set<int> ids = FindSessionMembers(session, scan);
+    if (ids.empty())
         return;
 
     vector<SessionMember> members;

@@ -17,7 +17,13 @@ bool KillSession(int session, float seconds);
 /// parents or a count before can tell.
 class SessionUsage {
 public:
-    void Count(int session);
+    /// Where Count gets the list of the session's processes. Their figures are always current.
+    enum class Scan {
+        Shared, // a scan of /proc that is at most half a second old, so new processes count late
+        Fresh
+    };
+
+    void Count(int session, Scan scan);
     /// With what the system tells of the leader after its end.
     void Finish(const rusage& leader);
 
