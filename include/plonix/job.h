@@ -283,7 +283,7 @@ private:
 
     ProductToken m_ProductToken;
     std::atomic<Platform::TempEnvMap*> m_EnvironmentMap = nullptr;
-    std::atomic<bool> m_HasEventHandlers = false;
+    UID m_EventID; // under which SetEventHandlers registered this object; guarded by the registry
 };
 
 /// While one exists, get handlers on its thread return stored values without transforming them.

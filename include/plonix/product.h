@@ -91,6 +91,7 @@ public:
     void DeleteParam(std::string_view name);
     /// Controls whether `NewParam` on an empty product adds the standard job parameters first.
     void SetStandardParameters(bool add) { m_StandardParameters = add; }
+    bool AddsStandardParameters() const { return m_StandardParameters; }
 
     /// Builds the name index and the list of path parameters. Installation calls this; a product
     /// without an index searches its parameters in order.

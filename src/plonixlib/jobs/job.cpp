@@ -1,0 +1,226 @@
+#include <plonix/job.h>
+
+#include <plonix/appqueries.h>
+#include <plonix/errors.h>
+#include <plonix/jobfactory.h>
+#include <plonix/product.h>
+#include <plonix/stringhelpers.h>
+#include <zelk/calltrace.h>
+#include <zelk/instream.h>
+#include <zelk/outstream.h>
+
+namespace plonix {
+
+namespace {
+
+constexpr signed char k_JobRevision = 2;
+
+thread_local int s_RawValuesScopes = 0;
+
+String ParentNameOf(const Job& job)
+{
+    const UID id = job.Parent();
+    const auto parent = id ? AppQueries::Current().GetJobByID(id) : nullptr;
+    return parent ? parent->Name() : "Unknown Job";
+}
+
+bool GetComputedParameter(const Job& job, const String& name, String& value)
+{
+    if (name %= p_StatusAsString)
+        value = job.StatusAsString();
+    else if (name %= p_ParentName)
+        value = ParentNameOf(job);
+    else if (name %= p_JobLocalFolder)
+        value = job.GetJobLocalFolder();
+    else
+        return false;
+    return true;
+}
+
+}
+
+Job::RawValuesScope::RawValuesScope()
+{
+    ++s_RawValuesScopes;
+}
+
+Job::RawValuesScope::~RawValuesScope()
+{
+    --s_RawValuesScopes;
+}
+
+bool Job::AutoTransformsAreDisabled()
+{
+    return s_RawValuesScopes > 0;
+}
+
+Job::Job() : PlonixObject(/*generateID=*/false) {}
+
+Job::Job(const Job& other)
+    : PlonixObject(other),
+      InstanceCount(other),
+      enable_shared_from_this(other),
+      EventProcessStarted(other.EventProcessStarted),
+      EventProcessFinished(other.EventProcessFinished),
+      m_ProductToken(other.m_ProductToken)
+{
+}
+
+Job::~Job()
+{
+    if (m_EventID)
+        SetEventHandlers(k_NoEvents);
+}
+
+UID Job::Type() const
+{
+    const Values values = GetValues();
+    const String* type = values.Find(p_Type);
+    return type ? UID(*type, /*throwOnError=*/false) : UID::Null;
+}
+
+void Job::SetType(const UID& type)
+{
+    Set(p_Type, type.ToString());
+}
+
+String Job::TypeString() const
+{
+    const auto product = JobFactory::GetProduct(Type());
+    return product ? product->Name() : "Unknown Product";
+}
+
+bool Job::GetParameter(const String& name, String& value) const
+{
+    if (const auto parameter = JobFactory::GetTypeParameterInfo(Type(), name)) {
+        value = parameter->Get(*this, name);
+        return true;
+    }
+    return GetDistributor().GetParameter(*this, name, value)
+        || GetComputedParameter(*this, name, value);
+}
+
+String Job::GetParameterString(const String& name) const
+{
+    String value;
+    GetParameter(name, value);
+    return value;
+}
+
+bool Job::SetParameter(const String& name, const String& value)
+{
+    if (name %= p_Type)
+        return false;
+
+    const auto parameter = JobFactory::GetTypeParameterInfo(Type(), name);
+    if (!parameter)
+        return GetDistributor().SetParameter(*this, name, value);
+
+    if (value == parameter->GetDefault())
+        Clear(name);
+    else
+        parameter->Set(*this, value);
+    return true;
+}
+
+int Job::GetBoolOverride(const String& name) const
+{
+    const auto parameter = JobFactory::GetTypeParameterInfo(Type(), name);
+    return static_cast<int>(parameter ? parameter->BoolOverride_FromString(Get(name))
+                                      : BoolOverride::UseOverride);
+}
+
+float Job::PercentDone() const
+{
+    return GetDistributor().PercentDone(*this);
+}
+
+bool Job::WorkAvailable() const
+{
+    return GetDistributor().WorkAvailable(*this);
+}
+
+bool Job::IsReadyToSendWork(const Engine& engine) const
+{
+    return GetDistributor().IsReadyToSendWork(*this, engine);
+}
+
+void Job::Copy(const Job& source, bool withDistributor)
+{
+    const RawValuesScope raw;
+    Clone(source);
+    if (withDistributor)
+        GetDistributor().Copy(*this, source);
+}
+
+void Job::UpdateFromParent(const Job& parent)
+{
+    const auto product = JobFactory::GetProduct(Type());
+    if (!product)
+        return;
+
+    vector<Values::Entry> updates;
+    for (const Values::Entry& entry : parent.GetValues()) {
+        const Parameter* parameter = product->FindParam(entry.first);
+        if (parameter && !parameter->HasNoParentUpdate())
+            updates.push_back(entry);
+    }
+    Merge(PlonixObject(Snapshot{UID::Null, UID::Null, Values(std::move(updates))}));
+}
+
+String Job::OnChildChange(const Job& unit, const String& name, const String& value)
+{
+    return GetDistributor().OnChildChange(*this, unit, name, value);
+}
+
+bool Job::ConvertWorkToParent(const Job& unit)
+{
+    Copy(unit, /*withDistributor=*/true);
+    SetID(UID(/*generate=*/true));
+    SetParent(UID::Null);
+    return GetDistributor().ConvertChildToParent(*this, unit);
+}
+
+bool Job::ProcessCommand(const String&, void*)
+{
+    return false;
+}
+
+void Job::PackObject(OutStream& out) const
+{
+    const RawValuesScope raw;
+    const OutStream::Marker block(out, k_JobRevision);
+    out.Put(ToString(OptionsToStringMode::Object));
+    GetDistributor().PackObject(*this, out);
+}
+
+void Job::UnpackObject(InStream& in, unsigned int version)
+{
+    _CallEntry here;
+
+    const RawValuesScope raw;
+    const InStream::Block block(in);
+    if (block.Revision() != k_JobRevision) {
+        Exception::Throw("Job", "UnpackObject", FarmErr::UnsupportedVersion,
+                         "Unable to read Jobs from Plonix versions prior to 2016");
+    }
+
+    // Read from the stream, because the values can exceed the block's 16-bit size.
+    String values;
+    in.Get(values);
+
+    const PlonixObject before(*this);
+    Load(values);
+    try {
+        GetDistributor().UnpackObject(*this, in, version);
+    } catch (...) {
+        Clone(before);
+        throw;
+    }
+
+    // Older programs wrote the null ID for "no dependency".
+    if (Get(p_WaitForJobID) == UID::Null.ToString())
+        Set(p_WaitForJobID, String::Null);
+}
+
+}
