@@ -1,0 +1,43 @@
+#include <plonix/job.h>
+#include <plonix/processinfo.h>
+#include <zelk/calltrace.h>
+#include <zelk/log.h>
+#include <zelk/tokenizer.h>
+
+namespace plonix {
+
+namespace {
+
+/// Applies a list such as "A=1;B=2".
+void ApplyEnvironmentOverrides(const String& overrides, Platform::TempEnvMap& environment)
+{
+    for (const String& entry : StringTokenizer(overrides, ';').GetAll()) {
+        const vector<String> parts = StringTokenizer(entry, '=').GetAll();
+        if (parts.size() >= 2 && !parts[0].Empty())
+            environment.Set(parts[0], parts[1]);
+    }
+}
+
+}
+
+void Job::PrepareEnvironment(Platform::TempEnvMap& environment)
+{
+    _CallEntry here;
+
+    LogDebug("Generating environment for " + Name());
+    environment.Set("PLONIX_WORK_NAME", Name());
+    environment.Set("PLONIX_WORK_ID", ID().ToString());
+    environment.Set("PLONIX_JOB_NAME", FormatStringWithParameters("$(ParentName)"));
+    environment.Set("PLONIX_JOB_ID", Parent().ToString());
+    ApplyEnvironmentOverrides(FormatStringWithParameters("$(EnvironmentOverrides)"), environment);
+}
+
+std::shared_ptr<ProcessInfo> Job::CreateProcessObject()
+{
+    auto info = std::make_shared<ProcessInfo>();
+    if (!EnvironmentMap())
+        PrepareEnvironment(info->environment);
+    return info;
+}
+
+}

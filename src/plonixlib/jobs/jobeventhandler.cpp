@@ -1,0 +1,196 @@
+#include <plonix/jobeventhandler.h>
+
+#include <plonix/appqueries.h>
+#include <plonix/job.h>
+#include <plonix/workevents.h>
+#include <zelk/application.h>
+#include <zelk/file.h>
+#include <zelk/log.h>
+
+#include "eventcommand.h"
+#include "idlocks.h"
+#include "localcopies.h"
+
+namespace plonix {
+
+namespace {
+
+/// How often a unit that waits for another unit's first-work command checks whether it was stopped.
+constexpr std::chrono::milliseconds k_FirstWorkStopCheck(200);
+
+struct WatchedJob {
+    std::weak_ptr<Job> job;
+    const Job* address; // identifies the object during its destruction, when `job` has expired
+    unsigned int events;
+};
+
+struct JobEventState {
+    SharedGuarded<map<UID, WatchedJob>> watched;
+    IDLocks firstWork; // by job, while its first-work command may be running
+    IDLocks parameterChange; // by unit, while its command is being started
+};
+
+JobEventState& EventState()
+{
+    static auto& state = *new JobEventState;
+    return state;
+}
+
+std::shared_ptr<Job> FindWatchedJob(const std::shared_ptr<Job>& subject, Job::EventBit event)
+{
+    if (!subject)
+        return nullptr;
+
+    const UID id = subject->ID();
+    const auto watched = EventState().watched.Read();
+    const auto entry = watched->find(id);
+    if (entry == watched->end() || !(entry->second.events & event))
+        return nullptr;
+    return entry->second.job.lock();
+}
+
+/// Runs the command of the registered object that has the ID of `subject`.
+void RouteJobEvent(const std::shared_ptr<Job>& subject, Job::EventBit event)
+{
+    if (const auto job = FindWatchedJob(subject, event))
+        RunEventCommand(*job, event, subject->ID());
+}
+
+template <class WorkEventType>
+void RouteToUnit(Receiver* receiver, Job::EventBit bit)
+{
+    WorkEventType::AddHandler(receiver,
+                              [bit](WorkEventType& event) { RouteJobEvent(event.work, bit); });
+}
+
+void RouteFirstWork(FirstWorkEvt& event)
+{
+    const auto job = FindWatchedJob(event.job, Job::k_OnFirstWork);
+    const auto& subject = AppQueries::Current().IsTheMaster() ? event.job : event.work;
+    if (job && subject)
+        RunEventCommand(*job, Job::k_OnFirstWork, subject->ID());
+}
+
+/// Returns false if the marker exists already or cannot be created.
+bool CreateFirstWorkMarker(const Job& job)
+{
+    try {
+        const Path marker = job.GetJobLocalFolder() / localcopies::k_FirstWorkMarker;
+        if (File::Exists(marker))
+            return false;
+        File(marker, File::k_Rewrite).BeginUsing();
+        return true;
+    } catch (const Exception&) {
+        return false;
+    }
+}
+
+/// Runs the first-work command if no unit of the job has started on this machine yet, or waits while
+/// another unit runs it. Returns false if the unit was stopped during that wait.
+bool CompleteFirstWork(const Job& job, const std::shared_ptr<Job>& unit)
+{
+    do {
+        if (const IDLocks::Hold hold{EventState().firstWork, job.ID(), k_FirstWorkStopCheck}) {
+            if (CreateFirstWorkMarker(job))
+                RouteJobEvent(unit, Job::k_OnFirstWork);
+            return true;
+        }
+    } while (!unit->IsCanceled() && !unit->IsFailed());
+    return false;
+}
+
+void RouteWorkStarted(WorkStartedEvt& event)
+{
+    const bool mayBeFirst = AppQueries::Current().IsAnEngine() && event.job && event.work;
+    if (!mayBeFirst || CompleteFirstWork(*event.job, event.work))
+        RouteJobEvent(event.work, Job::k_OnWorkStarted);
+}
+
+void RouteWorkParameterChanged(WorkParameterChangedEvt& event)
+{
+    const auto unit = FindWatchedJob(event.job, Job::k_OnWorkParameterChanged);
+    if (!unit || unit->ID() != event.job->ID()
+        || unit->GetParameterString(p_WorkParameterChangedEvt).Empty())
+        return;
+
+    unit->SetParameter(event.name, event.value);
+    if (const IDLocks::Hold hold{EventState().parameterChange, unit->ID(), {}})
+        RunEventCommand(*unit, Job::k_OnWorkParameterChanged, unit->ID());
+    else
+        LogDebug("... Event processing stopped by recursive call");
+}
+
+void RouteFinishedJob(FinishedJobEvt& event)
+{
+    const bool isEngine = AppQueries::Current().IsAnEngine();
+    RouteJobEvent(event.job, isEngine ? Job::k_OnEngineCleanup : Job::k_OnJobFinished);
+}
+
+}
+
+void Job::SetEventHandlers(unsigned int events)
+{
+    const UID id = events == k_NoEvents ? UID::Null : ID();
+
+    const auto watched = EventState().watched.Lock();
+    const auto previous = watched->find(m_EventID);
+    if (previous != watched->end() && previous->second.address == this)
+        watched->erase(previous);
+
+    m_EventID = id;
+    if (id)
+        (*watched)[id] = {weak_from_this(), this, events};
+}
+
+JobEventHandler::JobEventHandler()
+{
+    const AppQueries& app = AppQueries::Current();
+    if (app.IsMasterComponentProcess() || app.IsAnEngine())
+        ConnectEventCommands();
+
+    // Connected last, because a finished job's command may refer to its directory.
+    FinishedJobEvt::AddHandler(this, [](FinishedJobEvt& event) {
+        if (event.job)
+            localcopies::RemoveFolder(event.job->ID());
+    });
+    localcopies::WatchExisting();
+}
+
+JobEventHandler::~JobEventHandler()
+{
+    DisconnectAll();
+    EventState().watched.Lock()->clear();
+    localcopies::StopWatching();
+}
+
+size_t JobEventHandler::WatchedJobCount()
+{
+    return EventState().watched.Read()->size();
+}
+
+void JobEventHandler::ConnectEventCommands()
+{
+    RouteToUnit<WorkAssignedEvt>(this, Job::k_OnWorkAssigned);
+    WorkStartedEvt::AddHandler(this, RouteWorkStarted);
+    FirstWorkEvt::AddHandler(this, RouteFirstWork);
+    WorkParameterChangedEvt::AddHandler(this, RouteWorkParameterChanged);
+    RouteToUnit<WorkPostExecuteEvt>(this, Job::k_OnWorkPostExecute);
+    RouteToUnit<WorkPostExecuteSuccessfulEvt>(this, Job::k_OnWorkPostExecuteSuccessful);
+    RouteToUnit<WorkPostExecuteUnsuccessfulEvt>(this, Job::k_OnWorkPostExecuteUnsuccessful);
+    RouteToUnit<WorkFinishedEvt>(this, Job::k_OnWorkFinished);
+    RouteToUnit<WorkFinishedSuccessfulEvt>(this, Job::k_OnWorkFinishedSuccessful);
+    RouteToUnit<WorkFinishedUnsuccessfulEvt>(this, Job::k_OnWorkFinishedUnsuccessful);
+    FinishedJobEvt::AddHandler(this, RouteFinishedJob);
+    DeletingJobEvt::AddHandler(
+        this, [](DeletingJobEvt& event) { RouteJobEvent(event.job, Job::k_OnDeletingJob); });
+
+    if (Application* application = Application::GetApplication())
+        application->StatisticsReport.Connect(this, &JobEventHandler::ReportStatistics);
+}
+
+void JobEventHandler::ReportStatistics(FILE* out)
+{
+    fprintf(out, "JobEventHandler has %zu watched jobs\n\n", WatchedJobCount());
+}
+
+}
