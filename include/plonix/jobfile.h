@@ -1,0 +1,49 @@
+#pragma once
+
+#include <memory>
+
+#include <zelk/inifile.h>
+
+namespace plonix {
+
+using namespace zelk;
+
+class Job;
+
+/// A list of jobs and the ini file that stores them, one section per job, named by its ID. Such files
+/// usually have the extension "pj".
+///
+/// Not thread-safe. A copy shares the job objects with its source.
+class JobFile : public IniFile, public list<std::shared_ptr<Job>> {
+public:
+    JobFile() = default;
+    /// With `readNow`, calls ReadJobs.
+    explicit JobFile(const Path& path, bool readNow = true, bool keepIDs = true);
+
+    /// Adds the file's jobs to the list: those without dependencies at the front, the others at the
+    /// back. Unless `keepIDs`, each job gets a new ID and the dependencies among them follow.
+    ///
+    /// Throws a FileException if a job's product is not installed; the jobs read so far stay listed.
+    void ReadJobs(bool keepIDs);
+    void ReadJobs(const Path& path, bool keepIDs);
+
+    /// Writes the listed jobs, and any other sections that were read earlier. A file that holds a
+    /// secret is readable only by its owner.
+    void SaveJobs();
+    void SaveJobs(const Path& path);
+
+    /// Converts values whose meaning has changed since the given program version.
+    void ConformFromVersion(unsigned int version);
+
+protected:
+    [[noreturn]] void RaiseException(const String& method, int error, const String& message,
+                                     int osError) const override;
+
+private:
+    void ExtractJobs(bool keepIDs);
+    /// Creates a job from the current section.
+    std::shared_ptr<Job> ExtractJob(const UID& id);
+    bool HoldsSecret() const;
+};
+
+}
