@@ -1,0 +1,44 @@
+#include <zelk/instream.h>
+#include <zelk/libstatic.h>
+#include <zelk/log.h>
+
+#include <plonix/appevents.h>
+#include <plonix/appqueries.h>
+#include <plonix/dispatchmessages.h>
+#include <plonix/failures.h>
+
+namespace plonix {
+namespace {
+
+/// Keeps this program's failure table in step with the master's.
+class RestoreArchive final : public LibStatic, public Receiver {
+public:
+    RestoreArchive() : LibStatic("RestoreArchive") {}
+
+private:
+    void OnLibStartup(CommandLine&) override
+    {
+        FailureArchiveMsg::s_Signal.Connect(this, &RestoreArchive::OnFailureArchiveMsg);
+        PrimaryMasterCleanupEvt::AddHandler(this, [](auto&) { Failures::Clear(); });
+        MessengerDisconnectedEvt::AddHandler(this, [](auto&) { Failures::Clear(); });
+    }
+
+    void OnFailureArchiveMsg(const std::shared_ptr<FailureArchiveMsg>& message)
+    {
+        // The primary's table is the original, which no client may overwrite.
+        if (AppQueries::Current().IsTheMaster())
+            return;
+
+        const DynamicBuffer& archive = message->m_Archive;
+        RAMBlock bytes(archive.Address(), static_cast<int>(archive.Position()));
+        InStream in(/*bufferSize=*/-1, /*binaryString=*/true);
+        in.Attach(&bytes);
+        Failures::Restore(in);
+        LogInfo("Received failure archive message");
+    }
+};
+
+[[maybe_unused]] const RestoreArchive& s_RestoreArchive = *new RestoreArchive;
+
+}
+}
