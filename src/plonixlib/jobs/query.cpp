@@ -1,0 +1,191 @@
+#include <plonix/query.h>
+
+#include <algorithm>
+#include <optional>
+
+#include <zelk/instream.h>
+#include <zelk/outstream.h>
+#include <zelk/tokenizer.h>
+
+#include <plonix/stringhelpers.h>
+
+namespace plonix {
+namespace {
+
+constexpr int k_MaxQueryDepth = 64;
+
+template <class Meaning>
+struct QueryWord {
+    const char* word;
+    Meaning meaning;
+};
+
+constexpr QueryWord<Query::Combination> k_CombinationWords[] = {
+    {"*", Query::Combination::All},  {"all", Query::Combination::All},
+    {"?", Query::Combination::Any},  {"any", Query::Combination::Any},
+    {"0", Query::Combination::None}, {"none", Query::Combination::None},
+};
+
+constexpr QueryWord<SearchElement::Operation> k_OperationWords[] = {
+    {"=", SearchElement::Operation::Equals},      {"is", SearchElement::Operation::Equals},
+    {":", SearchElement::Operation::Contains},    {"contains", SearchElement::Operation::Contains},
+    {"*", SearchElement::Operation::Matches},     {"matches", SearchElement::Operation::Matches},
+    {"<", SearchElement::Operation::Less},        {"below", SearchElement::Operation::Less},
+    {"before", SearchElement::Operation::Less},   {">", SearchElement::Operation::Greater},
+    {"above", SearchElement::Operation::Greater}, {"after", SearchElement::Operation::Greater},
+};
+
+template <class Meaning, size_t count>
+std::optional<Meaning> MeaningOf(const String& word, const QueryWord<Meaning> (&words)[count])
+{
+    const auto row = std::ranges::find_if(words, [&](auto& known) { return word %= known.word; });
+    return row == std::end(words) ? std::nullopt : std::optional(row->meaning);
+}
+
+[[noreturn]] void ThrowMalformedQuery(const String& message)
+{
+    throw QueryException(message, "QueryFromJSON");
+}
+
+void CheckQueryDepth(int depth, const char* method)
+{
+    if (depth > k_MaxQueryDepth)
+        throw QueryException("Query is nested too deeply", method);
+}
+
+bool IsQueryList(const String& text)
+{
+    return text.StartsWith("[") && text.EndsWith("]");
+}
+
+/// Returns the trimmed items between the outer brackets.
+vector<String> SplitQueryList(const String& list)
+{
+    const vector<StringTokenizer::Quotes> quotes = {{'[', ']'}, {'"', '"'}};
+    vector<String> items = StringTokenizer(list.Mid(1, list.Length() - 2), ',', quotes).GetAll();
+    for (String& item : items)
+        item.Trim();
+    return items;
+}
+
+bool IsSearchElement(const vector<String>& items)
+{
+    return items.size() == 3 && std::ranges::none_of(items, IsQueryList);
+}
+
+/// Removes a leading "!" or "not ", and returns whether there was one.
+bool CutNegation(String& operation)
+{
+    for (const std::string_view prefix : {"!", "not "}) {
+        if (operation.StartsWith(prefix)) {
+            operation.Delete(0, prefix.size()).Trim();
+            return true;
+        }
+    }
+    return false;
+}
+
+SearchElement ParseSearchElement(const vector<String>& items)
+{
+    String word = DequoteAndUnescape(items[1]).Trim().MakeLower();
+    const bool negate = CutNegation(word);
+    const auto operation = MeaningOf(word, k_OperationWords);
+    if (!operation)
+        ThrowMalformedQuery("Cannot determine query operation from: " + word);
+    return {DequoteAndUnescape(items[0]), negate, *operation, DequoteAndUnescape(items[2])};
+}
+
+Query ParseQueryItems(std::span<const String> items, int depth)
+{
+    CheckQueryDepth(depth, "QueryFromJSON");
+
+    Query query;
+    if (items.empty())
+        return query;
+    if (const auto combination = MeaningOf(DequoteAndUnescape(items[0]), k_CombinationWords)) {
+        query.combination = *combination;
+        items = items.subspan(1);
+    }
+
+    for (const String& item : items) {
+        if (!IsQueryList(item))
+            ThrowMalformedQuery("Element is not a list: " + item);
+
+        const vector<String> parts = SplitQueryList(item);
+        if (IsSearchElement(parts))
+            query.elements.push_back(ParseSearchElement(parts));
+        else
+            query.queries.push_back(ParseQueryItems(parts, depth + 1));
+    }
+    return query;
+}
+
+template <class Enum>
+Enum UnpackQueryEnum(InStream& in)
+{
+    unsigned char number = 0;
+    in.Get(number);
+    return static_cast<Enum>(number);
+}
+
+Query UnpackNestedQuery(InStream& in, int depth)
+{
+    CheckQueryDepth(depth, "UnpackQuery");
+
+    Query query;
+    query.combination = UnpackQueryEnum<Query::Combination>(in);
+
+    uint64 count = 0;
+    for (in.Get(count); count > 0; --count) {
+        SearchElement& element = query.elements.emplace_back();
+        in.Get(element.name);
+        in.Get(element.negate);
+        element.operation = UnpackQueryEnum<SearchElement::Operation>(in);
+        in.Get(element.value);
+    }
+    for (in.Get(count); count > 0; --count)
+        query.queries.push_back(UnpackNestedQuery(in, depth + 1));
+    return query;
+}
+
+}
+
+QueryException::QueryException(const String& message, const String& method)
+    : Exception("Query", method, Err::BadArgument, message)
+{
+}
+
+Query QueryFromJSON(String json)
+{
+    if (json.Trim().Empty())
+        return {};
+    if (!IsQueryList(json))
+        ThrowMalformedQuery("JSON is not a list: " + json);
+
+    const vector<String> items = SplitQueryList(json);
+    if (IsSearchElement(items))
+        return {Query::Combination::All, {ParseSearchElement(items)}, {}};
+    return ParseQueryItems(items, 1);
+}
+
+void PackQuery(const Query& query, OutStream& out)
+{
+    out.Put(static_cast<unsigned char>(query.combination));
+    out.Put(static_cast<uint64>(query.elements.size()));
+    for (const SearchElement& element : query.elements) {
+        out.Put(element.name);
+        out.Put(element.negate);
+        out.Put(static_cast<unsigned char>(element.operation));
+        out.Put(element.value);
+    }
+    out.Put(static_cast<uint64>(query.queries.size()));
+    for (const Query& nested : query.queries)
+        PackQuery(nested, out);
+}
+
+Query UnpackQuery(InStream& in, unsigned int /*version*/)
+{
+    return UnpackNestedQuery(in, 1);
+}
+
+}
