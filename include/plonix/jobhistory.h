@@ -190,7 +190,8 @@ private:
     };
 
     void CountStart(const String& unitName, const UID& engine, Time at);
-    void CountFinished(Time duration);
+    /// `counted` is the run time that an earlier end of the same try has already added.
+    void CountEnd(const RunName& ended, const UID& engine, Time counted, bool finishes);
     void CountLost(const WorkRun& run);
     void UpdateExtremes(RunName& shortest, RunName& longest, const RunName& candidate) const;
     Time RunTimeOf(const RunName& run) const;
