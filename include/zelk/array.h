@@ -8,13 +8,15 @@
 
 namespace zelk {
 
-/// A growable array whose indexes are `int`, as the system's lists pass them around.
+/// A growable array with bounds-checked `int` indexes.
+///
+/// Not thread-safe.
 template <class T>
 class Array {
 public:
     int Count() const { return static_cast<int>(m_Items.size()); }
 
-    /// An index outside 0 to Count() - 1 throws an Exception.
+    /// Throws an Exception if the index is out of range.
     T& GetAt(int i);
     const T& GetAt(int i) const;
     T& operator[](int i) { return GetAt(i); }
@@ -22,12 +24,12 @@ public:
 
     /// Returns the item's index.
     int Add(T item);
-    /// Inserts before item `i`, or appends where there is no such item. Returns the item's index.
+    /// Inserts before item `i`, or appends if `i` is out of range. Returns the item's index.
     int Insert(int i, T item);
-    /// Deletes up to `n` items from `i` on; a negative `i` means the last item. Returns the new
-    /// count.
+    /// Deletes up to `n` items starting at `i`, or the last item if `i` is negative. Returns the
+    /// new count.
     int Delete(int i, int n = 1);
-    /// With `shrink` the memory goes too.
+    /// Keeps the capacity unless `shrink` is true.
     void Clear(bool shrink = false);
 
     auto begin() { return m_Items.begin(); }

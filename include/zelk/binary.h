@@ -10,8 +10,8 @@ namespace zelk {
 template <class T, class... Types>
 concept OneOf = (std::same_as<T, Types> || ...);
 
-/// The numbers that have a binary and an ini form: exactly these. `long` and `size_t` differ
-/// between the farm's machines and have none.
+/// The numeric types that can be written to streams and ini files. `long` and `size_t` are excluded
+/// because their size differs between platforms.
 template <class T>
 concept StoredNumber = OneOf<T, bool, signed char, unsigned char, short, unsigned short, int,
                              unsigned int, int64, uint64, float, double>;

@@ -5,25 +5,27 @@
 
 namespace zelk {
 
-/// A transport over one piece of memory, the caller's or its own. It doesn't grow.
+/// A transport over a fixed-size block of memory, either the caller's or its own.
+///
+/// Not thread-safe.
 class RAMBlock : public Stream::Transport {
 public:
     /// Emitted each time the block has allocated new memory.
     Signal1<RAMBlock*, ThreadPolicy::LocalThreaded> Reallocated;
 
-    /// Memory of its own, from BeginUsing on.
+    /// BeginUsing allocates the memory.
     explicit RAMBlock(int size = 0);
     RAMBlock(void* memory, int size);
     ~RAMBlock() override;
     RAMBlock(const RAMBlock&) = delete;
     RAMBlock& operator=(const RAMBlock&) = delete;
 
-    /// Over the caller's memory; with none the block allocates its own in BeginUsing.
+    /// Uses the caller's memory. If `memory` is null, BeginUsing allocates it.
     void Set(void* memory, int size);
-    /// With `owned` the block takes over memory that `malloc` made.
+    /// If `owned` is true, takes ownership of `memory`, which must come from `malloc`.
     void Set(void* memory, int size, bool owned);
     unsigned char* Address() const { return m_Memory; }
-    /// After writing: the number of bytes written.
+    /// After writing, this is the number of bytes written.
     virtual int64 Position() const { return m_Position; }
 
     String GetName() const override;
@@ -31,7 +33,7 @@ public:
     void CeaseUsing() override;
     int64 Seek(int64 offset, Stream::SeekMode mode) override;
     int Read(unsigned char* buffer, int count) override;
-    /// Writes no more than there is room for; returns how much.
+    /// Writes as much as fits and returns the number of bytes written.
     int Write(const unsigned char* buffer, int count) override;
     bool Poll(Timeout) const override { return true; }
     bool Accept(Stream::Transport*) override { return false; }
@@ -42,7 +44,7 @@ protected:
     [[noreturn]] void RaiseException(const String& method, int error, const String& message,
                                      int osError) const override;
 
-    /// Gives the block's own memory another size, and keeps what it holds.
+    /// Reallocates the block and keeps its contents. The block owns the new memory.
     void Resize(int size);
 
     unsigned char* m_Memory = nullptr;
@@ -56,10 +58,12 @@ private:
     int Reach(int count) const;
 };
 
-/// A piece of memory that grows as it is written.
+/// A block of memory that grows as it is written.
+///
+/// Not thread-safe.
 class DynamicBuffer : public RAMBlock {
 public:
-    /// Size 0 means 8192 bytes. Step 0 doubles the buffer, by 64 KiB at most.
+    /// Size 0 means 8192 bytes. Step 0 doubles the size, but adds at most 64 KiB at a time.
     explicit DynamicBuffer(int initialSize = 0, int growStep = 0);
 
     /// Makes room for at least `needed` more bytes.
@@ -74,10 +78,11 @@ private:
     int m_GrowStep;
 };
 
-/// Writes the binary form of values straight into a buffer's memory.
+/// An OutStream that writes directly into a DynamicBuffer, without an intermediate copy.
 ///
-/// After Close the buffer's Address and Position are the record. Without Close its length is not
-/// set.
+/// Call Close before using the buffer's Address and Position; only Close updates the position.
+///
+/// Not thread-safe.
 class DynamicBufferStream : public OutStream, public HasSlots<ThreadPolicy::LocalThreaded> {
 public:
     explicit DynamicBufferStream(DynamicBuffer* buffer);
@@ -92,7 +97,7 @@ private:
     DynamicBuffer* m_Target;
 };
 
-/// Reads a whole file into the buffer. False when it can't be read; the reason is in the log.
+/// Reads a whole file into the buffer. On failure, logs the reason and returns false.
 [[nodiscard]] bool SLoadFile(const Path& file, DynamicBuffer& buffer);
 
 }

@@ -5,7 +5,10 @@
 
 namespace zelk {
 
-/// A whole file in memory, read when it is made.
+/// The contents of a file, which the constructor reads into memory. Converts to false if that
+/// failed.
+///
+/// Not thread-safe.
 class BufferedFile : public DynamicBuffer {
 public:
     explicit BufferedFile(const Path& file);

@@ -4,8 +4,10 @@
 
 namespace zelk {
 
-/// The process's standard streams. Output isn't buffered, and text put to it ends its lines as this
-/// machine's terminals and scripts expect; Write passes bytes through.
+/// The standard streams of the process. Output is unbuffered. Put and PutLine convert CR LF to LF;
+/// Write leaves bytes unchanged.
+///
+/// Not thread-safe: threads that print concurrently must share a lock.
 extern InFile& stdIn;
 extern OutFile& stdOut;
 extern OutFile& stdErr;

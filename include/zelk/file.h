@@ -7,7 +7,7 @@
 
 namespace zelk {
 
-/// What files throw: also tells which file.
+/// Thrown when a file operation fails. Carries the name of the file.
 class FileException : public TransportException {
 public:
     FileException(const Path& file, const String& module, const String& method, int error,
@@ -25,45 +25,48 @@ private:
     Path m_File;
 };
 
-/// A file of the system as a transport, and the operations on files by name.
+/// A transport for a file on disk, and static operations on files and directories.
+///
+/// A File object is not thread-safe. The static functions are, except for Startup and SetAltPaths,
+/// which must be called before other threads use files.
 class File : public Stream::Transport {
 public:
-    /// How a file is opened: a sum of these.
+    /// Flags for opening a file, combined with `|`.
     enum Mode {
         k_Read = 1,
         k_Write = 2,
         k_Create = 4,
-        k_Exclusive = 8, // must not exist yet
+        k_Exclusive = 8, // creates the file and fails if it exists
         k_Truncate = 16,
         k_Append = 32,
-        k_AltFolders = 64, // when missing, look in the alternative folders
-        k_InPlace = 128, // with k_Create: use such a copy where it lies
+        k_AltFolders = 64, // if the file is missing, search GetAltPaths()
+        k_InPlace = 128, // with k_Create: open the file found there instead of copying it
         k_Rewrite = k_Write | k_Create | k_Truncate
     };
 
     File() = default;
     explicit File(const Path& name, int mode = k_Read);
     File(int descriptor, int mode);
-    /// Copies name and mode; the copy is closed.
+    /// Copies the name and the mode. The copy is not open.
     File(const File& other);
     File& operator=(const File& other);
     ~File() override;
 
-    /// Without k_Read and k_Write a file is read.
+    /// Adds k_Read if `mode` has neither k_Read nor k_Write.
     void SetMode(int mode);
     void SetFilename(const Path& name, int mode, bool open = false);
-    /// Takes over an open descriptor. The name is for logs.
+    /// Takes ownership of an open descriptor. The name is used only in messages.
     void SetToFile(int descriptor, int mode, const Path& name = Path());
     const Path& Filename() const { return m_Name; }
     bool OpenForRead() const { return m_Mode & k_Read; }
     bool OpenForWrite() const { return m_Mode & k_Write; }
-    /// The system's descriptor, -1 while closed.
+    /// Returns -1 if the file is not open.
     int Descriptor() const { return m_Descriptor; }
 
     String GetName() const override { return m_Name; }
     void BeginUsing() override;
     void CeaseUsing() override;
-    /// From the end the offset is added, so a negative one lies inside the file.
+    /// With FromEnd the offset is added to the size, so it is normally negative.
     int64 Seek(int64 offset, Stream::SeekMode mode) override;
     int Read(unsigned char* buffer, int count) override;
     int Write(const unsigned char* buffer, int count) override;
@@ -71,47 +74,49 @@ public:
     bool Accept(Stream::Transport*) override { return false; }
     bool IsUsable() const override { return m_Descriptor >= 0; }
     int64 Size() const override;
-    /// Writes what the system still holds to the disk.
+    /// Blocks until the kernel has written the file to disk.
     void Sync();
 
-    // Files by name
+    // Operations on paths
 
     static bool Exists(const Path& path);
     static bool IsDirectory(const Path& path, bool throwOnError = false);
     static bool IsDotOrDotDot(const Path& path);
-    /// -1 when it can't be had.
+    /// Returns -1 on failure.
     static int64 Size(const Path& path);
-    /// Deletes a file, or a folder with all that it holds; of a link only the link.
+    /// Deletes a file, or a directory recursively. Removes symbolic links, not their targets.
     static bool Delete(const Path& path, bool throwOnError = false);
-    /// Never replaces anything. Throws a FileException.
+    /// Throws a FileException on failure, including when `to` exists.
     static void Move(const Path& from, const Path& to);
-    /// Copies a file, with its time, to a file or into a folder. Throws a FileException.
+    /// Copies a file and its modification time. `to` may be a directory. Throws a FileException on
+    /// failure.
     static void Copy(const Path& from, const Path& to, bool failIfExists = false);
-    /// An empty folder means the program's temporary folder, an empty prefix the program's name.
+    /// `folder` defaults to GetTempDir() and `prefix` to the program's name.
     static Path CreateTempDir(const Path& folder = Path(), const String& prefix = String::Null);
     /// The new file is open for writing.
     static std::unique_ptr<File> CreateTempFile(const Path& folder = Path(),
                                                 const String& prefix = String::Null);
 
-    // The program's folders
+    // The program's directories
 
     static Path s_AppDir;
     static Path s_MachineDir;
     static Path s_UserDir;
-    /// Where files are looked for, in this order.
+    /// The directories that k_AltFolders searches, in order.
     static list<Path> s_AltPaths;
 
-    /// Finds and creates the program's folders, once in a process; each call wants a Cleanup.
-    /// `appName` receives the program's name.
+    /// The first call locates and creates the program's directories. Every call stores the
+    /// program's name in `appName` and must be paired with Cleanup.
     static bool Startup(const String& argv0, String& appName);
     static void Cleanup();
     static bool Initialized();
 
     static const Path& GetAppDir() { return s_AppDir; }
-    /// These throw an Exception when there is no such folder.
+    /// These two throw an Exception before Startup.
     static const Path& GetMachineDir();
     static const Path& GetUserDir();
-    /// The user's own, made when it is missing; with a separator at its end.
+    /// Returns the user's private temporary directory, with a trailing separator. Creates it if
+    /// necessary.
     static Path GetTempDir();
     static list<Path> GetAltPaths() { return s_AltPaths; }
     static void SetAltPaths(const list<Path>& paths) { s_AltPaths = paths; }
@@ -121,7 +126,7 @@ protected:
                                      int osError) const override;
 
 private:
-    /// False when there is no such file, or with k_Exclusive when there is one.
+    /// Returns false if the file does not exist or, with k_Exclusive, if it does.
     bool TryOpen(const Path& name, int mode);
     bool OpenAlternative();
 

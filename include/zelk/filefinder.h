@@ -7,19 +7,21 @@
 
 namespace zelk {
 
-/// Lists the entries of a folder that match a name with '*' and '?', "." and ".." among them, in no
-/// order. A folder's own path finds the folder itself.
+/// Lists the directory entries that match a pattern with '*' and '?' wildcards, in no particular
+/// order and including "." and "..". A path without wildcards finds that file or directory itself.
+///
+/// Not thread-safe.
 class FileFinder {
 public:
     FileFinder();
     ~FileFinder();
 
-    /// True when there is a first entry.
+    /// Moves to the first match. Returns false if there is none.
     [[nodiscard]] bool Find(const Path& pattern);
     bool Next();
     void Close();
 
-    /// The entry with the pattern's folder.
+    /// Returns the entry's name, prefixed with the directory part of the pattern.
     Path Name() const;
     bool IsDirectory(bool includeDots = false) const;
     uint64 Size() const;

@@ -8,17 +8,19 @@
 
 namespace zelk {
 
-/// Reads a file.
+/// A buffered stream that reads a file.
+///
+/// Not thread-safe.
 class InFile : public InStream {
 public:
-    /// Opens the file; an empty path leaves the stream closed. With `useAltFolders` a missing file
-    /// is looked for in the program's folders.
+    /// Opens the file unless the path is empty. With `useAltFolders`, searches File::GetAltPaths()
+    /// for a missing file.
     explicit InFile(const Path& file = Path(), bool useAltFolders = false, int bufferSize = -1,
                     bool binaryString = false);
     ~InFile() override;
 
     void SetFilename(const Path& file, bool useAltFolders = false, bool open = true);
-    /// Reads from an open descriptor, and closes it later.
+    /// Takes ownership of an open descriptor.
     void SetToFile(int descriptor);
 
     int64 Size() const { return m_File.Size(); }
@@ -32,20 +34,25 @@ private:
     File m_File;
 };
 
-/// Writes a file. The destructor closes it, with what is still buffered.
+/// A buffered stream that writes a file.
+///
+/// Close and the destructor flush the buffer but only log a write error. For data that matters, use
+/// ReplaceFile or call Flush or Sync first.
+///
+/// Not thread-safe.
 class OutFile : public OutStream {
 public:
-    /// Opens the file with `mode` and File::k_Write; an empty path leaves the stream closed.
+    /// Opens the file with `mode | File::k_Write`, unless the path is empty.
     explicit OutFile(const Path& file = Path(), int mode = File::k_Rewrite,
                      bool binaryString = true, bool flushAtEOL = false, int bufferSize = -1);
     ~OutFile() override;
 
     void SetFilename(const Path& file, int mode = File::k_Rewrite, bool open = true);
-    /// Writes to an open descriptor, and closes it later. The name is for logs.
+    /// Takes ownership of an open descriptor. The name is used only in messages.
     void SetToFile(int descriptor, const Path& name = Path());
     const Path& Filename() const { return m_File.Filename(); }
 
-    /// Flushes, and waits until the disk has it.
+    /// Flushes the buffer and blocks until the data is on disk.
     void Sync();
 
 protected:
@@ -56,9 +63,14 @@ private:
     File m_File;
 };
 
-/// Writes a whole file so that it is always either as it was or as it is to be, whatever happens:
-/// what `write` puts out goes to a new file beside it, which is synced and renamed over it. The file
-/// keeps its rights. What `write` or the disk throws leaves the old file as it was.
+/// Replaces a file atomically: `write` fills a temporary file in the same directory, which is then
+/// synced and renamed. After a crash the file has either its old or its new contents.
+///
+/// If `permissions` is not 0, the temporary file has that mode from its creation. Otherwise an
+/// existing file keeps its mode.
+///
+/// Throws, and leaves the old file in place, if `write` throws or any write to the stream fails.
+/// Also throws if the directory cannot be synced after the rename.
 void ReplaceFile(const Path& file, const std::function<void(OutFile&)>& write,
                  bool binaryString = false, int permissions = 0);
 

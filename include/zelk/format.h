@@ -6,15 +6,15 @@
 
 namespace zelk {
 
-/// The formatted text, as printf would print it.
+/// Like sprintf, but returns a String and ignores the locale.
 [[gnu::format(printf, 1, 2)]] String SFormat(const char* format, ...);
 
-/// Formats into at most `size` bytes, without a terminating zero when the text fills them.
-/// Returns the length that the whole text needs, -1 for a format that can't be used.
+/// Writes at most `size` bytes and omits the terminating zero if the output fills the buffer.
+/// Returns the length of the untruncated output, or -1 if the format is invalid.
 [[gnu::format(printf, 3, 0)]] int rvsnprintf(char* buffer, size_t size, const char* format,
                                              va_list args);
 
-/// Shows a byte that can't be printed as its signed value in brackets: "[9]", "[-23]".
+/// Replaces each unprintable byte with its signed value in brackets: "[9]", "[-23]".
 String ForcePrintable(char c);
 String ForcePrintable(const char* text);
 

@@ -10,43 +10,44 @@
 
 namespace zelk {
 
-/// What an ini file holds besides text.
+/// The types other than String that an ini file can store.
 template <class T>
 concept IniValue = StoredNumber<T> || std::same_as<T, UID> || std::same_as<T, Time>;
 
-/// A settings file: sections of named values, read and written as a whole.
+/// A settings file with sections of key-value pairs, loaded and saved as a whole.
 ///
-/// Names compare without regard to case. Every thread has a current section and key of its own, so
-/// several may walk a file at once. Keys before the first section header belong to the section with
-/// the empty name.
+/// Section and key names are case-insensitive. Keys before the first section header belong to the
+/// section with the empty name.
+///
+/// Thread-safe if constructed with `locked`, except for copying and for changing the file name.
+/// Each thread has its own current section and key, so several threads can iterate at once.
 class IniFile : public File {
 public:
     using Keys = map<String, String, String::ciless>;
     using Sections = map<String, Keys, String::ciless>;
 
-    /// With `locked` threads may share the file.
     explicit IniFile(bool locked = false);
     /// Loads the file.
     explicit IniFile(const Path& path, bool altFolders = false, bool locked = false);
     explicit IniFile(const char* path, bool altFolders = false, bool locked = false)
-        : IniFile(Path(path), altFolders, locked) // a literal would rather be a bool
+        : IniFile(Path(path), altFolders, locked) // a literal would otherwise convert to bool
     {
     }
     IniFile(const IniFile& other, bool locked = false);
     IniFile& operator=(const IniFile& other);
     ~IniFile() override;
 
-    /// Adds what the file holds to what is here.
+    /// Merges the file's contents into this object.
     void Load(bool altFolders = false, bool notify = true);
     void Load(const Path& path, bool altFolders = false, bool notify = true);
     void Load(const char* path, bool altFolders = false, bool notify = true)
     {
-        Load(Path(path), altFolders, notify); // a literal would rather be a bool
+        Load(Path(path), altFolders, notify); // a literal would otherwise convert to bool
     }
-    /// The file is always either as it was or whole.
+    /// Replaces the file atomically. See ReplaceFile for `permissions`.
     void Save(int permissions = 0);
     void Save(const Path& path, int permissions = 0);
-    /// Takes over the other file's sections. The caller holds the locks.
+    /// Replaces all sections with those of `other`. The caller must hold both locks.
     void CopyData(const IniFile& other);
     void CopySection(const IniFile& other, const String& name);
 
@@ -54,11 +55,12 @@ public:
 
     unsigned int SectionCount() const;
     bool HasSection(const String& name) const;
-    /// Adds the section when it is missing, and makes it the current one.
+    /// Makes the section current, and creates it if necessary.
     void InsertSection(const String& name);
-    /// False, and no current section, when it is missing.
+    /// If the section does not exist, returns false and leaves no section current.
     bool SetSection(const String& name);
-    /// The first when there is no current one. False after the last; the next call begins anew.
+    /// Moves to the next section, or to the first if none is current. Returns false after the last;
+    /// the following call starts over.
     bool SetNextSection();
     void ResetCurrentSection();
     String GetCurrentSection() const;
@@ -66,19 +68,20 @@ public:
     void ClearSection(const String& name);
     void ClearSection();
 
-    // Keys, of the current section where none is named
+    // Keys. Overloads without a section use the current one.
 
     unsigned int KeyCount() const;
     unsigned int KeyCount(const String& section) const;
     bool HasKey(const String& key) const;
     bool HasKey(const String& section, const String& key) const;
     void ResetCurrentKey();
-    /// False after the last key; the next call begins anew.
+    /// Returns false after the last key; the following call starts over.
     bool GetNextValue(String& key, String& value);
     bool ClearKey(const String& key);
     bool ClearKey(const String& section, const String& key);
 
-    // Values of the current section. A missing one leaves `value` as it was and returns false.
+    // Values of the current section. For a missing key, GetValue returns false and leaves `value`
+    // unchanged.
 
     void SetValue(const String& key, const String& value);
     template <IniValue T>
@@ -100,7 +103,7 @@ public:
             value = T();
         return true;
     }
-    /// The empty text for a missing key; throws an Exception without a current section.
+    /// Returns an empty string for a missing key. Throws an Exception if no section is current.
     String Value(const String& key) const;
     String operator[](const String& key) const { return Value(key); }
     String operator[](const char* key) const { return Value(key); }
@@ -122,9 +125,10 @@ public:
         return FindValue(section, key, text) && FromText(text, value) ? value : def;
     }
 
-    // Scopes
+    // Scope guards
 
-    /// Holds the file's lock over several calls. A thread that only reads must not change anything.
+    /// These hold the file's lock across several calls. Modifying the file while holding only a
+    /// ReadLock deadlocks.
     class ReadLock : public RWLock::ReadHold {
     public:
         [[nodiscard]] explicit ReadLock(const IniFile& file) : RWLock::ReadHold(file.m_Lock.get())
@@ -146,7 +150,7 @@ public:
         }
     };
 
-    /// Decides for a while whether changes reach ChangingKey, whichever thread makes them.
+    /// Enables or disables calls of ChangingKey, for all threads, until the end of the scope.
     class SetNotify {
     public:
         [[nodiscard]] SetNotify(IniFile* file, bool notify);
@@ -160,15 +164,15 @@ public:
     };
 
 protected:
-    /// A key was stored or removed. The write lock is held.
+    /// Called after a key was set or removed, with the write lock held.
     virtual void ChangingKey(const String& section, const String& key, bool removed);
     [[noreturn]] void RaiseException(const String& method, int error, const String& message,
                                      int osError) const override;
 
     const Sections& AllSections() const { return m_Sections; }
-    /// What Save writes.
+    /// Returns the contents that Save writes.
     String FileText() const;
-    // These append the lines of the file.
+    // These append a section header or a key in file syntax.
     static void PutSection(String& out, const String& name);
     static void PutKey(String& out, const String& key, const String& value);
 
@@ -179,7 +183,7 @@ private:
     Keys::value_type& Store(Sections::value_type& section, const String& key, String value);
     bool FindValue(const String& section, const String& key, String& value);
 
-    // One pair for each type of value. FromText is false for a text that has no such value.
+    // Conversions for each value type. FromText returns false if the string is malformed.
 
     template <StoredNumber T>
     static String ToText(T value);

@@ -12,15 +12,17 @@ class Path;
 class RAMBlock;
 class UID;
 
-/// Reads the system's binary form of values (see OutStream), or text.
+/// Reads text, or values in the binary format that OutStream writes.
 ///
-/// With the binary-string flag the end of the data throws EndOfStream; without it reads come back
-/// short and EndOfFile turns true. Counts in the data are checked before anything is allocated.
+/// With `binaryString`, reading past the end throws EndOfStream. Without it, reads return fewer
+/// bytes and EndOfFile becomes true. Lengths in the input are validated before memory is allocated.
+///
+/// Not thread-safe.
 class InStream : public Stream {
 public:
     class Block;
 
-    /// The end of the data. Logged at Debug: it may be expected.
+    /// Thrown at the end of the input. Logged at Debug level, because callers often expect it.
     class EndOfStream : public StreamException {
     public:
         explicit EndOfStream(const String& method, LogLevel level = LogLevel::Debug);
@@ -30,7 +32,7 @@ public:
     explicit InStream(int bufferSize = -1, bool binaryString = false);
     InStream(unsigned char* buffer, int size, bool binaryString = false);
 
-    // Values. Numbers and texts return the bytes read, an identifier whether it came whole.
+    // Values. Get returns the number of bytes read, except that for a UID it returns 1 or 0.
 
     template <StoredNumber T>
     int Get(T& value)
@@ -51,50 +53,51 @@ public:
         }
     }
     int Get(String& text);
-    /// The path as this machine reaches it.
+    /// Translates the path to this platform.
     int Get(Path& path);
     int Get(Time& time);
     int Get(UID& id);
     int Get(IPPeer& peer);
     int Get(RAMBlock& block);
 
-    /// How far this machine's clock is ahead of the sender's: added to every time that is read.
-    /// Null for none. The stream keeps the pointer; returns the one before.
+    /// Sets how far the local clock is ahead of the sender's; this is added to every Time that is
+    /// read. Null disables the adjustment. The stream keeps the pointer and returns the previous
+    /// one.
     Time* AdjustTime(Time* adjustment);
 
     // Bytes
 
-    /// The bytes read: fewer than `count` at the end of the data.
+    /// Returns the number of bytes read, which is less than `count` only at the end of the input.
     int Read(void* destination, int count);
     unsigned char Read();
     unsigned char Peek();
     bool EndOfFile();
-    /// Skips up to `count` bytes, but no more than are buffered; returns how many.
+    /// Skips up to `count` bytes, but not past the end of the buffer. Returns the number skipped.
     int Skip(int count);
     void PutBack(int count);
-    /// What can be read without asking the transport.
+    /// Returns the number of unread bytes in the buffer.
     unsigned int DataAvailable() const;
-    /// Reads the next part of the data over the present one; DataAvailable tells how much came. At
-    /// the end of a file that grows it can be called again and again.
+    /// Discards the buffer and refills it from the transport. Returns false at the end of the
+    /// input, but can be called again to follow a growing file.
     virtual bool FillBuffer();
 
     int64 Seek(int64 offset, SeekMode mode) override;
-    /// Where the next byte comes from.
+    /// Returns the offset of the next byte to be read.
     virtual int64 Position() const { return m_TransportPos - m_BufEnd + m_BufPos; }
     String GetName() const;
 
     // Text. A line ends at CR, LF or CR LF.
 
-    /// A line without its end; -1: of any length.
+    /// Returns the next line without its terminator. A negative `limit` allows any length.
     String Line(int limit = -1);
-    /// Returns the number of bytes stored; no zero is added.
+    /// Returns the number of bytes stored. Does not add a terminating zero.
     int Line(char* buffer, int count, bool skipEOL = true);
     int SkipLine(bool skipEOL = true);
-    /// Goes back to the start of the line; returns the bytes moved, as a negative number.
+    /// Moves back to the start of the line. Returns the distance as a negative number.
     int BackLine();
     bool EndOfLine();
 
-    // These leave the character that they look for unread.
+    // These stop at the matching character without consuming it.
 
     int SkipTo(unsigned char c);
     int SkipToOneOf(const char* set);
@@ -111,7 +114,7 @@ protected:
     int DoRead(unsigned char* buffer, int count);
     int SkipEOL();
 
-    /// The last read brought nothing. Who follows data that grows clears it to read on.
+    /// Set when a read returns no data. A subclass that follows growing input clears it.
     bool m_EndOfData = false;
 
 private:
@@ -128,18 +131,21 @@ private:
     Time* m_Adjustment = nullptr;
 };
 
-/// Reads a versioned block (see OutStream::Marker). When it ends, the rest of it is skipped.
+/// Reads a versioned block that OutStream::Marker wrote. Detach and the destructor skip the part of
+/// the block that was not read.
+///
+/// Not thread-safe.
 class InStream::Block : private Stream::OpenBlock {
 public:
     Block() = default;
     [[nodiscard]] explicit Block(InStream& stream) { Attach(stream); }
     ~Block();
 
-    /// Ends the open block and reads the next one's header.
+    /// Detaches from the current block and reads the header of the next.
     void Attach(InStream& stream);
     void Detach();
 
-    /// Reads a value that must lie within the block.
+    /// Throws a StreamException if the value extends past the end of the block.
     template <class T>
     int Get(T& value)
     {
@@ -148,16 +154,16 @@ public:
         return count;
     }
 
-    // 0 when no block is open
+    // These return 0 if no block is open.
     unsigned short Size() const { return m_Size; }
     signed char Revision() const { return m_Revision; }
     unsigned char Flags() const { return m_Flags; }
 
 private:
-    /// Where the stream stands matters no more.
+    /// The stream is closing, so the rest of the block need not be skipped.
     void StreamEnds() override { Forget(); }
     void BufferChanged() override;
-    /// Throws when no block is open.
+    /// Throws if no block is open.
     InStream& Source() const;
     void FailIfPastEnd() const;
     void Forget();

@@ -9,8 +9,9 @@
 
 namespace zelk {
 
-/// Holds a lock until the scope ends, or until Unlock. A null lock gives a scope that holds
-/// nothing. Can be moved, for instance out of a function.
+/// Holds a lock until it is destroyed or Unlock is called. Holds nothing if the lock is null.
+///
+/// Movable. Not thread-safe: it belongs to the thread that acquired the lock.
 template <class Lock, void (Lock::*Take)(), void (Lock::*Give)()>
 class [[nodiscard]] ScopedLock {
 public:
@@ -39,7 +40,7 @@ private:
     Lock* m_Lock = nullptr;
 };
 
-/// A mutex that the thread holding it may enter again.
+/// A recursive mutex. Thread-safe.
 template <class Mutex = std::recursive_mutex>
 class CommonMutex {
 public:
@@ -53,11 +54,12 @@ private:
     Mutex m_Mutex;
 };
 
-/// Many readers or one writer.
+/// A recursive reader-writer lock. Thread-safe.
 ///
-/// Readers get in while no writer holds the lock, past writers that wait, so they may nest. The
-/// writing thread may read and write again; each hold needs its own Unlock. There is no upgrade:
-/// a thread that holds the lock for reading only and asks to write waits for itself.
+/// Readers do not wait for writers that are only waiting, so read locks can nest. The thread that
+/// holds the write lock can acquire further read and write locks; each needs its own Unlock.
+/// Upgrading is not supported: a thread that holds only a read lock and requests the write lock
+/// deadlocks.
 class RWLock {
 public:
     RWLock() = default;
@@ -68,7 +70,7 @@ public:
     void GetWriteLock();
     [[nodiscard]] bool TryGetReadLock();
     [[nodiscard]] bool TryGetWriteLock();
-    /// Gives back one hold of the calling thread, of either kind.
+    /// Releases the calling thread's most recent read or write lock.
     void Unlock();
 
     using ReadHold = ScopedLock<RWLock, &RWLock::GetReadLock, &RWLock::Unlock>;
@@ -77,7 +79,7 @@ public:
 private:
     bool WritingHere() const;
 
-    std::atomic<int> m_Holds = 0; // above 0: of readers; below 0: of the writing thread
+    std::atomic<int> m_Holds = 0; // positive: read locks; negative: the writer's locks
     std::atomic<unsigned long> m_Writer = 0;
 };
 

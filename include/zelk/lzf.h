@@ -2,10 +2,10 @@
 
 namespace zelk {
 
-/// Fast compression of blocks of memory.
+/// Fast compression of memory blocks. Thread-safe.
 ///
-/// Both return the number of bytes written: 0 when the result doesn't fit or the input is empty or
-/// not what it should be.
+/// Both functions return the number of bytes written, or 0 if the output does not fit or the input
+/// is empty or corrupt.
 class LZF {
 public:
     [[nodiscard]] static unsigned int Compress(const void* input, unsigned int length, void* output,

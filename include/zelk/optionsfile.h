@@ -7,38 +7,41 @@
 
 namespace zelk {
 
-/// A program's options: an ini file in layers that writes itself.
+/// A program's options: a layered ini file that saves itself whenever a value changes.
 ///
-/// The same file name is read from every alternative folder, the first folder's values winning.
-/// Only the first folder's file is written, as soon as a value changes, and it holds only what
-/// differs from the other layers.
+/// A file of the same name is read from each directory in File::GetAltPaths(), and earlier
+/// directories take precedence. Only the file in the first directory is written. It holds only the
+/// values that differ from the lower layers.
+///
+/// Thread-safe like IniFile if `locked` is true.
 class OptionsFile : public IniFile {
 public:
     explicit OptionsFile(bool locked = true);
     explicit OptionsFile(const Path& path, bool locked = true, int permissions = 0);
     explicit OptionsFile(const char* path, bool locked = true, int permissions = 0)
-        : OptionsFile(Path(path), locked, permissions) // a literal would rather be a bool
+        : OptionsFile(Path(path), locked, permissions) // a literal would otherwise convert to bool
     {
     }
     OptionsFile(const OptionsFile& other);
     OptionsFile& operator=(const OptionsFile& other);
     ~OptionsFile() override;
 
-    /// Keeps the file's name without its folder and reads the layers.
+    /// Sets the file name, ignoring the directory part of `path`, and calls ReadIn.
     bool SetName(const Path& path);
-    /// True when at least one layer could be read.
+    /// Returns true if at least one layer was read.
     bool ReadIn();
-    /// False when the file couldn't be written, or couldn't be read before: it is left alone then.
+    /// Returns false if the file cannot be written. Also returns false, without overwriting it, if
+    /// the file exists but could not be read.
     bool WriteOut();
 
-    /// The rights that the file gets; 0 leaves them.
+    /// Sets the permission mode for later writes. 0 keeps the file's current mode.
     void SetPermissions(int mode);
 
     void StopAutoWriting();
-    /// Writes what changed when the last stop ends.
+    /// Writes pending changes once every StopAutoWriting call has been matched.
     void StartAutoWriting();
 
-    /// Holds the writing back: for setting several values.
+    /// Defers writing until the end of the scope, so that several changes are saved together.
     class PauseAutoWrite {
     public:
         [[nodiscard]] explicit PauseAutoWrite(OptionsFile& file) : PauseAutoWrite(&file) {}
@@ -61,10 +64,10 @@ protected:
 
 private:
     struct Layers {
-        Sections others; // what the folders below the first give
-        map<String, set<String>> own; // the keys that were set here, in each spelling
-        String written; // what the file holds
-        bool unread = true; // there may be a file that we don't know
+        Sections others; // the merged values of the lower layers
+        map<String, set<String>> own; // the top layer's keys, in every spelling used
+        String written; // the contents of the top layer's file
+        bool unread = true; // that file may exist but has not been read
         int permissions = 0;
     };
 
@@ -74,7 +77,7 @@ private:
 
     Layers m_Layers;
     std::atomic<int> m_Pauses = 0;
-    /// Writing only reads the options: others may read them, too, but not write at the same time.
+    /// Serializes writes to disk, which hold only the read lock. Acquired after that lock.
     std::mutex m_Writing;
 };
 

@@ -13,11 +13,12 @@ class Path;
 class RAMBlock;
 class UID;
 
-/// Writes the system's binary form of values, or text.
+/// Writes text, or values in the Plonix binary format.
 ///
-/// Put writes a value, and a reader Gets the same types in the same order. Numbers are
-/// little-endian, without tags or padding. With the binary-string flag a text goes with its length
-/// in front, without it as its bytes alone.
+/// The format has no type tags, so the reader must Get the same types in the same order. Numbers
+/// are little-endian and unpadded. With `binaryString`, a string is preceded by its length.
+///
+/// Not thread-safe.
 class OutStream : public Stream {
 public:
     class Marker;
@@ -46,14 +47,14 @@ public:
     int Put(const Time& time);
     int Put(const UID& id);
     int Put(const IPPeer& peer);
-    /// What was written into the block so far.
+    /// Writes the block's contents up to its position.
     int Put(const RAMBlock& block);
-    /// Anything else has no binary form: neither pointers nor numbers of other types.
+    /// Pointers, enumerations and other numeric types have no binary format.
     template <class T>
         requires(std::is_scalar_v<T> && !StoredNumber<T> && !std::convertible_to<T, const char*>)
     int Put(T value) = delete;
 
-    /// Writes a text with each LF as the given line end; `eolRaw` changes nothing.
+    /// Replaces each LF with the given line ending; `eolRaw` leaves it unchanged.
     int Put(const char* text, eolType type);
     int PutLine(const String& text, eolType type = eolCRLF);
     int PutEOL(eolType type = eolCRLF);
@@ -61,18 +62,18 @@ public:
     int Write(const void* source, int count);
 
     void Flush() override;
-    /// Where the next byte goes.
+    /// Returns the offset of the next byte to be written.
     virtual int64 Position() const { return m_TransportPos + m_BufPos; }
 
 protected:
     [[noreturn]] void RaiseException(const String& method, int error, const String& message,
                                      int osError) const override;
 
-    /// Hands the buffered bytes to the transport.
+    /// Writes the buffered bytes to the transport.
     virtual void DumpBuffer();
     int DoWrite(const unsigned char* source, int count);
 
-    /// For a terminal or pipe: text gets this machine's line ends, whatever is asked for.
+    /// Makes all text output use LF, whichever line ending the caller requests.
     void UseLocalEOL() { m_LocalEOL = true; }
 
 private:
@@ -86,11 +87,14 @@ private:
     bool m_LocalEOL = false;
 };
 
-/// Writes a versioned block: a revision, flags and the size of what follows until the marker ends.
+/// Writes a versioned block: a header with a revision, flags and a size, followed by everything
+/// that is written during the marker's lifetime. Blocks can nest.
 ///
-/// Older readers skip what they don't know at the end of a block, so a record can grow: append
-/// fields and raise the revision. Blocks nest. The stream needs a buffer, which grows to hold the
-/// open block and can't be flushed until it has ended.
+/// Readers skip unknown data at the end of a block, so a record can be extended by appending fields
+/// and incrementing the revision. The stream must be buffered. Its buffer grows to hold the open
+/// block and cannot be flushed until the block ends.
+///
+/// Not thread-safe.
 class OutStream::Marker : private Stream::OpenBlock {
 public:
     Marker() = default;
@@ -100,7 +104,7 @@ public:
     }
     ~Marker() { Reset(); }
 
-    /// Ends the open block and begins another.
+    /// Ends the current block and starts a new one.
     void Mark(OutStream& stream, signed char revision, unsigned char flags = 0);
     /// Ends the block.
     void Reset();

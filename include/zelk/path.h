@@ -6,12 +6,13 @@ namespace zelk {
 
 class OptionsFile;
 
-/// A text that names a file or folder on any of the farm's machines.
+/// The path of a file or directory on any platform in the farm.
 ///
-/// '/' and '\' both separate, and drives ("C:"), shares ("\\server\share"), "/" and "~" are roots,
-/// whatever machine the path comes from. A separator that is added is '/'. A path may stand between
-/// double quotes, as on a command line: every operation looks at the text between them and puts
-/// them back when its result holds a blank or a '$'.
+/// Both '/' and '\' are separators, and drives ("C:"), shares ("\\server\share"), "/" and "~" are
+/// roots. Joining uses '/'. A path may be enclosed in double quotes, as on a command line.
+/// Operations then apply to the string inside, and quote the result if it contains a space or '$'.
+///
+/// A Path object is not thread-safe. The translation table is.
 class Path : public String {
 public:
     enum RootType { NoRoot, UNCRoot, DriveRoot, UnixRoot };
@@ -21,16 +22,16 @@ public:
     Path(const String& text) : String(text) {}
     Path(String&& text) noexcept : String(std::move(text)) {}
 
-    /// Joins with exactly one separator. `part` may be a path of its own.
+    /// Appends `part` with exactly one separator. `part` may have several components.
     Path& operator/=(const String& part);
     friend Path operator/(Path left, const String& right) { return std::move(left /= right); }
 
     bool IsQuoted() const;
     [[nodiscard]] Path Dequote() const;
-    /// With quotes when the path needs them.
+    /// Returns the path in quotes if it contains a space or '$'.
     [[nodiscard]] Path Enquote() const;
 
-    // Parts. With the path "C:/a/b/c.txt":
+    // Components. The examples are for "C:/a/b/c.txt".
 
     RootType IsAbsolute() const;
     /// "C:", or "C:/"
@@ -45,41 +46,42 @@ public:
     String Extension(bool withDot = false) const;
     /// "C:/a/b/c"
     [[nodiscard]] Path CutExtension() const;
-    /// The new extension brings its own dot.
+    /// `extension` must include the dot.
     [[nodiscard]] Path SwapExtension(const String& extension) const;
-    /// Appends "C:", "a", "b", "c.txt" to `out`; returns how many.
+    /// Appends "C:", "a", "b" and "c.txt" to `out` and returns their number.
     int Nodes(vector<Path>& out, bool withRoot = true, bool withLeaf = true) const;
     int Nodes(bool withRoot = true, bool withLeaf = true) const;
-    /// Ends with a separator.
+    /// Returns true if the path ends with a separator.
     bool DenotesFolder() const;
 
-    // Forms
+    // Conversions
 
     [[nodiscard]] Path MakeSlashesLocal() const;
-    /// Opens a leading "~" into the home folder.
+    /// Replaces a leading "~" with the home directory.
     [[nodiscard]] Path ExpandSpecial() const;
-    /// Against the current folder, without "." and "..".
+    /// Resolves the path against the current directory and removes "." and "..".
     [[nodiscard]] Path MakeAbsolute() const;
-    /// What the system's calls take: unquoted, local separators, "~" opened. Empty for what names
-    /// nothing on this machine, such as a drive.
+    /// Returns the path for use in system calls: unquoted, with '/' separators and with "~"
+    /// expanded. Returns an empty string if the path cannot exist on Linux, such as one with a
+    /// drive.
     String SystemName() const;
 
-    /// Whether every machine can have a file of this name.
+    /// Returns true if the name is valid on every platform.
     bool IsSafe(bool allowSeparators = false) const;
     bool IsLocalSafe(bool allowSeparators = false) const;
-    /// Each character that not every machine allows becomes `replacement`. Without `keepRoot` the
-    /// result is one name: separators are replaced too.
+    /// Replaces each character that is invalid on some platform. Unless `keepRoot` is true, also
+    /// replaces separators, so that the result is a single name.
     [[nodiscard]] Path MakeSafe(bool keepRoot, const char* replacement) const;
 
-    /// Creates the folder with those above it and returns how many it made. `mode` 0 leaves their
-    /// rights as the system sets them. Throws a FileException.
+    /// Creates the directory and any missing parents, and returns the number created. Mode 0 means
+    /// the default permissions. Throws a FileException on failure.
     int MakeDir(int mode = 0) const;
-    /// The same, and lets the path end with a separator.
+    /// Also appends a separator to this path if it has none.
     int MakeDir(int mode = 0);
 
-    // Translation. The machines of a farm reach the same storage under different roots. Each
-    // translation names one such place by platform (0 Windows, 1 Linux, 2 Mac); the first in the
-    // table that fits a path counts.
+    // Translation. Each platform mounts the same storage under a different root. A translation maps
+    // platform numbers (0 Windows, 1 Linux, 2 Mac) to those roots. The first matching translation
+    // in the table is used.
 
     using Translation = map<int, Path>;
 
@@ -87,19 +89,19 @@ public:
     static void RemoveAllTranslations();
     static vector<Translation> GetAllTranslations();
     static void SetAllTranslations(const vector<Translation>& all);
-    /// Adds to the table what the file holds, a section each.
+    /// Appends the file's translations, one per section, to the table. Ignores empty roots.
     static void LoadTranslations(OptionsFile& file);
     static void SaveTranslations(OptionsFile& file);
 
-    /// The path as this machine reaches it; unchanged when no translation fits.
+    /// Returns the local equivalent of the path, or the path itself if no translation matches.
     [[nodiscard]] Path TranslateToLocal() const;
-    /// Writes `target` as a copy of a text file in which every foreign root is this machine's.
-    /// Returns the file to use: `source` when there is nothing to translate.
+    /// Copies the text file `source` to `target`, replacing other platforms' roots with the local
+    /// ones. Returns the file to use, which is `source` if there are no translations to apply.
     static Path TranslateContents(const Path& source, const Path& target);
 
-    /// This machine's root of a translation; empty when there is none.
+    /// Returns the local root of a translation, or an empty path if there is none.
     static Path _GetLocalRoot(int index);
-    /// The translation that has exactly the path's root on another platform; -1 when none does.
+    /// Returns the index of the translation that lists the path's root for another platform, or -1.
     static int _FindTranslation(const Path& path);
 };
 

@@ -10,34 +10,37 @@
 
 namespace zelk {
 
-/// A named first-in-first-out queue between threads: a ring that grows when it is full and gives
-/// its memory back once it has run empty.
+/// A named FIFO queue for passing items between threads. It is a ring buffer that grows when it is
+/// full and shrinks when Get finds it empty.
+///
+/// Thread-safe.
 template <class T>
 class Queue {
 public:
-    /// The name is cut to 16 characters. `growBy` 0 grows by a quarter, 64 items at least.
+    /// The name is truncated to 16 characters. If `growBy` is 0, the queue grows by a quarter, but
+    /// by at least 64 items.
     explicit Queue(const char* name = "", unsigned int initial = 256, unsigned int growBy = 0);
-    /// Has the same items.
+    /// Copies the items.
     Queue(const Queue& other);
     Queue& operator=(const Queue&) = delete;
-    /// Lets every waiting thread go first.
+    /// Wakes all blocked threads and waits until they have left Get.
     ~Queue();
 
-    /// Both return the new number of items.
+    /// Appends the item and returns the new number of items.
     unsigned int Add(T item);
-    /// Puts the item where it is taken next.
+    /// Inserts the item at the front and returns the new number of items.
     unsigned int AddHead(T item);
 
-    /// Waits up to `timeout` for an item (negative: without limit). False when none came, or when
-    /// the queue is unblocked.
+    /// Blocks until an item is available. Returns false on timeout or if the queue is unblocked.
     [[nodiscard]] bool Get(T& item, Timeout timeout);
-    /// Takes an item without waiting; false when there is none.
+    /// Does not block. Returns false if the queue is empty.
     [[nodiscard]] bool Get(T& item);
 
     unsigned int Count() const;
     void Clear(bool unblock = false, bool rearm = false);
 
-    /// Lets every waiting thread go. Unless `rearm`, timed takes return false until Reset.
+    /// Wakes all blocked threads. Unless `rearm` is true, the blocking Get then returns false until
+    /// Reset is called.
     void Unblock(bool rearm = false);
     void Reset();
 
@@ -48,12 +51,12 @@ private:
 
     Queue(const Queue& other, const Guard&);
 
-    // All but the constants are used under the lock.
+    // These require m_Lock.
 
     unsigned int Capacity() const { return m_Slots.size(); }
-    /// Sees to it that one slot stays free after an item was added.
+    /// Grows the ring if adding an item would fill it.
     void MakeRoom();
-    /// An empty ring gives back what it has grown.
+    /// Releases `lock` on success. Shrinks an empty ring to its initial size.
     bool Take(T& item, Guard& lock);
     void LetGo(bool rearm);
 
@@ -68,7 +71,7 @@ private:
 
     std::condition_variable m_Changed;
     unsigned int m_Waiting = 0;
-    unsigned int m_LetGo = 0; // how often the waiting threads were let go
+    unsigned int m_LetGo = 0; // incremented by each WakeAll
     bool m_Unblocked = false;
 };
 
@@ -146,7 +149,7 @@ bool Queue<T>::Get(T& item, Timeout timeout)
     WaitUntil(m_Changed, lock, timeout,
               [this, before = m_LetGo] { return m_Count > 0 || m_LetGo != before; });
     if (--m_Waiting == 0)
-        m_Changed.notify_all(); // a destructor may wait for it
+        m_Changed.notify_all(); // the destructor may be waiting
 
     return !m_Unblocked && Take(item, lock);
 }
@@ -168,7 +171,7 @@ unsigned int Queue<T>::Count() const
 template <class T>
 void Queue<T>::Clear(bool unblock, bool rearm)
 {
-    // What ends with the items may use the queue: they go after the lock.
+    // The old items are destroyed after unlocking, because their destructors may use the queue.
     vector<T> slots(m_Initial);
     Guard lock(m_Lock);
     m_Slots.swap(slots);
@@ -231,7 +234,7 @@ bool Queue<T>::Take(T& item, Guard& lock)
     m_Head = (m_Head + 1) % Capacity();
     --m_Count;
 
-    // What `item` held may use the queue when it ends.
+    // The assignment destroys the old value of `item`, whose destructor may use the queue.
     lock.unlock();
     item = std::move(taken);
     return true;

@@ -8,24 +8,25 @@
 
 namespace zelk {
 
-/// A thread that calls the items of a queue, one after the other. One that fails doesn't keep it
-/// from the others.
+/// A thread that invokes queued callables in order. An exception from one is logged and does not
+/// affect the others.
 ///
-/// Its owner ends it with Signal(0), WaitFor and Flush. What is pushed after it was told to stop
-/// waits for Flush, too.
+/// To stop it, call Signal(0), WaitFor and Flush. Items pushed after Signal(0) run in Flush.
+///
+/// Thread-safe.
 template <class T>
 class TQueueThread : public Thread {
 public:
     explicit TQueueThread(const String& name) : Thread(name), m_Queue(name.c_str()) {}
 
-    /// Adds an item. The first one starts the thread.
+    /// Queues an item. The first call starts the thread.
     void Push(T item)
     {
         m_Queue.Add(std::move(item));
         std::call_once(m_Started, [this] { Start(); });
     }
 
-    /// Calls what is still queued on the calling thread.
+    /// Runs the remaining items on the calling thread.
     void Flush()
     {
         while (m_Queue.Count() > 0) {

@@ -6,19 +6,21 @@
 
 namespace zelk {
 
-/// A count of units that threads add and take. Copies share it.
+/// A counting semaphore. Copies refer to the same counter.
+///
+/// Thread-safe.
 class Semaphore {
 public:
     explicit Semaphore(int initial = 0, int maximum = 0x7fffffff);
-    Semaphore(const Semaphore&) = default; // also in place of a move, which would leave no units
+    Semaphore(const Semaphore&) = default; // also used for moves, so m_Units is never null
     Semaphore& operator=(const Semaphore&) = default;
 
     /// Blocks until it can take one unit.
     bool Wait() const { return Wait(Timeout::Infinite()); }
     /// Returns false, and takes nothing, on timeout.
     [[nodiscard]] bool Wait(Timeout timeout) const;
-    /// Adds units and returns how many there were. More than the maximum throws a SyncException
-    /// and adds none.
+    /// Adds units and returns the previous count. Throws a SyncException, and adds nothing, if the
+    /// count would exceed the maximum.
     int Post(int units = 1);
 
 private:

@@ -10,17 +10,17 @@
 
 namespace zelk {
 
-/// How signals and their receivers lock.
+/// Locking policies for signals and their receivers.
 namespace ThreadPolicy {
 
-/// Not at all: everything stays on one thread.
+/// No locking. Not thread-safe.
 class SingleThreaded {
 public:
     void Lock() const {}
     void Unlock() const {}
 };
 
-/// Each object by itself.
+/// One mutex per object. Thread-safe.
 class LocalThreaded {
 public:
     LocalThreaded() = default;
@@ -34,7 +34,7 @@ private:
     mutable CommonMutex<> m_Mutex;
 };
 
-/// All objects of this policy together.
+/// One mutex for all objects with this policy. Thread-safe.
 class GlobalThreaded {
 public:
     void Lock() const { GetMutex().Enter(); }
@@ -49,11 +49,12 @@ private:
 template <class Policy, class... Args>
 class Signal;
 
-/// The base of every object whose member functions are connected to signals.
+/// Base class for objects whose member functions are connected to signals. A copy is connected to
+/// the same signals as the original.
 ///
-/// A copy is connected to everything that its source is connected to. The destructor
-/// disconnects, but by then the derived object is gone: a receiver that other threads may call
-/// begins its clean-up with DisconnectAll.
+/// Thread-safe unless the policy is SingleThreaded. The destructor disconnects, but only after the
+/// derived class has been destroyed, so a receiver that other threads may call must call
+/// DisconnectAll at the start of its own destructor.
 template <class Policy>
 class HasSlots {
 public:
@@ -69,7 +70,7 @@ public:
     }
     virtual ~HasSlots() { DisconnectAll(); }
 
-    /// Once this has returned no signal calls this object any more, whatever its thread.
+    /// Waits for calls in progress on other threads. Afterwards no signal calls this object.
     void DisconnectAll()
     {
         while (const std::shared_ptr<Sender> sender = AnySender())
@@ -80,14 +81,14 @@ private:
     template <class P, class... Args>
     friend class Signal;
 
-    /// What a signal shares with its receivers, so that either side may go first.
+    /// The state that a signal shares with its receivers, so that either can be destroyed first.
     ///
-    /// A sender's lock is taken before a receiver's, never the other way round: a receiver
-    /// copies what its list holds, lets its lock go, and then visits the sender.
+    /// Lock order: sender, then receiver. A receiver therefore copies its list of senders and
+    /// releases its own lock before it calls them.
     class Sender {
     public:
         virtual ~Sender() = default;
-        /// Removes every connection to the receiver, which forgets this sender.
+        /// Removes all connections to the receiver, and this sender from the receiver's list.
         virtual void Drop(HasSlots* receiver) = 0;
         /// Gives `copy` the connections of `source`.
         virtual void Duplicate(const HasSlots* source, HasSlots* copy) = 0;
@@ -120,7 +121,7 @@ private:
             sender->Duplicate(&other, this);
     }
 
-    /// One entry a sender, however many connections it holds.
+    /// Each sender is listed once, however many connections it has to this receiver.
     void Remember(const std::shared_ptr<Sender>& sender)
     {
         Guard guard(m_Policy);
@@ -138,11 +139,13 @@ private:
     vector<std::shared_ptr<Sender>> m_Senders;
 };
 
-/// Calls member functions of its receivers, in the order in which they were connected.
+/// Calls member functions of its receivers in the order they were connected.
 ///
-/// Emit holds the signal's lock while the receivers run: once Disconnect has returned, that
-/// receiver isn't called again. A receiver may connect and disconnect while it is called; what
-/// it connects is first called by the next Emit. An exception of a receiver leaves Emit.
+/// A receiver may connect and disconnect while it is being called; new connections take effect with
+/// the next Emit. An exception from a receiver propagates out of Emit.
+///
+/// Thread-safe unless the policy is SingleThreaded. Emit holds the signal's lock while the
+/// receivers run, so a connection is never called after Disconnect has removed it.
 template <class Policy, class... Args>
 class Signal {
 public:
@@ -155,7 +158,7 @@ public:
     Signal& operator=(const Signal&) = delete;
     ~Signal() { m_Core->DropAll(); }
 
-    /// Connecting twice means being called twice.
+    /// A receiver that is connected twice is called twice.
     template <class R, class Base>
     void Connect(R* receiver, void (Base::*method)(Args...))
     {
@@ -171,7 +174,7 @@ public:
             m_Core->Add({receiver, std::move(callback)});
     }
 
-    /// Takes back the receiver's first connection.
+    /// Removes the receiver's oldest connection.
     void Disconnect(Receiver* receiver)
     {
         if (receiver)
@@ -232,7 +235,7 @@ private:
             Guard guard(m_Policy);
             while (Connection* first = FindFirst(receiver))
                 first->receiver = nullptr;
-            // The last use of the receiver: it may be waiting for this to be destroyed.
+            // Must be the last use of the receiver, whose destructor can finish after this.
             receiver->Forget(this);
             Tidy();
         }
@@ -257,8 +260,8 @@ private:
         }
 
     private:
-        /// Visits the connections that there are now, under the lock. The visitor may add some and
-        /// disconnect any: they stay in the list until nobody walks it.
+        /// Calls `visit` for each current connection, with the lock held. The visitor may connect
+        /// and disconnect; disconnected entries are erased when the last iteration ends.
         template <class Visitor>
         void Walk(Visitor visit)
         {

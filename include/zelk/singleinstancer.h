@@ -5,8 +5,10 @@
 
 namespace zelk {
 
-/// Keeps a program from running twice on a machine, by a lock file that names the owner's process.
-/// The file of a dead owner is taken over.
+/// Prevents a second instance of a program on one machine, using a lock file that holds the owner's
+/// process ID. A stale lock file is taken over.
+///
+/// Not thread-safe.
 class SingleInstancer {
 public:
     SingleInstancer() = default;
@@ -14,9 +16,9 @@ public:
     SingleInstancer(const SingleInstancer&) = delete;
     SingleInstancer& operator=(const SingleInstancer&) = delete;
 
-    /// False when another program holds the lock; that is also logged.
+    /// Logs an error and returns false if another process holds the lock.
     [[nodiscard]] bool Create(const String& lockFile);
-    /// Throws an Exception before Create.
+    /// Throws an Exception if Create has not been called.
     bool Owned() const;
     void Release();
 

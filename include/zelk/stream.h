@@ -9,7 +9,7 @@
 
 namespace zelk {
 
-/// What streams throw.
+/// Thrown when a stream operation fails.
 class StreamException : public Exception {
 public:
     StreamException(const String& module, const String& method, int error, const String& message,
@@ -19,7 +19,7 @@ public:
                                    LogLevel level);
 };
 
-/// What files, pipes and sockets throw.
+/// Thrown when an operation on a file, pipe or socket fails.
 class TransportException : public Exception {
 public:
     TransportException(const String& module, const String& method, int error, const String& message,
@@ -29,39 +29,41 @@ public:
                                    int osError = 0);
 };
 
-/// A buffer over a transport: what InStream and OutStream have in common.
+/// The base class of InStream and OutStream: a buffer on top of a Transport.
 ///
-/// A stream that opened its transport closes it again; one that was attached to an open transport
-/// only lets it go. It never owns the transport: a class that holds both calls Close in its
-/// destructor. Destruction doesn't flush: whoever wants the bytes delivered calls Close or Flush.
+/// A stream closes a transport that it opened, and leaves open one that it was attached to. It
+/// never owns the transport, so a class that contains both must call Close in its destructor. The
+/// destructor of Stream does not flush; call Close or Flush first.
+///
+/// Not thread-safe, unless constructed with `lock`.
 class Stream {
 public:
     enum SeekMode { FromBegin, FromCurrent, FromEnd };
 
-    /// The line end that text output writes.
+    /// The line ending for text output.
     enum eolType { eolRaw = -1, eolCRLF = 0, eolLF = 2 };
 
     class Transport;
 
-    /// A negative size means 8192 bytes, 0 no buffer. With `lock` several threads may share the
-    /// stream, a call at a time.
+    /// A negative size means 8192 bytes, and 0 means unbuffered. With `lock`, a mutex serializes
+    /// the operations that this class implements.
     explicit Stream(int bufferSize = -1, bool lock = false);
-    /// Over the caller's memory.
+    /// Uses the caller's memory as the buffer.
     Stream(unsigned char* buffer, int size, bool lock = false);
     virtual ~Stream();
     Stream(const Stream&) = delete;
     Stream& operator=(const Stream&) = delete;
 
     virtual void Flush();
-    /// Opens the transport that the stream was made with.
+    /// Opens the transport that the subclass has set.
     virtual void Open();
-    /// Goes to work on an open transport that somebody else closes.
+    /// Starts using an open transport. The caller remains responsible for closing it.
     virtual void Attach(Transport* transport);
-    /// Closes what Open opened; what that throws is only logged, and a transport that refuses the
-    /// last bytes stays open. Detaches what was attached.
+    /// Flushes and closes a transport that Open opened. Errors are only logged, and the transport
+    /// stays open if the flush fails. For an attached transport, calls Detach instead.
     virtual void Close(bool noFlush = false);
-    /// Lets the transport go without closing it, and returns it. Throws, and keeps it, when it
-    /// doesn't take the last bytes.
+    /// Flushes, stops using the transport and returns it without closing it. If the transport
+    /// throws during the flush, the exception propagates and the stream stays attached.
     virtual Transport* Detach(bool noFlush = false);
 
     /// Returns the new absolute position.
@@ -71,17 +73,17 @@ public:
 
     virtual bool Active() const { return m_Active; }
 
-    /// Takes a buffer of the caller's, or makes one; what was unread moves along.
+    /// Switches to the caller's buffer, or allocates one if `buffer` is null. Keeps unread data.
     void SetBuffer(unsigned char* buffer, int size);
-    /// Both clamp to the buffer and return the value before.
+    /// These two clamp the argument to the buffer and return the previous value.
     int SetBufPos(int pos);
     int SetBufEnd(int end);
     int GetBufPos() const { return m_BufPos; }
     int GetBufEnd() const { return std::max(m_BufEnd, m_BufPos); }
-    /// Where the transport stands.
+    /// Returns the position of the transport, which ignores buffered data.
     int64 AbsolutePos() const { return m_TransportPos; }
 
-    /// The level at which the exceptions of stream and transport are logged.
+    /// The log level for exceptions from the stream and its transport.
     LogLevel ExceptionLevel() const { return m_ExceptionLevel; }
     void ExceptionLevel(LogLevel level);
 
@@ -89,7 +91,7 @@ public:
     void FailIfNotActive(const char* name) const;
     void FailIfNoBuffer(const char* name) const;
 
-    /// A picture of the bytes around the position, for logs.
+    /// Formats the bytes around the current position, for logging.
     String DisplayBuffer(const String& caller, int count, int group) const;
 
 protected:
@@ -108,7 +110,7 @@ protected:
         StatusDetached = 18
     };
 
-    /// A versioned block that is open on a stream. The stream ends it before its last bytes go.
+    /// A versioned block that is open on a stream. The stream ends it before the final flush.
     class OpenBlock {
     public:
         OpenBlock() = default;
@@ -120,15 +122,15 @@ protected:
 
         void Enter(Stream& stream);
         void Leave();
-        /// Null when the stream has gone.
+        /// Returns null if the block is not open or the stream has been destroyed.
         Stream* In() const { return m_In; }
 
     private:
         friend class Stream;
 
-        /// The stream closes or detaches.
+        /// Called when the stream is closed or detached.
         virtual void StreamEnds() = 0;
-        /// The stream has another buffer, or none.
+        /// Called when the stream's buffer is replaced or removed.
         virtual void BufferChanged() {}
 
         Stream* m_In = nullptr;
@@ -140,13 +142,13 @@ protected:
     void ResetBuffer() { m_BufPos = m_BufEnd = 0; }
     bool HasOpenBlock() const { return m_InnermostBlock; }
 
-    /// Told of every step of a stream's life.
+    /// Called with a StatusCode on every change of state.
     virtual void Status(int code) { m_Status = code; }
     [[noreturn]] virtual void RaiseException(const String& method, int error, const String& message,
                                              int osError) const;
 
-    // An input buffer holds the transport's bytes up to m_TransportPos, an output buffer those that
-    // it hasn't got yet. There the end matters only where the position has gone back.
+    // An input buffer holds the bytes that precede m_TransportPos; an output buffer holds those not
+    // yet written. For output, m_BufEnd matters only after the position has been moved back.
     unsigned char* m_Buffer = nullptr;
     int m_BufSize = 0;
     int m_BufPos = 0;
@@ -158,7 +160,7 @@ protected:
 private:
     using Hold = std::unique_lock<std::recursive_mutex>;
 
-    /// Holds nothing when the stream is one thread's own.
+    /// Holds nothing unless the stream was constructed with `lock`.
     [[nodiscard]] Hold Lock() const { return m_Lock ? Hold(*m_Lock) : Hold(); }
     void EndBlocks();
 
@@ -170,30 +172,32 @@ private:
     std::unique_ptr<std::recursive_mutex> m_Lock;
 };
 
-/// Where bytes come from and go to: a file, a piece of memory, a pipe, a socket.
+/// The interface to a source or destination of bytes: a file, memory block, pipe or socket.
+///
+/// Not thread-safe, unless the subclass says otherwise.
 class Stream::Transport {
 public:
     virtual ~Transport() = default;
 
-    /// For logs.
+    /// Returns a name for log messages.
     virtual String GetName() const = 0;
     virtual void BeginUsing() = 0;
     virtual void CeaseUsing() = 0;
-    /// The new position; negative when this kind can't seek.
+    /// Returns the new position, or a negative value if the transport cannot seek.
     virtual int64 Seek(int64 offset, SeekMode mode) = 0;
-    /// 0 at the end of the data.
+    /// Returns the number of bytes read, or 0 at the end of the input.
     virtual int Read(unsigned char* buffer, int count) = 0;
     virtual int Write(const unsigned char* buffer, int count) = 0;
-    /// Whether there is something to read, or on a server a client, within `timeout`.
+    /// Blocks until data is available or, on a server, a client connects. Returns false on timeout.
     [[nodiscard]] virtual bool Poll(Timeout timeout) const = 0;
-    /// Becomes this side of a connection that waits on the server.
+    /// Accepts a pending connection from `server` into this object.
     virtual bool Accept(Transport* server) = 0;
     virtual bool IsUsable() const = 0;
-    /// -1 when unknown.
+    /// Returns -1 if the size is unknown.
     virtual int64 Size() const = 0;
 
-    /// Opens this server when needed, and lets `client` accept a connection that comes within
-    /// `timeout`.
+    /// Opens this server if necessary, waits for a connection and accepts it into `client`. Returns
+    /// false on timeout.
     [[nodiscard]] bool Serve(Transport* client, Timeout timeout);
 
     LogLevel ExceptionLevel() const { return m_ExceptionLevel; }
@@ -203,16 +207,16 @@ protected:
     [[noreturn]] virtual void RaiseException(const String& method, int error, const String& message,
                                              int osError) const;
 
-    /// Whether the descriptor becomes readable (or `write`: writable) or has an error within
-    /// `timeout`; a negative time waits without limit.
+    /// Blocks until the descriptor is readable (with `write`, writable) or has an error. Returns
+    /// false on timeout.
     [[nodiscard]] bool PollDescriptor(int descriptor, Timeout timeout, bool write = false) const;
 
 private:
     LogLevel m_ExceptionLevel = LogLevel::Error;
 };
 
-/// Logs the exceptions of a stream or transport at another level while the scope lasts, for reads
-/// that may well fail.
+/// Changes the log level for the exceptions of a stream or transport until the end of the scope.
+/// Use it around operations that are expected to fail. Not thread-safe.
 class SetExceptionLevel {
 public:
     [[nodiscard]] SetExceptionLevel(Stream* stream, LogLevel level);

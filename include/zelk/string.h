@@ -19,7 +19,7 @@ inline constexpr const char* k_On = "on";
 inline constexpr const char* k_Off = "off";
 inline constexpr const char* k_NL = "\r\n";
 inline constexpr const char* k_RN = "\r\n";
-/// Both separators of a path, as they are accepted on input.
+/// The path separators that are accepted on input.
 inline constexpr const char* k_AnySlash = "/\\";
 constexpr bool IsSlash(char c)
 {
@@ -31,27 +31,29 @@ template <class T>
 concept NumberOtherThanChar =
     (std::is_arithmetic_v<T> || std::is_enum_v<T>)&&!std::same_as<T, char>;
 
-/// The text of the whole system: bytes, UTF-8 in practice, never converted.
+/// A byte string. It normally holds UTF-8 and is never converted.
 ///
-/// Positions that are returned are `int`, and -1 means "not found". Only ASCII letters fold
-/// case; nothing here depends on the locale. Comparing ends at the first zero byte, but for the
-/// operators.
+/// Search functions return an `int` position, or -1 for "not found". Case-insensitive operations
+/// fold ASCII letters only, and nothing depends on the locale. Compare, CompareNoCase and `%=` stop
+/// at the first zero byte; `==` and `<=>` do not.
+///
+/// Not thread-safe.
 class String {
 public:
     using const_iterator = std::string::const_iterator;
     using iterator = std::string::iterator;
 
-    /// What functions return that must return a reference to no text.
+    /// An empty string, for functions that return a reference.
     static const String Null;
 
-    /// The key order of every name-keyed map of the system: without regard to case.
+    /// Case-insensitive ordering, for maps whose keys are names.
     struct ciless {
         using is_transparent = void;
         bool operator()(std::string_view a, std::string_view b) const;
     };
 
     constexpr String() noexcept = default;
-    /// A null pointer gives the empty text.
+    /// A null pointer gives an empty string.
     String(const char* text) : m_Text(text ? text : k_Empty) {}
     String(const char* text, size_t length);
     String(char c, size_t count);
@@ -64,7 +66,7 @@ public:
         m_Text = text ? text : k_Empty;
         return *this;
     }
-    /// The number's text as printf's "%g" writes it.
+    /// Formats the number like printf's "%g".
     String& operator=(double number);
     String& operator=(float number);
 
@@ -76,9 +78,9 @@ public:
     [[nodiscard]] bool Empty() const { return m_Text.empty(); }
     const char* c_str() const { return m_Text.c_str(); }
 
-    /// An index at or past the end throws std::out_of_range.
+    /// Throws std::out_of_range if `i` is not less than the length.
     char operator[](size_t i) const;
-    /// Unchecked.
+    /// Does not check the index.
     char& operator[](size_t i) { return m_Text[i]; }
 
     iterator begin() { return m_Text.begin(); }
@@ -86,17 +88,17 @@ public:
     const_iterator begin() const { return m_Text.begin(); }
     const_iterator end() const { return m_Text.end(); }
 
-    // Building. `text` may lie inside this string.
+    // Modifying. `text` may point into this string.
 
     void Copy(const String& text) { *this = text; }
     void Copy(const char* text, size_t length);
     void Swap(String& other) noexcept { m_Text.swap(other.m_Text); }
-    /// With `release` the memory goes too; else it is kept for what comes next.
+    /// Keeps the capacity unless `release` is true.
     void Clear(bool release = false);
     void Reserve(size_t length) { m_Text.reserve(length); }
-    /// At least `length` writable bytes; new ones are zero.
+    /// Pads the string with zero bytes to at least `length` and returns its writable data.
     char* GetBuffer(size_t length);
-    /// Exactly `length` writable bytes; new ones are zero.
+    /// Truncates or zero-pads the string to `length` and returns its writable data.
     char* GetBufferSetLength(size_t length);
 
     String& operator+=(std::string_view text)
@@ -118,15 +120,15 @@ public:
     String& operator+=(NumberOtherThanChar auto) = delete;
     void append(const_iterator first, const_iterator last) { m_Text.append(first, last); }
 
-    // A position past the end throws std::out_of_range and changes nothing.
+    // These three throw std::out_of_range, and change nothing, if `pos` is past the end.
     String& Insert(size_t pos, std::string_view text);
     String& Delete(size_t pos, size_t count);
-    /// A negative count means to the end.
+    /// A negative count erases to the end.
     String& Erase(size_t pos, int count = -1);
-    /// Never throws: past the end the replacement is appended.
+    /// Appends the replacement if `pos` is past the end.
     String& Replace(size_t pos, size_t count, const String& replacement);
 
-    /// Replaces every occurrence, left to right; `exact` false matches without regard to case.
+    /// Replaces every occurrence, from left to right. Ignores case if `exact` is false.
     String& Replace(std::string_view from, std::string_view to, bool exact = true);
     /// Replaces each byte that occurs in `chars`.
     String& ReplaceAny(std::string_view chars, std::string_view replacement);
@@ -141,19 +143,19 @@ public:
     String& MakeLower();
     String& MakeUpper();
     [[nodiscard]] String to_lower() const;
-    /// Each word begins with a capital, the rest is lower case; 0 separates words at white space.
+    /// Capitalizes each word and lowercases the rest. Separator 0 means any whitespace.
     String& MakeWordUpper(char separator = 0);
 
-    /// Breaks the text into lines of at most `width` bytes, after one of `breakChars` where one
-    /// is found (empty: blanks and punctuation). Returns the number of lines.
+    /// Wraps the string into lines of at most `width` bytes and returns the number of lines.
+    /// Prefers to break after one of `breakChars`, which default to whitespace and punctuation.
     int Wrap(size_t width, std::string_view lineBreak, std::string_view breakChars = {});
 
     // Comparing
 
-    /// Below, at or above 0. Bytes count as signed, unlike in operator<.
+    /// Returns a negative, zero or positive value. Unlike operator<, treats bytes as signed.
     int Compare(std::string_view other) const;
     int CompareNoCase(std::string_view other) const;
-    /// Equal without regard to case.
+    /// Case-insensitive equality.
     bool operator%=(std::string_view other) const { return CompareNoCase(other) == 0; }
 
     friend bool operator==(const String& a, const String& b) { return a.m_Text == b.m_Text; }
@@ -170,7 +172,7 @@ public:
     int FindNoCase(std::string_view text, size_t pos = 0) const;
     int FindOneOf(std::string_view chars, size_t pos = 0) const;
     int FindOneNotOf(std::string_view chars, size_t pos = 0) const;
-    /// The last occurrence that begins at or before `pos`; -1: anywhere.
+    /// Finds the last occurrence that starts at or before `pos`; -1 searches the whole string.
     int ReverseFind(std::string_view text, int pos = -1) const;
     int ReverseFind(char c, int pos = -1) const;
     int ReverseFindOneOf(std::string_view chars, int pos = -1) const;
@@ -184,21 +186,22 @@ public:
     bool StartsWithOneOf(std::string_view chars) const;
     bool EndsWithOneOf(std::string_view chars) const;
 
-    /// True when the whole text matches (Perl syntax). A malformed pattern throws an Exception.
+    /// Returns true if the whole string matches the Perl-style pattern. Throws an Exception if the
+    /// pattern is malformed.
     bool RegexMatch(const String& pattern) const;
-    /// Replaces every match; "$&" stands for the match, "$1" and so on for its groups.
+    /// Replaces every match. In `format`, "$&" is the match and "$1", "$2", ... are its groups.
     /// Throws an Exception, and changes nothing, if the result would exceed `maxLength` bytes.
     void RegexReplace(const String& pattern, const String& format,
                       size_t maxLength = std::string::npos);
 
-    // Slicing. The forms that look for something give the whole text when it isn't there.
+    // Substrings. The searching variants return the whole string if there is no match.
 
     [[nodiscard]] String Left(size_t count) const;
-    /// Empty, not the whole text, when `count` is more than there is.
+    /// Returns an empty string, not the whole one, if `count` exceeds the length.
     [[nodiscard]] String Right(size_t count) const;
     [[nodiscard]] String Mid(size_t pos, int count = -1) const;
 
-    /// `include` keeps the found text itself.
+    /// With `include`, the result contains the match itself.
     [[nodiscard]] String LeftFirst(std::string_view text, bool include = false,
                                    size_t pos = 0) const;
     [[nodiscard]] String LeftLast(std::string_view text, bool include = false, int pos = -1) const;
@@ -215,27 +218,28 @@ public:
     [[nodiscard]] String RightLastOneOf(std::string_view chars, int pos = -1) const;
     [[nodiscard]] String RightLastOneNotOf(std::string_view chars, int pos = -1) const;
 
-    // Numbers. Reading skips leading white space, stops at the first byte that doesn't fit and
-    // gives 0 for what is no number.
+    // Numbers. Parsing skips leading whitespace, stops at the first invalid character and returns 0
+    // if there is no number.
 
     /// Clamped to 32 bits.
     int Int(int base = 10) const;
     /// Clamped to 32 bits; a minus sign negates modulo 2^32.
     unsigned int Uint(int base = 10) const;
     int64 Int64() const;
-    /// Hexadecimal after "0x", octal after "0", else decimal; no sign; wraps at 2^64.
+    /// Parses hexadecimal after "0x", octal after "0" and decimal otherwise. Accepts no sign and
+    /// wraps at 2^64.
     uint64 Uint64() const;
     double Float64() const;
     float Float32() const;
-    /// "on", "yes", "true", or a number that isn't 0.
+    /// True for "on", "yes", "true" and any nonzero number.
     bool Bool() const;
 
-    // Always decimal: the last two parameters change nothing.
+    // These two always write decimal; `base` and `flag` are ignored.
     String& AppendSigned(int64 value, int width = 0, char fill = '0', int base = 10,
                          bool flag = true);
     String& AppendUnsigned(uint64 value, int width = 0, char fill = '0', int base = 10,
                            bool flag = true);
-    /// `width` digits at least; `prefix` puts "0x" in front of them.
+    /// Writes at least `width` digits, preceded by "0x" if `prefix` is true.
     String& AppendHex(uint64 value, int width = 0, bool prefix = false, bool upper = false);
 
 private:
@@ -247,7 +251,7 @@ constexpr char LowerCase(char c)
     return c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c;
 }
 
-/// 0 to 15; -1 for what is no hexadecimal digit.
+/// Returns the value of a hexadecimal digit, or -1 for any other character.
 constexpr int HexDigit(char c)
 {
     if (c >= '0' && c <= '9')

@@ -14,10 +14,12 @@ namespace zelk {
 
 struct _ThreadRun;
 
-/// A named thread that calls Execute again and again until it is told to stop.
+/// A named thread that calls Execute in a loop until it is asked to stop. It can be restarted.
 ///
-/// The object must outlive its run; only Cleanup may let its owner destroy it earlier. DeleteAtEnd
-/// leaves that to the library. It may start again after its run has ended.
+/// The object must stay alive until the thread has ended. The exceptions are that Cleanup may cause
+/// the owner to destroy it, and that DeleteAtEnd makes it delete itself.
+///
+/// Thread-safe.
 class Thread : public LibStatic {
 public:
     using ThreadSignal = Signal1<Thread*, ThreadPolicy::LocalThreaded>;
@@ -25,10 +27,10 @@ public:
     // Emitted on the thread itself, in this order.
     ThreadSignal StartingSignal; // before Startup
     ThreadSignal StartedSignal; // after Startup
-    ThreadSignal ExecuteSignal; // before every turn
-    ThreadSignal ExceptionSignal; // an exception left Execute
-    ThreadSignal StoppingSignal; // the last turn is done; state kept for the thread goes now
-    ThreadSignal StoppedSignal; // after Cleanup, with null: the object may be gone
+    ThreadSignal ExecuteSignal; // before each call of Execute
+    ThreadSignal ExceptionSignal; // Execute threw
+    ThreadSignal StoppingSignal; // before Cleanup; release per-thread state here
+    ThreadSignal StoppedSignal; // after Cleanup; passes null, as the object may be deleted
 
     // Emitted on the calling thread.
     ThreadSignal WaitForSignal;
@@ -37,66 +39,71 @@ public:
     explicit Thread(const String& name);
     ~Thread() override;
 
-    /// False when the thread runs already. Never waits: while an earlier run still finishes, the
-    /// new one begins when that has ended.
+    /// Returns false if the thread is already running. Does not block: if the previous run is still
+    /// stopping, the new one starts after it.
     bool Start();
-    /// Sets the run level and returns the one before. 0 asks the thread to stop after its turn.
+    /// Sets the run level and returns the previous one. Level 0 asks the thread to stop when
+    /// Execute returns.
     int Signal(int level);
-    /// On the thread itself: whether its own run is to go on.
+    /// Returns true if the run level is positive. On the thread itself, this refers to the caller's
+    /// run even if a restart is pending.
     bool IsRunning() const;
 
-    /// Waits until the present run has ended; doesn't ask it to. Returns at once when there is
-    /// none, throws an Exception on the thread itself.
+    /// Blocks until the current run, if any, has ended. Does not ask it to stop. Throws an
+    /// Exception if called on the thread itself.
     void WaitFor();
-    /// False when Startup hasn't returned after `timeout`; 15 at most, and when not above 0.
+    /// Blocks until Startup has returned. Returns false on timeout. A timeout of zero or of more
+    /// than 15 seconds is treated as 15 seconds.
     bool WaitForStartup(Timeout timeout = Timeout::Infinite());
 
     const String& Name() const { return LibStaticName(); }
-    /// The system's ID of the thread, 0 before its start. The system uses IDs again.
+    /// Returns the kernel's thread ID, or 0 before the first Start. The kernel reuses IDs.
     unsigned long ThreadID() const;
 
     bool IsCurrentThread() const { return IsCurrentThread(this); }
     static bool IsCurrentThread(const Thread* thread);
     static bool IsCurrentThread(unsigned long id) { return id == CurrentThreadID(); }
     static unsigned long CurrentThreadID();
-    /// Never null: a thread that the library didn't start gets an object for as long as it lives.
+    /// Never null: a thread that Zelk did not start gets a placeholder object for its lifetime.
     static Thread* CurrentThread();
     static const String& CurrentThreadName();
-    /// Null for a thread that nobody has heard of. Valid as long as the thread's owner keeps it.
+    /// Returns null for an unknown ID. The caller must ensure that the object stays alive.
     static Thread* GetThread(unsigned long id);
-    /// The name that GetThread's thread has; empty when there is none.
+    /// Returns an empty string for an unknown ID.
     static String GetThreadName(unsigned long id);
 
-    /// Whether a thread that an exception ends dumps all logs. True at first.
+    /// Sets whether all logs are dumped when an exception ends the thread. The default is true.
     void DumpOnFailure(bool dump) { m_DumpOnFailure = dump; }
 
 protected:
     /// See LibStatic.
     Thread(const String& name, bool listed) : LibStatic(name, listed) {}
 
-    /// The library deletes the object, which was made with `new`, when its run has ended.
+    /// Makes the object delete itself when its run ends. It must have been created with `new`.
     void DeleteAtEnd() { *m_DeleteAtEnd = true; }
 
-    /// Asks a running thread to stop; doesn't wait for it.
+    /// Asks the thread to stop, without waiting for it.
     void OnLibCleanup() override;
 
-    /// Once, before the first turn; false ends the thread.
+    /// Called once before Execute. Return false to end the thread.
     virtual bool Startup();
-    /// One turn of the thread's work; false ends the thread.
+    /// Called repeatedly. Return false to end the thread.
     virtual bool Execute() = 0;
-    /// Once, after the last turn, also when Startup failed.
+    /// Called once at the end of the run, even if Startup failed.
     virtual void Cleanup();
-    /// An exception left Execute (null: one that isn't a std::exception). True goes on.
+    /// Called when Execute throws; `e` is null unless it threw a std::exception. Return true to
+    /// keep the thread running.
     virtual bool OnException(const Exception* e);
 
 private:
     friend struct _ThreadRun;
 
-    /// On the thread itself the run that asks, elsewhere the latest; null before the first.
+    /// Returns the caller's run on the thread itself and the latest run elsewhere; null before the
+    /// first Start.
     std::shared_ptr<_ThreadRun> PresentRun() const;
 
     std::atomic<bool> m_DumpOnFailure = true;
-    // Lasts longer than an object that goes with its Cleanup.
+    // Shared with the run, because the object may be destroyed during Cleanup.
     const std::shared_ptr<std::atomic<bool>> m_DeleteAtEnd =
         std::make_shared<std::atomic<bool>>(false);
 

@@ -6,31 +6,36 @@
 
 namespace zelk {
 
-/// The process's task pool: short pieces of work on as many threads as there are processors.
+/// The process-wide pool for short tasks, with one thread per processor.
 ///
-/// Tasks with the same identifier run in the order in which they were queued and never at the same
-/// time; tasks with different ones, or with UID::Null, run side by side. Every accepted task runs,
-/// also at the program's end. A task's exception is logged and goes no further.
+/// Tasks with the same ID run one at a time, in the order they were queued. Tasks with different
+/// IDs or with UID::Null run concurrently. Every accepted task runs, even during shutdown. An
+/// exception from a task is logged and otherwise ignored.
+///
+/// Thread-safe.
 namespace ThreadPool {
 
 using Task = std::function<void()>;
 
-/// Starts the threads; once they run it does nothing. Tasks queued before wait for it.
+/// Starts the threads unless they are running. Tasks that were queued earlier run now.
 void Initialize();
-/// True while the pool's threads run.
+/// Returns true while the pool's threads are running.
 bool IsReady();
 
 void Enqueue(Task task, const String& name, const UID& id = UID::Null);
-/// Puts the task before all that wait.
+/// Queues the task ahead of all waiting tasks.
 void PriorityQueue(Task task, const String& name, const UID& id = UID::Null);
 
-/// For work that is often asked for, such as saving an object: false, and the task dropped,
-/// while one with the same name and identifier still waits. Tasks of one name never take more
-/// than three quarters of the processors.
+/// Queues work that is requested often, such as saving an object. Returns false and drops the task
+/// if one with the same name and ID is already waiting. Tasks with the same name use at most three
+/// quarters of the processors.
 bool ThrottleQueue(Task task, const String& name, const UID& id);
 
-/// Waits until all accepted tasks have run, and those that they queued; the calling task
-/// doesn't wait for itself. Without pool threads the caller runs them.
+/// Blocks until all tasks accepted so far have run, including the tasks that they queue. If the
+/// pool has no threads, runs them on the calling thread.
+///
+/// When called from a task, does not wait for tasks that are in Flush themselves, nor for the tasks
+/// queued behind their IDs.
 void Flush();
 
 }

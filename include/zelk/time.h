@@ -20,12 +20,17 @@ inline constexpr const char* k_DefaultSpan = "%03d:%h:%m:%s.%x";
 inline constexpr const char* k_SpanHMS = "%03H:%m:%s";
 inline constexpr const char* k_SpanAsSeconds = "%S.%x";
 
-/// A point in time or a duration: milliseconds since 0001-01-01 00:00 in the Gregorian calendar,
-/// UTC unless converted.
+/// A point in time or a duration, in milliseconds. Points in time count from 0001-01-01 00:00 in
+/// the proleptic Gregorian calendar and are UTC unless converted. 0 means "never" and the largest
+/// value "far in the future".
 ///
-/// A whole number that stands for a Time counts milliseconds, a floating-point one seconds.
-/// 0 is "never", the largest value "far in the future". The offset remembers by how much a time
-/// from another machine was corrected; only copies keep it, comparisons ignore it.
+/// A std::chrono duration converts implicitly: `Time::CurrentTime() + 5s`. Numbers need an explicit
+/// conversion, in which an integer is milliseconds and a floating-point value seconds.
+///
+/// The offset records the clock correction that was applied to a time from another machine. Copies
+/// keep it, arithmetic resets it and comparisons ignore it.
+///
+/// Not thread-safe.
 class Time {
 public:
     enum DisplayUnits {
@@ -55,15 +60,15 @@ public:
     constexpr explicit Time(T seconds) : m_Value(WholeMilliseconds(seconds * 1000))
     {
     }
-    /// A date and time of day. Only the month must be in range; the rest adds up.
+    /// A date and time of day. Fields outside their range carry over into the next larger one.
     constexpr Time(int year, int month, int day, int hour, int minute, int second, int millisecond);
     /// A duration.
     constexpr Time(int days, int hours, int minutes, int seconds, int milliseconds);
-    /// The fields as local time.
+    /// Takes the fields as they are, without a time zone conversion.
     Time(const tm& fields);
 
     static Time CurrentTime();
-    /// Local time less UTC, as it is now, in milliseconds.
+    /// Returns the current difference between local time and UTC, in milliseconds.
     static int64 TZOffset();
     [[nodiscard]] Time ConvertToUTC() const;
     [[nodiscard]] Time ConvertToLocal() const;
@@ -71,16 +76,16 @@ public:
     /// Seconds since 1970.
     int64 ToTimeT() const;
     const Time& FromTimeT(int64 seconds);
-    /// Also fills day of week, day of year and the daylight flag. Returns `&out`.
+    /// Also sets the weekday, the day of the year and the daylight saving flag. Returns `&out`.
     tm* ToTM(tm& out) const;
 
     void SetOffset(int64 milliseconds) { m_Offset = milliseconds; }
     int64 Offset() const { return m_Offset; }
-    /// The time as the other machine's clock had it.
+    /// Returns the time as the sender's clock showed it, before the offset was applied.
     Time GetOriginalTime() const;
     void Reset() { *this = Time(); }
 
-    // The parts of a date
+    // Calendar fields
 
     int Year() const;
     int Month() const;
@@ -104,12 +109,12 @@ public:
     bool LeapYear() const;
 
     static constexpr bool IsLeapYear(int year);
-    /// -1 for a month that there isn't.
+    /// Returns -1 unless `month` is between 1 and 12.
     static constexpr int DaysInMonth(int year, int month);
-    /// The days of the first `months` months; -1 for more than 12.
+    /// Returns the days in the first `months` months, or -1 unless `months` is between 0 and 12.
     static constexpr int DaysInYear(int year, int months);
 
-    // The parts of a duration
+    // Duration fields
 
     int64 GetMilliseconds() const { return m_Value % 1000; }
     int64 GetSeconds() const { return m_Value / 1000 % 60; }
@@ -127,20 +132,21 @@ public:
     /// In seconds.
     float ToFloat32() const;
 
-    // Text
+    // Formatting
 
-    /// strftime's codes, "%F" for milliseconds, and '#' after a '%' for no leading zero.
+    /// Accepts the codes of strftime, "%F" for milliseconds, and '#' after '%' to omit leading
+    /// zeros.
     String Format(const String& format = k_DefaultDateTime, bool toLocal = true,
                   bool neverIfZero = true) const;
 
-    /// Codes for a duration: "%D %H %M %S %X" write it whole in days to milliseconds,
-    /// "%d %h %m %s %x" the part within the next larger unit; '0' fills with zeros, a digit is
-    /// the width.
+    /// Formats a duration. "%D %H %M %S %X" are the total days, hours, minutes, seconds and
+    /// milliseconds; "%d %h %m %s %x" are the remainders within the next larger unit. A digit after
+    /// '%' sets the width, and '0' pads with zeros.
     String FormatSpan(const String& format = k_DefaultSpan) const;
 
-    /// The duration in words, as "1 minute 30 seconds". It begins with the largest unit from
-    /// `from` to `max` that is reached and shows as many units as lie from `lowest` to `from`.
-    /// Longer than `limit` is "a lot".
+    /// Formats a duration in words, such as "1 minute 30 seconds". Starts with the largest unit
+    /// between `from` and `max` that the duration reaches, and shows `from - lowest + 1` units.
+    /// Returns "a lot" if the duration exceeds `limit`.
     String FormatDuration(DisplayUnits from, DisplayUnits max, DisplayUnits lowest, bool space,
                           int width, char fill, Time limit) const;
 
@@ -152,7 +158,7 @@ public:
     Time& operator-=(const Time& other) { return *this = *this - other; }
     constexpr Time operator-() const { return Time() - *this; }
 
-    // Wraps at the ends: times come from other machines too.
+    // Overflow wraps around, because times from other machines can have any value.
     friend constexpr Time operator+(const Time& a, const Time& b)
     {
         return Time(static_cast<uint64>(a.m_Value) + static_cast<uint64>(b.m_Value));
@@ -169,7 +175,7 @@ public:
     {
         return a.m_Value <=> b.m_Value;
     }
-    /// -1, 0 or 1.
+    /// Returns -1, 0 or 1.
     int Compare(const Time& other) const;
 
 private:

@@ -4,27 +4,29 @@
 
 namespace zelk {
 
-/// Splits a text at a delimiter and hands out the pieces.
+/// Splits a string into tokens at a delimiter.
 ///
-/// A delimiter between quotes, or after the escape character, doesn't split. Quote and escape
-/// characters stay in the pieces. Two delimiters in a row give an empty piece; one at the very
-/// end gives none. `include` leaves each delimiter at the end of its piece.
+/// A delimiter inside quotes or after the escape character does not split. Quote and escape
+/// characters remain in the tokens. Consecutive delimiters produce an empty token; a trailing
+/// delimiter does not. With `include`, each token ends with its delimiter.
+///
+/// Not thread-safe.
 class StringTokenizer {
 public:
-    /// A pair of quote characters that may enclose others.
+    /// An opening and a closing quote character. Pairs can nest.
     struct Quotes {
         char open;
         char close;
     };
 
-    /// Splits at each of several characters.
+    /// A set of characters, each of which is a delimiter.
     struct AnyOf {
         String characters;
     };
 
     StringTokenizer(const String& text, char delimiter, bool include = false, char quote = '"',
                     char escape = '\\');
-    /// An empty delimiter splits the text into its bytes.
+    /// An empty delimiter makes each byte a token.
     StringTokenizer(const String& text, const String& delimiter, bool include = false,
                     char quote = '"', char escape = '\\');
     StringTokenizer(const String& text, const AnyOf& delimiters, bool include = false,
@@ -35,17 +37,17 @@ public:
     size_t Count() const { return m_Chunks.size(); }
     bool HasMore() const { return m_Next < m_Chunks.size(); }
 
-    /// Throws an Exception when there is no further piece.
+    /// Throws an Exception if no token is left.
     String& GetNext();
-    /// False when there is no further piece; `out` is then left as it was.
+    /// Returns false, and leaves `out` unchanged, if no token is left.
     bool GetNext(String& out);
 
-    /// Where the next piece begins in the text; the text's length after the last one.
+    /// Returns the offset of the next token, or the length of the string if none is left.
     int CurrentPos() const;
 
-    /// String::Null for an index out of range. Doesn't move on.
+    /// Does not advance. Returns String::Null if the index is out of range.
     const String& GetChunk(size_t i) const;
-    /// All pieces, those handed out already included.
+    /// Returns all tokens, including those that GetNext has already returned.
     vector<String> GetAll() const;
 
 private:

@@ -7,7 +7,7 @@
 
 namespace zelk {
 
-/// What locks and waits throw when the system refuses. Always fatal.
+/// Thrown when a synchronization primitive fails. Always logged as a fatal error.
 class SyncException : public Exception {
 public:
     SyncException(const String& module, const String& method, int error, const String& message,
@@ -17,20 +17,22 @@ public:
                                    const String& debugMessage = String::Null);
 };
 
-/// An event that threads wait for. Copies share it.
+/// An event that threads can wait for. Copies refer to the same event.
 ///
-/// An automatic trigger lets one waiter through and clears itself; a manual one stays set until
-/// Reset.
+/// An auto-reset trigger releases one waiter and is then cleared. A manual-reset trigger stays set
+/// until Reset is called.
+///
+/// Thread-safe.
 class Trigger {
 public:
     explicit Trigger(bool autoReset = true, bool initiallySet = false);
-    Trigger(const Trigger&) = default; // also in place of a move, which would leave no event
+    Trigger(const Trigger&) = default; // also used for moves, so m_Event is never null
     Trigger& operator=(const Trigger&) = default;
 
     void Signal();
     void Reset();
 
-    /// False after `timeout` without the event; a negative time waits without limit.
+    /// Blocks until the trigger is set. Returns false on timeout.
     bool Wait(Timeout timeout = Timeout::Infinite()) const;
 
 private:

@@ -9,7 +9,7 @@
 
 namespace zelk {
 
-// `int64_t` is `long` here; the system's messages and files were defined over `long long`.
+// `int64_t` is `long` on Linux, which would make calls of our numeric overloads ambiguous.
 using int64 = long long;
 using uint64 = unsigned long long;
 

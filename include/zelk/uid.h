@@ -10,35 +10,38 @@ namespace zelk {
 
 class InStream;
 
-/// A 128-bit identifier: what every job, engine, message type and product is named by.
+/// A 128-bit identifier for jobs, engines, message types and products.
 ///
-/// Its text is "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx" in lower case, and its bytes follow the
-/// text, so identifiers sort as their texts do. Fixed identifiers are written
-/// `constexpr UID k_Name("...");`, and one that can't be read doesn't compile.
+/// The string form is "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx" in lower case. The bytes are stored in
+/// the same order, so identifiers sort like their strings. Declare constants as `constexpr UID
+/// k_Name("...");`, which does not compile if the string is malformed.
+///
+/// Not thread-safe.
 class UID {
 public:
     static const UID Null;
     static const UID Full;
 
     constexpr UID() = default;
-    /// True makes a new identifier. (Only a bool: a pointer must not become one.)
+    /// Generates a random identifier if `generate` is true. Accepts only a real bool, so that
+    /// pointers do not select this constructor.
     explicit UID(std::same_as<bool> auto generate)
     {
         if (generate)
             Generate();
     }
     constexpr explicit UID(const unsigned char* bytes);
-    /// A text that can't be read gives the null identifier or, with `throwOnError`, an Exception.
+    /// A malformed string throws an Exception, or gives Null if `throwOnError` is false.
     constexpr explicit UID(const char* text, bool throwOnError = true);
     explicit UID(const String& text, bool throwOnError = true);
 
-    /// A text that can't be read gives the null identifier.
+    /// A malformed string gives Null.
     UID& operator=(const String& text);
-    /// False, and the null identifier, when the text can't be read. The four characters between
-    /// the groups may be any; what follows the 36th isn't looked at.
+    /// Returns false and becomes Null if the string is malformed. Accepts any character in place of
+    /// the dashes and ignores everything after the 36th character.
     constexpr bool FromString(const char* text);
     bool FromString(const String& text) { return FromString(text.c_str()); }
-    /// Reads 16 bytes; false, and the null identifier, when fewer arrive.
+    /// Reads 16 bytes. Returns false and becomes Null if the stream ends early.
     bool FromStream(InStream& in);
 
     String ToString() const;
@@ -48,7 +51,7 @@ public:
     void Swap(UID& other) noexcept { m_Bytes.swap(other.m_Bytes); }
     void Copy(const UID& other) { *this = other; }
 
-    /// False for the null identifier.
+    /// False for Null.
     constexpr explicit operator bool() const { return m_Bytes != std::array<unsigned char, 16>(); }
     int Compare(const UID& other) const;
     friend constexpr bool operator==(const UID&, const UID&) = default;
@@ -56,7 +59,7 @@ public:
 
 private:
     void Generate();
-    /// Not constexpr: that is what stops a wrong fixed identifier from compiling.
+    /// Deliberately not constexpr, so that a malformed constant is a compile error.
     [[noreturn]] static void ThrowBadText(const char* text);
 
     std::array<unsigned char, 16> m_Bytes{};
