@@ -55,7 +55,7 @@ protected:
 private:
     friend class InStream;
 
-    int Reach(int count) const;
+    int ClampToRemaining(int count) const;
 };
 
 /// A block of memory that grows as it is written.
@@ -92,7 +92,7 @@ protected:
     void DumpBuffer() override;
 
 private:
-    void TakeMemory(RAMBlock* block);
+    void OnReallocated(RAMBlock* block);
 
     DynamicBuffer* m_Target;
 };

@@ -161,12 +161,12 @@ public:
 
 private:
     /// The stream is closing, so the rest of the block need not be skipped.
-    void StreamEnds() override { Forget(); }
-    void BufferChanged() override;
+    void OnStreamClosing() override { Clear(); }
+    void OnBufferChanged() override;
     /// Throws if no block is open.
     InStream& Source() const;
     void FailIfPastEnd() const;
-    void Forget();
+    void Clear();
 
     int64 m_BodyStart = 0;
     unsigned short m_Size = 0;

@@ -12,7 +12,7 @@ namespace zelk {
 /// Holds a lock until it is destroyed or Unlock is called. Holds nothing if the lock is null.
 ///
 /// Movable. Not thread-safe: it belongs to the thread that acquired the lock.
-template <class Lock, void (Lock::*Take)(), void (Lock::*Give)()>
+template <class Lock, void (Lock::*Acquire)(), void (Lock::*Release)()>
 class [[nodiscard]] ScopedLock {
 public:
     ScopedLock() = default;
@@ -20,7 +20,7 @@ public:
     [[nodiscard]] explicit ScopedLock(Lock* lock) : m_Lock(lock)
     {
         if (m_Lock)
-            (m_Lock->*Take)();
+            (m_Lock->*Acquire)();
     }
     ScopedLock(ScopedLock&& other) noexcept : m_Lock(std::exchange(other.m_Lock, nullptr)) {}
     ScopedLock& operator=(ScopedLock other) noexcept
@@ -33,7 +33,7 @@ public:
     void Unlock()
     {
         if (Lock* lock = std::exchange(m_Lock, nullptr))
-            (lock->*Give)();
+            (lock->*Release)();
     }
 
 private:
@@ -77,7 +77,7 @@ public:
     using WriteHold = ScopedLock<RWLock, &RWLock::GetWriteLock, &RWLock::Unlock>;
 
 private:
-    bool WritingHere() const;
+    bool IsWriter() const;
 
     std::atomic<int> m_Holds = 0; // positive: read locks; negative: the writer's locks
     std::atomic<unsigned long> m_Writer = 0;

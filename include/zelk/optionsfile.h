@@ -64,14 +64,14 @@ protected:
 
 private:
     struct Layers {
-        Sections others; // the merged values of the lower layers
-        map<String, set<String>> own; // the top layer's keys, in every spelling used
+        Sections lower; // the merged values of the lower layers
+        map<String, set<String>> topKeys; // the top layer's keys, in every spelling used
         String written; // the contents of the top layer's file
         bool unread = true; // that file may exist but has not been read
         int permissions = 0;
     };
 
-    String OwnText() const;
+    String TopLayerText() const;
     void WriteChanges();
     bool Write(const String& text);
 

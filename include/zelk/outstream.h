@@ -110,7 +110,7 @@ public:
     void Reset();
 
 private:
-    void StreamEnds() override { Reset(); }
+    void OnStreamClosing() override { Reset(); }
 
     int m_BodyStart = 0;
 };

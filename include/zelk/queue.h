@@ -55,10 +55,10 @@ private:
 
     unsigned int Capacity() const { return m_Slots.size(); }
     /// Grows the ring if adding an item would fill it.
-    void MakeRoom();
+    void GrowIfFull();
     /// Releases `lock` on success. Shrinks an empty ring to its initial size.
     bool Take(T& item, Guard& lock);
-    void LetGo(bool rearm);
+    void WakeAll(bool rearm);
 
     const String m_Name;
     const unsigned int m_Initial;
@@ -71,7 +71,7 @@ private:
 
     std::condition_variable m_Changed;
     unsigned int m_Waiting = 0;
-    unsigned int m_LetGo = 0; // incremented by each WakeAll
+    unsigned int m_WakeCount = 0; // incremented by each WakeAll
     bool m_Unblocked = false;
 };
 
@@ -110,7 +110,7 @@ template <class T>
 Queue<T>::~Queue()
 {
     Guard lock(m_Lock);
-    LetGo(false);
+    WakeAll(false);
     m_Changed.wait(lock, [this] { return m_Waiting == 0; });
 }
 
@@ -118,7 +118,7 @@ template <class T>
 unsigned int Queue<T>::Add(T item)
 {
     Guard lock(m_Lock);
-    MakeRoom();
+    GrowIfFull();
     m_Slots[(m_Head + m_Count) % Capacity()] = std::move(item);
     m_Changed.notify_one();
     return ++m_Count;
@@ -128,7 +128,7 @@ template <class T>
 unsigned int Queue<T>::AddHead(T item)
 {
     Guard lock(m_Lock);
-    MakeRoom();
+    GrowIfFull();
     const unsigned int head = (m_Head + Capacity() - 1) % Capacity();
     m_Slots[head] = std::move(item);
     m_Head = head;
@@ -147,7 +147,7 @@ bool Queue<T>::Get(T& item, Timeout timeout)
 
     ++m_Waiting;
     WaitUntil(m_Changed, lock, timeout,
-              [this, before = m_LetGo] { return m_Count > 0 || m_LetGo != before; });
+              [this, before = m_WakeCount] { return m_Count > 0 || m_WakeCount != before; });
     if (--m_Waiting == 0)
         m_Changed.notify_all(); // the destructor may be waiting
 
@@ -177,14 +177,14 @@ void Queue<T>::Clear(bool unblock, bool rearm)
     m_Slots.swap(slots);
     m_Head = m_Count = 0;
     if (unblock)
-        LetGo(rearm);
+        WakeAll(rearm);
 }
 
 template <class T>
 void Queue<T>::Unblock(bool rearm)
 {
     Guard lock(m_Lock);
-    LetGo(rearm);
+    WakeAll(rearm);
 }
 
 template <class T>
@@ -207,7 +207,7 @@ void Queue<T>::Report(FILE* file) const
 }
 
 template <class T>
-void Queue<T>::MakeRoom()
+void Queue<T>::GrowIfFull()
 {
     const unsigned int capacity = Capacity();
     if (m_Count + 1 < capacity)
@@ -241,12 +241,12 @@ bool Queue<T>::Take(T& item, Guard& lock)
 }
 
 template <class T>
-void Queue<T>::LetGo(bool rearm)
+void Queue<T>::WakeAll(bool rearm)
 {
     if (m_Unblocked)
         return;
     m_Unblocked = !rearm;
-    ++m_LetGo;
+    ++m_WakeCount;
     m_Changed.notify_all();
 }
 

@@ -122,14 +122,14 @@ private:
     }
 
     /// Each sender is listed once, however many connections it has to this receiver.
-    void Remember(const std::shared_ptr<Sender>& sender)
+    void AddSender(const std::shared_ptr<Sender>& sender)
     {
         Guard guard(m_Policy);
         if (std::find(m_Senders.begin(), m_Senders.end(), sender) == m_Senders.end())
             m_Senders.push_back(sender);
     }
 
-    void Forget(const Sender* sender)
+    void RemoveSender(const Sender* sender)
     {
         Guard guard(m_Policy);
         std::erase_if(m_Senders, [&](const auto& held) { return held.get() == sender; });
@@ -203,13 +203,13 @@ private:
         void Add(const Connection& connection)
         {
             Guard guard(m_Policy);
-            connection.receiver->Remember(this->shared_from_this());
+            connection.receiver->AddSender(this->shared_from_this());
             m_Connections.push_back(connection);
         }
 
         void Duplicate(const Receiver* source, Receiver* copy) override
         {
-            Walk([&](const Connection& connection) {
+            ForEach([&](const Connection& connection) {
                 if (connection.receiver == source)
                     Add({copy, connection.call});
             });
@@ -217,7 +217,7 @@ private:
 
         void CopyFrom(Core& other)
         {
-            other.Walk([this](const Connection& connection) { Add(connection); });
+            other.ForEach([this](const Connection& connection) { Add(connection); });
         }
 
         void DropFirst(Receiver* receiver)
@@ -226,8 +226,8 @@ private:
             if (Connection* first = FindFirst(receiver))
                 first->receiver = nullptr;
             if (!FindFirst(receiver))
-                receiver->Forget(this);
-            Tidy();
+                receiver->RemoveSender(this);
+            EraseDisconnected();
         }
 
         void Drop(Receiver* receiver) override
@@ -236,18 +236,18 @@ private:
             while (Connection* first = FindFirst(receiver))
                 first->receiver = nullptr;
             // Must be the last use of the receiver, whose destructor can finish after this.
-            receiver->Forget(this);
-            Tidy();
+            receiver->RemoveSender(this);
+            EraseDisconnected();
         }
 
         void DropAll()
         {
-            Walk([this](const Connection& connection) { Drop(connection.receiver); });
+            ForEach([this](const Connection& connection) { Drop(connection.receiver); });
         }
 
         void Emit(Args&... args)
         {
-            Walk([&](const Connection& connection) {
+            ForEach([&](const Connection& connection) {
                 connection.call(connection.receiver, args...);
             });
         }
@@ -263,10 +263,10 @@ private:
         /// Calls `visit` for each current connection, with the lock held. The visitor may connect
         /// and disconnect; disconnected entries are erased when the last iteration ends.
         template <class Visitor>
-        void Walk(Visitor visit)
+        void ForEach(Visitor visit)
         {
             Guard guard(m_Policy);
-            const Walking walking(*this);
+            const IterationScope scope(*this);
             auto connection = m_Connections.begin();
             for (size_t left = m_Connections.size(); left > 0; --left, ++connection) {
                 if (connection->receiver)
@@ -274,12 +274,12 @@ private:
             }
         }
 
-        struct Walking {
-            explicit Walking(Core& core) : m_Core(core) { ++m_Core.m_Walks; }
-            ~Walking()
+        struct IterationScope {
+            explicit IterationScope(Core& core) : m_Core(core) { ++m_Core.m_Iterations; }
+            ~IterationScope()
             {
-                --m_Core.m_Walks;
-                m_Core.Tidy();
+                --m_Core.m_Iterations;
+                m_Core.EraseDisconnected();
             }
 
             Core& m_Core;
@@ -294,15 +294,15 @@ private:
             return nullptr;
         }
 
-        void Tidy()
+        void EraseDisconnected()
         {
-            if (m_Walks == 0)
+            if (m_Iterations == 0)
                 m_Connections.remove_if([](const Connection& held) { return !held.receiver; });
         }
 
         Policy m_Policy;
         list<Connection> m_Connections;
-        int m_Walks = 0;
+        int m_Iterations = 0;
     };
 
     std::shared_ptr<Core> m_Core;

@@ -123,17 +123,17 @@ protected:
         void Enter(Stream& stream);
         void Leave();
         /// Returns null if the block is not open or the stream has been destroyed.
-        Stream* In() const { return m_In; }
+        Stream* GetStream() const { return m_Stream; }
 
     private:
         friend class Stream;
 
         /// Called when the stream is closed or detached.
-        virtual void StreamEnds() = 0;
+        virtual void OnStreamClosing() = 0;
         /// Called when the stream's buffer is replaced or removed.
-        virtual void BufferChanged() {}
+        virtual void OnBufferChanged() {}
 
-        Stream* m_In = nullptr;
+        Stream* m_Stream = nullptr;
         OpenBlock* m_Outer = nullptr; // the block that was opened before this one
     };
 

@@ -12,7 +12,7 @@
 
 namespace zelk {
 
-struct _ThreadRun;
+struct ThreadRun;
 
 /// A named thread that calls Execute in a loop until it is asked to stop. It can be restarted.
 ///
@@ -96,11 +96,11 @@ protected:
     virtual bool OnException(const Exception* e);
 
 private:
-    friend struct _ThreadRun;
+    friend struct ThreadRun;
 
     /// Returns the caller's run on the thread itself and the latest run elsewhere; null before the
     /// first Start.
-    std::shared_ptr<_ThreadRun> PresentRun() const;
+    std::shared_ptr<ThreadRun> CurrentRun() const;
 
     std::atomic<bool> m_DumpOnFailure = true;
     // Shared with the run, because the object may be destroyed during Cleanup.
@@ -108,7 +108,7 @@ private:
         std::make_shared<std::atomic<bool>>(false);
 
     mutable std::mutex m_RunLock;
-    std::shared_ptr<_ThreadRun> m_Run;
+    std::shared_ptr<ThreadRun> m_Run;
     std::condition_variable m_StartedUp;
 };
 

@@ -183,7 +183,8 @@ private:
     static constexpr int64 WholeMilliseconds(T milliseconds);
     template <class Rep, class Period>
     static constexpr int64 WholeMilliseconds(std::chrono::duration<Rep, Period> duration);
-    static constexpr int64 AddUp(int64 days, int hours, int minutes, int seconds, int milliseconds);
+    static constexpr int64 SumMilliseconds(int64 days, int hours, int minutes, int seconds,
+                                           int milliseconds);
     tm Fields() const;
 
     int64 m_Value = 0;
@@ -196,11 +197,11 @@ constexpr Time::Time(int year, int month, int day, int hour, int minute, int sec
     const int64 before = year - 1LL;
     const int64 days = 365 * before + before / 4 - before / 100 + before / 400
         + DaysInYear(year, month - 1) + day - 1;
-    m_Value = AddUp(days, hour, minute, second, millisecond);
+    m_Value = SumMilliseconds(days, hour, minute, second, millisecond);
 }
 
 constexpr Time::Time(int days, int hours, int minutes, int seconds, int milliseconds)
-    : m_Value(AddUp(days, hours, minutes, seconds, milliseconds))
+    : m_Value(SumMilliseconds(days, hours, minutes, seconds, milliseconds))
 {
 }
 
@@ -243,7 +244,8 @@ constexpr int64 Time::WholeMilliseconds(std::chrono::duration<Rep, Period> durat
         return duration_cast<milliseconds>(duration).count();
 }
 
-constexpr int64 Time::AddUp(int64 days, int hours, int minutes, int seconds, int milliseconds)
+constexpr int64 Time::SumMilliseconds(int64 days, int hours, int minutes, int seconds,
+                                      int milliseconds)
 {
     const uint64 value = days * 86'400'000ULL + hours * 3'600'000LL + minutes * 60'000LL
         + seconds * 1000LL + milliseconds;

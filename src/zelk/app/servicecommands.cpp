@@ -145,7 +145,7 @@ bool CreateUnitFile(const Path& file, const String& text)
     Replacement unit;
     return unit.Begin(file, k_OnlyRootWrites)
         && write(unit.Descriptor().Get(), text.c_str(), text.Length()) == text.Length()
-        && unit.PutInPlace(false);
+        && unit.Commit(false);
 }
 
 /// The arguments of a switch, which then is gone.

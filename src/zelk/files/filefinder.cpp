@@ -36,15 +36,15 @@ bool MatchesPattern(std::string_view name, std::string_view pattern)
 }
 
 /// Of a link, what it points to; of one that leads nowhere, the link itself.
-struct statx ReadFacts(const Path& path)
+struct statx ReadStatus(const Path& path)
 {
     const String name = path.SystemName();
-    struct statx facts {};
+    struct statx status {};
     for (int flags : {0, AT_SYMLINK_NOFOLLOW}) {
-        if (statx(AT_FDCWD, name.c_str(), flags, STATX_BASIC_STATS | STATX_BTIME, &facts) == 0)
+        if (statx(AT_FDCWD, name.c_str(), flags, STATX_BASIC_STATS | STATX_BTIME, &status) == 0)
             break;
     }
-    return facts;
+    return status;
 }
 
 Time FromFileTime(const statx_timestamp& time)
@@ -61,16 +61,16 @@ struct FileFinder::Search {
     String pattern;
     String entry;
     /// Asked for when they are wanted first: over a network that takes its time.
-    std::optional<struct statx> facts;
+    std::optional<struct statx> status;
 
     Path Name() const { return folder + entry; }
     /// False for a name that stands for something else in a path: a backslash separates there.
-    bool IsNameable() const { return Name().SystemName().EndsWith(entry); }
-    const struct statx& Facts()
+    bool IsRepresentable() const { return Name().SystemName().EndsWith(entry); }
+    const struct statx& Status()
     {
-        if (!facts)
-            facts = ReadFacts(Name());
-        return *facts;
+        if (!status)
+            status = ReadStatus(Name());
+        return *status;
     }
 };
 
@@ -90,7 +90,7 @@ bool FileFinder::Find(const Path& pattern)
     const String name = path.Leaf();
     if (!name.ContainsOneOf(k_Wildcards)) {
         search->entry = path;
-        if (search->Facts().stx_mask == 0)
+        if (search->Status().stx_mask == 0)
             return false;
         m_Search = std::move(search);
         return true;
@@ -115,8 +115,8 @@ bool FileFinder::Next()
         if (!MatchesPattern(entry->d_name, m_Search->pattern))
             continue;
         m_Search->entry = entry->d_name;
-        m_Search->facts.reset();
-        if (m_Search->IsNameable())
+        m_Search->status.reset();
+        if (m_Search->IsRepresentable())
             return true;
     }
     Close();
@@ -135,32 +135,32 @@ Path FileFinder::Name() const
 
 bool FileFinder::IsDirectory(bool includeDots) const
 {
-    return m_Search && S_ISDIR(m_Search->Facts().stx_mode)
+    return m_Search && S_ISDIR(m_Search->Status().stx_mode)
         && (includeDots || !File::IsDotOrDotDot(m_Search->entry));
 }
 
 uint64 FileFinder::Size() const
 {
-    return m_Search ? m_Search->Facts().stx_size : 0;
+    return m_Search ? m_Search->Status().stx_size : 0;
 }
 
 Time FileFinder::Created() const
 {
     if (!m_Search)
         return Time();
-    const struct statx& facts = m_Search->Facts();
+    const struct statx& status = m_Search->Status();
     // Not every file system remembers it.
-    return FromFileTime(facts.stx_mask & STATX_BTIME ? facts.stx_btime : facts.stx_mtime);
+    return FromFileTime(status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime);
 }
 
 Time FileFinder::Accessed() const
 {
-    return m_Search ? FromFileTime(m_Search->Facts().stx_atime) : Time();
+    return m_Search ? FromFileTime(m_Search->Status().stx_atime) : Time();
 }
 
 Time FileFinder::Modified() const
 {
-    return m_Search ? FromFileTime(m_Search->Facts().stx_mtime) : Time();
+    return m_Search ? FromFileTime(m_Search->Status().stx_mtime) : Time();
 }
 
 }

@@ -61,7 +61,7 @@ bool DeleteEntry(int folder, const char* name, const Path& path, bool throwOnErr
 }
 
 /// Copies the next part; 0 at the end.
-ssize_t CopyPart(int from, int to)
+ssize_t CopyChunk(int from, int to)
 {
     constexpr size_t part = 1 << 30;
     // A file server copies by itself. What some file systems refuse, or answer with an early end,
@@ -71,7 +71,7 @@ ssize_t CopyPart(int from, int to)
 }
 
 /// False, with errno, when the system refuses.
-bool CopyWhole(const Path& from, const Path& to, bool mayReplace)
+bool CopyAtomically(const Path& from, const Path& to, bool mayReplace)
 {
     struct stat info;
     if (!mayReplace && lstat(to.SystemName().c_str(), &info) == 0) {
@@ -86,11 +86,11 @@ bool CopyWhole(const Path& from, const Path& to, bool mayReplace)
 
     const int target = copy.Descriptor().Get();
     ssize_t count;
-    while ((count = CopyPart(source.Get(), target)) > 0) {}
+    while ((count = CopyChunk(source.Get(), target)) > 0) {}
 
     const timespec times[] = {info.st_atim, info.st_mtim};
     return count == 0 && futimens(target, times) == 0 && fsync(target) == 0
-        && copy.PutInPlace(mayReplace);
+        && copy.Commit(mayReplace);
 }
 
 /// As mkdtemp and its kin take it: they replace the end.
@@ -157,10 +157,10 @@ void File::Move(const Path& from, const Path& to)
 {
     _CallEntry here;
 
-    if (RenameToFree(from.SystemName(), to.SystemName()))
+    if (RenameNoReplace(from.SystemName(), to.SystemName()))
         return;
     // To another disk.
-    if (errno == EXDEV && CopyWhole(from, to, false) && Delete(from))
+    if (errno == EXDEV && CopyAtomically(from, to, false) && Delete(from))
         return;
     FileException::Throw(from, "File", "Move", Err::CallFailed, to, LogLevel::Error, k_LastOSError);
 }
@@ -180,7 +180,7 @@ void File::Copy(const Path& from, const Path& to, bool failIfExists)
         fail(from, Err::WrongState, "Cannot copy directories", 0);
 
     const Path target = IsDirectory(to) ? to / from.Leaf() : to;
-    if (!CopyWhole(from, target, !failIfExists))
+    if (!CopyAtomically(from, target, !failIfExists))
         fail(from, Err::CallFailed, "Failed to Copy to: " + target, k_LastOSError);
 }
 

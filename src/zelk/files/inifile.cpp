@@ -12,17 +12,17 @@
 namespace zelk {
 namespace {
 
-constexpr const char* k_Blanks = " \t\r\n\v\f";
+constexpr const char* k_IniWhitespace = " \t\r\n\v\f";
 
 bool IsCommentMark(char c)
 {
     return c == '#' || c == ';' || c == '\'';
 }
 
-std::string_view TrimBlanks(std::string_view text)
+std::string_view TrimWhitespace(std::string_view text)
 {
-    text.remove_prefix(std::min(text.find_first_not_of(k_Blanks), text.size()));
-    return text.substr(0, text.find_last_not_of(k_Blanks) + 1);
+    text.remove_prefix(std::min(text.find_first_not_of(k_IniWhitespace), text.size()));
+    return text.substr(0, text.find_last_not_of(k_IniWhitespace) + 1);
 }
 
 // A name or value stands on one line, and gives back what was put in. The escapes are few: files
@@ -93,13 +93,13 @@ String WriteName(const String& name, bool isKey)
 
 String ReadName(std::string_view text, bool isKey)
 {
-    const String name = Unescape(TrimBlanks(text), isKey);
+    const String name = Unescape(TrimWhitespace(text), isKey);
     const bool isWrapped =
         name.StartsWith("\r") && name.EndsWith("\r") && HasUnsafeEnds(name, isKey);
     return isWrapped ? name.Mid(1, name.Length() - 2) : name;
 }
 
-bool StandsInQuotes(std::string_view text)
+bool IsQuotedValue(std::string_view text)
 {
     return text.starts_with('"') && text.ends_with('"');
 }
@@ -107,12 +107,12 @@ bool StandsInQuotes(std::string_view text)
 /// Whether reading would take something away from the value.
 bool NeedsQuotes(std::string_view value)
 {
-    return StandsInQuotes(value) || value.starts_with("\\\"") || TrimBlanks(value) != value;
+    return IsQuotedValue(value) || value.starts_with("\\\"") || TrimWhitespace(value) != value;
 }
 
 String ReadValue(std::string_view text)
 {
-    if (StandsInQuotes(text))
+    if (IsQuotedValue(text))
         text = text.size() < 2 ? "" : text.substr(1, text.size() - 2);
     else if (text.starts_with("\\\""))
         text.remove_prefix(1);
@@ -142,10 +142,10 @@ public:
         std::optional<String> key;
     };
 
-    Cursor& Mine()
+    Cursor& ForThisThread()
     {
         static_cast<void>(Thread::CurrentThread()); // also a thread that the library didn't start
-        _ThreadRun* run = _ThreadRun::t_Current;
+        ThreadRun* run = ThreadRun::t_Current;
 
         std::lock_guard hold(m_Lock);
         const auto [entry, isNew] = m_Cursors.try_emplace(run);
@@ -165,13 +165,13 @@ public:
     }
 
 private:
-    struct Held {
-        std::weak_ptr<_ThreadRun> run; // keeps its address from being used again
+    struct Entry {
+        std::weak_ptr<ThreadRun> run; // keeps its address from being used again
         Cursor cursor;
     };
 
     std::mutex m_Lock;
-    map<_ThreadRun*, Held> m_Cursors;
+    map<ThreadRun*, Entry> m_Cursors;
 };
 
 IniFile::IniFile(bool locked)
@@ -230,11 +230,11 @@ void IniFile::Load(const Path& path, bool altFolders, bool notify)
 
 void IniFile::Parse(std::string_view text)
 {
-    auto section = FindNamed(m_Sections, m_Cursors->Mine().section);
+    auto section = FindNamed(m_Sections, m_Cursors->ForThisThread().section);
     Keys::value_type* last = nullptr;
     while (!text.empty()) {
         const size_t end = std::min(text.find_first_of(k_NL), text.size() - 1);
-        const std::string_view line = TrimBlanks(text.substr(0, end + 1));
+        const std::string_view line = TrimWhitespace(text.substr(0, end + 1));
         text.remove_prefix(end + 1);
 
         const size_t equals = line.find('=');
@@ -248,7 +248,7 @@ void IniFile::Parse(std::string_view text)
             if (section == m_Sections.end())
                 section = m_Sections.try_emplace(k_Empty).first;
             last = &Store(*section, ReadName(line.substr(0, equals), true),
-                          ReadValue(TrimBlanks(line.substr(equals + 1))));
+                          ReadValue(TrimWhitespace(line.substr(equals + 1))));
         } else if (last) {
             // It goes on with the value above it.
             (last->second += ' ') += line;
@@ -365,13 +365,13 @@ void IniFile::InsertSection(const String& name)
 {
     WriteLock lock(*this);
     m_Sections.try_emplace(name);
-    m_Cursors->Mine() = {name, std::nullopt};
+    m_Cursors->ForThisThread() = {name, std::nullopt};
 }
 
 bool IniFile::SetSection(const String& name)
 {
     ReadLock lock(*this);
-    Cursors::Cursor& cursor = m_Cursors->Mine();
+    Cursors::Cursor& cursor = m_Cursors->ForThisThread();
     cursor = Cursors::Cursor();
     if (m_Sections.contains(name))
         cursor.section = name;
@@ -381,7 +381,7 @@ bool IniFile::SetSection(const String& name)
 bool IniFile::SetNextSection()
 {
     ReadLock lock(*this);
-    Cursors::Cursor& cursor = m_Cursors->Mine();
+    Cursors::Cursor& cursor = m_Cursors->ForThisThread();
     const auto next = FindNext(m_Sections, cursor.section);
     cursor = Cursors::Cursor();
     if (next != m_Sections.end())
@@ -392,13 +392,13 @@ bool IniFile::SetNextSection()
 void IniFile::ResetCurrentSection()
 {
     ReadLock lock(*this);
-    m_Cursors->Mine() = Cursors::Cursor();
+    m_Cursors->ForThisThread() = Cursors::Cursor();
 }
 
 String IniFile::GetCurrentSection() const
 {
     ReadLock lock(*this);
-    const auto section = FindNamed(m_Sections, m_Cursors->Mine().section);
+    const auto section = FindNamed(m_Sections, m_Cursors->ForThisThread().section);
     if (section == m_Sections.end())
         RaiseException("GetCurrentSection", Err::WrongState, "No current section to get name of",
                        0);
@@ -419,7 +419,7 @@ void IniFile::ClearSection(const String& name)
     if (section == m_Sections.end())
         return;
 
-    const bool current = FindNamed(m_Sections, m_Cursors->Mine().section) == section;
+    const bool current = FindNamed(m_Sections, m_Cursors->ForThisThread().section) == section;
     m_Sections.erase(section);
     if (current)
         SetSection(k_Empty);
@@ -428,7 +428,7 @@ void IniFile::ClearSection(const String& name)
 void IniFile::ClearSection()
 {
     WriteLock lock(*this);
-    const auto section = FindNamed(m_Sections, m_Cursors->Mine().section);
+    const auto section = FindNamed(m_Sections, m_Cursors->ForThisThread().section);
     if (section != m_Sections.end())
         m_Sections.erase(section);
     ResetCurrentSection();
@@ -439,7 +439,7 @@ void IniFile::ClearSection()
 unsigned int IniFile::KeyCount() const
 {
     ReadLock lock(*this);
-    const auto section = FindNamed(m_Sections, m_Cursors->Mine().section);
+    const auto section = FindNamed(m_Sections, m_Cursors->ForThisThread().section);
     return section == m_Sections.end() ? 0 : section->second.size();
 }
 
@@ -453,7 +453,7 @@ unsigned int IniFile::KeyCount(const String& section) const
 bool IniFile::HasKey(const String& key) const
 {
     ReadLock lock(*this);
-    const auto section = FindNamed(m_Sections, m_Cursors->Mine().section);
+    const auto section = FindNamed(m_Sections, m_Cursors->ForThisThread().section);
     return section != m_Sections.end() && section->second.contains(key);
 }
 
@@ -467,13 +467,13 @@ bool IniFile::HasKey(const String& section, const String& key) const
 void IniFile::ResetCurrentKey()
 {
     ReadLock lock(*this);
-    m_Cursors->Mine().key.reset();
+    m_Cursors->ForThisThread().key.reset();
 }
 
 bool IniFile::GetNextValue(String& key, String& value)
 {
     ReadLock lock(*this);
-    Cursors::Cursor& cursor = m_Cursors->Mine();
+    Cursors::Cursor& cursor = m_Cursors->ForThisThread();
     const auto section = FindNamed(m_Sections, cursor.section);
     if (section == m_Sections.end())
         return false;
@@ -491,7 +491,7 @@ bool IniFile::GetNextValue(String& key, String& value)
 bool IniFile::ClearKey(const String& key)
 {
     WriteLock lock(*this);
-    const std::optional<String> section = m_Cursors->Mine().section;
+    const std::optional<String> section = m_Cursors->ForThisThread().section;
     return section && ClearKey(*section, key);
 }
 
@@ -522,7 +522,7 @@ IniFile::Keys::value_type& IniFile::Store(Sections::value_type& section, const S
 void IniFile::SetValue(const String& key, const String& value)
 {
     WriteLock lock(*this);
-    auto section = FindNamed(m_Sections, m_Cursors->Mine().section);
+    auto section = FindNamed(m_Sections, m_Cursors->ForThisThread().section);
     if (section == m_Sections.end()) {
         InsertSection(k_Empty);
         section = m_Sections.find(k_Empty);
@@ -540,7 +540,7 @@ void IniFile::SetValue(const String& section, const String& key, const String& v
 bool IniFile::GetValue(const String& key, String& value) const
 {
     ReadLock lock(*this);
-    const auto section = FindNamed(m_Sections, m_Cursors->Mine().section);
+    const auto section = FindNamed(m_Sections, m_Cursors->ForThisThread().section);
     if (section == m_Sections.end())
         return false;
     const auto found = section->second.find(key);
@@ -553,7 +553,7 @@ bool IniFile::GetValue(const String& key, String& value) const
 bool IniFile::FindValue(const String& section, const String& key, String& value)
 {
     ReadLock lock(*this);
-    Cursors::Cursor& cursor = m_Cursors->Mine();
+    Cursors::Cursor& cursor = m_Cursors->ForThisThread();
     cursor = Cursors::Cursor();
     const auto found = m_Sections.find(section);
     if (found == m_Sections.end())
@@ -576,7 +576,7 @@ String IniFile::GetValue(const String& section, const String& key, const String&
 String IniFile::Value(const String& key) const
 {
     ReadLock lock(*this);
-    if (FindNamed(m_Sections, m_Cursors->Mine().section) == m_Sections.end())
+    if (FindNamed(m_Sections, m_Cursors->ForThisThread().section) == m_Sections.end())
         RaiseException("Value", Err::WrongState, "Select a section before trying to get a value",
                        0);
     String value;

@@ -15,12 +15,13 @@ namespace {
 /// One folder's file.
 class OptionsLayer : public IniFile {
 public:
-    OptionsLayer(const Path& file, bool isOwn)
+    OptionsLayer(const Path& file, bool isTopLayer)
     {
         ExceptionLevel(LogLevel::Excessive); // not every folder has one
         try {
             Load(file);
-            LogInfo("Loaded options from " + file + (isOwn ? "(notifying)" : "(not notifying)"));
+            LogInfo("Loaded options from " + file
+                    + (isTopLayer ? "(notifying)" : "(not notifying)"));
         } catch (const Exception& e) {
             m_Error = e.Error();
             LogInfo("Did not load options from " + file + ": " + e.Message());
@@ -87,17 +88,17 @@ bool OptionsFile::ReadIn()
     _CallEntry here;
     WriteLock lock(*this);
     SetNotify silent(this, false);
-    const bool isWritten = OwnText() == m_Layers.written;
+    const bool isWritten = TopLayerText() == m_Layers.written;
 
     const Path leaf = Filename().Leaf();
     const list<Path> folders = GetAltPaths();
     bool found = false;
-    m_Layers.others.clear();
+    m_Layers.lower.clear();
     m_Layers.unread = true;
     for (auto folder = folders.rbegin(); folder != folders.rend(); ++folder) {
-        const bool isOwn = std::next(folder) == folders.rend();
+        const bool isTopLayer = std::next(folder) == folders.rend();
         SetFilename(*folder / leaf, k_Rewrite);
-        const OptionsLayer layer(Filename(), isOwn);
+        const OptionsLayer layer(Filename(), isTopLayer);
         found |= layer.IsLoaded();
         m_Layers.unread = !layer.IsLoaded() && !layer.IsAbsent();
 
@@ -105,39 +106,39 @@ bool OptionsFile::ReadIn()
             CopySection(layer, section);
             const String& name = AllSections().find(section)->first;
             for (const auto& [key, value] : keys) {
-                if (isOwn)
-                    m_Layers.own[name].insert(key);
+                if (isTopLayer)
+                    m_Layers.topKeys[name].insert(key);
                 else
-                    m_Layers.others[name].insert_or_assign(key, value);
+                    m_Layers.lower[name].insert_or_assign(key, value);
             }
         }
     }
     ResetCurrentSection();
     if (isWritten)
-        m_Layers.written = OwnText();
+        m_Layers.written = TopLayerText();
     return found;
 }
 
 /// What the first folder's file is to hold: the values set here that the others don't give anyway.
-String OptionsFile::OwnText() const
+String OptionsFile::TopLayerText() const
 {
-    const auto isGiven = [this](const String& section, const Keys::value_type& entry) {
-        const auto keys = m_Layers.others.find(section);
-        if (keys == m_Layers.others.end())
+    const auto isInherited = [this](const String& section, const Keys::value_type& entry) {
+        const auto keys = m_Layers.lower.find(section);
+        if (keys == m_Layers.lower.end())
             return false;
-        const auto given = keys->second.find(entry.first);
-        return given != keys->second.end() && given->second == entry.second;
+        const auto inherited = keys->second.find(entry.first);
+        return inherited != keys->second.end() && inherited->second == entry.second;
     };
 
     String text;
-    for (const auto& [name, keys] : m_Layers.own) {
+    for (const auto& [name, keys] : m_Layers.topKeys) {
         const auto section = AllSections().find(name);
         if (section == AllSections().end())
             continue;
         String lines;
         for (const String& key : keys) {
             const auto entry = section->second.find(key);
-            if (entry != section->second.end() && !isGiven(name, *entry))
+            if (entry != section->second.end() && !isInherited(name, *entry))
                 PutKey(lines, entry->first, entry->second);
         }
         if (!lines.Empty()) {
@@ -152,14 +153,14 @@ bool OptionsFile::WriteOut()
 {
     ReadLock lock(*this);
     std::lock_guard writing(m_Writing);
-    return Write(OwnText());
+    return Write(TopLayerText());
 }
 
 void OptionsFile::WriteChanges()
 {
     ReadLock lock(*this);
     std::lock_guard writing(m_Writing);
-    const String text = OwnText();
+    const String text = TopLayerText();
     if (text != m_Layers.written)
         Write(text);
 }
@@ -214,9 +215,9 @@ void OptionsFile::StartAutoWriting()
 void OptionsFile::ChangingKey(const String& section, const String& key, bool removed)
 {
     if (removed)
-        m_Layers.own[section].erase(key);
+        m_Layers.topKeys[section].erase(key);
     else
-        m_Layers.own[section].insert(key);
+        m_Layers.topKeys[section].insert(key);
     if (m_Pauses == 0)
         WriteChanges();
 }

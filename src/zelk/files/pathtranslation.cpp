@@ -62,7 +62,7 @@ void SetTable(Translations translations, bool keepOld)
     table.roots = ListForeignRoots(table.translations);
 }
 
-Path::Translation WithoutEndSlashes(Path::Translation translation)
+Path::Translation WithoutTrailingSlashes(Path::Translation translation)
 {
     for (auto& [platform, root] : translation) {
         root = root.Dequote();
@@ -85,7 +85,7 @@ void LogTranslation(const Path::Translation& translation)
 
 /// "/mnt/projects" doesn't lie below "/mnt/proj". Any machine may have written the separators, but
 /// only Windows knows no case and begins a path with '\'.
-bool LiesBelow(std::string_view path, const ForeignRoot& root)
+bool IsUnderRoot(std::string_view path, const ForeignRoot& root)
 {
     const bool windows = root.platform == 0;
     const auto same = [&](char a, char b) {
@@ -99,7 +99,7 @@ bool LiesBelow(std::string_view path, const ForeignRoot& root)
 
 /// Whether the root stands at the beginning of the text, exactly as it is ("y:" is hardly ever a
 /// drive there) and with nothing behind it that could belong to a name.
-bool IsWritten(const ForeignRoot& root, std::string_view text)
+bool StartsWithRoot(const ForeignRoot& root, std::string_view text)
 {
     constexpr std::string_view k_EndsOfNames = "/\\:*?\"<>|';\t";
     const size_t length = root.foreign.Length();
@@ -133,7 +133,7 @@ String TranslateLine(const vector<ForeignRoot>& roots, std::string_view firstCha
         if (i > 0 && IsAlphanumeric(text[i]) && IsAlphanumeric(text[i - 1]))
             continue;
         const auto root = std::ranges::find_if(
-            roots, [&](const ForeignRoot& each) { return IsWritten(each, text.substr(i)); });
+            roots, [&](const ForeignRoot& each) { return StartsWithRoot(each, text.substr(i)); });
         if (root == roots.end())
             continue;
         result += text.substr(copied, i - copied);
@@ -148,7 +148,7 @@ String TranslateLine(const vector<ForeignRoot>& roots, std::string_view firstCha
 
 void Path::AddTranslation(const Translation& roots)
 {
-    const Translation translation = WithoutEndSlashes(roots);
+    const Translation translation = WithoutTrailingSlashes(roots);
     SetTable({translation}, true);
     LogTranslation(translation);
 }
@@ -168,7 +168,7 @@ vector<Path::Translation> Path::GetAllTranslations()
 void Path::SetAllTranslations(const vector<Translation>& all)
 {
     Translations translations = all;
-    std::ranges::transform(translations, translations.begin(), WithoutEndSlashes);
+    std::ranges::transform(translations, translations.begin(), WithoutTrailingSlashes);
     SetTable(translations, false);
     std::ranges::for_each(translations, LogTranslation);
 }
@@ -188,7 +188,7 @@ void Path::LoadTranslations(OptionsFile& file)
             file.ResetCurrentKey();
             while (file.GetNextValue(platform, root))
                 translation[platform.Int()] = root;
-            sections.emplace(file.GetCurrentSection().Int(), WithoutEndSlashes(translation));
+            sections.emplace(file.GetCurrentSection().Int(), WithoutTrailingSlashes(translation));
         }
     }
 
@@ -220,7 +220,7 @@ Path Path::TranslateToLocal() const
         TranslationTable& table = GetTable();
         std::shared_lock hold(table.lock);
         const auto root = std::ranges::find_if(
-            table.roots, [&](const ForeignRoot& each) { return LiesBelow(plain, each); });
+            table.roots, [&](const ForeignRoot& each) { return IsUnderRoot(plain, each); });
         if (root == table.roots.end())
             return IsQuoted() ? plain.Enquote() : plain;
         Path rest = plain.Mid(root->foreign.Length());

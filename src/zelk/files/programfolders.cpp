@@ -14,10 +14,10 @@
 namespace zelk {
 namespace {
 
-constexpr const char* k_Maker = "Kestvale";
+constexpr const char* k_Vendor = "Kestvale";
 
 /// Every user may put files into it, and change only their own.
-constexpr int k_SharedFolder = 01777;
+constexpr int k_SharedDirectoryMode = 01777;
 
 constinit std::atomic<int> s_Starts = 0;
 
@@ -39,7 +39,7 @@ Path FindAppDir()
 Path DataFolder(const char* variable, const Path& standard)
 {
     const Path base = Platform::GetEnv(variable);
-    return (base.Empty() ? standard / k_Maker : base) / ProgramName() + '/';
+    return (base.Empty() ? standard / k_Vendor : base) / ProgramName() + '/';
 }
 
 Path UserConfigFolder()
@@ -50,18 +50,19 @@ Path UserConfigFolder()
 
 /// Whether this user may make the folder, if it isn't there. That only an administrator can make
 /// the machine's is no error.
-bool IsInReach(const Path& folder)
+bool ExistsOrCanBeCreated(const Path& folder)
 {
-    Path above = folder;
-    while (!above.Empty() && !File::Exists(above))
-        above = above.Branch(true, true);
-    return above.Empty() || above == folder || euidaccess(above.SystemName().c_str(), W_OK) == 0;
+    Path ancestor = folder;
+    while (!ancestor.Empty() && !File::Exists(ancestor))
+        ancestor = ancestor.Branch(true, true);
+    return ancestor.Empty() || ancestor == folder
+        || euidaccess(ancestor.SystemName().c_str(), W_OK) == 0;
 }
 
 bool MakeDataFolder(const Path& folder, int mode)
 {
     try {
-        if (!IsInReach(folder))
+        if (!ExistsOrCanBeCreated(folder))
             return false;
         folder.MakeDir(mode);
         return true;
@@ -108,7 +109,7 @@ bool File::Startup(const String& argv0, String& appName)
     LogDebug("File::Startup setting s_AppDir = " + s_AppDir + " (from " + argv0 + ")");
 
     s_MachineDir = DataFolder("PLONIX_MACHINE_FOLDER_BASE", "/var/lib");
-    PrepareDataFolder(s_MachineDir, "Machine", k_SharedFolder);
+    PrepareDataFolder(s_MachineDir, "Machine", k_SharedDirectoryMode);
     s_UserDir = DataFolder("PLONIX_USER_FOLDER_BASE", UserConfigFolder());
     PrepareDataFolder(s_UserDir, "User", 0);
 

@@ -17,7 +17,7 @@
 namespace zelk {
 namespace {
 
-String FolderOf(const String& name)
+String DirectoryOf(const String& name)
 {
     return name.Contains("/") ? name.Left(name.ReverseFind('/') + 1) : String("./");
 }
@@ -26,25 +26,26 @@ String FolderOf(const String& name)
 /// which of our files we write.
 bool MayFollow(const struct stat& link, const String& folder)
 {
-    constexpr mode_t everybodys = S_ISVTX | S_IWOTH;
+    constexpr mode_t k_SharedDirectory = S_ISVTX | S_IWOTH;
     struct stat info;
     return link.st_uid == geteuid()
         || (stat(folder.c_str(), &info) == 0
-            && ((info.st_mode & everybodys) != everybodys || link.st_uid == info.st_uid));
+            && ((info.st_mode & k_SharedDirectory) != k_SharedDirectory
+                || link.st_uid == info.st_uid));
 }
 
 /// The file that a name stands for in the end: a link is to remain one. Empty, with errno, when the
 /// links can't be followed.
 String FollowLinks(String name)
 {
-    constexpr int mostLinks = 40; // as the system follows
-    for (int i = 0; i < mostLinks; ++i) {
+    constexpr int k_MaxLinks = 40; // as the system follows
+    for (int i = 0; i < k_MaxLinks; ++i) {
         const _AutoHandle link(open(name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
         struct stat info;
         if (!link || fstat(link.Get(), &info) != 0 || !S_ISLNK(info.st_mode))
             return name;
 
-        const String folder = FolderOf(name);
+        const String folder = DirectoryOf(name);
         if (!MayFollow(info, folder)) {
             errno = EACCES;
             return String();
@@ -60,7 +61,7 @@ String FollowLinks(String name)
 }
 
 /// A living writer holds the lock of its file.
-void RemoveIfLeftOver(const String& name)
+void RemoveIfStale(const String& name)
 {
     const _AutoHandle file(open(name.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (file && LockFile(file.Get(), name) == FileLock::Taken)
@@ -84,7 +85,7 @@ void CopyOwner(int file, const struct stat& old)
 }
 
 /// A power cut must not take the new name back.
-void SyncFolder(const String& folder)
+void SyncDirectory(const String& folder)
 {
     const _AutoHandle opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     fsync(opened.Get());
@@ -92,7 +93,7 @@ void SyncFolder(const String& folder)
 
 }
 
-bool RenameToFree(const String& from, const String& to)
+bool RenameNoReplace(const String& from, const String& to)
 {
     if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
         return true;
@@ -141,14 +142,14 @@ bool Replacement::Begin(const Path& file, mode_t defaultMode, std::optional<mode
 
 bool Replacement::Create(mode_t mode)
 {
-    constexpr int mostWriters = 100; // of one file at a time
-    constexpr int longestLeaf = 200; // leaves room in a name for what is added
+    constexpr int k_MaxWriters = 100; // of one file at a time
+    constexpr int k_MaxLeafLength = 200; // leaves room in a name for what is added
 
-    const String folder = FolderOf(m_Target);
-    const String leaf = m_Target.Mid(m_Target.ReverseFind('/') + 1, longestLeaf);
-    for (int i = 0; i < mostWriters; ++i) {
+    const String folder = DirectoryOf(m_Target);
+    const String leaf = m_Target.Mid(m_Target.ReverseFind('/') + 1, k_MaxLeafLength);
+    for (int i = 0; i < k_MaxWriters; ++i) {
         const String name = folder + "." + leaf + SFormat(".new%d", i);
-        RemoveIfLeftOver(name);
+        RemoveIfStale(name);
 
         _AutoHandle file(
             open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode | S_IRUSR | S_IWUSR));
@@ -168,13 +169,13 @@ bool Replacement::Create(mode_t mode)
     return false;
 }
 
-bool Replacement::PutInPlace(bool mayReplace)
+bool Replacement::Commit(bool mayReplace)
 {
-    const bool done =
-        mayReplace ? rename(m_Name.c_str(), m_Target.c_str()) == 0 : RenameToFree(m_Name, m_Target);
+    const bool done = mayReplace ? rename(m_Name.c_str(), m_Target.c_str()) == 0
+                                 : RenameNoReplace(m_Name, m_Target);
     if (done) {
         m_Name.Clear();
-        SyncFolder(FolderOf(m_Target));
+        SyncDirectory(DirectoryOf(m_Target));
     }
     return done;
 }
@@ -199,7 +200,7 @@ void ReplaceFile(const Path& file, const std::function<void(OutFile&)>& write, b
         out.Close(true);
         throw;
     }
-    if (!replacement.PutInPlace())
+    if (!replacement.Commit())
         FileException::Throw(file, "File", "ReplaceFile", Err::WriteFailed,
                              "Could not replace the file", LogLevel::Error, k_LastOSError);
 }

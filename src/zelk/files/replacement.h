@@ -11,7 +11,7 @@ namespace zelk {
 
 /// Renames a file or folder unless there is something of the new name. False, with errno, when that
 /// can't be done.
-bool RenameToFree(const String& from, const String& to);
+bool RenameNoReplace(const String& from, const String& to);
 
 /// A new file that takes another's place when it is complete.
 ///
@@ -29,7 +29,7 @@ public:
     /// permissions; a new one gets `defaultMode` less the umask. `exactMode` overrides both.
     bool Begin(const Path& file, mode_t defaultMode, std::optional<mode_t> exactMode = {});
     const _AutoHandle& Descriptor() const { return m_File; }
-    bool PutInPlace(bool mayReplace = true);
+    bool Commit(bool mayReplace = true);
 
 private:
     bool Create(mode_t mode);

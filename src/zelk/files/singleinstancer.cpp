@@ -73,7 +73,7 @@ pid_t ReadOwner(int file)
 
 /// Whether the process can have written the lock file: programs that don't lock it hold it as long
 /// as they run. The system uses process IDs again, so that one may be somebody else's by now.
-bool MayHaveWritten(pid_t process, int file)
+bool MayBeOwner(pid_t process, int file)
 {
     if (process == 0 || process == getpid() || (kill(process, 0) != 0 && errno == ESRCH))
         return false;
@@ -90,20 +90,20 @@ bool MayHaveWritten(pid_t process, int file)
     constexpr double clockTolerance = 1;
     struct stat info;
     fstat(file, &info);
-    const double runsFor =
+    const double processAge =
         ReadClock(CLOCK_BOOTTIME) - fields.GetChunk(startField).Float64() / sysconf(_SC_CLK_TCK);
-    return runsFor + clockTolerance > ReadClock(CLOCK_REALTIME) - ToSeconds(info.st_mtim);
+    return processAge + clockTolerance > ReadClock(CLOCK_REALTIME) - ToSeconds(info.st_mtim);
 }
 
 /// The file may be another user's: it is written into, not replaced.
 void WriteOwner(int file, const Path& name)
 {
-    constexpr mode_t forEveryone = DEFFILEMODE;
+    constexpr mode_t k_WorldWritable = DEFFILEMODE;
     if (ftruncate(file, 0) != 0 || dprintf(file, "%d\r\n", getpid()) < 0)
         LogWarning("Unable to write into lock file: " + name);
     struct stat info;
-    if (fstat(file, &info) == 0 && (info.st_mode & ACCESSPERMS) != forEveryone
-        && fchmod(file, forEveryone) != 0)
+    if (fstat(file, &info) == 0 && (info.st_mode & ACCESSPERMS) != k_WorldWritable
+        && fchmod(file, k_WorldWritable) != 0)
         LogWarning("Unable to change lock file permissions: " + name);
 }
 
@@ -150,7 +150,7 @@ bool SingleInstancer::TakeLock()
             continue; // its owner is just giving it up
 
         const pid_t owner = ReadOwner(file.Get());
-        if (lock == FileLock::Busy || MayHaveWritten(owner, file.Get())) {
+        if (lock == FileLock::Busy || MayBeOwner(owner, file.Get())) {
             LogDebug(SFormat("SingleInstancer detected running process %d", owner));
             return false;
         }

@@ -12,10 +12,10 @@
 namespace zelk {
 namespace {
 
-constexpr int k_LongestString = 0x100000;
+constexpr int k_MaxStringLength = 0x100000;
 
 /// What is read of a claimed length before any of it has arrived.
-constexpr int k_FirstPart = 0x10000;
+constexpr int k_FirstChunkSize = 0x10000;
 
 }
 
@@ -26,11 +26,11 @@ int OutStream::Put(const String& text)
     if (!m_BinaryString)
         return PutText(text, eolRaw);
 
-    if (std::string_view(text).size() > k_LongestString)
+    if (std::string_view(text).size() > k_MaxStringLength)
         RaiseException("Put", Err::TooLarge,
                        SFormat("Asked to encode String (%d bytes) larger than maximum allowed (%d "
                                "bytes). ",
-                               text.Length(), k_LongestString),
+                               text.Length(), k_MaxStringLength),
                        0);
     const int length = text.Length();
     const int written = Put(length);
@@ -87,10 +87,10 @@ void OutStream::Marker::Mark(OutStream& stream, signed char revision, unsigned c
 
 void OutStream::Marker::Reset()
 {
-    if (!In())
+    if (!GetStream())
         return;
 
-    auto& stream = static_cast<OutStream&>(*In());
+    auto& stream = static_cast<OutStream&>(*GetStream());
     Leave();
     if (m_BodyStart == 0)
         return;
@@ -112,7 +112,7 @@ int InStream::ReadGrowing(int count, MakeRoom room)
 {
     int total = 0;
     while (total < count) {
-        const int part = std::min(count - total, std::max(total, k_FirstPart));
+        const int part = std::min(count - total, std::max(total, k_FirstChunkSize));
         const int arrived = Read(room(total + part) + total, part);
         total += arrived;
         if (arrived < part)
@@ -129,11 +129,11 @@ int InStream::Get(String& text)
     if (length < 0)
         RaiseException("Get", Err::BadPosition,
                        SFormat("Asked to extract String with negative length: %d. ", length), 0);
-    if (length > k_LongestString)
+    if (length > k_MaxStringLength)
         RaiseException("Get", Err::TooLarge,
                        SFormat("Asked to extract String (%d bytes) larger than maximum allowed (%d "
                                "bytes). ",
-                               length, k_LongestString),
+                               length, k_MaxStringLength),
                        0);
 
     const int arrived =
@@ -248,19 +248,19 @@ void InStream::Block::Attach(InStream& stream)
 
 void InStream::Block::Detach()
 {
-    if (!In())
+    if (!GetStream())
         return;
 
     InStream& stream = Source();
     int64 left = m_BodyStart + m_Size - stream.Position();
-    Forget();
+    Clear();
     // Read, not skipped: without a buffer that would be a seek, and a pipe can't.
     char rest[4096];
     while (left > 0 && !stream.m_EndOfData)
         left -= stream.Read(rest, static_cast<int>(std::min<int64>(left, sizeof rest)));
 }
 
-void InStream::Block::Forget()
+void InStream::Block::Clear()
 {
     Leave();
     m_Size = 0;
@@ -268,18 +268,18 @@ void InStream::Block::Forget()
     m_Flags = 0;
 }
 
-void InStream::Block::BufferChanged()
+void InStream::Block::OnBufferChanged()
 {
     Source().FailIfNoBuffer("InStream::Block::_BufferChanged");
 }
 
 InStream& InStream::Block::Source() const
 {
-    if (!In())
+    if (!GetStream())
         StreamException::Throw("InStream::Block", "Get", Err::WrongState,
                                "Cannot Get from a Detached InStream::Block", 0, String::Null,
                                LogLevel::Error);
-    return static_cast<InStream&>(*In());
+    return static_cast<InStream&>(*GetStream());
 }
 
 void InStream::Block::FailIfPastEnd() const

@@ -13,7 +13,7 @@ namespace zelk {
 namespace {
 
 constexpr int k_InitialSize = 8192;
-constexpr int k_LargestStep = 0x10000;
+constexpr int k_MaxGrowStep = 0x10000;
 
 }
 
@@ -92,7 +92,7 @@ int64 RAMBlock::Seek(int64 offset, Stream::SeekMode mode)
 
 int RAMBlock::Read(unsigned char* buffer, int count)
 {
-    count = Reach(count);
+    count = ClampToRemaining(count);
     if (count > 0 && buffer != m_Memory + m_Position)
         std::memcpy(buffer, m_Memory + m_Position, count);
     m_Position += count;
@@ -101,7 +101,7 @@ int RAMBlock::Read(unsigned char* buffer, int count)
 
 int RAMBlock::Write(const unsigned char* buffer, int count)
 {
-    count = Reach(count);
+    count = ClampToRemaining(count);
     // A stream over this very memory has put the bytes in place already.
     if (count > 0 && buffer != m_Memory + m_Position)
         std::memcpy(m_Memory + m_Position, buffer, count);
@@ -110,7 +110,7 @@ int RAMBlock::Write(const unsigned char* buffer, int count)
 }
 
 /// As many of `count` bytes as lie between the position and the end.
-int RAMBlock::Reach(int count) const
+int RAMBlock::ClampToRemaining(int count) const
 {
     return m_Memory ? std::clamp(count, 0, m_Size - m_Position) : 0;
 }
@@ -136,7 +136,7 @@ void DynamicBuffer::Grow(int needed)
 
     int64 step = m_GrowStep;
     if (step <= 0)
-        step = m_Size > 0 ? std::min(m_Size, k_LargestStep) : k_InitialSize;
+        step = m_Size > 0 ? std::min(m_Size, k_MaxGrowStep) : k_InitialSize;
     const int64 size = m_Size + (needed + step - 1) / step * step;
     Resize(static_cast<int>(std::min<int64>(size, INT_MAX)));
 }
@@ -157,7 +157,7 @@ void DynamicBuffer::RaiseException(const String& method, int error, const String
 
 DynamicBufferStream::DynamicBufferStream(DynamicBuffer* buffer) : OutStream(0), m_Target(buffer)
 {
-    buffer->Reallocated.Connect(this, &DynamicBufferStream::TakeMemory);
+    buffer->Reallocated.Connect(this, &DynamicBufferStream::OnReallocated);
     buffer->BeginUsing();
     Attach(buffer);
 }
@@ -177,7 +177,7 @@ void DynamicBufferStream::DumpBuffer()
 }
 
 /// What was written has moved along.
-void DynamicBufferStream::TakeMemory(RAMBlock* block)
+void DynamicBufferStream::OnReallocated(RAMBlock* block)
 {
     m_Buffer = block->Address();
     m_BufSize = static_cast<int>(block->Size());

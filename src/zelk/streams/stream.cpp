@@ -197,7 +197,7 @@ void Stream::SetBuffer(unsigned char* buffer, int size)
                                "positions have been clipped to the new buffer end.",
                                LogLevel::Error);
     for (OpenBlock* block = m_InnermostBlock; block; block = block->m_Outer)
-        block->BufferChanged();
+        block->OnBufferChanged();
 }
 
 int Stream::SetBufPos(int pos)
@@ -250,20 +250,20 @@ String Stream::DisplayBuffer(const String& caller, int count, int group) const
     Hold hold = Lock();
     FailIfNoBuffer((String("DumpBuffer called by ") + caller).c_str());
 
-    String picture;
+    String result;
     for (int i = -count; i < count; ++i) {
         if (i == 0)
-            picture += group < 1 ? " <:> " : "<:> ";
+            result += group < 1 ? " <:> " : "<:> ";
 
         const int at = m_BufPos + i;
         const bool inside = 0 <= at && at < m_BufSize;
         const char c = inside ? static_cast<char>(m_Buffer[at]) : 'X';
-        picture += c < ' ' ? '.' : c;
+        result += c < ' ' ? '.' : c;
 
         if (group > 0 && (i + 1) % group == 0)
-            picture += ' ';
+            result += ' ';
     }
-    return picture;
+    return result;
 }
 
 void Stream::_Transport(Transport* transport)
@@ -282,25 +282,25 @@ void Stream::RaiseException(const String& method, int error, const String& messa
 void Stream::EndBlocks()
 {
     while (m_InnermostBlock)
-        m_InnermostBlock->StreamEnds();
+        m_InnermostBlock->OnStreamClosing();
 }
 
 void Stream::OpenBlock::Enter(Stream& stream)
 {
-    m_In = &stream;
+    m_Stream = &stream;
     m_Outer = std::exchange(stream.m_InnermostBlock, this);
 }
 
 void Stream::OpenBlock::Leave()
 {
-    if (!m_In)
+    if (!m_Stream)
         return;
 
-    OpenBlock** link = &m_In->m_InnermostBlock;
+    OpenBlock** link = &m_Stream->m_InnermostBlock;
     while (*link != this)
         link = &(*link)->m_Outer;
     *link = m_Outer;
-    m_In = nullptr;
+    m_Stream = nullptr;
 }
 
 }

@@ -84,7 +84,7 @@ bool SaveMachineID(const Path& path, const UID& id, bool mayReplace)
     return file.Begin(path, k_ReadableByAll)
         && fchmod(file.Descriptor().Get(), k_ReadableByAll) == 0
         && write(file.Descriptor().Get(), id.BinaryData(), sizeof id) == sizeof id
-        && fsync(file.Descriptor().Get()) == 0 && file.PutInPlace(mayReplace);
+        && fsync(file.Descriptor().Get()) == 0 && file.Commit(mayReplace);
 }
 
 UID LoadOrMakeMachineID(const Path& path)

@@ -10,7 +10,7 @@ constinit const String String::Null;
 namespace {
 
 constexpr std::string_view k_WhiteSpace = " \t\n\v\f\r";
-constexpr std::string_view k_LineBreakers = " \t\n.,;:-?!/\\|=+@#$%^&*)_]}";
+constexpr std::string_view k_DefaultBreakChars = " \t\n.,;:-?!/\\|=+@#$%^&*)_]}";
 
 constexpr char UpperCase(char c)
 {
@@ -34,7 +34,7 @@ constexpr ByteValues k_Exact = MakeByteValues(false);
 constexpr ByteValues k_Caseless = MakeByteValues(true);
 
 /// Below, at or above 0. A zero byte ends a text, as its end does.
-int CompareTexts(std::string_view a, std::string_view b, const ByteValues& values)
+int CompareBytes(std::string_view a, std::string_view b, const ByteValues& values)
 {
     auto value = [&](const char* c) { return values[static_cast<unsigned char>(*c)]; };
     const char* left = a.data();
@@ -56,7 +56,7 @@ int Position(size_t found)
 }
 
 /// Negative positions and counts mean the end.
-size_t OrEnd(int n)
+size_t NegativeToNpos(int n)
 {
     return n < 0 ? std::string::npos : static_cast<size_t>(n);
 }
@@ -68,7 +68,7 @@ String Before(const std::string& text, int found, size_t more = 0)
 }
 
 /// The text behind `found`, without the first `skip` bytes.
-String Behind(const std::string& text, int found, size_t skip = 1)
+String After(const std::string& text, int found, size_t skip = 1)
 {
     return found < 0 ? text : text.substr(found + skip);
 }
@@ -95,7 +95,7 @@ void ReplaceEach(std::string& text, size_t length, std::string_view replacement,
 
 bool String::ciless::operator()(std::string_view a, std::string_view b) const
 {
-    return CompareTexts(a, b, k_Caseless) < 0;
+    return CompareBytes(a, b, k_Caseless) < 0;
 }
 
 String::String(const char* text, size_t length) : m_Text(text, length) {}
@@ -152,7 +152,7 @@ String& String::Delete(size_t pos, size_t count)
 
 String& String::Erase(size_t pos, int count)
 {
-    return Delete(pos, OrEnd(count));
+    return Delete(pos, NegativeToNpos(count));
 }
 
 String& String::Replace(size_t pos, size_t count, const String& replacement)
@@ -238,7 +238,7 @@ int String::Wrap(size_t width, std::string_view lineBreak, std::string_view brea
 {
     width = std::max<size_t>(width, 1);
     if (breakChars.empty())
-        breakChars = k_LineBreakers;
+        breakChars = k_DefaultBreakChars;
 
     String result;
     int lines = 0;
@@ -263,12 +263,12 @@ int String::Wrap(size_t width, std::string_view lineBreak, std::string_view brea
 
 int String::Compare(std::string_view other) const
 {
-    return CompareTexts(m_Text, other, k_Exact);
+    return CompareBytes(m_Text, other, k_Exact);
 }
 
 int String::CompareNoCase(std::string_view other) const
 {
-    return CompareTexts(m_Text, other, k_Caseless);
+    return CompareBytes(m_Text, other, k_Caseless);
 }
 
 int String::Find(std::string_view text, size_t pos) const
@@ -302,22 +302,22 @@ int String::FindOneNotOf(std::string_view chars, size_t pos) const
 
 int String::ReverseFind(std::string_view text, int pos) const
 {
-    return Position(m_Text.rfind(text, OrEnd(pos)));
+    return Position(m_Text.rfind(text, NegativeToNpos(pos)));
 }
 
 int String::ReverseFind(char c, int pos) const
 {
-    return Position(m_Text.rfind(c, OrEnd(pos)));
+    return Position(m_Text.rfind(c, NegativeToNpos(pos)));
 }
 
 int String::ReverseFindOneOf(std::string_view chars, int pos) const
 {
-    return Position(m_Text.find_last_of(chars, OrEnd(pos)));
+    return Position(m_Text.find_last_of(chars, NegativeToNpos(pos)));
 }
 
 int String::ReverseFindOneNotOf(std::string_view chars, int pos) const
 {
-    return Position(m_Text.find_last_not_of(chars, OrEnd(pos)));
+    return Position(m_Text.find_last_not_of(chars, NegativeToNpos(pos)));
 }
 
 bool String::Contains(std::string_view text, bool exact) const
@@ -351,7 +351,7 @@ String String::Mid(size_t pos, int count) const
 {
     if (pos >= m_Text.size())
         return String();
-    return m_Text.substr(pos, OrEnd(count));
+    return m_Text.substr(pos, NegativeToNpos(count));
 }
 
 String String::LeftFirst(std::string_view text, bool include, size_t pos) const
@@ -366,12 +366,12 @@ String String::LeftLast(std::string_view text, bool include, int pos) const
 
 String String::RightFirst(std::string_view text, bool include, size_t pos) const
 {
-    return Behind(m_Text, Find(text, pos), include ? 0 : text.size());
+    return After(m_Text, Find(text, pos), include ? 0 : text.size());
 }
 
 String String::RightLast(std::string_view text, bool include, int pos) const
 {
-    return Behind(m_Text, ReverseFind(text, pos), include ? 0 : text.size());
+    return After(m_Text, ReverseFind(text, pos), include ? 0 : text.size());
 }
 
 String String::LeftFirstOneOf(std::string_view chars, size_t pos) const
@@ -396,22 +396,22 @@ String String::LeftLastOneNotOf(std::string_view chars, int pos) const
 
 String String::RightFirstOneOf(std::string_view chars, size_t pos) const
 {
-    return Behind(m_Text, FindOneOf(chars, pos));
+    return After(m_Text, FindOneOf(chars, pos));
 }
 
 String String::RightFirstOneNotOf(std::string_view chars, size_t pos) const
 {
-    return Behind(m_Text, FindOneNotOf(chars, pos));
+    return After(m_Text, FindOneNotOf(chars, pos));
 }
 
 String String::RightLastOneOf(std::string_view chars, int pos) const
 {
-    return Behind(m_Text, ReverseFindOneOf(chars, pos));
+    return After(m_Text, ReverseFindOneOf(chars, pos));
 }
 
 String String::RightLastOneNotOf(std::string_view chars, int pos) const
 {
-    return Behind(m_Text, ReverseFindOneNotOf(chars, pos));
+    return After(m_Text, ReverseFindOneNotOf(chars, pos));
 }
 
 }

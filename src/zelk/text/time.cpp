@@ -57,22 +57,22 @@ int64 Time::TZOffset()
 {
     // Every line of a log asks, and the system answers slowly and under a lock. Offsets change on
     // the minute.
-    struct Known {
+    struct CachedOffset {
         int minute;
         int seconds;
     };
-    static std::atomic<Known> s_Known{Known{-1, 0}};
+    static std::atomic<CachedOffset> s_Cache{CachedOffset{-1, 0}};
 
     const time_t now = time(nullptr);
-    Known known = s_Known.load(std::memory_order_relaxed);
-    if (known.minute != now / 60) {
+    CachedOffset cached = s_Cache.load(std::memory_order_relaxed);
+    if (cached.minute != now / 60) {
         tzset(); // the administrator may have changed the zone
         tm local;
         localtime_r(&now, &local);
-        known = {static_cast<int>(now / 60), static_cast<int>(local.tm_gmtoff)};
-        s_Known.store(known, std::memory_order_relaxed);
+        cached = {static_cast<int>(now / 60), static_cast<int>(local.tm_gmtoff)};
+        s_Cache.store(cached, std::memory_order_relaxed);
     }
-    return known.seconds * 1000LL;
+    return cached.seconds * 1000LL;
 }
 
 Time Time::ConvertToUTC() const

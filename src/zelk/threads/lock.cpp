@@ -3,14 +3,14 @@
 
 namespace zelk {
 
-bool RWLock::WritingHere() const
+bool RWLock::IsWriter() const
 {
     return m_Holds < 0 && m_Writer == Thread::CurrentThreadID();
 }
 
 bool RWLock::TryGetReadLock()
 {
-    if (WritingHere()) {
+    if (IsWriter()) {
         --m_Holds;
         return true;
     }
@@ -25,7 +25,7 @@ bool RWLock::TryGetReadLock()
 
 bool RWLock::TryGetWriteLock()
 {
-    if (WritingHere()) {
+    if (IsWriter()) {
         --m_Holds;
         return true;
     }

@@ -22,10 +22,10 @@ Thread::~Thread()
         m_Run->object = nullptr;
 }
 
-std::shared_ptr<_ThreadRun> Thread::PresentRun() const
+std::shared_ptr<ThreadRun> Thread::CurrentRun() const
 {
     if (IsCurrentThread())
-        return _ThreadRun::t_Current->shared_from_this();
+        return ThreadRun::t_Current->shared_from_this();
 
     std::lock_guard guard(m_RunLock);
     return m_Run;
@@ -36,14 +36,14 @@ bool Thread::Start()
     _CallEntry here;
 
     List();
-    const auto run = std::make_shared<_ThreadRun>(Name(), this);
+    const auto run = std::make_shared<ThreadRun>(Name(), this);
     int level = 0;
     try {
         std::lock_guard guard(m_RunLock);
         level = m_Run ? m_Run->level.load() : 0;
         if (level <= 0) {
-            run->before = m_Run;
-            std::thread(&_ThreadRun::Go, run).detach();
+            run->previous = m_Run;
+            std::thread(&ThreadRun::Main, run).detach();
             m_Run = run;
         }
     } catch (const std::system_error& e) {
@@ -62,18 +62,18 @@ bool Thread::Start()
 int Thread::Signal(int level)
 {
     // An object that goes at its own end may be gone as soon as its run knows.
-    const std::shared_ptr<_ThreadRun> run = PresentRun();
-    const bool somebodyListens = !RunLevelSignal.Empty();
+    const std::shared_ptr<ThreadRun> run = CurrentRun();
+    const bool hasReceivers = !RunLevelSignal.Empty();
 
     const int before = run ? run->level.exchange(level) : 0;
-    if (somebodyListens)
+    if (hasReceivers)
         RunLevelSignal.Emit(this);
     return before;
 }
 
 bool Thread::IsRunning() const
 {
-    const std::shared_ptr<_ThreadRun> run = PresentRun();
+    const std::shared_ptr<ThreadRun> run = CurrentRun();
     return run && run->level > 0;
 }
 
@@ -85,7 +85,7 @@ void Thread::WaitFor()
         Exception::Throw("Thread", "WaitFor", Err::WaitForSelf,
                          SFormat("<%lu> Cannot wait for self", CurrentThreadID()), EDEADLK);
 
-    const std::shared_ptr<_ThreadRun> run = PresentRun();
+    const std::shared_ptr<ThreadRun> run = CurrentRun();
     if (!run)
         return;
     WaitForSignal.Emit(this);
@@ -106,7 +106,7 @@ bool Thread::WaitForStartup(Timeout timeout)
 
 unsigned long Thread::ThreadID() const
 {
-    const std::shared_ptr<_ThreadRun> run = PresentRun();
+    const std::shared_ptr<ThreadRun> run = CurrentRun();
     if (!run)
         return 0;
     // A new thread writes its ID before anything else.

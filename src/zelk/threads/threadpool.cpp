@@ -44,9 +44,9 @@ private:
 
 unsigned int PoolThreadCount()
 {
-    constexpr unsigned int k_Most = 1000;
-    const unsigned int asked = Platform::GetEnv("PLONIX_MAX_THREAD_POOL").Uint();
-    return std::clamp(asked ? asked : Platform::GetCPUCount(), 1U, k_Most);
+    constexpr unsigned int k_MaxThreads = 1000;
+    const unsigned int requested = Platform::GetEnv("PLONIX_MAX_THREAD_POOL").Uint();
+    return std::clamp(requested ? requested : Platform::GetCPUCount(), 1U, k_MaxThreads);
 }
 
 /// The threads, from Initialize to the program's last step.

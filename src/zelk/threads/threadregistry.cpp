@@ -26,7 +26,7 @@ struct ThreadRegistry {
     }
 
     RWLock lock;
-    map<int, _ThreadRun*> runs;
+    map<int, ThreadRun*> runs;
 };
 
 /// Stands for a thread that the library didn't start.
@@ -46,9 +46,9 @@ String NextSystemThreadName()
 
 }
 
-constinit thread_local _ThreadRun* _ThreadRun::t_Current = nullptr;
+constinit thread_local ThreadRun* ThreadRun::t_Current = nullptr;
 
-void _ThreadRun::Enter()
+void ThreadRun::Enter()
 {
     m_Self = shared_from_this();
     t_Current = this;
@@ -64,9 +64,9 @@ void _ThreadRun::Enter()
     threadID.notify_all();
 }
 
-void _ThreadRun::Leave(void* data)
+void ThreadRun::Leave(void* data)
 {
-    const std::shared_ptr<_ThreadRun> run = std::move(static_cast<_ThreadRun*>(data)->m_Self);
+    const std::shared_ptr<ThreadRun> run = std::move(static_cast<ThreadRun*>(data)->m_Self);
     t_Current = nullptr;
     {
         ThreadRegistry& registry = ThreadRegistry::Get();
@@ -77,15 +77,15 @@ void _ThreadRun::Leave(void* data)
     run->ended.Signal();
 }
 
-void _ThreadRun::EnterSystemThread()
+void ThreadRun::EnterSystemThread()
 {
-    const auto run = std::make_shared<_ThreadRun>(NextSystemThreadName());
+    const auto run = std::make_shared<ThreadRun>(NextSystemThreadName());
     run->Enter();
 
     Thread* thread = new SystemThread(run->name);
     thread->m_Run = run;
     run->object = thread;
-    AtThreadEnd([](void* ended) { static_cast<_ThreadRun*>(ended)->Finish(); }, run.get());
+    AtThreadEnd([](void* ended) { static_cast<ThreadRun*>(ended)->Finish(); }, run.get());
 }
 
 unsigned long Thread::CurrentThreadID()
@@ -95,22 +95,22 @@ unsigned long Thread::CurrentThreadID()
 
 const String& Thread::CurrentThreadName()
 {
-    if (!_ThreadRun::t_Current)
-        _ThreadRun::EnterSystemThread();
-    return _ThreadRun::t_Current->name;
+    if (!ThreadRun::t_Current)
+        ThreadRun::EnterSystemThread();
+    return ThreadRun::t_Current->name;
 }
 
 Thread* Thread::CurrentThread()
 {
     // An object may go a little before its thread.
-    if (!_ThreadRun::t_Current || !_ThreadRun::t_Current->object)
-        _ThreadRun::EnterSystemThread();
-    return _ThreadRun::t_Current->object;
+    if (!ThreadRun::t_Current || !ThreadRun::t_Current->object)
+        ThreadRun::EnterSystemThread();
+    return ThreadRun::t_Current->object;
 }
 
 bool Thread::IsCurrentThread(const Thread* thread)
 {
-    return thread && _ThreadRun::t_Current && _ThreadRun::t_Current->object == thread;
+    return thread && ThreadRun::t_Current && ThreadRun::t_Current->object == thread;
 }
 
 Thread* Thread::GetThread(unsigned long id)

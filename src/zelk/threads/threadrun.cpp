@@ -11,37 +11,37 @@
 
 namespace zelk {
 
-void _ThreadRun::Go()
+void ThreadRun::Main()
 {
     Enter();
     FaultStack faultStack;
     prctl(PR_SET_NAME, name.c_str()); // for debuggers; the system cuts it
 
-    if (before)
-        before->ended.Wait();
-    before.reset();
+    if (previous)
+        previous->ended.Wait();
+    previous.reset();
     // The object may end with this run: Start has to be done with it.
     std::unique_lock(object.load()->m_RunLock).unlock();
 
     if (!Startup())
         object.load()->Signal(0);
     while (level > 0)
-        Turn();
+        ExecuteOnce();
     Finish();
 }
 
-bool _ThreadRun::Startup()
+bool ThreadRun::Startup()
 {
     Thread* thread = object;
     try {
         thread->StartingSignal.Emit(thread);
-        const bool goOn = thread->Startup();
+        const bool succeeded = thread->Startup();
         thread->StartedSignal.Emit(thread);
 
         std::lock_guard guard(thread->m_RunLock);
         startedUp = true;
         thread->m_StartedUp.notify_all();
-        return goOn;
+        return succeeded;
     } catch (...) {
         Exception::Current([this](const Exception* e) { Dump(e, "in Startup"); });
         Executable::SetThreadException(object);
@@ -49,7 +49,7 @@ bool _ThreadRun::Startup()
     }
 }
 
-void _ThreadRun::Turn()
+void ThreadRun::ExecuteOnce()
 {
     Thread* thread = object;
     try {
@@ -57,12 +57,12 @@ void _ThreadRun::Turn()
         if (!thread->Execute())
             thread->Signal(0);
     } catch (...) {
-        if (!Exception::Current([this](const Exception* e) { return Survives(e); }))
+        if (!Exception::Current([this](const Exception* e) { return HandleException(e); }))
             thread->Signal(0);
     }
 }
 
-bool _ThreadRun::Survives(const Exception* e)
+bool ThreadRun::HandleException(const Exception* e)
 {
     if (!LibStatic::IsLibStarted())
         return false;
@@ -85,7 +85,7 @@ bool _ThreadRun::Survives(const Exception* e)
     return false;
 }
 
-void _ThreadRun::Finish()
+void ThreadRun::Finish()
 {
     Thread* thread = object;
     const auto deleteAtEnd = thread->m_DeleteAtEnd;
@@ -106,19 +106,19 @@ void _ThreadRun::Finish()
             Executable::SetThreadException(Thread::CurrentThread());
         });
     }
-    if (*deleteAtEnd && IsLast())
+    if (*deleteAtEnd && IsLatestRun())
         Thread::Retire(thread);
 }
 
 /// The object may have been started again.
-bool _ThreadRun::IsLast() const
+bool ThreadRun::IsLatestRun() const
 {
     Thread* thread = object;
     std::lock_guard guard(thread->m_RunLock);
     return thread->m_Run.get() == this;
 }
 
-void _ThreadRun::Dump(const Exception* e, const String& context) const
+void ThreadRun::Dump(const Exception* e, const String& context) const
 {
     LogError("Thread " + name + " terminating abnormally because of exception " + context);
     if (e)

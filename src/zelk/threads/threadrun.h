@@ -8,13 +8,11 @@ namespace zelk {
 /// One run of a thread or, for a thread that the library didn't start, its whole life.
 ///
 /// The system's thread finds itself here until its very end, also when the Thread object has gone.
-struct _ThreadRun : std::enable_shared_from_this<_ThreadRun> {
-    explicit _ThreadRun(const String& name, Thread* object = nullptr) : name(name), object(object)
-    {
-    }
+struct ThreadRun : std::enable_shared_from_this<ThreadRun> {
+    explicit ThreadRun(const String& name, Thread* object = nullptr) : name(name), object(object) {}
 
     /// The calling thread's; null until it enters.
-    static constinit thread_local _ThreadRun* t_Current;
+    static constinit thread_local ThreadRun* t_Current;
     /// Gives the calling thread, which the library didn't start, a run and an object.
     static void EnterSystemThread();
 
@@ -22,28 +20,28 @@ struct _ThreadRun : std::enable_shared_from_this<_ThreadRun> {
     void Enter();
 
     /// The routine of the system's thread.
-    void Go();
+    void Main();
 
     const String name;
     std::atomic<Thread*> object; // null once it has gone
     std::atomic<int> threadID = 0;
     std::atomic<int> level = 1;
     bool startedUp = false; // guarded by the object's lock
-    std::shared_ptr<_ThreadRun> before; // has to end first
+    std::shared_ptr<ThreadRun> previous; // has to end first
     Trigger ended{false};
 
 private:
     static void Leave(void* run);
 
     bool Startup();
-    void Turn();
-    bool Survives(const Exception* e);
+    void ExecuteOnce();
+    bool HandleException(const Exception* e);
     void Finish();
-    bool IsLast() const;
+    bool IsLatestRun() const;
 
     void Dump(const Exception* e, const String& context) const;
 
-    std::shared_ptr<_ThreadRun> m_Self; // while the system's thread lives
+    std::shared_ptr<ThreadRun> m_Self; // while the system's thread lives
 };
 
 }
