@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <compare>
 #include <concepts>
@@ -179,25 +180,40 @@ public:
     int Compare(const Time& other) const;
 
 private:
+    static constexpr std::chrono::sys_days k_Epoch = std::chrono::year(1) / 1 / 1;
+
+    // std::chrono::year ends at 32767, far below the range of Time. The calendar repeats every 400
+    // years, so whole cycles are split off before a date is passed to <chrono>.
+    static constexpr int k_CycleYears = 400;
+    static constexpr int64 k_CycleDays =
+        std::chrono::floor<std::chrono::days>(std::chrono::years(k_CycleYears)).count();
+
+    /// Returns the number of days from the epoch to the first of the month.
+    static constexpr int64 DaysBefore(int year, int month);
     template <std::floating_point T>
     static constexpr int64 WholeMilliseconds(T milliseconds);
     template <class Rep, class Period>
     static constexpr int64 WholeMilliseconds(std::chrono::duration<Rep, Period> duration);
     static constexpr int64 SumMilliseconds(int64 days, int hours, int minutes, int seconds,
                                            int milliseconds);
+    /// The daylight saving flag is -1 (unknown).
     tm Fields() const;
 
     int64 m_Value = 0;
     int64 m_Offset = 0;
 };
 
+constexpr int64 Time::DaysBefore(int year, int month)
+{
+    const auto first =
+        std::chrono::year(year % k_CycleYears) / 1 / 1 + std::chrono::months(month - 1LL);
+    return year / k_CycleYears * k_CycleDays + (std::chrono::sys_days(first) - k_Epoch).count();
+}
+
 constexpr Time::Time(int year, int month, int day, int hour, int minute, int second,
                      int millisecond)
+    : m_Value(SumMilliseconds(DaysBefore(year, month) + day - 1, hour, minute, second, millisecond))
 {
-    const int64 before = year - 1LL;
-    const int64 days = 365 * before + before / 4 - before / 100 + before / 400
-        + DaysInYear(year, month - 1) + day - 1;
-    m_Value = SumMilliseconds(days, hour, minute, second, millisecond);
 }
 
 constexpr Time::Time(int days, int hours, int minutes, int seconds, int milliseconds)
@@ -207,7 +223,7 @@ constexpr Time::Time(int days, int hours, int minutes, int seconds, int millisec
 
 constexpr bool Time::IsLeapYear(int year)
 {
-    return year >= 1 && year % 4 == 0 && (year % 100 != 0 || year % 400 == 0);
+    return year >= 1 && std::chrono::year(year % k_CycleYears).is_leap();
 }
 
 constexpr int Time::DaysInMonth(int year, int month)
@@ -217,10 +233,10 @@ constexpr int Time::DaysInMonth(int year, int month)
 
 constexpr int Time::DaysInYear(int year, int months)
 {
-    constexpr int k_Days[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273, 304, 334, 365};
     if (months < 0 || months > 12)
         return -1;
-    return k_Days[months] + (months >= 2 && IsLeapYear(year));
+    year = std::max(year, 1); // earlier years are not leap years
+    return static_cast<int>(DaysBefore(year, months + 1) - DaysBefore(year, 1));
 }
 
 template <std::floating_point T>

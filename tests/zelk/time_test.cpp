@@ -70,6 +70,12 @@ TEST(Time, FindsTheDateOfEveryDay)
     }
 }
 
+TEST(Time, HandlesYearsBeyondTheRangeOfChrono)
+{
+    EXPECT_EQ(Shown(Time(1'000'000, 2, 29, 0, 0, 0, 0), "%a %Y/%m/%d"), "Tue 1000000/02/29");
+    EXPECT_EQ(Time::DaysInMonth(1'000'100, 2), 28);
+}
+
 TEST(Time, KnowsTheLengthsOfMonthsAndYears)
 {
     const Time leapDay(2000, 2, 29, 0, 0, 0, 0);

@@ -6,45 +6,14 @@
 namespace zelk {
 namespace {
 
-constexpr int64 k_Day = 86'400'000;
 constexpr int64 k_1970 = 62'135'596'800; // in seconds
-
-struct Date {
-    int year;
-    int month;
-    int day;
-    int dayOfYear; // 0 on 1 January
-};
-
-Date FindDate(int64 value)
-{
-    int64 days = value / k_Day;
-    const int64 years400 = days / 146'097;
-    days %= 146'097;
-    // The last day of a leap year that ends a cycle belongs to the cycle's last part.
-    const int64 years100 = std::min<int64>(days / 36'524, 3);
-    days -= years100 * 36'524;
-    const int64 years4 = days / 1461;
-    days %= 1461;
-    const int64 years1 = std::min<int64>(days / 365, 3);
-
-    const int year = static_cast<int>(1 + 400 * years400 + 100 * years100 + 4 * years4 + years1);
-    const int day = static_cast<int>(days - years1 * 365);
-    int month = day / 31 + 1; // this one or the next
-    if (day >= Time::DaysInYear(year, month))
-        month++;
-    return {year, month, day - Time::DaysInYear(year, month - 1) + 1, day};
-}
 
 }
 
 Time::Time(const tm& fields)
+    : Time(fields.tm_year + 1900 + fields.tm_mon / 12, fields.tm_mon % 12 + 1, fields.tm_mday,
+           fields.tm_hour, fields.tm_min, fields.tm_sec, 0)
 {
-    // Only the month must be in range; the rest adds up.
-    const int month = fields.tm_mon % 12;
-    const int years = fields.tm_mon / 12 - (month < 0);
-    *this = Time(fields.tm_year + 1900 + years, month + (month < 0 ? 13 : 1), fields.tm_mday,
-                 fields.tm_hour, fields.tm_min, fields.tm_sec, 0);
 }
 
 Time Time::CurrentTime()
@@ -108,16 +77,20 @@ tm* Time::ToTM(tm& out) const
 
 tm Time::Fields() const
 {
-    const Date date = FindDate(m_Value);
+    using namespace std::chrono;
+    const int cycles = static_cast<int>(GetDays() / k_CycleDays);
+    const sys_days day = k_Epoch + days(GetDays() % k_CycleDays);
+    const year_month_day date(day);
+
     tm fields{};
-    fields.tm_year = date.year - 1900;
-    fields.tm_mon = date.month - 1;
-    fields.tm_mday = date.day;
+    fields.tm_year = cycles * k_CycleYears + int(date.year()) - 1900;
+    fields.tm_mon = unsigned(date.month()) - 1;
+    fields.tm_mday = unsigned(date.day());
     fields.tm_hour = Hour();
     fields.tm_min = Minute();
     fields.tm_sec = Second();
-    fields.tm_wday = DayOfWeek();
-    fields.tm_yday = date.dayOfYear;
+    fields.tm_wday = weekday(day).c_encoding();
+    fields.tm_yday = (day - sys_days(date.year() / January / 1)).count();
     fields.tm_isdst = -1;
     return fields;
 }
@@ -129,45 +102,45 @@ Time Time::GetOriginalTime() const
 
 int Time::Year() const
 {
-    return FindDate(m_Value).year;
+    return Fields().tm_year + 1900;
 }
 
 int Time::Month() const
 {
-    return FindDate(m_Value).month;
+    return Fields().tm_mon + 1;
 }
 
 int Time::Day() const
 {
-    return FindDate(m_Value).day;
+    return Fields().tm_mday;
 }
 
 int Time::Hour() const
 {
-    return static_cast<int>(m_Value % k_Day / 3'600'000);
+    return static_cast<int>(GetHours());
 }
 
 int Time::Minute() const
 {
-    return static_cast<int>(m_Value % 3'600'000 / 60'000);
+    return static_cast<int>(GetMinutes());
 }
 
 int Time::Second() const
 {
-    return static_cast<int>(m_Value % 60'000 / 1000);
+    return static_cast<int>(GetSeconds());
 }
 
 int Time::Millisecond() const
 {
-    return static_cast<int>(m_Value % 1000);
+    return static_cast<int>(GetMilliseconds());
 }
 
 void Time::ExtractDate(int& year, int& month, int& day) const
 {
-    const Date date = FindDate(m_Value);
-    year = date.year;
-    month = date.month;
-    day = date.day;
+    const tm fields = Fields();
+    year = fields.tm_year + 1900;
+    month = fields.tm_mon + 1;
+    day = fields.tm_mday;
 }
 
 void Time::ExtractTime(int& hour, int& minute, int& second) const
@@ -185,24 +158,22 @@ void Time::ExtractTime(int& hour, int& minute, int& second, int& millisecond) co
 
 int Time::DayOfYear() const
 {
-    return FindDate(m_Value).dayOfYear;
+    return Fields().tm_yday;
 }
 
 int Time::DayOfWeek() const
 {
-    return static_cast<int>((m_Value / k_Day + 1) % 7); // the first day was a Monday
+    return Fields().tm_wday;
 }
 
 int Time::DaysLeftInMonth() const
 {
-    const Date date = FindDate(m_Value);
-    return DaysInMonth(date.year, date.month) - date.day;
+    return DaysInMonth(Year(), Month()) - Day();
 }
 
 int Time::DaysLeftInYear() const
 {
-    const Date date = FindDate(m_Value);
-    return DaysInYear(date.year, 12) - date.dayOfYear;
+    return DaysInYear(Year(), 12) - DayOfYear();
 }
 
 bool Time::DST() const
