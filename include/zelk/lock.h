@@ -63,6 +63,7 @@ private:
 class RWLock {
 public:
     RWLock() = default;
+    ~RWLock();
     RWLock(const RWLock&) = delete;
     RWLock& operator=(const RWLock&) = delete;
 
@@ -77,7 +78,10 @@ public:
     using WriteHold = ScopedLock<RWLock, &RWLock::GetWriteLock, &RWLock::Unlock>;
 
 private:
-    bool IsWriter() const;
+    /// Adds a hold if the calling thread already has the write lock.
+    bool TryReenter();
+    bool TryAddReader();
+    bool TrySetWriter();
 
     std::atomic<int> m_Holds = 0; // positive: read locks; negative: the writer's locks
     std::atomic<unsigned long> m_Writer = 0;

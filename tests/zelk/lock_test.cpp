@@ -123,6 +123,21 @@ TEST(RWLock, NobodyReadsWhileSomebodyWrites)
     EXPECT_EQ(torn, 0);
 }
 
+#ifdef __SANITIZE_THREAD__
+TEST(RWLock, ThreadSanitizerReportsALockOrderInversion)
+{
+    const auto lockInBothOrders = [] {
+        RWLock a, b;
+        for (auto [outer, inner] : {std::pair(&a, &b), std::pair(&b, &a)}) {
+            RWLock::WriteHold first(outer);
+            RWLock::ReadHold second(inner);
+        }
+        _exit(1);
+    };
+    EXPECT_DEATH(lockInBothOrders(), "lock-order-inversion");
+}
+#endif
+
 TEST(Trigger, AnAutomaticOneLetsOneWaiterThrough)
 {
     Trigger trigger;
