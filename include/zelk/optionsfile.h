@@ -34,6 +34,9 @@ public:
     /// the file exists but could not be read.
     bool WriteOut();
 
+    /// Returns the merged values of all layers except the one that is written.
+    Sections LowerLayers() const;
+
     /// Sets the permission mode for later writes. 0 keeps the file's current mode.
     void SetPermissions(int mode);
 

@@ -91,6 +91,7 @@ public:
     static void SetAllTranslations(const vector<Translation>& all);
     /// Appends the file's translations, one per section, to the table. Ignores empty roots.
     static void LoadTranslations(OptionsFile& file);
+    /// Replaces the file's translations with the table, overriding those of its lower layers.
     static void SaveTranslations(OptionsFile& file);
 
     /// Returns the local equivalent of the path, or the path itself if no translation matches.

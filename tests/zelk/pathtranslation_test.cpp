@@ -101,6 +101,25 @@ TEST_F(PathTranslation, ComesBackFromItsFile)
     EXPECT_EQ(Path::GetAllTranslations(), vector<Translation>());
 }
 
+TEST_F(PathTranslation, DeletedRootsOfALowerLayerStayDeleted)
+{
+    const Path name = "layered.ini";
+    std::ofstream((File::GetMachineDir() / name).c_str())
+        << "[0]\n0=Y:\n1=/mnt/y\n2=/Volumes/y\n[1]\n0=Z:\n1=/mnt/z\n";
+    OptionsFile file(name);
+    Path::LoadTranslations(file);
+    ASSERT_EQ(Path::GetAllTranslations().size(), 2u);
+
+    const vector<Translation> kept = {{{k_Windows, "Y:"}, {k_Linux, "/mnt/y"}}};
+    Path::SetAllTranslations(kept);
+    Path::SaveTranslations(file);
+
+    Path::RemoveAllTranslations();
+    OptionsFile reloaded(name);
+    Path::LoadTranslations(reloaded);
+    EXPECT_EQ(Path::GetAllTranslations(), kept);
+}
+
 class Contents : public PathTranslation {
 protected:
     void SetUp() override

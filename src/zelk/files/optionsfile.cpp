@@ -196,6 +196,12 @@ bool OptionsFile::Write(const String& text)
     return true;
 }
 
+IniFile::Sections OptionsFile::LowerLayers() const
+{
+    ReadLock lock(*this);
+    return m_Layers.lower;
+}
+
 void OptionsFile::SetPermissions(int mode)
 {
     m_Layers.permissions = mode;

@@ -186,9 +186,13 @@ void Path::LoadTranslations(OptionsFile& file)
             Translation translation;
             String platform, root;
             file.ResetCurrentKey();
-            while (file.GetNextValue(platform, root))
-                translation[platform.Int()] = root;
-            sections.emplace(file.GetCurrentSection().Int(), WithoutTrailingSlashes(translation));
+            while (file.GetNextValue(platform, root)) {
+                if (!root.Empty())
+                    translation[platform.Int()] = root;
+            }
+            if (!translation.empty())
+                sections.emplace(file.GetCurrentSection().Int(),
+                                 WithoutTrailingSlashes(translation));
         }
     }
 
@@ -206,6 +210,11 @@ void Path::SaveTranslations(OptionsFile& file)
     OptionsFile::PauseAutoWrite pause(file);
     IniFile::WriteLock hold(file);
     file.ClearAll();
+    // Without an empty override, a lower layer would restore a deleted root at the next load.
+    for (const auto& [section, keys] : file.LowerLayers()) {
+        for (const auto& [platform, root] : keys)
+            file.SetValue(section, platform, String());
+    }
     for (size_t i = 0; i < translations.size(); i++) {
         for (const auto& [platform, root] : translations[i])
             file.SetValue(String().AppendUnsigned(i), String().AppendSigned(platform), root);
