@@ -159,6 +159,10 @@ TEST_F(Contents, AreTranslatedLineByLine)
         {"file:///Volumes/proj", "file:///mnt/proj"},
         {"XY: 1, Y: 2, Y:/a", "XY: 1, Y: 2, /Volumes/a"}, // and nothing is translated twice
         {"{x:'1',y:'2'}", "{x:'1',y:'2'}"},
+        {"-IZ:/proj/x", "-I/mnt/proj/x"},
+        {"a\\nZ:/proj/y", "a\\n/mnt/proj/y"},
+        {"(Z:/proj) [Z:/proj,Z:/proj]", "(/mnt/proj) [/mnt/proj,/mnt/proj]"},
+        {"Z:/proj.bak Z:/proj_2 Z:/proj 2", "Z:/proj.bak Z:/proj_2 Z:/proj 2"},
         {"", ""},
         {"a / b", "a / b"},
     };

@@ -1,7 +1,6 @@
 #include <zelk/path.h>
 
 #include <algorithm>
-#include <cctype>
 #include <mutex>
 #include <shared_mutex>
 
@@ -97,19 +96,18 @@ bool IsUnderRoot(std::string_view path, const ForeignRoot& root)
         && (root.foreign.DenotesFolder() || path.size() == length || IsSlash(path[length]));
 }
 
-/// Whether the root stands at the beginning of the text, exactly as it is ("y:" is hardly ever a
-/// drive there) and with nothing behind it that could belong to a name.
-bool StartsWithRoot(const ForeignRoot& root, std::string_view text)
+/// True for a tab and for ASCII punctuation that is not common inside file names.
+bool EndsRoot(char c)
 {
-    constexpr std::string_view k_EndsOfNames = "/\\:*?\"<>|';\t";
-    const size_t length = root.foreign.Length();
-    return text.starts_with(root.foreign)
-        && (text.size() == length || k_EndsOfNames.find(text[length]) != k_EndsOfNames.npos);
+    constexpr std::string_view k_Terminators = "\t!\"#$%&'()*+,/:;<=>?@[\\]^`{|}~";
+    return k_Terminators.find(c) != k_Terminators.npos;
 }
 
-bool IsAlphanumeric(char c)
+/// The match is case-sensitive, because "y:" in a scene file is rarely a drive.
+bool StartsWithRoot(const ForeignRoot& root, std::string_view text)
 {
-    return std::isalnum(static_cast<unsigned char>(c));
+    const size_t length = root.foreign.Length();
+    return text.starts_with(root.foreign) && (text.size() == length || EndsRoot(text[length]));
 }
 
 /// Most of a text is nothing that a root begins with.
@@ -129,9 +127,6 @@ String TranslateLine(const vector<ForeignRoot>& roots, std::string_view firstCha
     String result;
     size_t copied = 0;
     for (size_t i = 0; (i = text.find_first_of(firstCharacters, i)) != text.npos; i++) {
-        // "Z:" isn't meant by "XYZ:".
-        if (i > 0 && IsAlphanumeric(text[i]) && IsAlphanumeric(text[i - 1]))
-            continue;
         const auto root = std::ranges::find_if(
             roots, [&](const ForeignRoot& each) { return StartsWithRoot(each, text.substr(i)); });
         if (root == roots.end())
