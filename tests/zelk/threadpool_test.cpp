@@ -255,10 +255,10 @@ TEST_F(ThreadPoolTest, TasksMayFlush)
         Start(threads);
         std::atomic<int> others = 0;
         std::atomic<int> early = 0;
+        const UID sharedID(true);
         const auto flush = [&] {
-            // These may come to stand behind another task that flushes.
             std::atomic<int> own = 0;
-            for (const UID& id : {k_X, k_Y})
+            for (const UID& id : {UID::Null, UID(true)})
                 ThreadPool::Enqueue([&] { ++own; }, "Own", id);
             ThreadPool::Flush();
             early += others < 200 || own < 2;
@@ -269,7 +269,7 @@ TEST_F(ThreadPoolTest, TasksMayFlush)
             ThreadPool::ThrottleQueue(flush, "Save", UID(true));
         }
         for (int i = 0; i < 100; ++i) {
-            ThreadPool::Enqueue([&] { ++others; }, "Other", i % 2 ? k_X : UID(true));
+            ThreadPool::Enqueue([&] { ++others; }, "Other", i % 2 ? sharedID : UID(true));
             ThreadPool::ThrottleQueue([&] { ++others; }, "Save", UID(true));
         }
         Release();
@@ -277,6 +277,44 @@ TEST_F(ThreadPoolTest, TasksMayFlush)
         EXPECT_EQ(early, 0);
         Stop();
     }
+}
+
+TEST_F(ThreadPoolTest, FlushInATaskLeavesTheTasksBehindItsIDQueued)
+{
+    for (int threads : {1, 4}) {
+        SCOPED_TRACE(threads);
+        Start(threads);
+        Hold(threads);
+        m_Notes.clear();
+        ThreadPool::Enqueue(
+            [&] {
+                ThreadPool::Enqueue(Note('c'), "c", k_X);
+                ThreadPool::Enqueue([&] { ThreadPool::Enqueue(Note('d'), "d", k_X); }, "Other");
+                ThreadPool::Flush();
+                m_Notes += 'a';
+            },
+            "a", k_X);
+        ThreadPool::Enqueue(Note('b'), "b", k_X);
+        Release();
+        EXPECT_EQ(m_Notes, "abcd");
+        Stop();
+    }
+}
+
+TEST_F(ThreadPoolTest, FlushingTasksDoNotWaitForEachOthersSuccessors)
+{
+    Start(2);
+    std::latch bothRunning(2);
+    std::atomic<int> successors = 0;
+    const auto flushWithSuccessor = [&](const UID& id) {
+        ThreadPool::Enqueue([&] { ++successors; }, "Successor", id);
+        bothRunning.arrive_and_wait();
+        ThreadPool::Flush();
+    };
+    for (const UID& id : {k_X, k_Y})
+        ThreadPool::Enqueue([&, id] { flushWithSuccessor(id); }, "Flush", id);
+    ThreadPool::Flush();
+    EXPECT_EQ(successors, 2);
 }
 
 TEST_F(ThreadPoolTest, LosesNothingWhenItStops)

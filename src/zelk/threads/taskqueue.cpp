@@ -148,6 +148,7 @@ void TaskQueue::Accept(ItemPtr item, bool urgent)
 
     Lane& lane = *item->lane;
     m_Throttling.delayed += item->limit != nullptr;
+    item->generation->stalled += lane.flushing;
     lane.waiting.Add(std::move(item));
     if (urgent && !lane.running) {
         lane.waiting.Add(m_Ready.Take(lane));
@@ -253,7 +254,7 @@ void TaskQueue::Run(ItemPtr item, Lock& lock)
     lock.lock();
     Leave(*item);
     Generation& generation = *item->generation;
-    if (--generation.unfinished <= generation.flushing)
+    if (--generation.unfinished <= generation.stalled)
         m_Progress.notify_all();
 }
 
@@ -276,15 +277,15 @@ void TaskQueue::Flush()
 {
     _CallEntry here;
 
-    Generation* own = t_Running ? t_Running->item.generation : nullptr;
+    const Item* caller = t_Running ? &t_Running->item : nullptr;
     Lock lock(m_Lock);
     const uint64 last = m_Generations.back().number;
     m_Generations.push_back({last + 1});
-    if (own)
-        ++own->flushing;
+    if (caller)
+        SetFlushing(*caller, true);
     m_Progress.notify_all();
 
-    while (!HaveRun(last, own)) {
+    while (!HaveRun(last, caller != nullptr)) {
         if (ItemPtr item = TakeWhileFlushing()) {
             Run(std::move(item), lock);
             continue;
@@ -294,38 +295,42 @@ void TaskQueue::Flush()
         m_Progress.wait(lock);
         m_Helpers -= helps;
     }
-    if (own)
-        --own->flushing;
+    if (caller)
+        SetFlushing(*caller, false);
     m_Generations.remove_if([this](const Generation& each) {
         return each.unfinished == 0 && &each != &m_Generations.back();
     });
 }
 
+void TaskQueue::SetFlushing(const Item& item, bool flushing)
+{
+    const auto count = [flushing](const Item& each) {
+        each.generation->stalled += flushing ? 1 : -1;
+    };
+    count(item);
+    if (item.lane) {
+        item.lane->flushing = flushing;
+        item.lane->waiting.ForEach(count);
+    }
+}
+
 bool TaskQueue::HaveRun(uint64 generation, bool asTask) const
 {
-    // Tasks that wait in Flush don't wait for each other.
+    // A task that waited for stalled tasks could deadlock with them.
     return std::all_of(m_Generations.begin(), m_Generations.end(), [&](const Generation& each) {
-        return each.number > generation || each.unfinished == (asTask ? each.flushing : 0);
+        return each.number > generation || each.unfinished == (asTask ? each.stalled : 0);
     });
 }
 
 TaskQueue::ItemPtr TaskQueue::TakeWhileFlushing()
 {
-    // What stands behind this thread's own tasks can't run anywhere else.
+    // A throttled task that is in Flush lends its slot to the tasks that wait for one.
     for (const Running* running = t_Running; running; running = running->outer) {
-        const Item& host = running->item;
-        ItemPtr guest;
-        if (host.lane && !host.lane->waiting.Empty()) {
-            guest = host.lane->waiting.Take();
-            guest->lane = nullptr; // the host keeps it
-        } else if (host.limit && !host.limit->waiting.Empty()) {
-            guest = host.limit->waiting.Take();
-        } else {
-            continue;
+        Limit* limit = running->item.limit;
+        if (limit && !limit->waiting.Empty()) {
+            ++limit->admitted;
+            return limit->waiting.Take();
         }
-        if (guest->limit)
-            ++guest->limit->admitted;
-        return guest;
     }
     return Helps() && !m_Ready.Empty() ? m_Ready.Take() : nullptr;
 }

@@ -86,7 +86,7 @@ private:
     struct Generation {
         uint64 number;
         size_t unfinished = 0;
-        size_t flushing = 0; // how many of them wait in Flush
+        size_t stalled = 0; // unfinished tasks that are in Flush or behind the key of one that is
     };
 
     /// The throttled tasks of one name.
@@ -107,6 +107,7 @@ private:
     /// The tasks of one identifier, for as long as there is one. The first stands elsewhere.
     struct Lane {
         bool running = false; // the first
+        bool flushing = false; // the first task is in Flush
         Line waiting;
     };
 
@@ -130,6 +131,7 @@ private:
     void Wake();
     void Run(ItemPtr item, Lock& lock);
     void Leave(const Item& item);
+    void SetFlushing(const Item& item, bool flushing);
     bool HaveRun(uint64 generation, bool asTask) const;
     ItemPtr TakeWhileFlushing();
     /// Whether the calling thread runs tasks while it waits in Flush.
