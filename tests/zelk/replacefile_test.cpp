@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <zelk/filestream.h>
 #include <zelk/inifile.h>
 #include <zelk/process.h>
@@ -43,6 +44,20 @@ protected:
     const fs::path m_File = m_Folder / "settings.ini";
 };
 
+/// If not 0, syncing a directory fails with this error on the calling thread.
+thread_local int t_DirectorySyncError = 0;
+
+}
+
+/// Overrides the C library's function for the whole test program.
+extern "C" int fsync(int descriptor)
+{
+    struct stat info;
+    if (t_DirectorySyncError != 0 && fstat(descriptor, &info) == 0 && S_ISDIR(info.st_mode)) {
+        errno = t_DirectorySyncError;
+        return -1;
+    }
+    return syscall(SYS_fsync, descriptor);
 }
 
 TEST_F(ReplaceFileTest, KeepsRightsAndLinks)
@@ -139,6 +154,34 @@ TEST_F(ReplaceFileTest, AFailureLeavesTheOldFile)
 
     EXPECT_EQ(Content(), "old");
     EXPECT_THAT(Entries(), ElementsAre("settings.ini"));
+}
+
+TEST_F(ReplaceFileTest, AWriteErrorDuringCloseFailsTheReplacement)
+{
+    constexpr rlim_t k_Room = 1 << 20;
+    const auto writeAndClose = [this](size_t size) {
+        ReplaceFile(m_File.string(), [size](OutFile& out) {
+            out.Put(String('x', size));
+            out.Close();
+        });
+    };
+    writeAndClose(3);
+
+    signal(SIGXFSZ, SIG_IGN);
+    const rlimit limited{k_Room, RLIM_INFINITY}, unlimited{RLIM_INFINITY, RLIM_INFINITY};
+    setrlimit(RLIMIT_FSIZE, &limited);
+    EXPECT_THROW(writeAndClose(k_Room + 1), FileException);
+    setrlimit(RLIMIT_FSIZE, &unlimited);
+    EXPECT_EQ(Content().size(), 3u);
+}
+
+TEST_F(ReplaceFileTest, ThrowsIfTheDirectorySyncFailsButNotIfItIsUnsupported)
+{
+    t_DirectorySyncError = EIO;
+    EXPECT_THROW(Write("new"), FileException);
+    t_DirectorySyncError = EINVAL;
+    EXPECT_NO_THROW(Write("new"));
+    t_DirectorySyncError = 0;
 }
 
 TEST_F(ReplaceFileTest, ManyWritersLeaveOneWholeFile)

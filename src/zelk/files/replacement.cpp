@@ -84,12 +84,30 @@ void CopyOwner(int file, const struct stat& old)
         static_cast<void>(fchown(file, -1, old.st_gid) == 0);
 }
 
-/// A power cut must not take the new name back.
-void SyncDirectory(const String& folder)
+/// Makes a rename durable. It is not an error if the directory is unreadable or its file system
+/// cannot sync directories.
+bool SyncDirectory(const String& path)
 {
-    const _AutoHandle opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    fsync(opened.Get());
+    const _AutoHandle directory(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    return !directory || fsync(directory.Get()) == 0 || errno == EINVAL || errno == ENOTSUP;
 }
+
+/// Remembers a failed write, which Close only logs and which the writer may have caught.
+class CheckedOutFile final : public OutFile {
+public:
+    explicit CheckedOutFile(bool binaryString) : OutFile(Path(), File::k_Rewrite, binaryString) {}
+
+    bool Failed() const { return m_Failed; }
+
+private:
+    void Status(int code) override
+    {
+        OutFile::Status(code);
+        m_Failed |= code == StatusEnded;
+    }
+
+    bool m_Failed = false;
+};
 
 }
 
@@ -171,13 +189,12 @@ bool Replacement::Create(mode_t mode)
 
 bool Replacement::Commit(bool mayReplace)
 {
-    const bool done = mayReplace ? rename(m_Name.c_str(), m_Target.c_str()) == 0
-                                 : RenameNoReplace(m_Name, m_Target);
-    if (done) {
-        m_Name.Clear();
-        SyncDirectory(DirectoryOf(m_Target));
-    }
-    return done;
+    const bool renamed = mayReplace ? rename(m_Name.c_str(), m_Target.c_str()) == 0
+                                    : RenameNoReplace(m_Name, m_Target);
+    if (!renamed)
+        return false;
+    m_Name.Clear();
+    return SyncDirectory(DirectoryOf(m_Target));
 }
 
 void ReplaceFile(const Path& file, const std::function<void(OutFile&)>& write, bool binaryString,
@@ -185,24 +202,31 @@ void ReplaceFile(const Path& file, const std::function<void(OutFile&)>& write, b
 {
     _CallEntry here;
 
+    const auto fail = [&](int error, const char* message, int osError) {
+        FileException::Throw(file, "File", "ReplaceFile", error, message, LogLevel::Error, osError);
+    };
+
     Replacement replacement;
     const auto exactMode = permissions != 0 ? std::optional<mode_t>(permissions) : std::nullopt;
     if (!replacement.Begin(file, DEFFILEMODE, exactMode))
-        FileException::Throw(file, "File", "ReplaceFile", Err::NotOpened, "Could not open file",
-                             LogLevel::Error, k_LastOSError);
+        fail(Err::NotOpened, "Could not open file", k_LastOSError);
 
-    OutFile out(Path(), File::k_Rewrite, binaryString);
+    CheckedOutFile out(binaryString);
     out.SetToFile(_AutoHandle(replacement.Descriptor()).Release(), file);
     try {
         write(out);
-        out.Sync();
+        out.Flush();
     } catch (...) {
-        out.Close(true);
+        out.Close(/*noFlush=*/true);
         throw;
     }
+    if (out.Failed())
+        fail(Err::WriteFailed, "Could not write the whole file", 0);
+    // The writer may have closed the stream's descriptor, so sync through our own.
+    if (fsync(replacement.Descriptor().Get()) != 0 && errno != EINVAL)
+        fail(Err::WriteFailed, "Could not write the file to the disk", k_LastOSError);
     if (!replacement.Commit())
-        FileException::Throw(file, "File", "ReplaceFile", Err::WriteFailed,
-                             "Could not replace the file", LogLevel::Error, k_LastOSError);
+        fail(Err::WriteFailed, "Could not replace the file", k_LastOSError);
 }
 
 }
