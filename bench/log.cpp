@@ -15,6 +15,9 @@ namespace {
 
 constexpr const char* k_Text = "Engine render-017 has finished frame 1042 of job 'Forest, shot 12'";
 
+/// The number of these lines that fit into the 64 MB of Zelk's queue, at about 110 bytes each.
+constexpr size_t k_QueuedLines = 600'000;
+
 struct Program final : Application {
     bool Execute() override { return false; }
 };
@@ -25,7 +28,7 @@ struct Loggers {
     {
         CommandLine commandLine("bench -LogFolder \"" + String(folder.string()) + "\"");
         program.Startup(commandLine);
-        spdlog::init_thread_pool(8192, 1);
+        spdlog::init_thread_pool(k_QueuedLines, 1);
         other = spdlog::basic_logger_mt<spdlog::async_factory>("file", folder / "spdlog.log");
     }
 

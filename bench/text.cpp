@@ -74,7 +74,7 @@ void WriteTime_Strftime(benchmark::State& state)
 }
 BENCHMARK(WriteTime_Strftime);
 
-/// As files keep it
+/// Files store a time as a number of milliseconds.
 void ReadTime(benchmark::State& state)
 {
     const String text = String().AppendSigned(k_Time.TotalMilliseconds());
@@ -83,16 +83,13 @@ void ReadTime(benchmark::State& state)
 }
 BENCHMARK(ReadTime);
 
-void ReadTime_Strptime(benchmark::State& state)
+void ReadTime_Stoll(benchmark::State& state)
 {
-    const std::string text = "2027/03/05 07:08:09";
-    for (auto _ : state) {
-        tm fields{};
-        strptime(text.c_str(), "%Y/%m/%d %H:%M:%S", &fields);
-        benchmark::DoNotOptimize(timegm(&fields));
-    }
+    const std::string text = std::to_string(k_Time.TotalMilliseconds());
+    for (auto _ : state)
+        benchmark::DoNotOptimize(std::chrono::milliseconds(std::stoll(text)));
 }
-BENCHMARK(ReadTime_Strptime);
+BENCHMARK(ReadTime_Stoll);
 
 }
 
