@@ -1,6 +1,6 @@
 #pragma once
 
-#include <zelk/string.h>
+#include <plonix/stringhelpers.h>
 #include <zelk/uid.h>
 
 // Lists of IDs in a parameter value. The other compound values are packed and unpacked by the
@@ -18,11 +18,8 @@ template <class Range>
 String UIDsToString(const Range& ids)
 {
     String text;
-    for (const UID& id : ids) {
-        if (!text.Empty())
-            text += ',';
-        text += id.ToString();
-    }
+    for (const UID& id : ids)
+        AppendSeparated(text, ",", id.ToString());
     return text;
 }
 

@@ -68,6 +68,9 @@ vector<String> StringToStrings(const String& text, char separator = ',', char es
 /// Joins the strings without quoting or escaping.
 String JoinStrings(const vector<String>& strings, std::string_view separator);
 
+/// Appends `item`, preceded by `separator` unless `text` is empty.
+void AppendSeparated(String& text, std::string_view separator, std::string_view item);
+
 /// Splits at `separator`, except between double quotes or after a backslash, and trims each piece.
 vector<String> SplitAndTrim(const String& text, const String& separator);
 

@@ -35,13 +35,10 @@ public:
 
     void Add(const String& name, const String& value)
     {
-        if (m_Lines) {
+        if (m_Lines)
             m_Text += name + " = " + value + '\n';
-            return;
-        }
-        if (!m_Text.Empty())
-            m_Text += ',';
-        m_Text += EscapeAndQuote(name) + ':' + EscapeAndQuote(value);
+        else
+            AppendSeparated(m_Text, ",", EscapeAndQuote(name) + ':' + EscapeAndQuote(value));
     }
 
     String Text() const { return m_Lines ? m_Text : '{' + m_Text + '}'; }
@@ -159,6 +156,13 @@ String JoinStrings(const vector<String>& strings, std::string_view separator)
         text += item;
     }
     return text;
+}
+
+void AppendSeparated(String& text, std::string_view separator, std::string_view item)
+{
+    if (!text.Empty())
+        text += separator;
+    text += item;
 }
 
 vector<String> SplitAndTrim(const String& text, const String& separator)

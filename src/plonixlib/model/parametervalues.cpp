@@ -1,0 +1,157 @@
+#include <plonix/parametervalues.h>
+
+#include <algorithm>
+
+#include <plonix/parameter.h>
+#include <plonix/stringhelpers.h>
+#include <zelk/guarded.h>
+#include <zelk/log.h>
+#include <zelk/path.h>
+#include <zelk/tokenizer.h>
+
+namespace plonix {
+
+namespace {
+
+/// Removes the empty items of a list that does not allow them. Warns once for each kind of
+/// parameter and each `context`.
+void DropEmptyItems(const Parameter& list, vector<String>& items, std::string_view context)
+{
+    static auto& s_Warned = *new Guarded<set<std::pair<Parameter::TYPE, String>>>;
+
+    if (list.List_GetAllowEmpty() || std::erase(items, String()) == 0)
+        return;
+    if (!s_Warned.Lock()->emplace(list.GetType(), context).second)
+        return;
+    LogWarning(String("Product '") + list.GetTypeString() + "' found empty value " + context
+               + " parameter '" + list.GetName() + "'");
+}
+
+vector<String>::const_iterator FindField(const vector<String>& fields, const String& name)
+{
+    return std::ranges::find_if(fields, [&](const String& field) { return field %= name; });
+}
+
+/// Splits an entry of a group value into name and value. Both may contain the internal separator,
+/// as the name "-p:low" and the value of "texture:C:\a.exr" do.
+std::pair<String, String> SplitGroupEntry(const Parameter& group, const String& entry)
+{
+    if (group.GetSubParam(entry))
+        return {entry, String()};
+
+    const String separator = group.SubParam_GetInternalSeparator();
+    const String name = StringTokenizer(entry, separator).GetChunk(0);
+    return {name, entry.Mid(name.Length() + separator.Length())};
+}
+
+}
+
+String Parameter::List_Pack(const vector<String>& items) const
+{
+    vector<String> kept = items;
+    DropEmptyItems(*this, kept, "Packing");
+
+    const String separator = List_GetSeparator();
+    String value;
+    for (const String& item : kept)
+        AppendSeparated(value, separator, item);
+    return value;
+}
+
+vector<String> Parameter::List_Unpack(const String& value) const
+{
+    vector<String> items = SplitAndTrim(value, List_GetSeparator());
+    DropEmptyItems(*this, items, "in");
+    return items;
+}
+
+vector<String> Parameter::Multi_GetFields() const
+{
+    return StringToStrings(GetSetting(Setting::Names));
+}
+
+bool Parameter::Multi_HasField(const String& field) const
+{
+    const vector<String> fields = Multi_GetFields();
+    return FindField(fields, field) != fields.end();
+}
+
+String Parameter::Multi_Assemble(const vector<String>& values) const
+{
+    return JoinStrings(values, Multi_GetSeparator());
+}
+
+vector<String> Parameter::Multi_Disassemble(const String& value) const
+{
+    vector<String> values = StringTokenizer(value, Multi_GetSeparator()).GetAll();
+    values.resize(std::max(values.size(), Multi_GetFields().size()));
+    return values;
+}
+
+String Parameter::Multi_GetField(const String& value, size_t position) const
+{
+    return StringTokenizer(value, Multi_GetSeparator()).GetChunk(position);
+}
+
+String Parameter::Multi_GetField(const String& value, const String& field) const
+{
+    const vector<String> fields = Multi_GetFields();
+    const auto found = FindField(fields, field);
+    return found == fields.end() ? String() : Multi_GetField(value, found - fields.begin());
+}
+
+OptionMap Parameter::SubParam_StringToMap(const String& value) const
+{
+    const String separator = SubParam_GetSeparator();
+    OptionMap values;
+    String lastName;
+    for (StringTokenizer entries(value, separator); entries.HasMore();) {
+        const String& entry = entries.GetNext();
+        auto [name, entryValue] = SplitGroupEntry(*this, entry);
+        if (const auto parameter = GetSubParam(name)) {
+            values[name] = std::move(entryValue);
+            lastName = parameter->GetName();
+        } else {
+            AppendSeparated(values[lastName], separator, entry);
+        }
+    }
+    return values;
+}
+
+String Parameter::SubParam_MapToString(const OptionMap& values) const
+{
+    const String internalSeparator = SubParam_GetInternalSeparator();
+    vector<String> entries;
+    for (const auto& [name, value] : values) {
+        String& entry = entries.emplace_back(name);
+        if (value.Empty())
+            continue;
+        const auto parameter = GetSubParam(name);
+        const bool enquote = parameter && parameter->HasEnquote();
+        AppendSeparated(entry, internalSeparator, enquote ? String(Path(value).Enquote()) : value);
+    }
+    return JoinStrings(entries, SubParam_GetSeparator());
+}
+
+String Parameter::SubParam_GetValue(const String& value, const String& name) const
+{
+    return SubParam_StringToMap(value)[name];
+}
+
+vector<UID> StringToUIDs(const String& text, const String& separator)
+{
+    vector<UID> ids;
+    for (const String& item : SplitAndTrim(text, separator)) {
+        if (UID id; id.FromString(item))
+            ids.push_back(id);
+    }
+    return ids;
+}
+
+set<UID> StringToUIDSet(const String& text, const String& separator)
+{
+    const vector<UID> ids = StringToUIDs(text, separator);
+    return {ids.begin(), ids.end()};
+}
+
+}
