@@ -15,8 +15,8 @@ class Product;
 /// defaults of secret parameters are left out. `readable` adds line breaks and indentation.
 String SSaveProduct(const Product& product, bool readable);
 
-/// Builds a product without installing it. Throws an Exception if `json` does not describe one.
-std::shared_ptr<Product> SLoadProduct(const String& json);
+/// Builds a product without installing it. Throws an Exception if `text` does not describe one.
+std::shared_ptr<Product> SLoadProduct(const String& text);
 
 /// Returns null, with the reason in the log, if the file is unreadable or not a product.
 std::shared_ptr<Product> SLoadProductFile(const Path& file);
