@@ -29,6 +29,9 @@ public:
 protected:
     /// Returns whether to keep a newly connected client. It may read from the client, but no other
     /// client is accepted until it returns. An exception drops only this client.
+    ///
+    /// During the call a socket has a read limit of 5 seconds per read. Its previous limit is
+    /// restored afterwards.
     virtual bool AcceptConnection(const Client& client) = 0;
     virtual void OnConnectionAccepted(const Client& client);
     virtual void OnConnectionRejected(const Client& client);
@@ -47,6 +50,7 @@ protected:
 
 private:
     void Admit(const Client& client);
+    bool AcceptWithReadLimit(const Client& client);
 
     mutable CommonMutex<> m_Lock; // guards m_Clients
     set<Client> m_Clients;

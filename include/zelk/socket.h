@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include <zelk/ipaddress.h>
 #include <zelk/stream.h>
 
@@ -43,9 +45,11 @@ public:
     /// The local end. A server that was created with port 0 finds its actual port here.
     const IPPeer& LocalPeer() const;
 
-    /// Sets the timeout of each Write, which throws when it expires. A negative value, the default,
-    /// means no timeout.
-    void SetWriteLimit(float seconds) { m_WriteLimit = seconds; }
+    /// Set the timeout of each Read or Write. On expiry the call throws a SocketException with the
+    /// OS error ETIMEDOUT. By default there is no timeout.
+    void SetReadLimit(Timeout limit) { m_ReadLimit = limit; }
+    void SetWriteLimit(Timeout limit) { m_WriteLimit = limit; }
+    Timeout ReadLimit() const { return m_ReadLimit; }
     int Descriptor() const { return m_Descriptor; }
 
     String GetName() const override { return m_Peer.PeerAsString(); }
@@ -73,14 +77,18 @@ protected:
     void Bind();
     /// Closes the socket and throws an exception with the current `errno`.
     void FailToOpen(const char* message);
+    /// Call this before a blocking read. Throws if no data arrives within the read limit.
+    void EnforceReadLimit() const;
 
     int m_Descriptor = -1;
     IPPeer m_Peer;
     mutable IPPeer m_LocalPeer;
-    float m_WriteLimit = -1;
 
 private:
     Type m_Type;
+    // Atomic, because a server thread restores it while another thread may already be reading.
+    std::atomic<Timeout> m_ReadLimit = Timeout::Infinite();
+    Timeout m_WriteLimit = Timeout::Infinite();
 };
 
 /// A TCP connection. See Socket for thread safety.

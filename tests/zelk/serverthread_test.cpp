@@ -10,6 +10,7 @@
 #include <atomic>
 #include <filesystem>
 #include <memory>
+#include <thread>
 
 #include "support/print.h"
 
@@ -23,8 +24,8 @@ const unsigned char* Bytes(const char* text)
     return reinterpret_cast<const unsigned char*>(text);
 }
 
-/// Answers each "ping" with "pong" and drops whoever sends anything else. "broken" makes the
-/// server's own code fail.
+/// Answers "ping" with "pong". "more" makes it read again, "broken" makes it throw, and anything
+/// else closes the connection.
 class PingServer : public TCPServerThread, public HasSlots<ThreadPolicy::LocalThreaded> {
 public:
     /// `patience` is how long it waits for a new client's first words.
@@ -51,6 +52,8 @@ public:
         }
         return true;
     }
+
+    using TCPServerThread::Clients;
 
     Trigger turnFailed;
 
@@ -118,6 +121,8 @@ private:
     {
         char text[16] = {};
         client->Read(reinterpret_cast<unsigned char*>(text), sizeof text - 1);
+        if (String(text) == "more")
+            return Answer(client);
         if (String(text) == "broken")
             TransportException::Throw("PingServer", "Answer", 1, text);
         return String(text) == "ping" && client->Write(Bytes("pong"), 4) == 4;
@@ -199,6 +204,26 @@ TEST_F(ServerThread, LetsItsClassDecideOnEachClient)
 
     server.CloseAll();
     EXPECT_EQ(client.Read(answer, sizeof answer), 0);
+}
+
+TEST_F(ServerThread, DropsAClientThatStallsInAcceptConnection)
+{
+    PingServer server(30);
+    server.Start();
+    ASSERT_TRUE(server.WaitForStartup());
+
+    TCPSocket stalled(server.Address());
+    stalled.BeginUsing();
+    stalled.Write(Bytes("more"), 4);
+    ASSERT_TRUE(server.WaitUntilClosed(1));
+
+    TCPSocket client(server.Address());
+    client.BeginUsing();
+    client.Write(Bytes("ping"), 4);
+    while (server.Clients().empty())
+        std::this_thread::yield();
+    EXPECT_TRUE(static_cast<Socket&>(*server.Clients().front()).ReadLimit().IsInfinite())
+        << "an accepted client may be idle";
 }
 
 /// While it lives, the process can open only so many descriptors more.

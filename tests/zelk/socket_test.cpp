@@ -104,6 +104,18 @@ TEST_F(Connection, GivesUpOnAPeerThatReadsNothing)
         Throws<SocketException>(Property(&Exception::OSError, ETIMEDOUT)));
 }
 
+TEST_F(Connection, ReadTimesOutAndCanBeRetried)
+{
+    unsigned char byte;
+    m_Accepted.SetReadLimit(std::chrono::milliseconds(10));
+    EXPECT_THAT([&] { m_Accepted.Read(&byte, 1); },
+                Throws<SocketException>(Property(&Exception::OSError, ETIMEDOUT)));
+
+    m_Accepted.SetReadLimit(std::chrono::minutes(1));
+    m_Client.Write(Bytes("x"), 1);
+    EXPECT_EQ(m_Accepted.Read(&byte, 1), 1);
+}
+
 TEST_F(Connection, IsNotInheritedByChildren)
 {
     for (const Socket* socket : {static_cast<Socket*>(&m_Server), static_cast<Socket*>(&m_Client),

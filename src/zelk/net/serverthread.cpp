@@ -12,7 +12,8 @@ namespace zelk {
 namespace {
 
 constexpr float k_PauseAfterFailure = 0.25f;
-constexpr int k_LongestSilence = 5;
+/// How long a new client may stay silent, before its first byte and between reads.
+constexpr int k_MaxSilenceSeconds = 5;
 
 }
 
@@ -56,7 +57,7 @@ bool TransportServerThread::Execute()
 void TransportServerThread::Admit(const Client& client)
 {
     try {
-        if (AcceptConnection(client))
+        if (AcceptWithReadLimit(client))
             OnConnectionAccepted(client);
         else
             OnConnectionRejected(client);
@@ -66,6 +67,20 @@ void TransportServerThread::Admit(const Client& client)
         CloseClient(client);
         client->CeaseUsing();
     }
+}
+
+/// There is no overall limit, because AcceptConnection may transfer a whole file.
+bool TransportServerThread::AcceptWithReadLimit(const Client& client)
+{
+    auto* socket = dynamic_cast<Socket*>(client.get());
+    if (!socket)
+        return AcceptConnection(client);
+
+    const Timeout previous = socket->ReadLimit();
+    socket->SetReadLimit(k_MaxSilenceSeconds);
+    const bool accepted = AcceptConnection(client);
+    socket->SetReadLimit(previous);
+    return accepted;
 }
 
 bool TransportServerThread::OnException(const Exception*)
@@ -126,8 +141,8 @@ void TCPServerThread::BeginUsing()
 {
     TCPSocketServer::BeginUsing();
     // The system keeps the clients that say nothing, for the time rounded up to its own steps.
-    setsockopt(Descriptor(), IPPROTO_TCP, TCP_DEFER_ACCEPT, &k_LongestSilence,
-               sizeof k_LongestSilence);
+    setsockopt(Descriptor(), IPPROTO_TCP, TCP_DEFER_ACCEPT, &k_MaxSilenceSeconds,
+               sizeof k_MaxSilenceSeconds);
 }
 
 TransportServerThread::Client TCPServerThread::NewClient()

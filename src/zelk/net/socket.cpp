@@ -4,7 +4,6 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <climits>
@@ -126,15 +125,15 @@ int Socket::Write(const unsigned char* buffer, int count)
 {
     _CallEntry here;
 
-    const auto start = std::chrono::steady_clock::now();
-    const bool limited = m_WriteLimit >= 0;
+    const auto deadline = std::chrono::steady_clock::now() + m_WriteLimit.Duration();
+    const bool limited = !m_WriteLimit.IsInfinite();
     const int flags = limited ? MSG_NOSIGNAL | MSG_DONTWAIT : MSG_NOSIGNAL;
 
     int sent = 0;
     while (sent < count) {
-        const std::chrono::duration<float> spent = std::chrono::steady_clock::now() - start;
         if (limited
-            && !PollDescriptor(m_Descriptor, std::max(m_WriteLimit - spent.count(), 0.0f), true))
+            && !PollDescriptor(m_Descriptor, deadline - std::chrono::steady_clock::now(),
+                               /*write=*/true))
             RaiseException("Write", Err::WriteFailed, "write failed", ETIMEDOUT);
 
         const ssize_t part = send(m_Descriptor, buffer + sent, count - sent, flags);
@@ -144,6 +143,13 @@ int Socket::Write(const unsigned char* buffer, int count)
             RaiseException("Write", Err::WriteFailed, "write failed", k_LastOSError);
     }
     return sent;
+}
+
+void Socket::EnforceReadLimit() const
+{
+    const Timeout limit = m_ReadLimit;
+    if (!limit.IsInfinite() && IsUsable() && !PollDescriptor(m_Descriptor, limit))
+        RaiseException("Read", Err::ReadFailed, "recv failed", ETIMEDOUT);
 }
 
 bool Socket::Poll(Timeout timeout) const
@@ -192,6 +198,7 @@ int TCPSocket::Read(unsigned char* buffer, int count)
 {
     _CallEntry here;
 
+    EnforceReadLimit();
     const ssize_t arrived = TEMP_FAILURE_RETRY(recv(m_Descriptor, buffer, count, 0));
     if (arrived < 0)
         RaiseException("Read", Err::ReadFailed, "recv failed", k_LastOSError);

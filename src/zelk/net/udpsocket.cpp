@@ -78,6 +78,7 @@ int UDPSocket::Read(unsigned char* buffer, int count)
 
 int UDPSocket::Receive(unsigned char* buffer, int count)
 {
+    EnforceReadLimit();
     sockaddr sender;
     socklen_t size = sizeof sender;
     const ssize_t length =
@@ -102,6 +103,7 @@ int UDPSocket::Peek(unsigned char* buffer, int count)
 
     if (m_Descriptor < 0)
         RaiseException("Peek", Err::WrongState, "Cannot Peek until after Sending", 0);
+    EnforceReadLimit();
     const ssize_t length = TEMP_FAILURE_RETRY(recv(m_Descriptor, buffer, count, MSG_PEEK));
     if (length < 0)
         RaiseException("Peek", Err::ReadFailed, "recv failed", k_LastOSError);
