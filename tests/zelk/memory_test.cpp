@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <zelk/calltrace.h>
+#include <zelk/commandstring.h>
 #include <zelk/format.h>
 #include <zelk/memory.h>
 #include <zelk/outstream.h>
@@ -64,11 +65,13 @@ TEST(Memory, ReportsTheBlocksThatAreAlive)
                                       "\t.*TestBody\r\n\r\n",
                                       k_Kept, Thread::CurrentThreadID())
                                   .c_str()));
-    EXPECT_THAT(report, Not(HasSubstr(SFormat("\n%d bytes", k_Ours).c_str())))
-        << "The program's own memory was recorded";
+    EXPECT_THAT(report, HasSubstr(SFormat("\n%d bytes", k_Ours).c_str()))
+        << "An allocation outside the library was not recorded";
 
     before.reset();
     AllocateTraced(k_Freed).reset();
+    for (int i = 0; i < 1000; ++i) // allocated by the library, freed by this program
+        EXPECT_EQ(SplitCommand("a b c d e f g h").size(), 8U);
     const std::string next = Report();
     EXPECT_THAT(next, Not(HasSubstr(SFormat("\n%d bytes", k_Freed).c_str())));
     EXPECT_NEAR(CurrentBytes(next), CurrentBytes(report), 50'000);

@@ -1,5 +1,7 @@
 #include <zelk/memory.h>
 
+#include <malloc.h>
+
 #include <atomic>
 #include <cstdlib>
 #include <ctime>
@@ -164,7 +166,8 @@ void _Memory_StopLogging()
 
 }
 
-// These serve the library alone: exports.map keeps them inside. Sanitizers bring their own.
+// These replace the allocation functions of the whole process, because a block is often allocated
+// in one module and freed in another. The nothrow forms call them. Sanitizers provide their own.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 void* operator new(size_t size)
@@ -174,9 +177,8 @@ void* operator new(size_t size)
 
 void* operator new(size_t size, std::align_val_t alignment)
 {
-    const size_t unit = static_cast<size_t>(alignment);
-    const size_t whole = (size + unit - 1) / unit * unit;
-    return zelk::AllocateMemory(size, [=] { return aligned_alloc(unit, whole); });
+    return zelk::AllocateMemory(size,
+                                [=] { return memalign(static_cast<size_t>(alignment), size); });
 }
 
 void* operator new[](size_t size)
