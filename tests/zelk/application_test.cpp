@@ -73,6 +73,27 @@ TEST(Application, WorksWithoutItsLogFolder)
                       HasSubstr("sample Shut down")));
 }
 
+TEST(Application, RotatesItsLogAtStartupOnlyIfNoInstanceHasItOpen)
+{
+    // Of two LogFolder switches, the first counts.
+    const String folder = test::Folder() + "/instances";
+    const auto header = [](const auto& id) { return HasSubstr("(PID " + std::string(id) + ")"); };
+    test::Sample first({"-LogFolder", folder});
+    ASSERT_EQ(first.Line(), "running");
+    const ShortRun second({"-LogFolder", folder});
+    const ShortRun third({"-LogFolder", folder});
+
+    const auto allThree =
+        AllOf(header(std::to_string(first.ID())), header(second.ID()), header(third.ID()));
+    EXPECT_THAT(ReadFile(folder + "/History.log"), allThree);
+    EXPECT_FALSE(File::Exists(folder + "/History_old.log"));
+
+    first.Send(SIGKILL);
+    first.Result();
+    ShortRun({"-LogFolder", folder});
+    EXPECT_THAT(ReadFile(folder + "/History_old.log"), allThree);
+}
+
 TEST(Application, LogsAtTheLevelAskedFor)
 {
     const std::pair<const char*, LogLevel> cases[] = {

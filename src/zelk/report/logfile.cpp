@@ -33,7 +33,27 @@ bool MustStay(const String& systemName)
     return stat(systemName.c_str(), &info) == 0 && !S_ISREG(info.st_mode);
 }
 
-/// False, with the system's error, when it takes no more.
+/// Marks the file as in use until the descriptor is closed, which includes the death of the process.
+void MarkInUse(const _AutoHandle& file)
+{
+    // Each process locks a byte of its own, far past the end: on SMB shares locks block readers.
+    constexpr off_t k_FirstMark = off_t{1} << 40;
+    struct flock mark {};
+    mark.l_type = F_WRLCK;
+    mark.l_start = k_FirstMark + getpid();
+    mark.l_len = 1;
+    fcntl(file.Get(), F_OFD_SETLK, &mark);
+}
+
+bool IsInUse(const String& systemName)
+{
+    const _AutoHandle file(open(systemName.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    struct flock wholeFile {};
+    wholeFile.l_type = F_RDLCK;
+    return file && fcntl(file.Get(), F_OFD_GETLK, &wholeFile) == 0 && wholeFile.l_type != F_UNLCK;
+}
+
+/// Returns false, with errno set, on failure.
 bool WriteAll(const _AutoHandle& file, std::string_view text)
 {
     while (!text.empty()) {
@@ -50,12 +70,14 @@ bool WriteAll(const _AutoHandle& file, std::string_view text)
 bool LogFile::Begin(const Path& name, std::string_view beginning)
 {
     const String systemName = name.SystemName();
-    if (!MustStay(systemName))
+    const bool append = MustStay(systemName) || (name != m_Name && IsInUse(systemName));
+    if (!append)
         rename(systemName.c_str(), OldCopy(name).SystemName().c_str());
 
-    _AutoHandle file = OpenLogFile(systemName, O_TRUNC);
+    _AutoHandle file = OpenLogFile(systemName, append ? 0 : O_TRUNC);
     if (!file)
         return false;
+    MarkInUse(file);
     m_File = std::move(file);
     m_Name = name;
     m_SystemName = systemName;
@@ -92,8 +114,10 @@ void LogFile::Reopen()
     const std::filesystem::path name(m_SystemName.c_str());
     std::filesystem::create_directories(name.parent_path(), ignored);
 
-    if (_AutoHandle file = OpenLogFile(m_SystemName, 0))
+    if (_AutoHandle file = OpenLogFile(m_SystemName, 0)) {
+        MarkInUse(file);
         m_File = std::move(file);
+    }
 }
 
 void LogFile::MakeFolder(const Path& file)

@@ -11,8 +11,9 @@ public:
     /// Empty when there is no file.
     const Path& Name() const { return m_Name; }
 
-    /// Goes on in a new file. One of that name becomes its "_old" copy, in place of an earlier copy.
-    /// False, with the system's error, when there can't be a new one: the file before stays.
+    /// Switches to the file `name` and writes `beginning`. An existing file is renamed to its
+    /// "_old" copy, unless it is not the current file and another LogFile, in any process, has it
+    /// open. Returns false, with errno set, and keeps the current file on failure.
     bool Begin(const Path& name, std::string_view beginning);
     void Append(std::string_view lines);
     void End();
