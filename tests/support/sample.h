@@ -1,6 +1,7 @@
 #pragma once
 
 #include <signal.h>
+#include <zelk/file.h>
 #include <zelk/format.h>
 #include <zelk/instream.h>
 #include <zelk/process.h>
@@ -64,6 +65,11 @@ public:
     }
 
     std::string Log() const { return ReadFile(m_LogFolder + "/History.log"); }
+    /// The file that the program logs to until it has opened its log directory.
+    zelk::Path StartupLogFile() const
+    {
+        return zelk::File::GetTempDir() / zelk::SFormat("Startup-%04lx.log", ID());
+    }
     bool Has(const std::string& file) const
     {
         return std::filesystem::exists(m_LogFolder + "/" + file);

@@ -71,8 +71,9 @@ TEST(ProgramTest, AnswersQueriesAndEnds)
     for (const auto& [switches, answer] : cases) {
         Sample run(switches, {"env", "TZ=UTC"});
         EXPECT_EQ(run.Line(), answer);
-        EXPECT_EQ(run.Line(), "") << "It shouldn't run";
+        EXPECT_EQ(run.Line(), "") << "The main loop must not run";
         EXPECT_EQ(run.Result(), 0);
+        EXPECT_FALSE(File::Exists(run.StartupLogFile()));
     }
 }
 
@@ -182,11 +183,10 @@ TEST(ProgramTest, RunsAsAServiceWithoutAServiceManager)
 
 TEST(ProgramTest, LogsTheServicesSwitchesWithoutThePassword)
 {
-    Sample run({"-Service", "-Password", "geheim", "--version"});
-    EXPECT_EQ(run.Result(), 0);
-    const std::string log =
-        test::ReadFile(File::GetTempDir() / SFormat("Startup-%04lx.log", run.ID()));
-    EXPECT_THAT(log, HasSubstr("Storing Serivce commandline:\n\t--version"));
+    Sample run({"-Service", "-Password", "geheim", "--to-time"});
+    EXPECT_EQ(run.Result(), 1) << "Only a failed query keeps its startup log";
+    const std::string log = test::ReadFile(run.StartupLogFile());
+    EXPECT_THAT(log, HasSubstr("Storing Serivce commandline:\n\t--to-time"));
     EXPECT_THAT(log, Not(HasSubstr("geheim")));
 }
 

@@ -19,6 +19,7 @@
 #include "app/controlpipe.h"
 #include "app/prepare.h"
 #include "app/startfailure.h"
+#include "app/startuplog.h"
 #include "report/statistics.h"
 
 namespace zelk {
@@ -77,12 +78,7 @@ Application::Application() : m_StartTime(Time::CurrentTime()), m_CleaningUp(fals
     the_Application = this; // before there are threads that ask for it
     PrepareProcess();
     Log::LogStartup();
-    try {
-        Log::s_GlobalLog->SetFile(File::GetTempDir() / SFormat("Startup-%04x.log", getpid()),
-                                  LogLevel::Unchanged, true);
-    } catch (const Exception&) {
-        // The log keeps its lines in memory until it gets a file.
-    }
+    OpenStartupLog();
     Platform::RandSeed();
 }
 

@@ -1,4 +1,4 @@
-#include <algorithm>
+#include <optional>
 
 #include <zelk/application.h>
 #include <zelk/calltrace.h>
@@ -8,6 +8,8 @@
 #include <zelk/log.h>
 #include <zelk/platform.h>
 #include <zelk/tokenizer.h>
+
+#include "app/startuplog.h"
 
 namespace zelk {
 namespace {
@@ -76,28 +78,52 @@ const char* ReadTime(const String& text, Time& time)
     return nullptr;
 }
 
-void ConvertToTime(const String& text)
+bool ConvertToTime(const String& text)
 {
     LogSystem("Convert to Zelk Time: " + text);
     Time time;
-    if (const char* complaint = ReadTime(text, time)) {
-        stdErr.PutLine(complaint);
-        Executable::Fail(1);
-        return;
+    if (const char* error = ReadTime(text, time)) {
+        stdErr.PutLine(error);
+        return false;
     }
     stdOut.PutLine(SFormat("%lld", time.TotalMilliseconds()));
+    return true;
 }
 
-void ConvertFromTime(const String& text)
+/// Returns whether the query succeeded, or nothing if the command line is not a query.
+std::optional<bool> RunQuery(const CommandLine& commandLine)
 {
-    LogSystem("Convert from Zelk Time: " + text);
-    stdOut.PutLine(Time(text.Int64()).Format());
-}
+    for (const FactQuery& query : k_FactQueries) {
+        if (commandLine.HasSwitch(query.name)) {
+            LogSystem(String("Command line requested ") + query.fact);
+            stdOut.PutLine(query.answer());
+            return true;
+        }
+    }
 
-void SendToPipe(const String& pipe, const String& request)
-{
-    if (!Application::SendRequest(pipe, request))
-        Executable::Fail(1);
+    const auto arguments = [&](const char* name) { return commandLine.GetAllArguments(name); };
+    if (commandLine.HasSwitch("-from-time")) {
+        LogSystem("Convert from Zelk Time: " + arguments("-from-time"));
+        stdOut.PutLine(Time(arguments("-from-time").Int64()).Format());
+        return true;
+    }
+    if (commandLine.HasSwitch("-to-time"))
+        return ConvertToTime(arguments("-to-time"));
+    if (const String pipe = arguments("SendShutdown"); !pipe.Empty()) {
+        LogSystem("Sending shutdown request to: " + pipe);
+        return Application::SendShutdownRequest(pipe);
+    }
+    if (const String pipe = arguments("SendLogDump"); !pipe.Empty()) {
+        LogSystem("Sending log dump reqeust to: " + pipe);
+        return Application::SendLogDumpRequest(pipe);
+    }
+    if (commandLine.HasSwitch("SendToProc")) {
+        const String pipe = commandLine.GetArgument("SendToProc", 0);
+        const String request = arguments("SendToProc").Mid(pipe.Length() + 1);
+        LogSystem("Sending request to: " + pipe + "\n\t" + request);
+        return Application::SendRequest(pipe, request);
+    }
+    return std::nullopt;
 }
 
 }
@@ -106,36 +132,13 @@ bool Application::HandleCommandLine(CommandLine& commandLine)
 {
     _CallEntry here;
 
-    const auto query =
-        std::find_if(std::begin(k_FactQueries), std::end(k_FactQueries),
-                     [&](const FactQuery& q) { return commandLine.HasSwitch(q.name); });
-    if (query != std::end(k_FactQueries)) {
-        LogSystem(String("Command line requested ") + query->fact);
-        stdOut.PutLine(query->answer());
-        return true;
-    }
-
-    const auto has = [&](const char* name) { return commandLine.HasSwitch(name) != 0; };
-    const auto arguments = [&](const char* name) { return commandLine.GetAllArguments(name); };
-
-    if (has("-from-time")) {
-        ConvertFromTime(arguments("-from-time"));
-    } else if (has("-to-time")) {
-        ConvertToTime(arguments("-to-time"));
-    } else if (const String pipe = arguments("SendShutdown"); !pipe.Empty()) {
-        LogSystem("Sending shutdown request to: " + pipe);
-        SendToPipe(pipe, "STOP");
-    } else if (const String pipe = arguments("SendLogDump"); !pipe.Empty()) {
-        LogSystem("Sending log dump reqeust to: " + pipe);
-        SendToPipe(pipe, "DUMP");
-    } else if (has("SendToProc")) {
-        const String pipe = commandLine.GetArgument("SendToProc", 0);
-        const String request = arguments("SendToProc").Mid(pipe.Length() + 1);
-        LogSystem("Sending request to: " + pipe + "\n\t" + request);
-        SendToPipe(pipe, request);
-    } else {
+    const std::optional<bool> succeeded = RunQuery(commandLine);
+    if (!succeeded.has_value())
         return false;
-    }
+    if (*succeeded)
+        DiscardStartupLog();
+    else
+        Executable::Fail(1);
     return true;
 }
 
