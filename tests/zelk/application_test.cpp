@@ -64,9 +64,19 @@ TEST(Application, ChoosesItsLogFolder)
     EXPECT_TRUE(has(folder + "/sample/" + run.ID()));
 }
 
-TEST(Application, WorksWithoutItsLogFolder)
+TEST(Application, FailsToStartIfTheRequestedLogDirectoryIsUnusable)
 {
-    const ShortRun run({"-LogFolder", "/dev/null/logs"});
+    test::Sample run({"-LogFolder", "/dev/null/logs", "-Do", "return"});
+    EXPECT_NE(run.Result(), 0);
+    EXPECT_THAT(ReadFile(run.StartupLogFile()),
+                AllOf(HasSubstr("/dev/null/logs"), HasSubstr("The application failed to start.")));
+}
+
+TEST(Application, RunsIfTheDefaultLogDirectoryIsUnusable)
+{
+    Platform::TempEnvMap environment;
+    environment.Set("PLONIX_MACHINE_LOGS", "/dev/null/logs");
+    const ShortRun run({});
     const String log = File::GetTempDir() + SFormat("Startup-%04x.log", run.ID().Int());
     EXPECT_THAT(ReadFile(log),
                 AllOf(HasSubstr("The log folder can't be used. Logging goes on in: " + log),

@@ -137,7 +137,9 @@ void Application::OpenLog()
     try {
         log.SetFile(m_LogDir / "History.log", LogLevel::Unchanged, true);
     } catch (const Exception&) {
-        // Another user's program may have been here first: no reason not to work.
+        if (!m_CommandLine.GetArgument("LogFolder", 0).Empty())
+            throw;
+        // The default directory may belong to another user, which must not prevent the start.
         LogWarning("The log folder can't be used. Logging goes on in: " + log.Filename());
         log.SetLogMemoryLimit(0);
     }
