@@ -8,8 +8,8 @@
 
 namespace zelk {
 
-/// One end of a connection between two programs on the same machine. A server accepts only clients
-/// of its own user or root, and a client other than root connects only to such a server.
+/// One end of a connection between two programs on the same machine. The client must run as the
+/// server's user or as root; both ends check this.
 ///
 /// Not thread-safe.
 class NamedPipe : public Stream::Transport {

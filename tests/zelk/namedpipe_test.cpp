@@ -159,7 +159,7 @@ TEST(NamedPipe, KeepsOtherUsersOut)
     } cases[] = {
         {65534, 65534, true, true},
         {65534, 0, true, true},
-        {0, 65534, true, false},
+        {0, 65534, false, false},
         {65534, 65533, false, false},
     };
     for (const auto& each : cases) {

@@ -35,13 +35,20 @@ struct PipeAddress {
     socklen_t length;
 };
 
-/// Whether the other end belongs to this program's user or to root: anyone may take a free name.
-bool IsTrusted(const _AutoHandle& connection)
+/// Returns the user at the other end, or -1, which is no valid user, on failure.
+uid_t PeerUser(const _AutoHandle& connection)
 {
     ucred peer{};
     socklen_t size = sizeof peer;
-    return getsockopt(connection.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0
-        && (peer.uid == 0 || peer.uid == geteuid());
+    const bool known = getsockopt(connection.Get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0;
+    return known ? peer.uid : static_cast<uid_t>(-1);
+}
+
+/// Both ends apply this rule. The client does so because any user can bind a free name, and because
+/// a server that refuses it sends no reply.
+bool MayConnect(uid_t client, uid_t server)
+{
+    return client == 0 || client == server;
 }
 
 /// Whether the other side has left, not only stopped reading or writing.
@@ -109,7 +116,7 @@ void NamedPipe::BeginUsing()
     SetSendLimit(handle, 0);
     LogStatus("Waited for named pipe: " + m_RealName);
 
-    if (geteuid() != 0 && !IsTrusted(handle))
+    if (!MayConnect(geteuid(), PeerUser(handle)))
         RaiseException("BeginUsing", Err::NotOpened, "Could not open the named pipe " + m_RealName,
                        EACCES);
     m_Handle = std::move(handle);
@@ -192,7 +199,7 @@ bool NamedPipe::Accept(Stream::Transport* server)
     _AutoHandle handle(accept4(pipe->m_Handle.Get(), nullptr, nullptr, SOCK_CLOEXEC));
     if (!handle)
         return false;
-    if (!IsTrusted(handle)) {
+    if (!MayConnect(PeerUser(handle), geteuid())) {
         LogWarning("Refused another user's connection on named pipe: " + pipe->m_RealName);
         return false;
     }
