@@ -180,7 +180,7 @@ TEST(UDPSocket, TakesDatagramsThatDontFit)
 {
     UDPSocketListener server;
     String text;
-    server.Listen(text, 0);
+    EXPECT_FALSE(server.Listen(text, 0));
     UDPSocket client(LocalPeerOf(server));
 
     const String full('x', 1024);
@@ -221,7 +221,7 @@ TEST(UDPSocketListener, HearsThatItsPortIsTaken)
     UDPSocketListener second(first.LocalPeer().Port());
     String text;
     for (int attempt : {1, 2})
-        EXPECT_THAT([&] { second.Listen(text, 0); }, Fails(Err::NotOpened, "bind failed"))
+        EXPECT_THAT([&] { return second.Listen(text, 0); }, Fails(Err::NotOpened, "bind failed"))
             << attempt;
     EXPECT_THAT([&] { first.SendTo(IPPeer(IPAddress::k_None, 5000, true), "x"); },
                 Fails(Err::BadArgument, "Cannot send datagram to noone"));
