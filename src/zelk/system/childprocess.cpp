@@ -21,10 +21,11 @@ namespace {
 
 constexpr int k_KilledResult = 6;
 
-/// A program that hangs in the system, on a dead file server for instance, can't be ended.
-constexpr float k_SecondsToKill = 5;
+/// How long Kill waits. A process that is stuck in the kernel, for example on a dead file server,
+/// does not react to SIGKILL.
+constexpr float k_KillTimeoutSeconds = 5;
 
-/// An exit code, or 128 and the signal's number.
+/// Returns the exit code, or 128 plus the signal number.
 int ToResult(const siginfo_t& end)
 {
     return end.si_code == CLD_EXITED ? end.si_status : 128 + end.si_status;
@@ -32,7 +33,7 @@ int ToResult(const siginfo_t& end)
 
 }
 
-/// Waits for the children of this library, and for nobody else's.
+/// Reaps the children that this library started, and no others. Thread-safe.
 class ChildProcess::Reaper {
 public:
     static Reaper& Get()
@@ -81,7 +82,7 @@ private:
 
 std::shared_ptr<ChildProcess> ChildProcess::Start(const SpawnPlan& plan)
 {
-    Reaper& reaper = Reaper::Get(); // which may fail, too
+    Reaper& reaper = Reaper::Get(); // first, so that its failure leaves no unwatched child
     const auto child = std::make_shared<ChildProcess>(Spawn(plan));
     reaper.Watch(child);
     return child;
@@ -99,15 +100,15 @@ ChildProcess::ChildProcess(SpawnedProcess child)
 
 bool ChildProcess::IsRunning() const
 {
-    return m_Handle && !m_GivenUp && !WaitForEnd(m_Handle, 0);
+    return m_Handle && !m_KillTimedOut && !WaitForExit(m_Handle, 0);
 }
 
 void ChildProcess::WaitFor()
 {
-    // Now and then it looks at what is used, which nobody could tell later, and whether Kill has
-    // given up: often at first, since many a child doesn't run for long.
+    // Wake up periodically to sample the usage, which is lost when a process exits, and to see
+    // whether Kill has timed out. The interval starts short because many children exit quickly.
     for (float pause = 0.02f; IsRunning(); pause = std::min(pause * 2, 1.0f)) {
-        if (WaitForEnd(m_Handle, pause))
+        if (WaitForExit(m_Handle, pause))
             LogDebug("IsRunning returning true, but wait for returning immediately");
         else
             Usage();
@@ -122,41 +123,42 @@ int ChildProcess::Kill()
 
     bool ended = true;
     if (m_OwnsSession) {
-        // Nobody will be left to tell. What starts others without end is not to grow meanwhile.
+        // This is the last chance to sample the usage. Stop the group first, so that a fork bomb
+        // cannot grow during the scan.
         kill(-m_ID, SIGSTOP);
-        m_Usage.Count(m_ID, SessionUsage::Scan::Fresh);
-        ended = KillSession(m_ID, k_SecondsToKill);
+        m_Usage.Sample(m_ID, SessionUsage::Scan::Fresh);
+        ended = KillSession(m_ID, k_KillTimeoutSeconds);
     } else if (!KillProcess(m_Handle)) {
         return errno;
     }
-    m_GivenUp = !ended || !WaitForEnd(m_Handle, k_SecondsToKill);
+    m_KillTimedOut = !ended || !WaitForExit(m_Handle, k_KillTimeoutSeconds);
     m_Result = k_KilledResult;
-    Collect();
-    return m_GivenUp ? ETIMEDOUT : 0;
+    ReapIfExited();
+    return m_KillTimedOut ? ETIMEDOUT : 0;
 }
 
 std::optional<int> ChildProcess::Result()
 {
     std::lock_guard hold(m_Lock);
-    Collect();
+    ReapIfExited();
     return m_Result;
 }
 
 SessionUsage ChildProcess::Usage()
 {
     std::lock_guard hold(m_Lock);
-    Collect();
+    ReapIfExited();
     if (m_OwnsSession)
-        m_Usage.Count(m_ID, SessionUsage::Scan::Shared);
+        m_Usage.Sample(m_ID, SessionUsage::Scan::Shared);
     return m_Usage;
 }
 
-void ChildProcess::Collect()
+void ChildProcess::ReapIfExited()
 {
-    if (!m_OwnsSession || !WaitForEnd(m_Handle, 0))
+    if (!m_OwnsSession || !WaitForExit(m_Handle, 0))
         return;
 
-    // The C library's own function doesn't tell the usage.
+    // The glibc wrapper does not return the resource usage.
     siginfo_t end;
     rusage usage;
     if (TEMP_FAILURE_RETRY(syscall(SYS_waitid, P_PIDFD, m_Handle.Get(), &end, WEXITED, &usage))

@@ -10,14 +10,14 @@
 
 namespace zelk {
 
-/// A process, and what is known of it. Any thread may use it at any time.
+/// A handle to a process, with its result and resource usage. Thread-safe.
 class ChildProcess {
 public:
-    /// Starts a child. Once it has ended it is waited for, also when nobody asks for it. Throws a
-    /// std::system_error.
+    /// Starts a child, which is reaped when it exits even if the caller never waits for it. Throws
+    /// a std::system_error.
     static std::shared_ptr<ChildProcess> Start(const SpawnPlan& plan);
 
-    /// A process that somebody else started. There may be none of that ID.
+    /// Attaches to a process that we did not start. It need not exist.
     explicit ChildProcess(int id);
     explicit ChildProcess(SpawnedProcess child);
 
@@ -26,25 +26,27 @@ public:
     int ExitDescriptor() const { return m_Handle.Get(); }
     bool IsRunning() const;
     void WaitFor();
-    /// Ends a child with its session, another process by itself. Returns 0 or the system's error.
+    /// Kills a child's whole session, or only the process if it is attached. Returns 0 or an errno
+    /// value.
     int Kill();
-    /// After the end; empty when nobody can tell.
+    /// Empty while the process runs, and for an attached process that we did not kill.
     std::optional<int> Result();
-    /// Nothing for a process that somebody else started.
+    /// All zero for an attached process.
     SessionUsage Usage();
 
 private:
     class Reaper;
 
-    void Collect();
+    void ReapIfExited();
 
     const int m_ID;
-    const _AutoHandle m_Handle; // empty when there is no process
-    std::atomic<bool> m_GivenUp = false; // killed, but it hangs in the system
+    const _AutoHandle m_Handle; // a pidfd; invalid if the process does not exist
+    std::atomic<bool> m_KillTimedOut = false; // killed, but stuck in the kernel
 
-    // Held also while somebody goes through the session: nobody waits for the child meanwhile.
+    // Guards the members below. Also held while the session is scanned, so that the child is not
+    // reaped and its ID cannot be reused during the scan.
     std::mutex m_Lock;
-    bool m_OwnsSession; // until the child was waited for, its ID is its session's
+    bool m_OwnsSession; // true until the child is reaped
     std::optional<int> m_Result;
     SessionUsage m_Usage;
     std::unique_ptr<Lifeline> m_Lifeline; // released when the child is reaped

@@ -15,7 +15,7 @@ namespace {
 
 using EnvVariables = Platform::EnvVariables;
 
-/// The exact spelling where there is one, else the first that differs only in case.
+/// Prefers an exact match; otherwise returns the first case-insensitive match.
 template <class Map>
 auto FindVariable(Map& variables, const String& name)
 {
@@ -27,7 +27,7 @@ auto FindVariable(Map& variables, const String& name)
     return first == last ? variables.end() : first;
 }
 
-/// Sets the variable of exactly this spelling.
+/// Sets a variable, matching its name case-sensitively.
 void PutVariable(EnvVariables& variables, const String& name, const String& value)
 {
     const auto found = FindVariable(variables, name);
@@ -55,7 +55,7 @@ const std::shared_ptr<Platform::Environment>& MainEnvironment()
     return environment;
 }
 
-/// Read while the library loads: later the program may change its `environ`.
+/// Captured when the library is loaded, before the program can modify `environ`.
 [[maybe_unused]] const auto& s_EnvironmentAtLoad = MainEnvironment();
 
 constinit thread_local const std::shared_ptr<Platform::Environment>* t_Environment = nullptr;
@@ -74,7 +74,7 @@ void MakeThreadEnvironment()
     LogDebug("Established environment overrides for thread " + Thread::CurrentThreadName());
 }
 
-void FailWithoutEnvName(const String& name, const char* method, const char* purpose)
+void RequireVariableName(const String& name, const char* method, const char* purpose)
 {
     if (name.Empty())
         Exception::Throw("Platform", method, Err::BadArgument,
@@ -137,14 +137,14 @@ void Platform::Environment::Put(const Variable& variable)
 
 bool Platform::Environment::Unset(const String& name)
 {
-    const EnvVariables above = m_Parent ? m_Parent->All() : EnvVariables();
+    const EnvVariables inherited = m_Parent ? m_Parent->All() : EnvVariables();
     std::lock_guard hold(m_Lock);
     const auto found = FindVariable(m_Variables, name);
     const bool existed = found != m_Variables.end();
     const String spelling = existed ? found->first : name;
     if (existed)
         m_Variables.erase(found);
-    if (const auto old = FindVariable(above, spelling); old != above.end())
+    if (const auto old = FindVariable(inherited, spelling); old != inherited.end())
         PutVariable(m_Variables, old->first, old->second);
     return existed;
 }
@@ -156,7 +156,7 @@ String Platform::GetEnv(const String& name)
 
 bool Platform::SetEnv(const String& name, const String& value, bool replace)
 {
-    FailWithoutEnvName(name, "SetEnv", "set");
+    RequireVariableName(name, "SetEnv", "set");
     Environment& environment = *Environment::Current();
     if (!replace && !environment.Get(name).Empty())
         return false;
@@ -166,7 +166,7 @@ bool Platform::SetEnv(const String& name, const String& value, bool replace)
 
 bool Platform::UnsetEnv(const String& name)
 {
-    FailWithoutEnvName(name, "UnsetEnv", "remove");
+    RequireVariableName(name, "UnsetEnv", "remove");
     return Environment::Current()->Unset(name);
 }
 
@@ -194,7 +194,7 @@ Platform::TempEnvMap::~TempEnvMap()
 
 void Platform::TempEnvMap::Set(const String& name, const String& value)
 {
-    FailWithoutEnvName(name, "SetEnv", "set");
+    RequireVariableName(name, "SetEnv", "set");
     const std::shared_ptr<Environment>& environment = Environment::Current();
     const Pair before = environment->Find(name).value_or(Pair(name, String::Null));
     m_Changes.push_back({environment, before});

@@ -9,14 +9,16 @@ namespace zelk {
 
 /// The environment variables of one thread.
 ///
-/// The main thread's begin as the process got them, any other thread's as the main thread has them
-/// at that moment. Only the lookup folds case: "http_proxy" may stand beside "HTTP_PROXY".
+/// The main thread starts with the process's environment, and other threads with a copy of the main
+/// thread's. Only lookup ignores case, so "http_proxy" and "HTTP_PROXY" can both exist.
+///
+/// Thread-safe.
 class Platform::Environment {
 public:
     /// A name and its value.
     using Variable = std::pair<String, String>;
 
-    /// The calling thread's. Others may keep it longer than the thread lives.
+    /// Returns the calling thread's environment. A copy of the pointer may outlive the thread.
     static const std::shared_ptr<Environment>& Current();
 
     explicit Environment(EnvVariables variables) : m_Variables(std::move(variables)) {}
@@ -27,19 +29,19 @@ public:
     }
 
     EnvVariables All() const;
-    /// Of exactly this spelling where there is one, else in any case.
+    /// Prefers an exact match to a case-insensitive one.
     std::optional<Variable> Find(const String& name) const;
     String Get(const String& name) const;
     void Set(const String& name, const String& value);
-    /// Sets the variable of exactly this spelling. An empty value removes it.
+    /// Like Set, but matches the name case-sensitively. An empty value removes the variable.
     void Put(const Variable& variable);
-    /// Removes a variable, or gives it back the value that it has above this environment. False
-    /// when there was none.
+    /// Restores the parent's value of a variable, or removes it if the parent has none. Returns
+    /// false if the variable was not set.
     bool Unset(const String& name);
 
 private:
     const std::shared_ptr<const Environment> m_Parent;
-    mutable std::mutex m_Lock; // a TempEnvMap may end on another thread
+    mutable std::mutex m_Lock; // a TempEnvMap may be destroyed on another thread
     EnvVariables m_Variables;
 };
 

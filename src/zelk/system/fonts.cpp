@@ -13,7 +13,7 @@ Path GetFontsFolder()
     return (data.Empty() ? Path("~/.local/share").ExpandSpecial() : data) / "fonts";
 }
 
-/// Tells programs what is in the folder now.
+/// Runs fc-cache, so that programs see the change.
 bool UpdateFontCache()
 {
     Process update(0U);

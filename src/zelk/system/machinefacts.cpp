@@ -29,7 +29,7 @@ struct Processors {
     String model;
 };
 
-/// hwloc's counts are 0 for what it doesn't know and -1 for what lies at several depths.
+/// hwloc returns 0 for an unknown type and -1 for a type that exists at several depths.
 int CountObjects(hwloc_topology_t topology, hwloc_obj_type_t type)
 {
     return std::max(1, hwloc_get_nbobjs_by_type(topology, type));
@@ -102,7 +102,7 @@ String DescribeMemory(unsigned int megabytes)
     return SFormat("%u.%02u GB Installed RAM", megabytes / 1024, megabytes % 1024 * 100 / 1024);
 }
 
-/// The processors' time since the machine's start, in ticks.
+/// CPU time since boot, in clock ticks.
 struct ProcessorTime {
     int64 idle = 0;
     int64 total = 0;
@@ -110,7 +110,7 @@ struct ProcessorTime {
 
 ProcessorTime ReadProcessorTime()
 {
-    // user, nice, system, idle, waiting for disks, two kinds of interrupts, stolen by the host
+    // user, nice, system, idle, iowait, irq, softirq, steal
     long long times[8]{};
     std::sscanf(ReadSystemFile("/proc/stat").c_str(), "cpu %lld %lld %lld %lld %lld %lld %lld %lld",
                 &times[0], &times[1], &times[2], &times[3], &times[4], &times[5], &times[6],
@@ -118,7 +118,7 @@ ProcessorTime ReadProcessorTime()
     return {times[3] + times[4], std::accumulate(std::begin(times), std::end(times), 0LL)};
 }
 
-/// The machine's load between two calls, whichever threads make them.
+/// Measures the CPU load between consecutive calls, from any thread. Thread-safe.
 class ProcessorUsage {
 public:
     unsigned char Read()

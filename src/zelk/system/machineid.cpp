@@ -22,18 +22,18 @@
 namespace zelk {
 namespace {
 
-/// All programs of the system must use the same.
+/// Must never change, or every machine gets a new ID.
 constexpr UID k_MachineMask("5e1f0c93-a7d2-4b68-9c35-e08b7146fa2d");
 
-/// As the maker burnt it in: the one in use may be a shared or a made-up one. Empty when the adapter
-/// has none.
+/// Returns the adapter's permanent address, or an empty one if it has none. The current address is
+/// unsuitable because it may be shared or randomised.
 vector<unsigned char> ReadHardwareAddress(const String& adapter)
 {
-    constexpr size_t k_LongestAddress = 32;
-    alignas(ethtool_perm_addr) char memory[sizeof(ethtool_perm_addr) + k_LongestAddress]{};
+    constexpr size_t k_MaxAddressSize = 32;
+    alignas(ethtool_perm_addr) char memory[sizeof(ethtool_perm_addr) + k_MaxAddressSize]{};
     auto& answer = reinterpret_cast<ethtool_perm_addr&>(memory);
     answer.cmd = ETHTOOL_GPERMADDR;
-    answer.size = k_LongestAddress;
+    answer.size = k_MaxAddressSize;
 
     ifreq request{};
     std::strncpy(request.ifr_name, adapter.c_str(), sizeof request.ifr_name - 1);
@@ -48,7 +48,7 @@ vector<unsigned char> ReadHardwareAddress(const String& adapter)
     return address;
 }
 
-/// That of the first adapter, by name, that is a piece of hardware.
+/// Returns the address of the first physical adapter in name order.
 vector<unsigned char> FindHardwareAddress()
 {
     namespace fs = std::filesystem;
@@ -68,10 +68,10 @@ vector<unsigned char> FindHardwareAddress()
     return {};
 }
 
-/// Null when there is none.
+/// Returns a null UID if the file is missing or too short.
 UID ReadMachineID(const Path& path)
 {
-    // Nothing that others put in its place may hold up every program.
+    // O_NONBLOCK, so that a FIFO planted by another user cannot block every program.
     const _AutoHandle file(open(path.SystemName().c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     unsigned char bytes[sizeof(UID)];
     return read(file.Get(), bytes, sizeof bytes) == sizeof bytes ? UID(bytes) : UID::Null;
@@ -102,15 +102,16 @@ UID LoadOrMakeMachineID(const Path& path)
     if (SaveMachineID(path, id, exists))
         return id;
 
-    // Programs start at the same time: the first one's counts for all.
-    if (const UID theirs = ReadMachineID(path))
-        return theirs;
+    // Another program may have created the file concurrently; its ID takes precedence.
+    if (const UID existing = ReadMachineID(path))
+        return existing;
     LogWarning("Could not save the calculated machine ID so this machine will have a different ID "
                "on the next run");
     return id;
 }
 
-/// For all users; where an administrator hasn't made that folder yet, at least for this one.
+/// Prefers the machine-wide directory. Falls back to this user's temporary directory if that is
+/// missing or not writable.
 Path FindMachineIDFile()
 {
     const Path folder = (File::GetMachineDir() / "..").MakeAbsolute();

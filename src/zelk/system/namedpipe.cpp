@@ -18,9 +18,9 @@
 namespace zelk {
 namespace {
 
-constexpr int k_LongestPipeName = 90;
+constexpr int k_MaxPipeNameLength = 90;
 
-/// A name without a file, which goes with its socket.
+/// An address in the abstract namespace: it has no file and disappears with its socket.
 struct PipeAddress {
     explicit PipeAddress(const String& name)
     {
@@ -51,14 +51,14 @@ bool MayConnect(uid_t client, uid_t server)
     return client == 0 || client == server;
 }
 
-/// Whether the other side has left, not only stopped reading or writing.
+/// Returns whether the peer has closed the connection, as opposed to shutting down one direction.
 bool HasHungUp(const _AutoHandle& connection)
 {
     pollfd state{connection.Get(), 0, 0};
     return poll(&state, 1, 0) > 0 && state.revents & POLLHUP;
 }
 
-/// How long connecting and writing may take; 0 for no limit.
+/// Sets the timeout for connecting and writing; 0 means none.
 void SetSendLimit(const _AutoHandle& connection, int microseconds)
 {
     const timeval limit{0, microseconds};
@@ -81,10 +81,10 @@ void NamedPipe::SetName(const Path& name, bool open)
 {
     if (name.Empty())
         RaiseException("SetName", Err::BadArgument, "Named pipes cannot have an empty name", 0);
-    if (name.Length() > k_LongestPipeName)
+    if (name.Length() > k_MaxPipeNameLength)
         RaiseException(
             "SetName", Err::OutOfRange,
-            SFormat("Pipe name exceeds %d characters (%d): ", k_LongestPipeName, name.Length())
+            SFormat("Pipe name exceeds %d characters (%d): ", k_MaxPipeNameLength, name.Length())
                 + name,
             0);
     m_Name = name;
@@ -107,7 +107,7 @@ void NamedPipe::BeginUsing()
 
     CeaseUsing();
     _AutoHandle handle(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    // A server that has too many clients already is given a moment.
+    // If the server's backlog is full, wait briefly instead of failing at once.
     SetSendLimit(handle, 100'000);
     const PipeAddress address(m_RealName);
     if (TEMP_FAILURE_RETRY(connect(handle.Get(), address.Get(), address.length)) != 0)
@@ -145,7 +145,7 @@ int NamedPipe::Read(unsigned char* buffer, int count)
     }
 
     const ssize_t done = TEMP_FAILURE_RETRY(recv(m_Handle.Get(), buffer, count, 0));
-    // The other side may leave without having read what it was sent.
+    // ECONNRESET means that the peer closed with unread data; treat it as end of file.
     if (done < 0 && errno != ECONNRESET)
         Exception::Throw("NamedPipe", "Read", Err::ReadFailed, "Cannot read from NamedPipe",
                          k_LastOSError, String::Null, ExceptionLevel());
@@ -228,7 +228,7 @@ void NamedPipeServer::BeginUsing()
     CeaseUsing();
     _AutoHandle handle(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     const PipeAddress address(GetRealName());
-    // The name may still be another program's; whoever needs the pipe tries again.
+    // Another program may still hold the name. The pipe then stays unusable and the caller retries.
     if (bind(handle.Get(), address.Get(), address.length) != 0
         || listen(handle.Get(), SOMAXCONN) != 0)
         return;

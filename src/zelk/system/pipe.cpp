@@ -69,8 +69,8 @@ bool Pipe::Poll(Timeout timeout) const
 {
     _CallEntry here;
 
-    // Without a read end it waits all the same: who looks after a child that has closed its output
-    // must not look without pause.
+    // This waits even if the read end is closed, so that a caller polling a child that has closed
+    // its output does not spin.
     if (!PollDescriptor(ReadHandle(), timeout.IsInfinite() ? Timeout(0) : timeout))
         return false;
 

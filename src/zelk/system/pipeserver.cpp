@@ -15,10 +15,10 @@
 
 namespace zelk {
 
-/// The thread that serves every named pipe of the process, one request after the other.
+/// The thread that serves all named pipes of the process, one request at a time.
 ///
-/// Nothing that a client does or leaves undone holds it up: it collects what each one sends, and
-/// hands over only what is complete.
+/// It buffers each client's data without blocking and calls the handler only for complete requests,
+/// so a slow or silent client cannot stall it. Add and Remove are thread-safe.
 class _NamedPipeServerThread final : public Thread {
 public:
     static _NamedPipeServerThread& Get()
@@ -42,7 +42,7 @@ private:
     _NamedPipeServerThread() : Thread("NamedPipeServerThread") { Watch(m_Wake); }
 
     bool Execute() override;
-    /// One pipe's failure stops no other.
+    /// A failure on one pipe must not stop the others.
     bool OnException(const Exception*) override { return true; }
     void OnLibCleanup() override;
 
@@ -57,19 +57,19 @@ private:
 
     const _AutoHandle m_Events{epoll_create1(EPOLL_CLOEXEC)};
     const _AutoHandle m_Wake{eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)};
-    bool m_LookAgain = false; // something waits that no event will tell
+    bool m_MustPoll = false; // work is pending that will raise no event
 
     std::mutex m_Lock;
     std::condition_variable m_Served;
     map<NamedPipeServerThread*, list<Client>> m_Servers;
     NamedPipeServerThread* m_Serving = nullptr;
-    bool m_Ending = false;
+    bool m_ShuttingDown = false;
 };
 
 void _NamedPipeServerThread::Add(NamedPipeServerThread* server)
 {
     std::lock_guard hold(m_Lock);
-    if (m_Ending) // a new run would never be told to stop
+    if (m_ShuttingDown) // a thread started during cleanup would never be stopped
         return;
     Start();
     m_Servers[server];
@@ -92,7 +92,7 @@ void _NamedPipeServerThread::OnLibCleanup()
 {
     {
         std::lock_guard hold(m_Lock);
-        m_Ending = true;
+        m_ShuttingDown = true;
         for (auto& [server, clients] : m_Servers)
             server->CeaseUsing();
         m_Servers.clear();
@@ -102,21 +102,21 @@ void _NamedPipeServerThread::OnLibCleanup()
     WaitFor();
 
     std::lock_guard hold(m_Lock);
-    m_Ending = false;
+    m_ShuttingDown = false;
 }
 
 bool _NamedPipeServerThread::Execute()
 {
-    constexpr int k_LookAgainMilliseconds = 100;
+    constexpr int k_PollMilliseconds = 100;
     epoll_event event;
-    epoll_wait(m_Events.Get(), &event, 1, m_LookAgain ? k_LookAgainMilliseconds : -1);
+    epoll_wait(m_Events.Get(), &event, 1, m_MustPoll ? k_PollMilliseconds : -1);
 
     ReceiveAll();
     while (ServeOne()) {}
     return true;
 }
 
-/// Each event is told once: after any of them everything is looked at.
+/// Edge-triggered: after any event the thread checks every pipe.
 void _NamedPipeServerThread::Watch(const _AutoHandle& handle)
 {
     epoll_event event{EPOLLIN | EPOLLET, {}};
@@ -138,11 +138,11 @@ void _NamedPipeServerThread::Open(NamedPipeServerThread* server)
 void _NamedPipeServerThread::ReceiveAll()
 {
     std::lock_guard hold(m_Lock);
-    m_LookAgain = false;
+    m_MustPoll = false;
     for (auto& [server, clients] : m_Servers) {
         if (!server->IsUsable())
             Open(server);
-        m_LookAgain |= !server->IsUsable();
+        m_MustPoll |= !server->IsUsable();
         AcceptClients(server, clients);
         for (Client& client : clients)
             Receive(client);
@@ -158,37 +158,38 @@ void _NamedPipeServerThread::AcceptClients(NamedPipeServerThread* server, list<C
         Watch(next.front().connection.m_Handle);
         clients.splice(clients.end(), next);
     }
-    m_LookAgain |= server->Poll(0); // there may be no descriptor left
+    m_MustPoll |= server->Poll(0); // accept fails if we are out of descriptors
 }
 
 void _NamedPipeServerThread::Receive(Client& client)
 {
-    constexpr int k_LongestRequest = 16 * 1024 * 1024;
-    constexpr auto k_Silence = std::chrono::milliseconds(500);
+    constexpr int k_MaxRequestSize = 16 * 1024 * 1024;
+    constexpr auto k_IdleTimeout = std::chrono::milliseconds(500);
 
     String& received = client.connection.m_Received;
-    const bool begins = received.Empty();
+    const bool wasEmpty = received.Empty();
     char buffer[8192];
     ssize_t count = 0;
-    while (received.Length() < k_LongestRequest
+    while (received.Length() < k_MaxRequestSize
            && (count = recv(client.connection.m_Handle.Get(), buffer, sizeof buffer, MSG_DONTWAIT))
                > 0) {
         received += std::string_view(buffer, count);
         client.lastByte = Clock::now();
     }
     const bool open = count < 0 && errno == EAGAIN;
-    if (begins && !received.Empty())
+    if (wasEmpty && !received.Empty())
         LogDebug("Data available on server pipe: " + client.connection.GetName());
 
-    client.complete = !open || (!received.Empty() && Clock::now() - client.lastByte > k_Silence);
-    m_LookAgain |= !received.Empty();
+    client.complete =
+        !open || (!received.Empty() && Clock::now() - client.lastByte > k_IdleTimeout);
+    m_MustPoll |= !received.Empty();
 }
 
-/// False when no request is complete.
+/// Returns false if no request is complete.
 bool _NamedPipeServerThread::ServeOne()
 {
     list<Client> served;
-    NamedPipeServerThread::Handler onMessage; // a copy: it may delete its server
+    NamedPipeServerThread::Handler onMessage; // a copy, because it may delete its server
     {
         std::lock_guard hold(m_Lock);
         for (auto& [server, clients] : m_Servers) {
@@ -218,12 +219,12 @@ void _NamedPipeServerThread::Serve(NamedPipe& connection,
 {
     _CallEntry here;
 
-    // A client that hung up without a word wanted nothing.
+    // The client disconnected without sending a request.
     if (connection.m_Received.Empty())
         return;
 
     LogDebug("Processing message on reader pipe: " + connection.GetName());
-    shutdown(connection.m_Handle.Get(), SHUT_RD); // nobody waits for more
+    shutdown(connection.m_Handle.Get(), SHUT_RD); // the handler's reads must not block
     try {
         onMessage(connection);
     } catch (...) {

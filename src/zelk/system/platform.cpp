@@ -26,7 +26,7 @@ String ReadHostname()
     return name;
 }
 
-/// Other platforms' tools can't show anything else.
+/// Replaces non-ASCII bytes with hexadecimal, because tools on other platforms cannot display them.
 String ToAsciiName(const String& name)
 {
     String ascii;

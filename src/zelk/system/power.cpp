@@ -7,7 +7,7 @@
 namespace zelk {
 namespace {
 
-/// Administrators may change what the scripts do.
+/// Power actions are scripts so that administrators can customise them.
 void StartPowerScript(const char* name)
 {
     _CallEntry here;
@@ -15,7 +15,7 @@ void StartPowerScript(const char* name)
     try {
         Process(0U).Start(vector<String>{File::GetAppDir() / "Utilities" / name});
     } catch (const Exception&) {
-        // The log has it.
+        // The exception has already been logged.
     }
 }
 

@@ -43,19 +43,19 @@ void ProcessException::Throw(const String& module, const String& method, int err
 
 namespace {
 
-/// The system takes no longer text as one variable.
-constexpr size_t k_LongestCommandVariable = 100'000;
+/// The kernel limits a single environment variable to 128 KiB.
+constexpr size_t k_MaxCommandVariableLength = 100'000;
 
 constexpr unsigned int k_StreamOptions[] = {Process::k_InputPipe, Process::k_OutputPipe,
                                             Process::k_ErrorPipe};
 
-/// A command may start one of our own programs with somebody's password.
-String ForLog(const vector<String>& arguments, const String& command)
+/// Returns the command with any "-Password" argument masked.
+String MaskPassword(const vector<String>& arguments, const String& command)
 {
-    vector<const char*> texts;
+    vector<const char*> argv;
     for (const String& argument : arguments)
-        texts.push_back(argument.c_str());
-    const CommandLine commandLine(static_cast<int>(texts.size()), texts.data());
+        argv.push_back(argument.c_str());
+    const CommandLine commandLine(static_cast<int>(argv.size()), argv.data());
     return commandLine.HasSwitch("Password") ? commandLine.GetPrintableCommandLine() : command;
 }
 
@@ -64,11 +64,11 @@ bool IsBareName(const Path& program)
     return !program.ContainsOneOf(k_AnySlash);
 }
 
-/// The calling thread's environment, and the child's own command.
+/// Returns the calling thread's environment plus PLONIX_COMMAND_LINE.
 Platform::ProcessEnvBlock MakeChildEnvironment(const String& command)
 {
     Platform::Environment environment(Platform::Environment::Current());
-    environment.Set("PLONIX_COMMAND_LINE", command.Left(k_LongestCommandVariable));
+    environment.Set("PLONIX_COMMAND_LINE", command.Left(k_MaxCommandVariableLength));
     return Platform::ProcessEnvBlock(environment);
 }
 
@@ -137,8 +137,8 @@ struct Process::State {
     bool mayTerminate = true;
 
     mutable std::mutex lock;
-    std::unique_ptr<Pipe> pipes[3]; // by the number of the child's stream
-    std::shared_ptr<ChildProcess> process; // null before the start
+    std::unique_ptr<Pipe> pipes[3]; // indexed by the child's descriptor number
+    std::shared_ptr<ChildProcess> process; // null before Start
     _AutoHandle interruptEvent; // an eventfd, created on first use
 };
 
@@ -151,7 +151,8 @@ void Process::State::Start(const vector<String>& arguments, const String& comman
         Fail("Start", Err::NotFound, "No command to start");
 
     CreatePipes();
-    GlobalLog(startLogLevel, "Trying to execute: " + ForLog(arguments, command).Replace("%", "%%"));
+    GlobalLog(startLogLevel,
+              "Trying to execute: " + MaskPassword(arguments, command).Replace("%", "%%"));
     try {
         const auto child = StartChild(arguments, command, folder);
         CloseChildEnds();
@@ -170,7 +171,7 @@ std::shared_ptr<ChildProcess> Process::State::StartChild(const vector<String>& a
     if (IsBareName(program) && !FindExecutableInPATH(program))
         throw std::system_error(ENOENT, std::generic_category(), program);
 
-    // The child looks from its own folder.
+    // The child would resolve a relative path against its own working directory.
     if (program.IsAbsolute() == Path::NoRoot)
         program = Platform::GetCurrentDir() / program;
 
@@ -215,7 +216,7 @@ void Process::State::CreatePipes()
     }
 }
 
-/// As long as this program has them open, no side of a pipe sees the other one's end.
+/// While we hold the child's ends open, neither side can see end of file or a broken pipe.
 void Process::State::CloseChildEnds()
 {
     for (int stream = 0; stream < 3; ++stream) {

@@ -20,7 +20,7 @@ bool KillProcess(const _AutoHandle& process)
         || errno == ESRCH;
 }
 
-bool WaitForEnd(const _AutoHandle& process, float seconds)
+bool WaitForExit(const _AutoHandle& process, float seconds)
 {
     pollfd wanted{process.Get(), POLLIN, 0};
     return TEMP_FAILURE_RETRY(poll(&wanted, 1, static_cast<int>(seconds * 1000))) > 0;

@@ -4,16 +4,16 @@
 
 namespace zelk {
 
-// A handle stands for its process for good, while the system gives a process's ID to another one
-// once it has ended and was waited for.
+// These functions use pidfds. A pidfd always refers to the same process, whereas a process ID can
+// be reused once its process has been reaped.
 
-/// Empty when there is no such process.
+/// Returns an invalid handle if the process does not exist.
 _AutoHandle OpenProcess(int id);
 
-/// False, with errno, when this program may not.
+/// Sends SIGKILL. Returns false, with errno set, if permission is denied.
 bool KillProcess(const _AutoHandle& process);
 
-/// False when the process still runs after `seconds`.
-bool WaitForEnd(const _AutoHandle& process, float seconds);
+/// Returns false on timeout.
+bool WaitForExit(const _AutoHandle& process, float seconds);
 
 }

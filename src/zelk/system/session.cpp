@@ -93,55 +93,56 @@ set<int> FindSessionMembers(int session, SessionUsage::Scan scan)
     return ids;
 }
 
-/// The first process of a container inherits what has lost its parent, and nobody else will wait for
-/// it. Anywhere else the system refuses.
-void WaitForOrphan(const _AutoHandle& process)
+/// As PID 1 of a container we inherit orphans and must reap them. Otherwise the call fails
+/// harmlessly.
+void ReapOrphan(const _AutoHandle& process)
 {
     siginfo_t ignored;
     waitid(P_PIDFD, process.Get(), &ignored, WEXITED | WNOHANG);
 }
 
-/// Ends what it finds of a session. True when it found nothing but what had `ended` before; else
-/// `last` is one that still runs, if any does.
-bool KillMembers(int session, vector<int>& ended, _AutoHandle& last)
+/// Makes one pass over the session and kills its members. Returns true if it found only the zombies
+/// that the previous pass left in `zombies`. Sets `last` to a member that is still running, if
+/// there is one.
+bool KillMembers(int session, vector<int>& zombies, _AutoHandle& last)
 {
-    const vector<int> endedBefore = std::exchange(ended, {});
-    bool quiet = true;
+    const vector<int> previousZombies = std::exchange(zombies, {});
+    bool clean = true;
     int killedGroup = 0;
-    const bool told = VisitProcesses([&](int id, int itsSession) {
+    const bool scanned = VisitProcesses([&](int id, int itsSession) {
         // A process that has just disappeared may have been a member.
         if (itsSession != session && itsSession >= 0)
             return;
-        quiet &= std::binary_search(endedBefore.begin(), endedBefore.end(), id);
+        clean &= std::binary_search(previousZombies.begin(), previousZombies.end(), id);
 
-        // Asked again: by now the ID may have become another process's.
+        // Check the session again, because the ID may have been reused in the meantime.
         _AutoHandle process = OpenProcess(id);
         if (!process || getsid(id) != session)
             return;
         KillProcess(process);
 
         const int group = getpgid(id);
-        if (WaitForEnd(process, 0)) {
-            ended.push_back(id);
+        if (WaitForExit(process, 0)) {
+            zombies.push_back(id);
             if (id != session)
-                WaitForOrphan(process);
+                ReapOrphan(process);
             return;
         }
-        quiet = false;
+        clean = false;
         last = std::move(process);
-        // The whole group in one step: what it starts meanwhile is hit as well. Groups 0 and 1
-        // would mean this program's own and everybody.
+        // Signalling a group is atomic, so it also hits processes that are being forked. Groups 0
+        // and 1 would mean our own group and all processes.
         if (group > 1 && group != std::exchange(killedGroup, group))
             kill(-group, SIGKILL);
     });
-    return told && quiet;
+    return scanned && clean;
 }
 
 struct SessionMember {
     int id;
     int parent;
-    bool isCopy; // of its parent: it has no program of its own yet
-    int64 processorTime; // with that of the children it has waited for
+    bool isForked; // has not called exec yet
+    int64 processorTime; // including the children that it has reaped
     int64 peakMemory;
 };
 
@@ -150,7 +151,7 @@ std::optional<SessionMember> ReadMember(int id)
     static const int64 ticksPerSecond = sysconf(_SC_CLK_TCK);
     constexpr unsigned int k_ForkedWithoutExec = 0x40;
 
-    // The program's name comes first, in brackets, and may hold anything.
+    // Skip the command name, which is in parentheses and may contain any character.
     const String stat = ReadSystemFile(SFormat("/proc/%d/stat", id).c_str()).RightLast(")");
     SessionMember member{};
     unsigned int flags;
@@ -160,7 +161,7 @@ std::optional<SessionMember> ReadMember(int id)
         != 6)
         return std::nullopt;
     member.id = id;
-    member.isCopy = flags & k_ForkedWithoutExec;
+    member.isForked = flags & k_ForkedWithoutExec;
     member.processorTime = (times[0] + times[1] + times[2] + times[3]) * 1000 / ticksPerSecond;
 
     const String status = ReadSystemFile(SFormat("/proc/%d/status", id).c_str());
@@ -168,15 +169,15 @@ std::optional<SessionMember> ReadMember(int id)
     return member;
 }
 
-/// A copy shares its parent's memory, above all for the moment before it becomes another program.
-/// The members are in the order of their IDs.
-int64 MemoryFromParent(const SessionMember& member, const vector<SessionMember>& members)
+/// Estimates the memory that a forked process shares with its parent until it calls exec. `members`
+/// must be sorted by ID.
+int64 MemorySharedWithParent(const SessionMember& member, const vector<SessionMember>& members)
 {
-    if (!member.isCopy)
+    if (!member.isForked)
         return 0;
     const auto parent = std::ranges::lower_bound(members, member.parent, {}, &SessionMember::id);
-    const bool isThere = parent != members.end() && parent->id == member.parent;
-    return isThere ? std::min(member.peakMemory, parent->peakMemory) : 0;
+    const bool found = parent != members.end() && parent->id == member.parent;
+    return found ? std::min(member.peakMemory, parent->peakMemory) : 0;
 }
 
 }
@@ -190,22 +191,22 @@ bool KillSession(int session, float seconds)
 
     kill(-session, SIGKILL);
     _AutoHandle last = OpenProcess(session);
-    vector<int> ended{session};
+    vector<int> zombies{session};
 
-    // A process that started another one and ended shows as one that has just ended, and the new one
-    // comes later in the same look. Only where the system's IDs begin anew can a look miss it, and
-    // that doesn't happen twice in a row.
-    for (int quietLooks = 0; quietLooks < 2;) {
+    // If a process forks and exits, the pass sees a new zombie and finds the child later, because
+    // its ID is higher. A pass can miss the child only when process IDs wrap around, which does not
+    // happen in two consecutive passes.
+    for (int cleanPasses = 0; cleanPasses < 2;) {
         if (Clock::now() > end)
             return false;
-        // Not for long: one that hangs in the system must not keep the others from being found.
-        WaitForEnd(last, 0.1f);
-        quietLooks = KillMembers(session, ended, last) ? quietLooks + 1 : 0;
+        // Wait only briefly, so that a process stuck in the kernel does not delay killing the rest.
+        WaitForExit(last, 0.1f);
+        cleanPasses = KillMembers(session, zombies, last) ? cleanPasses + 1 : 0;
     }
     return true;
 }
 
-void SessionUsage::Count(int session, Scan scan)
+void SessionUsage::Sample(int session, Scan scan)
 {
     const set<int> ids = FindSessionMembers(session, scan);
     if (ids.empty())
@@ -221,12 +222,12 @@ void SessionUsage::Count(int session, Scan scan)
     int64 memory = 0;
     for (const SessionMember& member : members) {
         processorTime += member.processorTime;
-        memory += member.peakMemory - MemoryFromParent(member, members);
+        memory += member.peakMemory - MemorySharedWithParent(member, members);
     }
     m_PeakMemory = std::max(m_PeakMemory, memory);
 
-    // What a process used goes over to its parent when it is waited for. If that happened just now
-    // it may be missing here, or be counted twice.
+    // A reaped process's CPU time moves to its parent. If that happened while we were reading, the
+    // sum may omit it or count it twice, so discard the sample.
     if (std::all_of(ids.begin(), ids.end(), [&](int id) { return getsid(id) == session; }))
         AddProcessorTime(processorTime);
 }
@@ -238,17 +239,18 @@ void SessionUsage::Finish(const rusage& leader)
     };
     AddProcessorTime(milliseconds(leader.ru_utime) + milliseconds(leader.ru_stime));
 
-    // A child begins in its parent's memory, and the system counts that as the child's.
+    // Until exec the child shares our memory, and ru_maxrss includes that. The figure is only
+    // meaningful if it exceeds our own.
     rusage self;
     if (getrusage(RUSAGE_SELF, &self) == 0 && leader.ru_maxrss > self.ru_maxrss)
         m_PeakMemory = std::max<int64>(m_PeakMemory, leader.ru_maxrss);
 }
 
-void SessionUsage::AddProcessorTime(int64 told)
+void SessionUsage::AddProcessorTime(int64 total)
 {
-    // It falls when a process ends that nobody waits for.
-    m_ProcessorTime += std::max<int64>(told - m_LastTold, 0);
-    m_LastTold = told;
+    // The total decreases when a process exits and is not reaped within the session.
+    m_ProcessorTime += std::max<int64>(total - m_LastTotal, 0);
+    m_LastTotal = total;
 }
 
 }

@@ -6,25 +6,25 @@
 
 namespace zelk {
 
-// A session is named by the ID of the process that leads it. That ID can become another's once the
-// leader has ended and was waited for.
+// A session is identified by its leader's process ID, which can be reused once the leader has been
+// reaped.
 
-/// Ends every process of a session, whatever they do about it. False when some still run after
-/// `seconds`.
+/// Kills every process of a session, even those that keep forking. Returns false if any are still
+/// running after `seconds`.
 bool KillSession(int session, float seconds);
 
-/// What the processes of a session use, and what those used that have ended, as far as their
-/// parents or a count before can tell.
+/// Accumulates the resource usage of a session. An exited process is included if its parent reaped
+/// it or an earlier sample saw it. Not thread-safe.
 class SessionUsage {
 public:
-    /// Where Count gets the list of the session's processes. Their figures are always current.
+    /// Where Sample gets the list of the session's processes. Their figures are always current.
     enum class Scan {
         Shared, // a scan of /proc that is at most half a second old, so new processes count late
         Fresh
     };
 
-    void Count(int session, Scan scan);
-    /// With what the system tells of the leader after its end.
+    void Sample(int session, Scan scan);
+    /// Adds the final figures that the kernel reported for the reaped leader.
     void Finish(const rusage& leader);
 
     /// In milliseconds.
@@ -33,10 +33,10 @@ public:
     int64 PeakMemory() const { return m_PeakMemory; }
 
 private:
-    void AddProcessorTime(int64 told);
+    void AddProcessorTime(int64 total);
 
     int64 m_ProcessorTime = 0;
-    int64 m_LastTold = 0;
+    int64 m_LastTotal = 0;
     int64 m_PeakMemory = 0;
 };
 

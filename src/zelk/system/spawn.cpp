@@ -14,12 +14,12 @@
 #include "system/autogroup.h"
 #include "system/startlimits.h"
 
-// The functions below that run in the new process still use the memory of this one, which the
-// sanitizers watch: nothing there is checked, and every system call goes past their wrappers.
-#define ZELK_IN_NEW_PROCESS                                                                        \
+// Functions that run in the child before exec share the parent's address space, including the
+// sanitizers' state. They are therefore not instrumented and make raw system calls only.
+#define ZELK_IN_CHILD                                                                              \
     [[gnu::no_sanitize("address"), gnu::no_sanitize("thread"), gnu::no_sanitize("undefined")]]
 
-/// The C library's `clone` by its other name, which is that of no sanitizer's wrapper.
+/// An alias of glibc's `clone` that the sanitizers do not intercept.
 extern "C" int __clone(int (*function)(void*), void* stackEnd, int flags, void* data, ...) noexcept;
 
 namespace zelk {
@@ -32,7 +32,7 @@ struct SpawnCall {
     int error = 0;
 };
 
-/// What a signal's action looks like to the system itself. All zero is the default action.
+/// The kernel's layout of `struct sigaction`. All zeros select the default action.
 struct KernelSignalAction {
     void* handler;
     unsigned long flags;
@@ -40,25 +40,26 @@ struct KernelSignalAction {
     unsigned long mask;
 };
 
-/// A second together.
-constexpr int k_MostPauses = 50;
+/// With PauseBriefly, one second in total.
+constexpr int k_MaxExecAttempts = 50;
 
 constexpr unsigned long k_SignalMaskSize = sizeof(KernelSignalAction::mask);
 
-ZELK_IN_NEW_PROCESS void ResetSignals()
+ZELK_IN_CHILD void ResetSignals()
 {
     const KernelSignalAction defaultAction{};
     KernelSignalAction ignore{};
     ignore.handler = reinterpret_cast<void*>(SIG_IGN);
     for (int number = 1; number < _NSIG; ++number) {
-        // This drops what came for this program's group, as Ctrl+C does, while the process was in it.
+        // Ignoring a signal discards it if it is pending, such as a Ctrl+C that was sent to the
+        // parent's group before setsid.
         syscall(SYS_rt_sigaction, number, &ignore, nullptr, k_SignalMaskSize);
         syscall(SYS_rt_sigaction, number, &defaultAction, nullptr, k_SignalMaskSize);
     }
 }
 
 /// The child does this itself, so that it is covered even if the parent dies during the start.
-ZELK_IN_NEW_PROCESS bool AttachLifeline(const SpawnCall& call)
+ZELK_IN_CHILD bool AttachLifeline(const SpawnCall& call)
 {
     const long group = -syscall(SYS_getpid);
     for (const int end : call.lifeline) {
@@ -68,9 +69,9 @@ ZELK_IN_NEW_PROCESS bool AttachLifeline(const SpawnCall& call)
     return true;
 }
 
-ZELK_IN_NEW_PROCESS bool ConnectStreams(const int (&streams)[3])
+ZELK_IN_CHILD bool ConnectStreams(const int (&streams)[3])
 {
-    // First out of the way: one of them may lie where another one goes.
+    // Move the sources above 2 first, because one of them may be the target of another.
     int moved[3];
     for (int i = 0; i < 3; ++i) {
         const int stream = streams[i] >= 0
@@ -84,19 +85,19 @@ ZELK_IN_NEW_PROCESS bool ConnectStreams(const int (&streams)[3])
         if (syscall(SYS_dup3, moved[i], i, 0) < 0)
             return false;
     }
-    // Of what this program has open nothing may be held for longer: other children wait for the end
-    // of their input, and not every library says that its files are no child's.
+    // Close everything else. Some libraries do not set close-on-exec, and a leaked pipe would keep
+    // another child from seeing end of file.
     syscall(SYS_close_range, 3, ~0U, 0);
     return true;
 }
 
-ZELK_IN_NEW_PROCESS void PauseBriefly()
+ZELK_IN_CHILD void PauseBriefly()
 {
     const timespec pause{0, 20'000'000};
     syscall(SYS_nanosleep, &pause, nullptr);
 }
 
-ZELK_IN_NEW_PROCESS void SetPriority(const SpawnPlan& plan)
+ZELK_IN_CHILD void SetPriority(const SpawnPlan& plan)
 {
     if (plan.niceness != 0)
         syscall(SYS_setpriority, PRIO_PROCESS, 0, plan.niceness);
@@ -112,28 +113,29 @@ ZELK_IN_NEW_PROCESS void SetPriority(const SpawnPlan& plan)
     }
 }
 
-ZELK_IN_NEW_PROCESS bool SetLimits(const SpawnCall& call)
+ZELK_IN_CHILD bool SetLimits(const SpawnCall& call)
 {
     syscall(SYS_prlimit64, 0, RLIMIT_NOFILE, &call.openFiles, nullptr);
     return syscall(SYS_prlimit64, 0, RLIMIT_DATA, call.plan.memory, nullptr) == 0;
 }
 
-/// Returns only when it fails.
-ZELK_IN_NEW_PROCESS void ExecuteProgram(const SpawnPlan& plan)
+/// Returns only on failure.
+ZELK_IN_CHILD void ExecuteProgram(const SpawnPlan& plan)
 {
     const unsigned long nothingBlocked = 0;
     syscall(SYS_rt_sigprocmask, SIG_SETMASK, &nothingBlocked, nullptr, k_SignalMaskSize);
-    for (int i = 0; i < k_MostPauses; ++i) {
+    for (int i = 0; i < k_MaxExecAttempts; ++i) {
         syscall(SYS_execve, plan.program, plan.arguments, plan.environment);
-        // A program that was written just now may still be open in another new process.
+        // A recently written executable may still be open in another child that has not called exec
+        // yet.
         if (errno != ETXTBSY)
             return;
         PauseBriefly();
     }
 }
 
-/// The new process. It returns only when it fails.
-ZELK_IN_NEW_PROCESS int BecomeProgram(void* data)
+/// The entry point of the child. Returns only on failure.
+ZELK_IN_CHILD int RunChild(void* data)
 {
     SpawnCall& call = *static_cast<SpawnCall*>(data);
     const SpawnPlan& plan = call.plan;
@@ -149,29 +151,28 @@ ZELK_IN_NEW_PROCESS int BecomeProgram(void* data)
     return 127;
 }
 
-/// Where SIGCHLD is ignored, as some programs leave it to those that they start, the system drops
-/// what children return.
-void KeepResults()
+/// If we inherited SIGCHLD as ignored, the kernel would discard the exit status of our children.
+void StopIgnoringChildren()
 {
     struct sigaction action;
     if (sigaction(SIGCHLD, nullptr, &action) == 0 && action.sa_handler == SIG_IGN)
         signal(SIGCHLD, SIG_DFL);
 }
 
-/// No signal reaches the calling thread while this lives.
-class SignalsHeldBack {
+/// Blocks all signals on the calling thread for the lifetime of the object.
+class ScopedSignalBlock {
 public:
-    SignalsHeldBack()
+    ScopedSignalBlock()
     {
         const unsigned long all = ~0UL;
         syscall(SYS_rt_sigprocmask, SIG_SETMASK, &all, &m_Before, k_SignalMaskSize);
     }
-    ~SignalsHeldBack()
+    ~ScopedSignalBlock()
     {
         syscall(SYS_rt_sigprocmask, SIG_SETMASK, &m_Before, nullptr, k_SignalMaskSize);
     }
-    SignalsHeldBack(const SignalsHeldBack&) = delete;
-    SignalsHeldBack& operator=(const SignalsHeldBack&) = delete;
+    ScopedSignalBlock(const ScopedSignalBlock&) = delete;
+    ScopedSignalBlock& operator=(const ScopedSignalBlock&) = delete;
 
 private:
     unsigned long m_Before = 0;
@@ -181,7 +182,7 @@ private:
 
 SpawnedProcess Spawn(const SpawnPlan& plan)
 {
-    KeepResults();
+    StopIgnoringChildren();
 
     constexpr size_t k_StackSize = 64 * 1024;
     const auto stack = std::make_unique_for_overwrite<char[]>(k_StackSize);
@@ -190,12 +191,12 @@ SpawnedProcess Spawn(const SpawnPlan& plan)
     for (int end = 0; lifeline && end < 2; ++end)
         call.lifeline[end] = lifeline->Descriptor(end);
 
-    // The new process borrows this one's memory, and this thread stands still until it has a
-    // program of its own. A signal's handler must not run there.
+    // The child shares our memory, and this thread is suspended until the child calls exec. Our
+    // signal handlers must not run in the child.
     int id, handle;
     {
-        const SignalsHeldBack holdBack;
-        id = __clone(BecomeProgram, stack.get() + k_StackSize,
+        const ScopedSignalBlock blockSignals;
+        id = __clone(RunChild, stack.get() + k_StackSize,
                      CLONE_VM | CLONE_VFORK | CLONE_PIDFD | SIGCHLD, &call, &handle);
     }
     if (id < 0)

@@ -10,30 +10,30 @@
 
 namespace zelk {
 
-/// What a new process begins with. Everything is prepared in plain memory: between the birth of a
-/// process and its program nothing but the system may be called.
+/// The parameters of a new process. Everything is prepared in advance, because the child may only
+/// make system calls until exec.
 struct SpawnPlan {
-    const char* program; // a file's name, never looked up
+    const char* program; // a path; PATH is not searched
     char* const* arguments;
     char* const* environment;
-    const char* folder; // null for this program's own
-    int streams[3]; // its standard input, output and error; -1 for /dev/null
+    const char* folder; // the working directory; null to inherit ours
+    int streams[3]; // standard input, output and error; -1 for /dev/null
     const rlimit* memory; // null for no limit
-    int niceness; // 0 leaves it
-    bool idle; // runs only when nobody else wants to
-    bool allProcessors; // also those that this program keeps off
+    int niceness; // 0 to inherit ours
+    bool idle; // use SCHED_IDLE
+    bool allProcessors; // reset the CPU affinity instead of inheriting ours
     bool killWithParent;
 };
 
-/// A child that nobody has waited for yet.
+/// A child that has not been reaped yet.
 struct SpawnedProcess {
     int id;
-    _AutoHandle handle; // stands for this process also when its ID is used again
+    _AutoHandle handle; // a pidfd
     std::unique_ptr<Lifeline> lifeline; // null without `killWithParent`
 };
 
-/// Starts a program as the leader of a session of its own. Takes no longer in a large process.
-/// Throws a std::system_error.
+/// Starts a program as the leader of a new session. The cost does not grow with the size of this
+/// process. Throws a std::system_error.
 SpawnedProcess Spawn(const SpawnPlan& plan);
 
 }

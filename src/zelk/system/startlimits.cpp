@@ -10,7 +10,7 @@ rlimit ReadOpenFilesLimit()
     return limit;
 }
 
-/// Read while the library loads, before anything changes it.
+/// Captured when the library is loaded, before the application raises the limit.
 [[maybe_unused]] const rlimit& s_OpenFilesAtLoad = OpenFilesAtStart();
 
 }

@@ -4,8 +4,8 @@
 
 namespace zelk {
 
-/// The limit of open files that the program was started with. The program raises its own; its
-/// children get this one, which programs that use `select` need.
+/// Returns the RLIMIT_NOFILE that the program was started with. We raise our own limit, but
+/// children get the original one, because programs that use `select` depend on it.
 const rlimit& OpenFilesAtStart();
 
 }

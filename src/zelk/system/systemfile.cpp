@@ -20,7 +20,7 @@ String ReadSystemFile(const char* path)
 
 String FindSystemField(const String& text, const String& name)
 {
-    // A line end in front lets the first line match like the others.
+    // The leading newline lets the first line match like any other.
     const int line = ('\n' + text).Find('\n' + name);
     return line < 0 ? String() : text.Mid(line + name.Length()).LeftFirst("\n").Trim();
 }

@@ -4,10 +4,10 @@
 
 namespace zelk {
 
-/// The text of a file in /proc or /sys; empty when it can't be read.
+/// Returns the contents of a file in /proc or /sys, or an empty string if it cannot be read.
 String ReadSystemFile(const char* path);
 
-/// What follows `name` on the line of `text` that begins with it, without blanks around it.
+/// Finds the line that starts with `name` and returns the rest of it, trimmed.
 String FindSystemField(const String& text, const String& name);
 
 }

@@ -11,9 +11,9 @@ UserAccount FindUserAccount()
 {
     passwd entry;
     passwd* found = nullptr;
-    vector<char> texts(1024);
-    while (getpwuid_r(geteuid(), &entry, texts.data(), texts.size(), &found) == ERANGE)
-        texts.resize(texts.size() * 2);
+    vector<char> buffer(1024);
+    while (getpwuid_r(geteuid(), &entry, buffer.data(), buffer.size(), &found) == ERANGE)
+        buffer.resize(buffer.size() * 2);
     return found ? UserAccount{found->pw_name, found->pw_dir} : UserAccount();
 }
 

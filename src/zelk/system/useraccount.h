@@ -4,8 +4,8 @@
 
 namespace zelk {
 
-/// What the system's user database says of the user that this program runs as. The texts are empty
-/// when it doesn't know that user, as in many a container.
+/// The effective user's entry in the user database. Both strings are empty if there is no entry,
+/// which is common in containers.
 struct UserAccount {
     String name;
     String homeFolder;
