@@ -24,13 +24,13 @@ unsigned int AddressIn(const sockaddr* address)
     return reinterpret_cast<const sockaddr_in*>(address)->sin_addr.s_addr;
 }
 
-std::optional<unsigned int> AskForAddress(const String& name)
+std::optional<unsigned int> Resolve(const String& name)
 {
-    addrinfo wanted{};
-    wanted.ai_family = AF_INET;
-    wanted.ai_socktype = SOCK_STREAM;
+    addrinfo hints{};
+    hints.ai_family = AF_INET;
+    hints.ai_socktype = SOCK_STREAM;
     addrinfo* found = nullptr;
-    if (getaddrinfo(name.c_str(), nullptr, &wanted, &found) != 0)
+    if (getaddrinfo(name.c_str(), nullptr, &hints, &found) != 0)
         return {};
 
     const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(found, freeaddrinfo);
@@ -107,11 +107,11 @@ std::optional<unsigned int> LookUpAddress(const String& name)
     if (IsThisMachine(name))
         return (name %= k_Loopback) ? htonl(INADDR_LOOPBACK) : InterfaceAddress();
 
-    std::optional<unsigned int> address = AskForAddress(name);
+    std::optional<unsigned int> address = Resolve(name);
     if (!address && !name.Contains("."))
-        address = AskForAddress(name + ".local");
+        address = Resolve(name + ".local");
 
-    // The system has 127.0.1.1 for the name with its domain, too.
+    // The fully qualified name often resolves to 127.0.1.1 as well.
     const bool isLoopback = address && (*address & 0xFF) == 127;
     if (isLoopback && (name.LeftFirst(".") %= Platform::GetComputerName()))
         return InterfaceAddress();
@@ -122,11 +122,11 @@ String LookUpName(unsigned int address)
 {
     _CallEntry here;
 
-    sockaddr_in asked{};
-    asked.sin_family = AF_INET;
-    asked.sin_addr.s_addr = address;
+    sockaddr_in query{};
+    query.sin_family = AF_INET;
+    query.sin_addr.s_addr = address;
     char name[NI_MAXHOST];
-    const int error = getnameinfo(reinterpret_cast<const sockaddr*>(&asked), sizeof asked, name,
+    const int error = getnameinfo(reinterpret_cast<const sockaddr*>(&query), sizeof query, name,
                                   sizeof name, nullptr, 0, NI_NAMEREQD);
     if (error == 0)
         return name;

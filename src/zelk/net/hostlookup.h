@@ -6,16 +6,16 @@
 
 namespace zelk {
 
-// Addresses are IPv4 in network byte order. The look-ups ask the system, which may take seconds.
+// Addresses are IPv4, in network byte order. Lookups use the resolver and can block for seconds.
 
-/// Whether it is one of this machine's own names.
+/// Returns whether `name` is "localhost" or this machine's host name.
 bool IsThisMachine(const String& name);
 
-/// This machine's own name gets the address of a real interface: the system often has 127.0.1.1
-/// for it, which is of no use to others.
+/// Resolves a host name. This machine's own name maps to the address of a network interface,
+/// because the resolver often returns 127.0.1.1, which other machines cannot use.
 std::optional<unsigned int> LookUpAddress(const String& name);
 
-/// The dotted numbers, and a warning in the log, when the address has no name.
+/// Does a reverse lookup. On failure, logs a warning and returns the dotted-decimal address.
 String LookUpName(unsigned int address);
 
 String DottedAddress(unsigned int address);

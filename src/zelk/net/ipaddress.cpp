@@ -54,12 +54,12 @@ void IPAddress::SetAddress(const String& text)
     m_AddressKnown = FindKnownAddress();
 }
 
-/// Takes the address from the name itself or from what the process knows.
+/// Parses the name as a numeric address or finds it in the cache. Never uses the resolver.
 bool IPAddress::FindKnownAddress() const
 {
     if (inet_pton(AF_INET, m_HostName.c_str(), &m_Address) == 1)
         return true;
-    // The cache also holds what others said, who may have claimed this machine's own names.
+    // Peers can add cache entries, so the cache is not trusted for this machine's own names.
     const auto known =
         IsThisMachine(m_HostName) ? std::nullopt : NameCache::FindAddress(m_HostName);
     m_Address = known.value_or(k_None);
@@ -75,12 +75,12 @@ unsigned int IPAddress::Address(bool hostOrder) const
 
 void IPAddress::LookUp() const
 {
-    // Whatever comes of it, it is asked for once.
+    // A failed lookup is not repeated.
     m_AddressKnown = true;
     if (FindKnownAddress())
         return;
 
-    // Only a port was given: it is one of this machine's.
+    // A peer that has only a port refers to this machine.
     const String& name = m_HostName.Empty() ? Platform::GetLocalHostname() : m_HostName;
     const auto found = LookUpAddress(name);
     if (!found)

@@ -13,14 +13,14 @@
 namespace zelk {
 namespace {
 
-/// Names arrive from the network too: they must not fill the memory.
-constexpr size_t k_MostNames = 10'000;
+/// Peers can add names, so the size of the cache must be bounded.
+constexpr size_t k_MaxNames = 10'000;
 
 struct NameTables final : LibStatic {
     NameTables() : LibStatic("NameCache") {}
     void OnLibCleanup() override { _RFlushNameCache(); }
 
-    void Empty()
+    void Clear()
     {
         names.clear();
         addresses.clear();
@@ -47,7 +47,7 @@ std::optional<typename Map::mapped_type> FindIn(const Map& map, const Key& key)
     return found->second;
 }
 
-bool MayBeKept(unsigned int address)
+bool IsCacheable(unsigned int address)
 {
     const unsigned char first = address & 0xFF;
     return address != 0 && address != IPAddress::k_None && first != 127;
@@ -67,7 +67,7 @@ std::optional<unsigned int> NameCache::FindAddress(const String& name)
 
 void NameCache::Save(unsigned int address, const String& name)
 {
-    if (!LibStatic::IsLibStarted() || !MayBeKept(address))
+    if (!LibStatic::IsLibStarted() || !IsCacheable(address))
         return;
 
     const String text = DottedAddress(address);
@@ -79,8 +79,8 @@ void NameCache::Save(unsigned int address, const String& name)
 
     NameTables& tables = Tables();
     RWLock::WriteHold hold(tables.lock);
-    if (std::max(tables.addresses.size(), tables.names.size()) >= k_MostNames)
-        tables.Empty();
+    if (std::max(tables.addresses.size(), tables.names.size()) >= k_MaxNames)
+        tables.Clear();
     tables.addresses[name] = address;
     tables.names[address] = name;
 }
@@ -89,7 +89,7 @@ void _RFlushNameCache()
 {
     NameTables& tables = Tables();
     RWLock::WriteHold hold(tables.lock);
-    tables.Empty();
+    tables.Clear();
 }
 
 }

@@ -6,15 +6,15 @@
 
 namespace zelk {
 
-/// The names and addresses that this process has looked up or been told. Addresses are in network
-/// byte order.
+/// The process-wide cache of host names and addresses, filled by lookups and by peers. Addresses
+/// are in network byte order. Thread-safe.
 namespace NameCache {
 
 std::optional<String> FindName(unsigned int address);
 std::optional<unsigned int> FindAddress(const String& name);
 
-/// Keeps nothing that leads back to the asking machine, and nothing before the program has started
-/// or after it ended.
+/// Ignores loopback, wildcard and broadcast addresses. Does nothing before program startup or after
+/// cleanup.
 void Save(unsigned int address, const String& name);
 
 }

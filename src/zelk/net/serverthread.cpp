@@ -62,7 +62,7 @@ void TransportServerThread::Admit(const Client& client)
         else
             OnConnectionRejected(client);
     } catch (const std::exception& e) {
-        // What one client sends or leaves out is no concern of the others.
+        // One misbehaving client must not affect the others.
         LogWarning("Dropped the connection to " + client->GetName() + ": " + e.what());
         CloseClient(client);
         client->CeaseUsing();
@@ -85,7 +85,7 @@ bool TransportServerThread::AcceptWithReadLimit(const Client& client)
 
 bool TransportServerThread::OnException(const Exception*)
 {
-    // The server stays open: clients that wait are served once there are descriptors again.
+    // Keep listening. If we ran out of descriptors, the backlog is served once some are free.
     Platform::Sleep(k_PauseAfterFailure);
     return true;
 }
@@ -140,7 +140,7 @@ TCPServerThread::TCPServerThread(const char* name, unsigned short port, bool hos
 void TCPServerThread::BeginUsing()
 {
     TCPSocketServer::BeginUsing();
-    // The system keeps the clients that say nothing, for the time rounded up to its own steps.
+    // The kernel holds back silent clients. It rounds the time up to its retransmission intervals.
     setsockopt(Descriptor(), IPPROTO_TCP, TCP_DEFER_ACCEPT, &k_MaxSilenceSeconds,
                sizeof k_MaxSilenceSeconds);
 }

@@ -80,7 +80,7 @@ void Socket::BeginUsing()
 void Socket::FailToOpen(const char* message)
 {
     const int error = errno;
-    // A socket that did not open must not look usable.
+    // IsUsable must return false after a failed open.
     CeaseUsing();
     RaiseException("BeginUsing", Err::NotOpened, message, error);
 }
@@ -94,7 +94,7 @@ void Socket::CeaseUsing()
 
 void Socket::Abort()
 {
-    // The system goes on delivering what was sent; nobody waits for a peer that has stalled.
+    // The kernel delivers pending data in the background, so a stalled peer cannot block this call.
     if (m_Descriptor >= 0)
         close(std::exchange(m_Descriptor, -1));
 }
@@ -107,8 +107,8 @@ void Socket::Create()
     if (m_Descriptor < 0)
         RaiseException("Create", Err::NotCreated, "Unable to create socket", k_LastOSError);
 
-    // A peer that lost its power says no goodbye: its connections would stay for ever. What a
-    // server accepts inherits this.
+    // Without keepalives, connections to a peer that lost power would stay open forever. Accepted
+    // sockets inherit the option.
     const int on = 1;
     setsockopt(m_Descriptor, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
 }
@@ -215,12 +215,12 @@ void TCPSocketServer::BeginUsing()
     _CallEntry here;
 
     Create();
-    // A server that starts again must not wait for the connections of the one before.
+    // Let a restarted server bind while its old connections are in TIME_WAIT.
     const int on = 1;
     if (setsockopt(m_Descriptor, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) != 0)
         FailToOpen("setsockopt to reuse local address failed");
     Bind();
-    // As long a queue as the system allows.
+    // The kernel clamps the backlog to its maximum.
     if (listen(m_Descriptor, INT_MAX) != 0)
         FailToOpen("listen failed");
     LogDebug("TCPSocketServer listening at " + LocalPeer().PeerAsString());

@@ -132,7 +132,7 @@ void UDPSocketListener::BeginUsing()
 {
     _CallEntry here;
 
-    // Without reuse of addresses: a second listener must hear that the port is taken.
+    // SO_REUSEADDR is not set, so that a second listener on this port fails.
     Create();
     Bind();
     LogDebug("UDPSocketServer listening at " + LocalPeer().PeerAsString());
@@ -152,7 +152,7 @@ bool UDPSocketListener::Listen(unsigned char* buffer, int count, Timeout timeout
 
 bool UDPSocketListener::Listen(String& text, Timeout timeout)
 {
-    // One byte more than is read: the text ends there at the latest.
+    // The extra byte guarantees a null terminator.
     char buffer[k_ListenSize + 1]{};
     if (!Listen(reinterpret_cast<unsigned char*>(buffer), k_ListenSize, timeout))
         return false;
@@ -178,7 +178,7 @@ void UDPSocketListener::Reply(const unsigned char* buffer, int count)
     try {
         SendTo(m_Peer, buffer, count);
     } catch (const SocketException& e) {
-        // Anybody can send from port 0 or from an address without a way back.
+        // An untrusted peer can send from port 0 or from an unroutable address.
         if (e.Error() != Err::WriteFailed)
             throw;
     }
