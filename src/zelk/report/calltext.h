@@ -4,7 +4,7 @@
 
 namespace zelk {
 
-/// One call as it stands in traces: "src/zelk/net/socket.cpp (85): Socket::Write".
+/// Formats one frame of a trace: "src/zelk/net/socket.cpp (85): Socket::Write".
 String CallText(const _CallItem& call);
 
 }

@@ -17,13 +17,13 @@ constinit thread_local _ThreadCallStack* _t_CallStack = nullptr;
 
 namespace {
 
-/// The library's `operator new` may ask for a trace: what is kept here comes from malloc.
+/// Allocated with malloc, because our `operator new` reads the call trace.
 struct CallRecord : _ThreadCallStack {
     unsigned long threadID = 0;
     CallRecord* next = nullptr;
 };
 
-/// The records of all threads that live.
+/// A linked list of the records of all live threads.
 constinit std::mutex s_CallRecordsLock;
 constinit CallRecord* s_CallRecords = nullptr;
 
@@ -41,7 +41,7 @@ void ReleaseCallRecord(void* data)
     free(record);
 }
 
-/// Copies what the thread was doing at some moment of the call: it goes on meanwhile.
+/// The owning thread keeps running, so the copy may mix frames from slightly different moments.
 size_t CopyCalls(const _ThreadCallStack& stack, _CallItem* items, size_t max)
 {
     const size_t depth = stack.depth.load(std::memory_order_acquire);
@@ -71,7 +71,7 @@ struct Trace {
     }
 };
 
-/// The traces of all threads that run a traced function, by thread ID.
+/// Returns the non-empty traces by thread ID.
 map<unsigned long, Trace> CopyAllTraces()
 {
     map<unsigned long, Trace> traces;
@@ -89,10 +89,9 @@ bool IsNameChar(char c)
     return isalnum(static_cast<unsigned char>(c)) || c == '_';
 }
 
-/// The compiler names a function with its types, such as
-/// "static zelk::String& zelk::Signal<Policy, Args>::Emit(Args ...) const [with Args = {}]":
-/// takes the name out, without template arguments.
-String CutToName(std::string_view signature)
+/// Extracts the qualified name, without template arguments, from a signature such as "static
+/// zelk::String& zelk::Signal<Policy, Args>::Emit(Args ...) const [with Args = {}]".
+String ExtractFunctionName(std::string_view signature)
 {
     String name;
     int templates = 0;
@@ -106,12 +105,12 @@ String CutToName(std::string_view signature)
         } else if (templates > 0) {
             continue;
         } else if (c == ' ') {
-            name.Clear(); // that was a type
+            name.Clear(); // what came before was the return type
         } else if (c == '(' && !name.Empty()) {
             break;
         } else if (rest.starts_with("operator") && rest.size() > 8 && !IsNameChar(rest[8])
                    && (name.Empty() || name.EndsWith(":"))) {
-            // Its own name may hold brackets and blanks: "operator()", "operator const char*".
+            // An operator's name can contain parentheses and spaces: "operator const char*".
             return name + String(rest.substr(0, rest.find('(', 9)));
         } else {
             name += c;
@@ -120,8 +119,8 @@ String CutToName(std::string_view signature)
     return name;
 }
 
-/// Namespaces are written in lower case here, classes aren't.
-String CutNamespaces(String name)
+/// Relies on our convention that namespaces start in lower case and classes do not.
+String StripNamespaces(String name)
 {
     while (name.Contains("::") && (islower(static_cast<unsigned char>(name[0])) || name[0] == '{'))
         name = name.RightFirst("::");
@@ -137,7 +136,7 @@ _ThreadCallStack* _NewThreadCallStack()
         throw std::bad_alloc();
     CallRecord* record = new (memory) CallRecord;
 
-    // What follows may be traced itself.
+    // Set this first, because the calls below may be traced themselves.
     _t_CallStack = record;
     record->threadID = Thread::CurrentThreadID();
     {
@@ -151,7 +150,8 @@ _ThreadCallStack* _NewThreadCallStack()
 
 String CallText(const _CallItem& call)
 {
-    return call.file + SFormat(" (%d): ", call.line) + CutNamespaces(CutToName(call.function));
+    return call.file + SFormat(" (%d): ", call.line)
+        + StripNamespaces(ExtractFunctionName(call.function));
 }
 
 String _GetCallStack()

@@ -12,7 +12,7 @@
 namespace zelk {
 namespace {
 
-/// Some callers say -2 where they mean a socket's last error; here it is the same one.
+/// Requests the last socket error, which on Linux is also errno.
 constexpr int k_LastSocketError = -2;
 
 int TakeOSError(int given)
@@ -20,7 +20,7 @@ int TakeOSError(int given)
     return given == k_LastOSError || given == k_LastSocketError ? std::exchange(errno, 0) : given;
 }
 
-/// True while the thread logs an exception: what fails meanwhile is thrown, not logged.
+/// Prevents recursion: an exception that is thrown while another is being logged is not logged.
 constinit thread_local bool t_LoggingException = false;
 
 }
@@ -62,7 +62,7 @@ void Exception::Log(const Exception& e) noexcept
         if (e.Error() == Err::SystemFault)
             Log::DumpAll("Throwing system exception!");
     } catch (...) {
-        // The exception itself is on its way to somebody who can handle it.
+        // A failure to log must not replace the exception that is being thrown.
     }
     t_LoggingException = false;
 }
@@ -92,8 +92,8 @@ String Exception::DisplayAsHtml() const
     return HtmlAbout(k_Nothing, String::Null);
 }
 
-// Both forms stand in logs and reports that people search by their exact text: what differs between
-// the kinds has grown so, and stays.
+// People search logs and reports for these exact formats, so the small differences between the
+// kinds must be preserved.
 
 String Exception::TextAbout(About kind, const String& subject) const
 {

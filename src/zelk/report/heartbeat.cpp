@@ -15,8 +15,7 @@ Path HeartbeatFile()
     return Application::GetLogDir() / "Heartbeat.log";
 }
 
-/// Writes what all threads are doing to a log of its own, so that a program that hangs can be seen
-/// from outside.
+/// Periodically writes the call traces of all threads to "Heartbeat.log", to help diagnose a hang.
 class HeartbeatThread final : public PeriodicThread {
 public:
     explicit HeartbeatThread(float interval) : PeriodicThread("Heartbeat Thread", interval)
@@ -32,14 +31,14 @@ private:
         return true;
     }
 
-    void Beat() override
+    void Tick() override
     {
         LogDebug("About to take a heartbeat snapshot");
         m_Log.DoLog(LogLevel::Status, _CallStackSnapshot());
         LogDebug("Next heartbeat check: " + (Time::CurrentTime() + Time(m_Interval)).Format());
     }
 
-    // The thread writes it by itself: it must not depend on another one.
+    // Not owned by a shared_ptr, so that it is written even if the logging thread hangs.
     Log m_Log{HeartbeatFile(), LogLevel::Status, true};
 };
 
@@ -51,7 +50,7 @@ private:
     void OnLibStartup(CommandLine& commandLine) override
     {
         constexpr const char* k_Switch = "Heartbeat";
-        constexpr float k_ShortestInterval = 0.25f;
+        constexpr float k_MinInterval = 0.25f;
 
         Application::GetApplication()->AddPipeHandler(k_Switch, [](const String&) {
             Log(HeartbeatFile(), LogLevel::Status, true)
@@ -61,7 +60,7 @@ private:
 
         const float interval = commandLine.GetArgument(k_Switch, 0, "15").Float32();
         if (commandLine.HasSwitch(k_Switch) && interval > 0)
-            (new HeartbeatThread(std::max(interval, k_ShortestInterval)))->Start();
+            (new HeartbeatThread(std::max(interval, k_MinInterval)))->Start();
     }
 };
 

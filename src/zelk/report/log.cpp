@@ -32,7 +32,7 @@ const char* LevelTag(LogLevel level)
     return k_LevelTags[std::clamp(static_cast<int>(level), 0, 7)];
 }
 
-/// All logs that live. Its lock is taken before that of a log.
+/// All existing logs. Lock order: the registry's lock before a log's lock.
 struct LogRegistry {
     CommonMutex<> lock;
     set<Log*> logs;
@@ -45,18 +45,18 @@ struct LogRegistry {
     }
 };
 
-/// Never destroyed: threads log while the process's static objects are.
+/// Never destroyed, because threads may log during static destruction.
 union GlobalLogHolder {
     std::shared_ptr<Log> log;
     constexpr GlobalLogHolder() : log() {}
     ~GlobalLogHolder() {}
 };
 constinit GlobalLogHolder s_GlobalLogHolder;
-/// From LogStartup to LogCleanup.
+/// True between LogStartup and LogCleanup.
 constinit std::atomic<bool> s_GlobalLogOpen = false;
 
-/// Tells whoever looks for logs where this one is.
-void NoteLogFile(const Path& file)
+/// Appends the log's location to the file that PLONIX_FIND_LOG names, if that variable is set.
+void PublishLogLocation(const Path& file)
 {
     const Path notes = Platform::GetEnv("PLONIX_FIND_LOG");
     const String line = Time::CurrentTime().Format() + SFormat(" %d : ", getpid()) + file + "\n";
@@ -64,7 +64,7 @@ void NoteLogFile(const Path& file)
         LogWarning(SFormat("Could not write to PLONIX_FIND_LOG (%d): ", errno) + notes);
 }
 
-/// What every log file begins with.
+/// Returns the header that starts every log file.
 String DescribeProgram(const Path& file)
 {
     const Application* application = Application::GetApplication();
@@ -80,21 +80,21 @@ String DescribeProgram(const Path& file)
 
 }
 
-/// What the log's lock guards, except for the queue and the atomic values.
+/// `lock` guards the members that follow it.
 struct Log::State {
     struct KeptLine {
         LogLevel level;
         String line;
     };
 
-    bool Keeps() const { return keep && limit != 0; }
+    bool KeepsLines() const { return keep && limit != 0; }
 
-    bool GoOnIn(const Path& next, const String& heading, LogLevel most, bool eraseOld);
+    bool SwitchFile(const Path& next, const String& heading, LogLevel maxLevel, bool eraseOld);
     void WriteQueued();
     void AppendLine(String& lines, const LogItem& item);
     void Keep(LogLevel level, std::string_view line);
     void Trim(size_t count);
-    String KeptLines(LogLevel most) const;
+    String KeptLines(LogLevel maxLevel) const;
 
     LogQueue queue;
     std::atomic<LogLevel> level = LogLevel::Info;
@@ -105,12 +105,13 @@ struct Log::State {
     LogFile file;
     String name;
     deque<KeptLine> kept;
-    Time shownTime;
-    String shownTimeText;
+    Time cachedTime;
+    String cachedTimeText;
 };
 
-/// False, with the system's error, when the file can't be opened.
-bool Log::State::GoOnIn(const Path& next, const String& heading, LogLevel most, bool eraseOld)
+/// Returns false, with errno set, if the file cannot be opened.
+bool Log::State::SwitchFile(const Path& next, const String& heading, LogLevel maxLevel,
+                            bool eraseOld)
 {
     WriteQueued();
     if (next.Empty()) {
@@ -118,10 +119,10 @@ bool Log::State::GoOnIn(const Path& next, const String& heading, LogLevel most, 
         return true;
     }
 
-    // What an earlier run left in the "_old" copy is worth more than what is to be erased.
+    // Delete the file instead of rotating it, so that the previous run's "_old" copy survives.
     if (eraseOld && next == file.Name())
         LogFile::Remove(next);
-    if (!file.Begin(next, heading + KeptLines(most)))
+    if (!file.Begin(next, heading + KeptLines(maxLevel)))
         return false;
     name = next.Leaf(false);
     return true;
@@ -129,29 +130,29 @@ bool Log::State::GoOnIn(const Path& next, const String& heading, LogLevel most, 
 
 void Log::State::WriteQueued()
 {
-    vector<std::string> packs = queue.Take();
+    vector<std::string> blocks = queue.Take();
     String lines;
-    for (std::string_view pack : packs) {
+    for (std::string_view block : blocks) {
         lines.Clear();
-        while (!pack.empty())
-            AppendLine(lines, LogQueue::Unpack(pack));
+        while (!block.empty())
+            AppendLine(lines, LogQueue::Unpack(block));
         if (!lines.Empty())
             file.Append(lines);
     }
-    queue.Recycle(std::move(packs));
+    queue.Recycle(std::move(blocks));
 }
 
 void Log::State::AppendLine(String& lines, const LogItem& item)
 {
     const size_t begin = lines.Length();
-    std::string& text = lines; // takes views without copying them first
+    std::string& text = lines; // appends a string_view without a temporary
 
-    // A busy log has many lines in a millisecond.
-    if (item.time != shownTime) {
-        shownTime = item.time;
-        shownTimeText = item.time.Format("%y.%m.%d %H:%M:%S.%F");
+    // Cache the formatted time, because a busy log has many lines per millisecond.
+    if (item.time != cachedTime) {
+        cachedTime = item.time;
+        cachedTimeText = item.time.Format("%y.%m.%d %H:%M:%S.%F");
     }
-    text += shownTimeText;
+    text += cachedTimeText;
     text += LevelTag(item.level);
     text += '<';
     lines.AppendHex(item.threadID, 8, true, true);
@@ -161,7 +162,7 @@ void Log::State::AppendLine(String& lines, const LogItem& item)
     text += item.text;
     text += k_NL;
 
-    if (Keeps())
+    if (KeepsLines())
         Keep(item.level, std::string_view(text).substr(begin));
     if (item.level > level)
         lines.Erase(begin);
@@ -180,11 +181,11 @@ void Log::State::Trim(size_t count)
         kept.pop_front();
 }
 
-String Log::State::KeptLines(LogLevel most) const
+String Log::State::KeptLines(LogLevel maxLevel) const
 {
     String lines;
     for (const KeptLine& item : kept) {
-        if (item.level <= most)
+        if (item.level <= maxLevel)
             lines += item.line;
     }
     return lines;
@@ -224,7 +225,7 @@ Log::~Log()
 
 bool Log::WouldLog(LogLevel level) const
 {
-    return level >= LogLevel::FatalError && (level <= m_State->level || m_State->Keeps());
+    return level >= LogLevel::FatalError && (level <= m_State->level || m_State->KeepsLines());
 }
 
 void Log::DoLog(LogLevel level, const String& text)
@@ -254,16 +255,16 @@ void Log::SetFile(const Path& file, LogLevel level, bool eraseOld)
 
     const Path next = file.Empty() ? Path() : file.Dequote().MakeAbsolute();
     if (!next.Empty()) {
-        NoteLogFile(file);
+        PublishLogLocation(file);
         LogFile::MakeFolder(next);
     }
 
-    // Made before the lock is taken: those who are asked may log.
+    // Build the header before locking, because the functions that it calls may log.
     const String heading = DescribeProgram(next);
-    const LogLevel most = level == LogLevel::Unchanged ? FileLevel() : level;
+    const LogLevel maxLevel = level == LogLevel::Unchanged ? FileLevel() : level;
     std::unique_lock hold(m_State->lock);
     const Path before = m_State->file.Name();
-    const bool done = m_State->GoOnIn(next, heading, most, eraseOld);
+    const bool done = m_State->SwitchFile(next, heading, maxLevel, eraseOld);
     hold.unlock();
     if (!done)
         FileException::Throw(next, "Log", "SetFile", Err::NotOpened,
@@ -271,7 +272,7 @@ void Log::SetFile(const Path& file, LogLevel level, bool eraseOld)
                              k_LastOSError);
 
     SetFileLevel(level);
-    // A log with a file keeps nothing unless it was asked to.
+    // By default, a log with a file keeps no lines in memory.
     if (!next.Empty() && MemoryLimit() < 0)
         SetLogMemoryLimit(0);
 
@@ -396,7 +397,7 @@ void Log::DumpAll(const String& heading, LogLevel level)
     if (level < LogLevel::FatalError)
         return;
 
-    // Whoever dumps already writes what this call would.
+    // If another thread is already dumping, it writes the same files.
     static constinit std::mutex s_Dumping;
     const std::unique_lock dumping(s_Dumping, std::try_to_lock);
     if (dumping)
@@ -437,7 +438,7 @@ void Log::LogStartup()
     if (!s_GlobalLog) {
         s_GlobalLog = std::make_shared<Log>(LogLevel::Debug);
         s_GlobalLog->Name("History");
-        _LoggingThread::Get(); // hears of the program's start
+        _LoggingThread::Get(); // registers it for the startup notification
     }
     s_GlobalLogOpen = true;
 }

@@ -11,23 +11,23 @@
 namespace zelk {
 namespace {
 
-constexpr mode_t k_LogRights = 0644; // others may read it
-constexpr mode_t k_SharedRights = 0666;
+constexpr mode_t k_LogMode = 0644; // readable by all users
+constexpr mode_t k_SharedMode = 0666;
 
-/// Opens a file at its end. Only a new one gets the rights, whatever the user's mask says.
-_AutoHandle OpenLogFile(const String& systemName, int flags, mode_t rights = k_LogRights)
+/// Opens a file for appending. A new file gets exactly `mode`, regardless of the umask.
+_AutoHandle OpenLogFile(const String& systemName, int flags, mode_t mode = k_LogMode)
 {
     constexpr int k_Flags = O_WRONLY | O_APPEND | O_CLOEXEC;
 
-    _AutoHandle created(open(systemName.c_str(), k_Flags | O_CREAT | O_EXCL, rights));
+    _AutoHandle created(open(systemName.c_str(), k_Flags | O_CREAT | O_EXCL, mode));
     if (!created)
         return _AutoHandle(errno == EEXIST ? open(systemName.c_str(), k_Flags | flags) : -1);
-    fchmod(created.Get(), rights);
+    fchmod(created.Get(), mode);
     return created;
 }
 
-/// Logs may also go to a device, which must stay where it is.
-bool MustStay(const String& systemName)
+/// A log can be a device or a FIFO, which must not be renamed or deleted.
+bool IsSpecialFile(const String& systemName)
 {
     struct stat info;
     return stat(systemName.c_str(), &info) == 0 && !S_ISREG(info.st_mode);
@@ -70,7 +70,7 @@ bool WriteAll(const _AutoHandle& file, std::string_view text)
 bool LogFile::Begin(const Path& name, std::string_view beginning)
 {
     const String systemName = name.SystemName();
-    const bool append = MustStay(systemName) || (name != m_Name && IsInUse(systemName));
+    const bool append = IsSpecialFile(systemName) || (name != m_Name && IsInUse(systemName));
     if (!append)
         rename(systemName.c_str(), OldCopy(name).SystemName().c_str());
 
@@ -122,14 +122,14 @@ void LogFile::Reopen()
 
 void LogFile::MakeFolder(const Path& file)
 {
-    constexpr int k_SharedFolder = 01777; // each changes only what is theirs
-    file.Branch().MakeDir(k_SharedFolder);
+    constexpr int k_SharedDirectoryMode = 01777; // sticky: users can delete only their own files
+    file.Branch().MakeDir(k_SharedDirectoryMode);
 }
 
 bool LogFile::Remove(const Path& name)
 {
     const String systemName = name.SystemName();
-    return MustStay(systemName) || unlink(systemName.c_str()) == 0 || errno == ENOENT;
+    return IsSpecialFile(systemName) || unlink(systemName.c_str()) == 0 || errno == ENOENT;
 }
 
 Path LogFile::OldCopy(const Path& name)
@@ -146,7 +146,7 @@ bool LogFile::Replace(const Path& name, String text)
 
 bool LogFile::Add(const Path& name, std::string_view text)
 {
-    const _AutoHandle file = OpenLogFile(name.SystemName(), 0, k_SharedRights);
+    const _AutoHandle file = OpenLogFile(name.SystemName(), 0, k_SharedMode);
     return file && WriteAll(file, text);
 }
 

@@ -5,7 +5,7 @@
 
 namespace zelk {
 
-/// The file that a log writes to. It never throws what fails: that would be logged.
+/// The file behind a Log. Write errors are not thrown, because throwing would log. Not thread-safe.
 class LogFile {
 public:
     /// Empty when there is no file.
@@ -18,22 +18,22 @@ public:
     void Append(std::string_view lines);
     void End();
 
-    /// Makes the folder for a file, which all users may share. Throws a FileException.
+    /// Creates the file's directory, writable by all users. Throws a FileException.
     static void MakeFolder(const Path& file);
-    /// False, with the system's error, when the file is still there.
+    /// Returns false, with errno set, if the file still exists.
     static bool Remove(const Path& name);
-    /// "History_old.log" for "History.log".
+    /// Returns "History_old.log" for "History.log".
     static Path OldCopy(const Path& name);
 
-    // For files that aren't kept open. False, with the system's error, when they can't be written.
+    // These open, write and close a file. They return false, with errno set, on failure.
 
-    /// Writes a report, with the line ends that all machines read.
+    /// Overwrites the file, converting line endings to CR LF.
     static bool Replace(const Path& name, String text);
-    /// Every user's programs may add to the file.
+    /// Appends to the file. A new file is writable by all users.
     static bool Add(const Path& name, std::string_view text);
 
 private:
-    /// Whether the name still leads to the file that is open.
+    /// Returns false if the open file has been renamed or deleted.
     bool IsInPlace() const;
     void Reopen();
 

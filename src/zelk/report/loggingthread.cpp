@@ -13,12 +13,12 @@
 namespace zelk {
 namespace {
 
-/// For so long the thread lets lines gather after it has written some. Meanwhile nobody who logs
-/// has to wake it.
-constexpr std::chrono::milliseconds k_Gather{5};
+/// After each write the thread lets lines accumulate for this long. Callers do not have to wake it
+/// during that time.
+constexpr std::chrono::milliseconds k_BatchDelay{5};
 
-constexpr float k_ShortestInterval = 0.1f;
-constexpr float k_LongestInterval = 1e9f;
+constexpr float k_MinInterval = 0.1f;
+constexpr float k_MaxInterval = 1e9f;
 
 }
 
@@ -35,8 +35,8 @@ bool _LoggingThread::Write(const std::shared_ptr<Log>& log, LogQueue& queue)
         return false;
 
     m_Logs.push_back(log);
-    // Under the lock, so that the thread can't have emptied the queue before it is announced.
-    queue.SetAnnounced();
+    // Set under the lock; otherwise the thread could drain the queue before the flag is set.
+    queue.SetScheduled();
     if (m_Asleep)
         m_Changed.notify_one();
     return true;
@@ -53,7 +53,7 @@ void _LoggingThread::Shutdown()
 
     Signal(0);
     {
-        // The thread either waits already or is yet to look at its run level.
+        // Notify under the lock, so that the thread cannot miss the new run level.
         std::lock_guard hold(m_Lock);
         m_Changed.notify_one();
     }
@@ -82,7 +82,7 @@ bool _LoggingThread::Startup()
 
 void _LoggingThread::Cleanup()
 {
-    vector<std::shared_ptr<Log>> logs; // may be the last to hold them
+    vector<std::shared_ptr<Log>> logs; // may hold the last references; released outside the lock
     {
         std::lock_guard hold(m_Lock);
         m_Open = false;
@@ -103,7 +103,7 @@ bool _LoggingThread::Execute()
 vector<std::shared_ptr<Log>> _LoggingThread::WaitForWork()
 {
     std::unique_lock hold(m_Lock);
-    m_Changed.wait_for(hold, k_Gather, [this] { return !IsRunning(); });
+    m_Changed.wait_for(hold, k_BatchDelay, [this] { return !IsRunning(); });
     m_Asleep = true;
     m_Changed.wait_until(hold, m_NextCheck, [this] { return !IsRunning() || !m_Logs.empty(); });
     m_Asleep = false;
@@ -114,8 +114,8 @@ void _LoggingThread::CheckSizes()
 {
     _CallEntry here;
 
-    // In this order also what is no number gets a value.
-    const float seconds = std::max(k_ShortestInterval, std::min(k_LongestInterval, m_Interval));
+    // Unlike std::clamp, this also handles NaN.
+    const float seconds = std::max(k_MinInterval, std::min(k_MaxInterval, m_Interval));
     m_NextCheck = Clock::now() + std::chrono::milliseconds(static_cast<int64>(seconds * 1000));
 
     LogDebug("Running Log cleanup...");
@@ -133,7 +133,7 @@ void _LoggingThread::CheckSizes()
             log.SetFile(file);
             log.DoLog(LogLevel::Info, "Flushed log '" + log.Name() + "' :  " + file);
         } catch (const Exception&) {
-            // It is logged, and the log goes on in the file that it has.
+            // The exception has been logged, and the log keeps its current file.
         }
     });
 }

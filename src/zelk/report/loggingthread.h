@@ -11,20 +11,20 @@ namespace zelk {
 
 class LogQueue;
 
-/// Writes the lines of the logs that shared pointers own, so that their callers needn't wait for a
-/// disk, and begins files anew that have grown too large.
+/// Writes the logs that are owned by a shared_ptr, so that their callers do not wait for the disk,
+/// and rotates files that have grown too large. Thread-safe.
 class _LoggingThread final : public Thread {
 public:
     static _LoggingThread& Get();
 
-    /// Lets the thread write what waits in a log. False when it doesn't run, or can't keep up:
-    /// the caller then writes.
+    /// Schedules the log's queued lines for writing. Returns false if the thread is not running or
+    /// cannot keep up, in which case the caller must write them.
     bool Write(const std::shared_ptr<Log>& log, LogQueue& queue);
 
-    /// Writes every line that waits in any log, on the calling thread.
+    /// Writes the queued lines of all logs on the calling thread.
     static void Flush();
 
-    /// Ends the thread after everything has been written. Callers then write by themselves.
+    /// Writes everything and stops the thread. Afterwards callers write their own lines.
     void Shutdown();
 
 private:
@@ -33,7 +33,7 @@ private:
     _LoggingThread() : Thread("LoggingThread") {}
 
     void OnLibStartup(CommandLine& commandLine) override;
-    /// It serves the others' last words too: Shutdown ends it.
+    /// Other objects log during their cleanup, so the thread keeps running until Shutdown.
     void OnLibCleanup() override {}
     bool Startup() override;
     bool Execute() override;
@@ -43,13 +43,13 @@ private:
     vector<std::shared_ptr<Log>> WaitForWork();
     void CheckSizes();
 
-    std::mutex m_Lock; // before the lock of a log's queue
+    std::mutex m_Lock; // lock order: before a LogQueue's lock
     std::condition_variable m_Changed;
-    vector<std::shared_ptr<Log>> m_Logs; // those with lines that wait
-    bool m_Open = false; // the thread comes for what is announced
+    vector<std::shared_ptr<Log>> m_Logs; // logs with queued lines
+    bool m_Open = false; // the thread accepts work
     bool m_Asleep = false;
 
-    // Of the size checks; set before the thread starts.
+    // Settings for rotation by size; set before the thread starts.
     float m_Interval = 0;
     int64 m_SizeLimit = 0;
     Clock::time_point m_NextCheck;

@@ -6,8 +6,8 @@
 namespace zelk {
 namespace {
 
-/// Behind it come the thread's name and the text.
-struct PackedHead {
+/// Precedes the thread name and the message of each item in a block.
+struct ItemHeader {
     int64 time;
     size_t textLength;
     unsigned int nameLength;
@@ -15,72 +15,72 @@ struct PackedHead {
     LogLevel level;
 };
 
-constexpr size_t k_PackSize = 64 << 10; // stays in the processor's cache until it is written
-constexpr size_t k_Overfull = 1000; // packs
-constexpr size_t k_MostSpare = 16;
+constexpr size_t k_BlockSize = 64 << 10; // small enough to stay in the CPU cache
+constexpr size_t k_MaxBlocks = 1000; // blocks
+constexpr size_t k_MaxSpareBlocks = 16;
 
 }
 
 bool LogQueue::Add(const LogItem& item)
 {
-    const PackedHead head{item.time.TotalMilliseconds(), item.text.size(),
-                          static_cast<unsigned int>(item.threadName.size()),
-                          static_cast<unsigned int>(item.threadID), item.level};
+    const ItemHeader header{item.time.TotalMilliseconds(), item.text.size(),
+                            static_cast<unsigned int>(item.threadName.size()),
+                            static_cast<unsigned int>(item.threadID), item.level};
 
     std::lock_guard hold(m_Lock);
-    if (m_Packs.empty() || m_Packs.back().size() >= k_PackSize) {
+    if (m_Blocks.empty() || m_Blocks.back().size() >= k_BlockSize) {
         if (m_Spare.empty())
             m_Spare.emplace_back();
-        m_Packs.push_back(std::move(m_Spare.back()));
+        m_Blocks.push_back(std::move(m_Spare.back()));
         m_Spare.pop_back();
     }
-    std::string& pack = m_Packs.back();
-    pack.append(reinterpret_cast<const char*>(&head), sizeof head);
-    pack += item.threadName;
-    pack += item.text;
-    return m_Announced && m_Packs.size() < k_Overfull;
+    std::string& block = m_Blocks.back();
+    block.append(reinterpret_cast<const char*>(&header), sizeof header);
+    block += item.threadName;
+    block += item.text;
+    return m_Scheduled && m_Blocks.size() < k_MaxBlocks;
 }
 
-void LogQueue::SetAnnounced()
+void LogQueue::SetScheduled()
 {
     std::lock_guard hold(m_Lock);
-    m_Announced = true;
+    m_Scheduled = true;
 }
 
 bool LogQueue::IsOverfull() const
 {
     std::lock_guard hold(m_Lock);
-    return m_Packs.size() >= k_Overfull;
+    return m_Blocks.size() >= k_MaxBlocks;
 }
 
 vector<std::string> LogQueue::Take()
 {
     std::lock_guard hold(m_Lock);
-    m_Announced = false;
-    return std::exchange(m_Packs, {});
+    m_Scheduled = false;
+    return std::exchange(m_Blocks, {});
 }
 
-LogItem LogQueue::Unpack(std::string_view& pack)
+LogItem LogQueue::Unpack(std::string_view& block)
 {
-    PackedHead head;
-    memcpy(&head, pack.data(), sizeof head);
-    pack.remove_prefix(sizeof head);
+    ItemHeader header;
+    memcpy(&header, block.data(), sizeof header);
+    block.remove_prefix(sizeof header);
 
-    const std::string_view name = pack.substr(0, head.nameLength);
-    const std::string_view text = pack.substr(head.nameLength, head.textLength);
-    pack.remove_prefix(head.nameLength + head.textLength);
-    return {Time(head.time), head.level, head.threadID, name, text};
+    const std::string_view name = block.substr(0, header.nameLength);
+    const std::string_view text = block.substr(header.nameLength, header.textLength);
+    block.remove_prefix(header.nameLength + header.textLength);
+    return {Time(header.time), header.level, header.threadID, name, text};
 }
 
-void LogQueue::Recycle(vector<std::string> packs)
+void LogQueue::Recycle(vector<std::string> blocks)
 {
     std::lock_guard hold(m_Lock);
-    for (std::string& pack : packs) {
-        const bool oversized = pack.capacity() > 2 * k_PackSize;
-        if (oversized || m_Spare.size() == k_MostSpare)
+    for (std::string& block : blocks) {
+        const bool oversized = block.capacity() > 2 * k_BlockSize;
+        if (oversized || m_Spare.size() == k_MaxSpareBlocks)
             continue;
-        pack.clear();
-        m_Spare.push_back(std::move(pack));
+        block.clear();
+        m_Spare.push_back(std::move(block));
     }
 }
 

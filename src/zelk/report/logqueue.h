@@ -6,7 +6,7 @@
 
 namespace zelk {
 
-/// What a thread logs: one line of a log.
+/// One log line before formatting.
 struct LogItem {
     Time time;
     LogLevel level;
@@ -15,30 +15,30 @@ struct LogItem {
     std::string_view text;
 };
 
-/// The items of one log that wait to be written. They lie packed in pieces of memory that are used
-/// again and again, so that adding one is a copy under a short lock.
+/// The items of one log that have not been written yet. They are packed into reusable blocks, so
+/// adding one costs only a copy under a short lock. Thread-safe.
 class LogQueue {
 public:
-    /// True when the logging thread comes for the queue anyway.
+    /// Returns true if the queue is already scheduled and not overfull, so the caller is done.
     bool Add(const LogItem& item);
 
-    /// The logging thread has been told of the queue.
-    void SetAnnounced();
-    /// So much waits that whoever logs must help to write it.
+    /// Records that the logging thread will drain the queue.
+    void SetScheduled();
+    /// Returns whether the backlog is so large that callers must write it themselves.
     bool IsOverfull() const;
 
-    /// Takes all items.
+    /// Removes and returns all blocks.
     vector<std::string> Take();
-    /// Takes the next item off a pack that isn't empty.
-    static LogItem Unpack(std::string_view& pack);
-    /// Gives the memory back once the items are written.
-    void Recycle(vector<std::string> packs);
+    /// Removes the first item from a non-empty block. The item points into the block's memory.
+    static LogItem Unpack(std::string_view& block);
+    /// Keeps written blocks for reuse.
+    void Recycle(vector<std::string> blocks);
 
 private:
     mutable std::mutex m_Lock;
-    vector<std::string> m_Packs;
+    vector<std::string> m_Blocks;
     vector<std::string> m_Spare;
-    bool m_Announced = false;
+    bool m_Scheduled = false;
 };
 
 }

@@ -17,14 +17,14 @@
 namespace zelk {
 namespace {
 
-/// What records memory must not ask for recorded memory.
+/// An allocator that bypasses `operator new`, so that recording does not record itself.
 template <class T>
-struct UnrecordedMemory {
+struct MallocAllocator {
     using value_type = T;
 
-    UnrecordedMemory() = default;
+    MallocAllocator() = default;
     template <class U>
-    UnrecordedMemory(const UnrecordedMemory<U>&)
+    MallocAllocator(const MallocAllocator<U>&)
     {
     }
 
@@ -35,7 +35,7 @@ struct UnrecordedMemory {
         throw std::bad_alloc();
     }
     void deallocate(T* memory, size_t) { free(memory); }
-    bool operator==(const UnrecordedMemory&) const { return true; }
+    bool operator==(const MallocAllocator&) const { return true; }
 };
 
 struct MemoryBlock {
@@ -46,15 +46,15 @@ struct MemoryBlock {
     size_t callCount;
 };
 
-using MemoryBlocks = std::map<void*, MemoryBlock, std::less<>,
-                              UnrecordedMemory<std::pair<void* const, MemoryBlock>>>;
+using MemoryBlocks =
+    std::map<void*, MemoryBlock, std::less<>, MallocAllocator<std::pair<void* const, MemoryBlock>>>;
 
 constinit std::atomic<bool> s_RecordingMemory = false;
 constinit std::atomic<uint64> s_CurrentBytes = 0;
 constinit std::atomic<uint64> s_TotalBytes = 0;
 constinit std::mutex s_MemoryBlocksLock;
 
-/// Never destroyed: memory is freed until the very end.
+/// Never destroyed, because memory is freed until the process exits.
 MemoryBlocks& GetMemoryBlocks()
 {
     static MemoryBlocks& blocks = *new (malloc(sizeof(MemoryBlocks))) MemoryBlocks;
@@ -91,10 +91,10 @@ void* AllocateMemory(size_t size, Allocate allocate)
 {
     void* memory = allocate();
     while (!memory) {
-        const std::new_handler makeRoom = std::get_new_handler();
-        if (!makeRoom)
+        const std::new_handler handler = std::get_new_handler();
+        if (!handler)
             throw std::bad_alloc();
-        makeRoom();
+        handler();
         memory = allocate();
     }
     if (s_RecordingMemory.load(std::memory_order_relaxed)) [[unlikely]]
@@ -109,7 +109,7 @@ void* AllocateMemory(size_t size, Allocate allocate)
     free(memory);
 }
 
-/// Adds the blocks that are still alive to the statistics reports.
+/// Appends the blocks that have not been freed to each statistics report.
 struct MemoryReporter : HasSlots<ThreadPolicy::LocalThreaded> {
     static MemoryReporter& Get()
     {
@@ -122,7 +122,7 @@ struct MemoryReporter : HasSlots<ThreadPolicy::LocalThreaded> {
 
 void MemoryReporter::Report(FILE* out)
 {
-    // Writing asks for memory, which is recorded under the same lock.
+    // Work on a copy: formatting allocates, and recording an allocation takes this lock.
     std::unique_lock hold(s_MemoryBlocksLock);
     const MemoryBlocks blocks = GetMemoryBlocks();
     hold.unlock();

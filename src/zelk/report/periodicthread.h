@@ -7,8 +7,8 @@
 
 namespace zelk {
 
-/// A thread that does one thing again and again, first at its start, and ends with the program. When
-/// that fails it is tried again at the next time.
+/// A thread that calls Tick when it starts and then at a fixed interval, until program cleanup. An
+/// exception does not stop it. It deletes itself, so do not use it after Start.
 class PeriodicThread : public Thread {
 protected:
     /// `interval` is in seconds.
@@ -17,7 +17,7 @@ protected:
         DeleteAtEnd();
     }
 
-    virtual void Beat() = 0;
+    virtual void Tick() = 0;
 
     void OnLibCleanup() override
     {
@@ -27,7 +27,7 @@ protected:
     bool Execute() override
     {
         if (!m_End.Wait(std::exchange(m_Pause, m_Interval)))
-            Beat();
+            Tick();
         return true;
     }
     bool OnException(const Exception*) override { return true; }
@@ -35,7 +35,7 @@ protected:
     const float m_Interval;
 
 private:
-    float m_Pause = 0; // before the next beat
+    float m_Pause = 0; // before the next tick
     Trigger m_End{false};
 };
 

@@ -34,7 +34,7 @@ private:
         return true;
     }
 
-    void Beat() override
+    void Tick() override
     {
         LogDebug("About to report statistics");
         const String name = Time::CurrentTime().Format("%y-%m-%d-%H-%M-%S") + m_Suffix;
@@ -46,7 +46,7 @@ private:
     const char* m_Suffix = "_Startup.log";
 };
 
-/// A text in memory that is written as a file.
+/// A FILE that writes to a buffer in memory.
 class TextStream {
 public:
     TextStream() : m_Stream(open_memstream(&m_Text, &m_Length)) {}

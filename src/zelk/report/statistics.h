@@ -2,7 +2,7 @@
 
 namespace zelk {
 
-/// Writes a statistics report now and then every `interval` seconds, until the program ends.
+/// Writes a statistics report immediately and then every `interval` seconds, until program cleanup.
 void StartStatisticsThread(float interval);
 
 }
