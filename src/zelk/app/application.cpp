@@ -25,28 +25,29 @@
 namespace zelk {
 namespace {
 
-LogLevel AskedFileLevel(const CommandLine& commandLine)
+LogLevel RequestedFileLevel(const CommandLine& commandLine)
 {
     constexpr const char* k_Switch = "LogFileLevel";
-    const LogLevel usual =
+    const LogLevel fallback =
         commandLine.HasSwitch(k_Switch) ? Log::s_GlobalLog->FileLevel() : LogLevel::Info;
-    const int asked = commandLine.GetArgument(k_Switch, 0, static_cast<int>(usual));
-    const bool known = asked >= static_cast<int>(LogLevel::Nothing)
-        && asked <= static_cast<int>(LogLevel::Excessive);
-    return known ? static_cast<LogLevel>(asked) : usual;
+    const int requested = commandLine.GetArgument(k_Switch, 0, static_cast<int>(fallback));
+    const bool known = requested >= static_cast<int>(LogLevel::Nothing)
+        && requested <= static_cast<int>(LogLevel::Excessive);
+    return known ? static_cast<LogLevel>(requested) : fallback;
 }
 
 void StartStatistics(const CommandLine& commandLine)
 {
     constexpr const char* k_Switch = "ReportStatistics";
-    constexpr float k_LeastSeconds = 30;
+    constexpr float k_FallbackSeconds = 30;
     if (!commandLine.HasSwitch(k_Switch))
         return;
     const float seconds = commandLine.GetArgument(k_Switch, 0, "900").Float32();
-    StartStatisticsThread(seconds > 0 ? seconds : k_LeastSeconds);
+    StartStatisticsThread(seconds > 0 ? seconds : k_FallbackSeconds);
 }
 
-/// For the threads that start from now on, and for the programs that this one starts.
+/// The affinity applies to the calling thread and to threads that it creates later. The variable
+/// passes it on to child programs.
 void SetProcessorAffinity(const CommandLine& commandLine)
 {
     constexpr const char* k_Switch = "SetProcAffinity";
@@ -75,7 +76,7 @@ Application* Application::the_Application = nullptr;
 
 Application::Application() : m_StartTime(Time::CurrentTime()), m_CleaningUp(false)
 {
-    the_Application = this; // before there are threads that ask for it
+    the_Application = this; // before any thread can read it
     PrepareProcess();
     Log::LogStartup();
     OpenStartupLog();
@@ -133,7 +134,7 @@ void Application::SetLogDir(CommandLine& commandLine)
 void Application::OpenLog()
 {
     Log& log = *Log::s_GlobalLog;
-    log.SetFileLevel(AskedFileLevel(m_CommandLine));
+    log.SetFileLevel(RequestedFileLevel(m_CommandLine));
     try {
         log.SetFile(m_LogDir / "History.log", LogLevel::Unchanged, true);
     } catch (const Exception&) {
@@ -161,7 +162,7 @@ void Application::Cleanup()
     _Memory_StopLogging();
     m_CleaningUp.Signal();
 
-    // What tasks still have to save is saved while everything works, and so is what the end causes.
+    // Finish pending saves while all singletons still work, then those that cleanup queues.
     ThreadPool::Flush();
     LibStatic::NotifyCleanup();
     ThreadPool::Flush();
@@ -169,13 +170,13 @@ void Application::Cleanup()
     try {
         ReportStatistics();
     } catch (const std::exception&) {
-        // Nobody waits for this report.
+        // The final report is optional.
     } catch (...) {
         LogWarning("Unknown exceptino caught from ReportStatistics()");
     }
     LogSystem(m_Name + " Shut down");
 
-    // Name and folder stay: threads that still run may be reading them.
+    // The name and log directory are not cleared, because other threads may still read them.
     if (std::exchange(m_FoldersStarted, false))
         File::Cleanup();
     Log::LogCleanup();

@@ -14,7 +14,7 @@
 namespace zelk {
 namespace {
 
-/// A switch that asks for a fact about the program.
+/// A switch that prints one property of the program.
 struct FactQuery {
     const char* name;
     const char* fact;
@@ -38,7 +38,7 @@ constexpr FactQuery k_FactQueries[] = {
     {"-release-date-time_t", "release date (time_t)", ReleaseAsTimeT},
 };
 
-/// Splits a text into numbers; false when there are fewer than `count`, or something else in it.
+/// Parses `count` delimited numbers. Returns false if there are fewer, or on any other character.
 bool SplitNumbers(const String& text, char delimiter, int* numbers, size_t count)
 {
     const String allowed = String("0123456789") + delimiter;
@@ -51,7 +51,7 @@ bool SplitNumbers(const String& text, char delimiter, int* numbers, size_t count
     return parts.Count() >= count;
 }
 
-/// Reads what "-from-time" prints. Returns what is wrong with the text, null when nothing is.
+/// Parses the format that "--from-time" prints. Returns an error message, or null on success.
 const char* ReadTime(const String& text, Time& time)
 {
     const StringTokenizer parts(text, ' ');

@@ -8,7 +8,7 @@
 namespace zelk {
 namespace {
 
-/// What stands before the first switch belongs to this one.
+/// The pseudo-switch that owns the arguments before the first real switch.
 constexpr const char* k_LeadingArguments = " ";
 
 bool IsSwitch(const String& argument)
@@ -28,7 +28,7 @@ String JoinWords(const vector<String>& words)
     return line;
 }
 
-/// Keeps arguments with blanks whole: the text can be split again.
+/// Quotes arguments that contain spaces, so that the result can be split again.
 String JoinArguments(vector<String> arguments)
 {
     for (String& argument : arguments) {

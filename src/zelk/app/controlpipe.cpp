@@ -12,7 +12,7 @@
 namespace zelk {
 namespace {
 
-/// What every program does on request. `pipe` is the name of the pipe that it came through.
+/// A built-in command. `pipe` is the name of the pipe on which the request arrived.
 struct PipeCommand {
     const char* request;
     void (*execute)(const String& pipe);
@@ -54,7 +54,7 @@ constexpr PipeCommand k_PipeCommands[] = {
      }},
 };
 
-/// Null for what isn't one.
+/// Returns null for an unknown command.
 const PipeCommand* FindPipeCommand(const String& request)
 {
     for (const PipeCommand& command : k_PipeCommands) {

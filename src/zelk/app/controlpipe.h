@@ -4,7 +4,7 @@
 
 namespace zelk {
 
-/// A program's control pipe, on which requests arrive: one text a connection, no answer.
+/// Serves a program's control pipe. Each connection carries one string and gets no reply.
 class ShutdownPipeThread {
 public:
     explicit ShutdownPipeThread(const String& name);

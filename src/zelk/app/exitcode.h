@@ -2,7 +2,8 @@
 
 namespace zelk {
 
-/// The code that says failure: the system keeps only its low eight bits, which must not be 0.
+/// Returns an exit code that indicates failure. The kernel keeps only the low eight bits, so they
+/// must not be zero.
 constexpr int FailureCode(int code)
 {
     constexpr int k_PlainFailure = 98;

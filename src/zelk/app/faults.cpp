@@ -25,16 +25,17 @@
 
 #include "report/loggingthread.h"
 
-// The processor's refusal reaches a thread as a signal, in the middle of an instruction. The handler
-// throws from there: the unwinder knows how to step over a signal's frame, and in our code any
-// instruction that reads or writes may throw (-fnon-call-exceptions).
+// A hardware fault raises a signal on the faulting thread, and the handler throws from there. This
+// works because the unwinder can step through signal frames and our code is compiled with
+// -fnon-call-exceptions.
 //
-// In other code that isn't so. malloc, for one, would keep its lock, and the next thread that needs
-// memory would wait for ever. Then another thread writes what it can, and the program ends.
+// Third-party code is not. Unwinding through malloc, for example, would leave its lock held and
+// deadlock the next allocation. For such faults another thread writes a crash report and ends the
+// program.
 //
-// A full stack needs two things more. The function that found no room has hardly begun, and the
-// compiler doesn't expect it to throw there: its caller does, at the call. And the destructors that
-// run while the exception passes need room: each thread has a reserve that is closed until then.
+// A stack overflow needs two more steps. The fault occurs in a function's prologue, where the
+// compiler does not expect an exception, so we throw from the call site instead. Destructors also
+// need stack space during unwinding, so each thread has a reserve that is inaccessible until then.
 
 namespace zelk {
 namespace {
@@ -48,13 +49,13 @@ constexpr bool k_SanitizerReports = false;
 constexpr size_t k_FaultStackSize = 256 * 1024;
 constexpr size_t k_StackReserve = 128 * 1024;
 
-struct FaultText {
+struct FaultMessage {
     int signal;
-    int code; // 0 for all others
+    int code; // si_code; 0 matches any
     const char* message;
 };
 
-constexpr FaultText k_FaultTexts[] = {
+constexpr FaultMessage k_FaultMessages[] = {
     {SIGSEGV, 0, "Access violation"},
     {SIGBUS, BUS_ADRERR, "In-Page Error"},
     {SIGILL, ILL_PRVOPC, "Privileged instruction"},
@@ -64,7 +65,7 @@ constexpr FaultText k_FaultTexts[] = {
     {SIGFPE, FPE_FLTDIV, "Divide by zero"},
 };
 
-/// What a signal tells about the instruction that made it.
+/// Interprets the signal information and registers of a fault.
 class Fault {
 public:
     Fault(const siginfo_t& signal, const gregset_t& registers)
@@ -74,12 +75,12 @@ public:
     }
 
     int Signal() const { return m_Signal.si_signo; }
-    /// The same signals can come from other processes.
-    bool IsReal() const { return m_Signal.si_code > 0; }
+    /// Returns false if the signal was sent by a process, as with kill or abort.
+    bool IsHardwareFault() const { return m_Signal.si_code > 0; }
     void* Instruction() const { return reinterpret_cast<void*>(m_Registers[REG_RIP]); }
 
-    /// Only the end of the stack lies so near to its top and can't be used.
-    bool IsStackFull() const
+    /// An inaccessible address this close to the stack pointer can only be the stack's guard area.
+    bool IsStackOverflow() const
     {
         constexpr long long k_LargeFrame = 64 * 1024;
         return Signal() == SIGSEGV && std::llabs(Address() - m_Registers[REG_RSP]) < k_LargeFrame;
@@ -89,7 +90,7 @@ public:
     {
         Exception e("System Exception", String::Null, Err::SystemFault, Message(), 0, Details(),
                     LogLevel::FatalError);
-        // Given to the constructor, it would bring the text of the system error of that number.
+        // Passing the signal number to the constructor would add the description of that errno.
         errno = Signal();
         e.GetOSError();
         return e;
@@ -98,15 +99,15 @@ public:
 private:
     long long Address() const
     {
-        // The processor doesn't tell an address that can't be one.
+        // The CPU does not report a non-canonical address.
         return m_Signal.si_code == SI_KERNEL ? -1 : reinterpret_cast<long long>(m_Signal.si_addr);
     }
 
     const char* Message() const
     {
-        if (IsStackFull())
+        if (IsStackOverflow())
             return "Stack overflow";
-        for (const FaultText& text : k_FaultTexts) {
+        for (const FaultMessage& text : k_FaultMessages) {
             if (text.signal == Signal() && (!text.code || text.code == m_Signal.si_code))
                 return text.message;
         }
@@ -115,9 +116,10 @@ private:
 
     String Details() const
     {
-        constexpr long long k_ByWriting = 2;
-        if (Signal() == SIGSEGV && !IsStackFull())
-            return SFormat("%s 0x%08X", m_Registers[REG_ERR] & k_ByWriting ? "Writing" : "Reading",
+        constexpr long long k_WriteAccess = 2;
+        if (Signal() == SIGSEGV && !IsStackOverflow())
+            return SFormat("%s 0x%08X",
+                           m_Registers[REG_ERR] & k_WriteAccess ? "Writing" : "Reading",
                            static_cast<unsigned>(Address()));
         if (Signal() == SIGBUS)
             return "The thread tried to access a page that was not present, and the system was "
@@ -130,44 +132,44 @@ private:
     const gregset_t& m_Registers;
 };
 
-// Whose code it was
+// Finding out which module faulted
 
 std::string_view FileNameOf(std::string_view library)
 {
     return library.substr(library.rfind('/') + 1);
 }
 
-/// Whether a loaded program or library was linked to `library`.
+/// Returns whether the loaded module `file` lists `library` as a direct dependency.
 bool IsLinkedTo(const link_map& file, const link_map& library)
 {
-    const char* texts = nullptr;
+    const char* stringTable = nullptr;
     for (const ElfW(Dyn)* entry = file.l_ld; entry->d_tag != DT_NULL; ++entry) {
         if (entry->d_tag == DT_STRTAB)
-            texts = reinterpret_cast<const char*>(entry->d_un.d_ptr);
+            stringTable = reinterpret_cast<const char*>(entry->d_un.d_ptr);
     }
     for (const ElfW(Dyn)* entry = file.l_ld; entry->d_tag != DT_NULL; ++entry) {
         if (entry->d_tag == DT_NEEDED
-            && FileNameOf(texts + entry->d_un.d_val) == FileNameOf(library.l_name))
+            && FileNameOf(stringTable + entry->d_un.d_val) == FileNameOf(library.l_name))
             return true;
     }
     return false;
 }
 
-/// Ours are this library and whatever was linked to it.
+/// Our code is this library and every module that links to it directly.
 bool IsOurCode(void* instruction)
 {
-    dl_find_object there;
-    dl_find_object here;
-    if (_dl_find_object(instruction, &there) != 0
-        || _dl_find_object(reinterpret_cast<void*>(&IsOurCode), &here) != 0)
+    dl_find_object faulting;
+    dl_find_object zelk;
+    if (_dl_find_object(instruction, &faulting) != 0
+        || _dl_find_object(reinterpret_cast<void*>(&IsOurCode), &zelk) != 0)
         return false;
-    return there.dlfo_link_map == here.dlfo_link_map
-        || IsLinkedTo(*there.dlfo_link_map, *here.dlfo_link_map);
+    return faulting.dlfo_link_map == zelk.dlfo_link_map
+        || IsLinkedTo(*faulting.dlfo_link_map, *zelk.dlfo_link_map);
 }
 
-// A full stack
+// Stack overflow
 
-/// Finds the call that led to the function which `registers` show, and puts them back to it.
+/// Rewinds `registers` from the faulting function to its call site in the caller.
 class ReturnToCall {
 public:
     explicit ReturnToCall(gregset_t& registers)
@@ -188,13 +190,13 @@ private:
             return _URC_NO_REASON;
         }
 
-        // What a function leaves as it was, with the unwinder's numbers.
-        constexpr std::pair<int, int> k_Kept[] = {{REG_RBX, 3},  {REG_RBP, 6},  {REG_R12, 12},
-                                                  {REG_R13, 13}, {REG_R14, 14}, {REG_R15, 15}};
-        for (const auto& [ours, theirs] : k_Kept)
-            m_Registers[ours] = static_cast<greg_t>(_Unwind_GetGR(frame, theirs));
+        // The callee-saved registers and their DWARF numbers.
+        constexpr std::pair<int, int> k_CalleeSaved[] = {
+            {REG_RBX, 3}, {REG_RBP, 6}, {REG_R12, 12}, {REG_R13, 13}, {REG_R14, 14}, {REG_R15, 15}};
+        for (const auto& [index, dwarfNumber] : k_CalleeSaved)
+            m_Registers[index] = static_cast<greg_t>(_Unwind_GetGR(frame, dwarfNumber));
         m_Registers[REG_RSP] = static_cast<greg_t>(_Unwind_GetCFA(frame));
-        m_Registers[REG_RIP] = instruction - 1; // in the call, not behind it
+        m_Registers[REG_RIP] = instruction - 1; // inside the call instruction, not after it
         return _URC_END_OF_STACK;
     }
 
@@ -203,12 +205,12 @@ private:
     bool m_Found = false;
 };
 
-/// The calling thread's reserve while it is open.
+/// The calling thread's stack reserve while it is accessible; otherwise null.
 constinit thread_local void* t_OpenReserve = nullptr;
 
 void OpenStackReserve()
 {
-    // The main thread's stack grows up to a limit.
+    // The main thread's stack grows on demand, so raising its limit is enough.
     if (getpid() == gettid()) {
         rlimit stack{};
         getrlimit(RLIMIT_STACK, &stack);
@@ -226,13 +228,14 @@ void OpenStackReserve()
     pthread_attr_getguardsize(&thread, &guard);
     pthread_attr_destroy(&thread);
 
-    // Not every library's threads have one. The last page stays closed: behind it lies a neighbour.
+    // Threads of other libraries may have no reserve. The last guard page stays protected, because
+    // another mapping may follow it.
     void* reserve = static_cast<char*>(end) - k_StackReserve;
     if (guard > k_StackReserve && mprotect(reserve, k_StackReserve, PROT_READ | PROT_WRITE) == 0)
         t_OpenReserve = reserve;
 }
 
-/// Thrown for a full stack. Once it has been handled the reserve closes.
+/// Thrown on stack overflow. Protects the stack reserve again once it has been handled.
 class StackOverflow final : public Exception {
 public:
     explicit StackOverflow(const Exception& e) : Exception(e) {}
@@ -243,9 +246,9 @@ public:
     }
 };
 
-// The end of the program
+// Fatal errors
 
-[[noreturn]] void EndBySignal(int number)
+[[noreturn]] void ExitWithSignal(int number)
 {
     _LoggingThread::Flush();
     signal(number, SIG_DFL);
@@ -260,7 +263,8 @@ struct Crash {
 
 constinit std::atomic<const Crash*> s_Crash = nullptr;
 
-/// The crashed thread may hold the heap's lock, and can't write its own report.
+/// Runs on a dedicated thread, because the crashed thread may hold the heap's lock and cannot
+/// safely write the report itself.
 void WaitForCrash()
 {
     s_Crash.wait(nullptr);
@@ -269,12 +273,12 @@ void WaitForCrash()
     LogFatal("It happened in thread " + Thread::GetThreadName(crash.thread));
     Exception::Log(crash.fault.MakeException());
     Log::DumpAll("Unhandled exception");
-    EndBySignal(crash.fault.Signal());
+    ExitWithSignal(crash.fault.Signal());
 }
 
-[[noreturn]] void LeaveToReporter(const Fault& fault)
+[[noreturn]] void HandOverToCrashReporter(const Fault& fault)
 {
-    LimitReport();
+    StartReportWatchdog();
     const Crash crash{fault, gettid()};
     const Crash* none = nullptr;
     s_Crash.compare_exchange_strong(none, &crash);
@@ -287,12 +291,12 @@ void OnFault(int, siginfo_t* signal, void* thread)
 {
     gregset_t& registers = static_cast<ucontext_t*>(thread)->uc_mcontext.gregs;
     const Fault fault(*signal, registers);
-    if (!fault.IsReal() || !IsOurCode(fault.Instruction()))
-        LeaveToReporter(fault);
+    if (!fault.IsHardwareFault() || !IsOurCode(fault.Instruction()))
+        HandOverToCrashReporter(fault);
 
     const Exception e = fault.MakeException();
     Exception::Log(e);
-    if (!fault.IsStackFull())
+    if (!fault.IsStackOverflow())
         throw e;
 
     OpenStackReserve();
@@ -300,10 +304,10 @@ void OnFault(int, siginfo_t* signal, void* thread)
     throw StackOverflow(e);
 }
 
-/// Nobody catches an exception, or it would leave a function that promised to throw none.
+/// Handles an uncaught exception, a noexcept violation or a pure virtual call.
 [[noreturn]] void OnTerminate()
 {
-    LimitReport();
+    StartReportWatchdog();
     if (std::current_exception()) {
         Exception::Current([](const Exception* e) {
             LogFatal("Unhandled exception! " + (e ? e->DisplayAsString() : String("Unknown")));
@@ -313,12 +317,12 @@ void OnFault(int, siginfo_t* signal, void* thread)
         LogFatal("A Pure virtual method was called.\n\tAn unhandled exception, maybe?");
         Log::DumpAll("<h1>Pure virtual method called!</h1>");
     }
-    EndBySignal(SIGABRT);
+    ExitWithSignal(SIGABRT);
 }
 
 }
 
-void LimitReport(int exitCode)
+void StartReportWatchdog(int exitCode)
 {
     constexpr unsigned k_Seconds = 10;
     Executable::Fail(exitCode);
@@ -340,11 +344,11 @@ void InstallFaultHandler()
     pthread_setattr_default_np(&threads);
     pthread_attr_destroy(&threads);
 
-    new FaultStack; // the main thread's
+    new FaultStack; // for the main thread; never freed
     struct sigaction action {};
     action.sa_sigaction = OnFault;
-    action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER; // it never returns
-    // A foreign library aborts when it finds its data broken, as malloc does.
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER; // the handler never returns
+    // SIGABRT is included because libraries such as malloc abort when they detect corruption.
     for (int number : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT})
         sigaction(number, &action, nullptr);
 }

@@ -5,17 +5,17 @@
 
 namespace zelk {
 
-/// From now on a hardware fault in our own code (a bad address, a division by zero, a full stack)
-/// is thrown as an Exception on the thread that made it; one elsewhere ends the program with a
-/// crash report, as does an exception that nobody catches. Once in a process.
+/// Turns hardware faults in our own code (bad address, division by zero, stack overflow) into an
+/// Exception on the faulting thread. A fault in other code, or an uncaught exception, writes a
+/// crash report and ends the program. Call it once per process.
 void InstallFaultHandler();
 
-/// Nobody knows which locks are held for good: ends the program in ten seconds, should a last report
-/// not get done. With `exitCode`, or 98 for 0, when the program ends by itself meanwhile.
-void LimitReport(int exitCode = 0);
+/// Kills the program in ten seconds, in case the final report deadlocks on a lock that will never
+/// be released. If it exits normally before that, its exit code is `exitCode`, or 98 for 0.
+void StartReportWatchdog(int exitCode = 0);
 
-/// The stack on which a fault of the calling thread is handled, for when its own is full. Made on
-/// the thread's stack, for as long as the thread runs.
+/// An alternate signal stack, so that the calling thread can handle a stack overflow. Create it as
+/// a local variable of the thread's entry function.
 class FaultStack {
 public:
     FaultStack();

@@ -34,9 +34,9 @@ void OnInterruptSignal(int number)
         EndProgram(-1);
 
     if (executable->IsService() && number == SIGHUP)
-        return; // it outlives the user who logs off
+        return; // a service keeps running when the user logs out
 
-    // The service manager sets the time for its end.
+    // The service manager enforces its own stop timeout.
     if (executable->IsService() && number == SIGTERM) {
         LogSystem("Service control has requested termination");
         executable->Signal(0);
@@ -50,7 +50,7 @@ void OnInterruptSignal(int number)
     if (Application::GetApplication()->Wait(k_SecondsToCleanUp))
         return;
 
-    LimitReport(k_NotResponding); // who hangs may hold a lock that the report needs
+    StartReportWatchdog(k_NotResponding); // the hung thread may hold a lock that the report needs
     LogFatal("Interrupt signaled the Executable, but timed out waiting for it to die.");
     Log::DumpAll("<h1>" + Application::GetAppName() + " not responding to interrupt attempt</h1>");
     EndProgram(k_NotResponding);
@@ -69,7 +69,8 @@ void WaitForInterrupts(sigset_t signals)
 
 void InstallInterruptHandler()
 {
-    // Who starts a program with `nohup` or in a script's background means it.
+    // Signals that were ignored at startup, as with `nohup` or a script's background job, stay
+    // ignored.
     sigset_t signals;
     sigemptyset(&signals);
     for (int number : k_InterruptSignals) {

@@ -2,8 +2,8 @@
 
 namespace zelk {
 
-/// From now on Ctrl+C, hang-up and termination arrive on a thread of their own, which stops the
-/// program in order. Threads that run already must not be there: they would take the signals.
+/// Handles SIGINT, SIGQUIT, SIGTERM and SIGHUP on a dedicated thread, which shuts the program down
+/// cleanly. Call it before any other thread exists, or that thread would receive the signals.
 void InstallInterruptHandler();
 
 }

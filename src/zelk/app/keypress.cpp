@@ -9,14 +9,14 @@
 namespace zelk {
 namespace {
 
-/// False when somebody ends the program meanwhile.
+/// Returns false if the program is asked to stop during the wait.
 bool WaitForKey(int terminal)
 {
     constexpr int k_Milliseconds = 100;
     const Executable* executable = Executable::GetExecutable();
-    const bool mayEnd = executable && executable->Running(); // else it asks at its end
+    const bool stoppable = executable && executable->Running(); // false during shutdown
     pollfd key{terminal, POLLIN, 0};
-    while (!mayEnd || executable->Running()) {
+    while (!stoppable || executable->Running()) {
         if (poll(&key, 1, k_Milliseconds) > 0)
             return true;
     }
@@ -27,18 +27,18 @@ bool WaitForKey(int terminal)
 
 char GetConsoleKeypress()
 {
-    // The standard input may be a file.
+    // Standard input may be redirected, so open the terminal directly.
     const _AutoHandle terminal(open("/dev/tty", O_RDWR | O_CLOEXEC));
-    termios usual;
-    if (tcgetattr(terminal.Get(), &usual) != 0)
+    termios original;
+    if (tcgetattr(terminal.Get(), &original) != 0)
         return 0;
 
-    termios direct = usual;
-    direct.c_lflag &= ~(ICANON | ECHO);
-    tcsetattr(terminal.Get(), TCSANOW, &direct);
+    termios raw = original;
+    raw.c_lflag &= ~(ICANON | ECHO);
+    tcsetattr(terminal.Get(), TCSANOW, &raw);
     char key = 0;
     const bool pressed = WaitForKey(terminal.Get()) && read(terminal.Get(), &key, 1) == 1;
-    tcsetattr(terminal.Get(), TCSANOW, &usual);
+    tcsetattr(terminal.Get(), TCSANOW, &original);
     return pressed ? key : 0;
 }
 

@@ -14,8 +14,8 @@ namespace {
 struct LibStatics {
     std::mutex lock;
     set<LibStatic*> all;
-    LibStatic* current = nullptr; // the one that hears of the start or the end just now
-    bool retireCurrent = false; // it ended meanwhile
+    LibStatic* current = nullptr; // the object that is being notified
+    bool retireCurrent = false; // Retire was called for it during the notification
 
     static LibStatics& Get()
     {
@@ -67,12 +67,12 @@ void LibStatic::Retire(LibStatic* object)
             statics.retireCurrent = true;
             return;
         }
-        statics.all.erase(object); // nobody may call what is half destroyed
+        statics.all.erase(object); // unregister before destruction begins
     }
     delete object;
 }
 
-/// Keeps an object while it is told something.
+/// Defers Retire for an object while it is being notified.
 class LibStatic::Notification {
 public:
     explicit Notification(LibStatic* object)
@@ -97,7 +97,7 @@ public:
     Notification(const Notification&) = delete;
     Notification& operator=(const Notification&) = delete;
 
-    /// False when it has gone since the walk began.
+    /// False if the object was unregistered after the list was copied.
     explicit operator bool() const { return m_Object; }
     String Description() const
     {
@@ -133,14 +133,15 @@ void LibStatic::NotifyCleanup()
 {
     _CallEntry here;
 
-    // First the copy: what is made after the end has begun may be half made.
+    // Copy the list first: an object that registers after cleanup has begun may not be fully
+    // constructed.
     const set<LibStatic*> all = LibStatics::Get().Copy();
     g_ZelkStarted = false;
     for (LibStatic* object : all) {
         const Notification notification(object);
         if (!notification)
             continue;
-        // The object may be gone when this returns.
+        // The object may delete itself in this call.
         try {
             object->OnLibCleanup();
         } catch (const std::exception&) {

@@ -17,7 +17,7 @@ void PrepareProcess()
     try {
         InstallInterruptHandler(); // before there are other threads
         InstallFaultHandler();
-    } catch (const std::system_error&) { // the system gives us no thread
+    } catch (const std::system_error&) { // a thread could not be created
         stdErr.PutLine("Could not set interrupt handler");
         EndProgram(1);
     }

@@ -2,9 +2,8 @@
 
 namespace zelk {
 
-/// What the application object does to its process before anything else: faults become exceptions,
-/// interrupts arrive on a thread of their own, writing to a closed pipe fails instead of ending the
-/// program, and as many files may be open as the system allows. Once in a process.
+/// Installs the fault and interrupt handlers, ignores SIGPIPE, and raises the limit on open files
+/// to its maximum. Call it once per process, before anything else.
 void PrepareProcess();
 
 }

@@ -15,18 +15,18 @@
 namespace zelk {
 namespace {
 
-struct StateTexts {
+struct StateStrings {
     const char* name;
-    const char* message; // what the service manager understands
+    const char* message; // in the sd_notify protocol
 };
 
-constexpr StateTexts k_StateTexts[] = {
+constexpr StateStrings k_StateStrings[] = {
     {"Start Pending", "STATUS=Starting"},
     {"Running", "READY=1\nSTATUS=Running"},
     {"Stop Pending", "STOPPING=1\nSTATUS=Stopping"},
 };
 
-/// False, with errno, when nobody got the message.
+/// Returns false, with errno set, on failure.
 bool SendMessage(const String& socketName, std::string_view message)
 {
     sockaddr_un address{};
@@ -36,7 +36,7 @@ bool SendMessage(const String& socketName, std::string_view message)
         return false;
     }
     std::string_view(socketName).copy(address.sun_path, sizeof address.sun_path);
-    if (address.sun_path[0] == '@') // a name outside the file system
+    if (address.sun_path[0] == '@') // the abstract namespace
         address.sun_path[0] = 0;
 
     const _AutoHandle socket(::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0));
@@ -50,21 +50,21 @@ bool SendMessage(const String& socketName, std::string_view message)
 
 bool ReportServiceState(ServiceState state)
 {
-    const StateTexts& texts = k_StateTexts[static_cast<int>(state)];
+    const StateStrings& strings = k_StateStrings[static_cast<int>(state)];
     const String socket = Platform::GetEnv("NOTIFY_SOCKET");
-    const bool accepted = socket.Empty() || SendMessage(socket, texts.message);
+    const bool accepted = socket.Empty() || SendMessage(socket, strings.message);
     if (!accepted) {
         const int error = errno;
         LogError(SFormat("Failed to set service status!: %d", error)
                  + Exception::TranslateOSError(error));
     }
-    LogStatus(String("ServiceStatus reports status ") + texts.name);
+    LogStatus(String("ServiceStatus reports status ") + strings.name);
     return accepted;
 }
 
 void ReportServiceStart(CommandLine commandLine, const String& name)
 {
-    // Its arguments must not be read in a log.
+    // Drop the password, which must not appear in the log.
     if (commandLine.RemoveSwitch("Password"))
         commandLine.AddSwitch("Password");
     const String parameters = commandLine.GetCurrentCommandLine();

@@ -6,15 +6,14 @@ namespace zelk {
 
 enum class ServiceState { StartPending, Running, StopPending };
 
-/// Tells the log, and the service manager when that started this program. False when the manager
-/// didn't get it.
+/// Logs the state and, if systemd started this program, notifies it. Returns false if that fails.
 bool ReportServiceState(ServiceState state);
 
-/// The first report of a program that runs as the service `name`.
+/// Logs that the program is starting as the service `name`, and reports StartPending.
 void ReportServiceStart(CommandLine commandLine, const String& name);
 
-/// Installs, removes, starts or stops this program as the service `name`, whichever switch asks for
-/// it. False when none does. Throws an Exception.
+/// Installs, removes, starts or stops the service `name`, as the command line requests. Returns
+/// false if it has no such switch. Throws an Exception on failure.
 bool RunServiceCommand(CommandLine& commandLine, const String& name);
 
 }

@@ -35,12 +35,12 @@ constexpr UnitStateName k_UnitStateNames[] = {
     Exception::Throw("Executable", method, error, message, osError, details);
 }
 
-struct Answer {
+struct CommandResult {
     int result; // 0 for success
     String text;
 };
 
-String ReadAnswer(Pipe& pipe)
+String ReadToEnd(Pipe& pipe)
 {
     String text;
     unsigned char part[1024];
@@ -49,15 +49,14 @@ String ReadAnswer(Pipe& pipe)
     return text.Trim();
 }
 
-Answer AskServiceManager(const vector<String>& request)
+CommandResult RunSystemctl(const vector<String>& request)
 {
     vector<String> command{"systemctl", "--no-ask-password"};
     command.insert(command.end(), request.begin(), request.end());
     try {
         Process systemctl(Process::k_OutputPipe | Process::k_ErrorPipe);
         systemctl.Start(command);
-        const String text =
-            ReadAnswer(*systemctl.OutputPipe()) + ReadAnswer(*systemctl.ErrorPipe());
+        const String text = ReadToEnd(*systemctl.OutputPipe()) + ReadToEnd(*systemctl.ErrorPipe());
         systemctl.WaitFor();
         return {systemctl.Result(), text};
     } catch (const Exception& e) {
@@ -67,11 +66,11 @@ Answer AskServiceManager(const vector<String>& request)
 
 void ConnectToServiceManager(const char* method)
 {
-    const int refusal = geteuid() == 0 ? 0 : EPERM;
-    const Answer answer = AskServiceManager({"show", "--property=Version"});
-    if (refusal || answer.result != 0)
-        FailServiceCommand(method, Err::NotOpened, "Could not connect to service manager", refusal,
-                           answer.text);
+    const int permissionError = geteuid() == 0 ? 0 : EPERM;
+    const CommandResult reply = RunSystemctl({"show", "--property=Version"});
+    if (permissionError || reply.result != 0)
+        FailServiceCommand(method, Err::NotOpened, "Could not connect to service manager",
+                           permissionError, reply.text);
 }
 
 String UnitName(const String& service)
@@ -84,7 +83,7 @@ Path UnitFile(const String& service)
     return Path("/etc/systemd/system") / UnitName(service);
 }
 
-/// An argument as the service manager reads it back.
+/// Quotes and escapes an argument for a systemd unit file.
 String QuoteForUnit(String argument)
 {
     argument.Replace("\\", "\\\\").Replace("\"", "\\\"").Replace("%", "%%");
@@ -92,16 +91,16 @@ String QuoteForUnit(String argument)
     return '"' + argument + '"';
 }
 
-/// Starts this program with the switches that are left.
+/// Returns the ExecStart value that runs this program with the remaining switches.
 String ServiceCommandLine(const CommandLine& commandLine)
 {
-    // The colon leaves every '$' as it is.
+    // The ':' prefix disables variable substitution.
     String text = ':' + QuoteForUnit(std::filesystem::read_symlink("/proc/self/exe").string());
 
     vector<String> switches;
     commandLine.GetSwitches(switches);
     for (const String& name : switches) {
-        if (name != " ") // it holds the arguments before the first switch
+        if (name != " ") // " " owns the arguments before the first switch
             text += ' ' + QuoteForUnit('-' + name);
         for (int i = 0; i < commandLine.GetArgumentCount(name.c_str()); ++i)
             text += ' ' + QuoteForUnit(commandLine.GetArgument(name.c_str(), i));
@@ -109,8 +108,8 @@ String ServiceCommandLine(const CommandLine& commandLine)
     return text + " -Service";
 }
 
-/// A renderer that runs out of memory doesn't stop the program, and when the program is to stop it
-/// ends its renderers itself.
+/// OOMPolicy keeps the service running when a renderer runs out of memory. KillMode lets the
+/// program stop its renderers itself.
 String UnitText(String title, const String& user, const String& command)
 {
     title.Replace("%", "%%").ReplaceAny("\r\n\\", " ");
@@ -138,17 +137,17 @@ String UnitText(String title, const String& user, const String& command)
           "WantedBy=multi-user.target\n";
 }
 
-/// False, with errno, also when there is such a file.
+/// Returns false, with errno set, on failure or if the file already exists.
 bool CreateUnitFile(const Path& file, const String& text)
 {
-    constexpr int k_OnlyRootWrites = 0644;
+    constexpr int k_UnitFileMode = 0644;
     Replacement unit;
-    return unit.Begin(file, k_OnlyRootWrites)
+    return unit.Begin(file, k_UnitFileMode)
         && write(unit.Descriptor().Get(), text.c_str(), text.Length()) == text.Length()
         && unit.Commit(false);
 }
 
-/// The arguments of a switch, which then is gone.
+/// Removes a switch and returns its arguments.
 String TakeArguments(CommandLine& commandLine, const char* name)
 {
     const String arguments = commandLine.GetAllArguments(name);
@@ -164,7 +163,7 @@ void InstallService(CommandLine& commandLine, const String& service)
     String title = TakeArguments(commandLine, "Name");
     const String description = TakeArguments(commandLine, "Description");
     const String user = TakeArguments(commandLine, "User");
-    TakeArguments(commandLine, "Password"); // who may install a service may name any user
+    TakeArguments(commandLine, "Password"); // systemd needs no password to switch users
     TakeArguments(commandLine, "InstallService");
     TakeArguments(commandLine, "InstallDaemon");
 
@@ -179,10 +178,10 @@ void InstallService(CommandLine& commandLine, const String& service)
     if (!CreateUnitFile(file, UnitText(heading, user, command)))
         FailServiceCommand(k_Method, Err::NotCreated, k_Refused, k_LastOSError);
 
-    const Answer answer = AskServiceManager({"enable", UnitName(service)});
-    if (answer.result != 0) {
+    const CommandResult reply = RunSystemctl({"enable", UnitName(service)});
+    if (reply.result != 0) {
         File::Delete(file);
-        FailServiceCommand(k_Method, Err::NotCreated, k_Refused, 0, answer.text);
+        FailServiceCommand(k_Method, Err::NotCreated, k_Refused, 0, reply.text);
     }
     LogSystem("Installed " + title + " (" + service + ") as service:\n\n" + command + "\n");
 }
@@ -196,21 +195,21 @@ void RemoveService(CommandLine&, const String& service)
         FailServiceCommand(k_Method, Err::NotOpened, "Could not open the service to remove it",
                            ENOENT);
 
-    const Answer answer = AskServiceManager({"disable", UnitName(service)});
-    if (answer.result != 0 || !File::Delete(file))
+    const CommandResult reply = RunSystemctl({"disable", UnitName(service)});
+    if (reply.result != 0 || !File::Delete(file))
         FailServiceCommand(k_Method, Err::NotRemoved,
                            "Could not delete the service from the service control manager", 0,
-                           answer.text);
-    AskServiceManager({"daemon-reload"});
+                           reply.text);
+    RunSystemctl({"daemon-reload"});
     LogSystem("Successfully removed service " + service);
 }
 
 UnitState GetUnitState(const String& service)
 {
-    const Answer answer =
-        AskServiceManager({"show", "--property=ActiveState", "--value", UnitName(service)});
+    const CommandResult reply =
+        RunSystemctl({"show", "--property=ActiveState", "--value", UnitName(service)});
     for (const UnitStateName& row : k_UnitStateNames) {
-        if (answer.text == row.name)
+        if (reply.text == row.name)
             return row.state;
     }
     return k_Unknown;
@@ -233,7 +232,7 @@ struct Change {
     const char* verb;
     const char* done;
     UnitState wanted;
-    int refused; // the error when the service manager doesn't do it
+    int refused; // the error number to throw if systemctl fails
 };
 
 constexpr Change k_Start{"StartService", "start", "started", k_Running, Err::NotOpened};
@@ -243,14 +242,14 @@ template <const Change& change>
 void ChangeService(CommandLine& commandLine, const String& service)
 {
     constexpr int k_NoSuchUnit = 5;
-    const Answer answer = AskServiceManager({change.verb, "--no-block", UnitName(service)});
-    if (answer.result == k_NoSuchUnit)
+    const CommandResult reply = RunSystemctl({change.verb, "--no-block", UnitName(service)});
+    if (reply.result == k_NoSuchUnit)
         FailServiceCommand(change.method, Err::NotOpened,
                            SFormat("Could not open the service to %s it", change.verb), 0,
-                           answer.text);
-    if (answer.result != 0)
+                           reply.text);
+    if (reply.result != 0)
         FailServiceCommand(change.method, change.refused,
-                           SFormat("Could not %s the service", change.verb), 0, answer.text);
+                           SFormat("Could not %s the service", change.verb), 0, reply.text);
 
     if (commandLine.HasSwitch("Wait")) {
         constexpr int k_Seconds = 30;
@@ -274,7 +273,7 @@ struct ServiceCommand {
     void (*run)(CommandLine& commandLine, const String& service);
 };
 
-/// Only the first that is asked for runs.
+/// If several are requested, only the first in this table runs.
 constexpr ServiceCommand k_ServiceCommands[] = {
     {"InstallService", "InstallDaemon", "install", InstallService},
     {"RemoveService", "RemoveDaemon", "remove", RemoveService},

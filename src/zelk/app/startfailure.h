@@ -6,8 +6,8 @@
 
 namespace zelk {
 
-/// For an exception that ended the start of the "application" or the "executable": logs it and
-/// gives the program its exit code. Returns what to tell the user.
+/// Logs an exception that aborted startup and sets the exit code. `what` is "application" or
+/// "executable". Returns the message for the user.
 String ReportStartFailure(const char* what, const std::exception& e);
 
 }
