@@ -98,7 +98,7 @@ void ReadKeysOfKind(const IniFile& file, MutableParameterInfo parameter)
 /// Reads one parameter section together with the sections of its sub-parameters.
 class ParameterSectionReader {
 public:
-    explicit ParameterSectionReader(IniFile& file) : m_File(file) {}
+    ParameterSectionReader(IniFile& file, int maxDepth) : m_File(file), m_MaxDepth(maxDepth) {}
 
     /// Returns null if the section defines no parameter.
     std::shared_ptr<Parameter> Read(const String& section)
@@ -109,7 +109,7 @@ public:
             LogWarning("Skipping module section that includes itself: " + section);
             return nullptr;
         }
-        if (std::ssize(m_Enclosing) >= k_MaxParameterDepth || ++m_Count > k_MaxModuleParameters)
+        if (std::ssize(m_Enclosing) >= m_MaxDepth || ++m_Count > k_MaxModuleParameters)
             Exception::Throw("Product", "SLoadParameter", Err::TooLarge,
                              "Sub-parameters are too many or nested too deeply at section: "
                                  + section);
@@ -135,16 +135,17 @@ private:
     }
 
     IniFile& m_File;
+    int m_MaxDepth;
     set<String, String::ciless> m_Enclosing;
     int m_Count = 0;
 };
 
 template <class Owner>
-void AppendSection(const String& section, IniFile& file, Owner& owner)
+void AppendSection(const String& section, IniFile& file, Owner& owner, int maxDepth)
 {
     _CallEntry here;
 
-    if (const auto parameter = ParameterSectionReader(file).Read(section))
+    if (const auto parameter = ParameterSectionReader(file, maxDepth).Read(section))
         owner.NewParam(parameter->GetType()).Clone(MutableParameterInfo(*parameter));
 }
 
@@ -152,13 +153,13 @@ void AppendSection(const String& section, IniFile& file, Owner& owner)
 
 void SLoadParameter(const String& section, IniFile& file, Product& product)
 {
-    AppendSection(section, file, product);
+    AppendSection(section, file, product, k_MaxParameterDepth);
 }
 
 void SLoadParameter(const String& section, IniFile& file, MutableParameterInfo parent)
 {
     if (parent)
-        AppendSection(section, file, parent);
+        AppendSection(section, file, parent, k_MaxParameterDepth - 1);
 }
 
 std::shared_ptr<Command> SLoadCommand(const String& section, IniFile& file, Product& product)
