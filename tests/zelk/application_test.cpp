@@ -20,7 +20,7 @@ using testing::Not;
 
 namespace {
 
-/// Runs the sample program until it ends by itself.
+/// Runs the sample program for one iteration and expects it to succeed.
 class ShortRun {
 public:
     explicit ShortRun(const vector<String>& switches)
@@ -47,7 +47,7 @@ size_t CountFiles(const std::string& folder)
 
 }
 
-TEST(Application, ChoosesItsLogFolder)
+TEST(Application, ChoosesTheLogDirectory)
 {
     const String folder = test::Folder() + "/choice";
     const String user = Platform::GetEnv("PLONIX_USER_FOLDER_BASE");
@@ -85,7 +85,7 @@ TEST(Application, RunsIfTheDefaultLogDirectoryIsUnusable)
 
 TEST(Application, RotatesItsLogAtStartupOnlyIfNoInstanceHasItOpen)
 {
-    // Of two LogFolder switches, the first counts.
+    // This LogFolder switch precedes the one that Sample adds, so it takes effect.
     const String folder = test::Folder() + "/instances";
     const auto header = [](const auto& id) { return HasSubstr("(PID " + std::string(id) + ")"); };
     test::Sample first({"-LogFolder", folder});
@@ -104,11 +104,11 @@ TEST(Application, RotatesItsLogAtStartupOnlyIfNoInstanceHasItOpen)
     EXPECT_THAT(ReadFile(folder + "/History_old.log"), allThree);
 }
 
-TEST(Application, LogsAtTheLevelAskedFor)
+TEST(Application, LogsAtTheRequestedLevel)
 {
     const std::pair<const char*, LogLevel> cases[] = {
         {"", LogLevel::Info},   {"-1", LogLevel::Nothing}, {"2", LogLevel::System},
-        {"6", LogLevel::Debug}, {"9", LogLevel::Debug}, // as it was
+        {"6", LogLevel::Debug}, {"9", LogLevel::Debug}, // out of range: the level is unchanged
     };
     for (const auto& [argument, level] : cases) {
         test::Sample run(*argument ? vector<String>{"-Do", "return", "-LogFileLevel", argument}
@@ -121,7 +121,7 @@ TEST(Application, LogsAtTheLevelAskedFor)
     }
 }
 
-TEST(Application, TellsWhatIsWrongWithATime)
+TEST(Application, ReportsAMalformedTime)
 {
     const std::pair<vector<String>, const char*> cases[] = {
         {{"2026/12/26"}, "Unknown date time format\n"},
@@ -130,17 +130,17 @@ TEST(Application, TellsWhatIsWrongWithATime)
         {{"2026/12/26", "23:59:59"}, "Unknown time format\n"},
         {{"2026/12/26", "23:59.000"}, "Unknown hour:min:sec format\n"},
     };
-    for (const auto& [time, complaint] : cases) {
+    for (const auto& [time, error] : cases) {
         vector<String> switches{"--to-time"};
         switches.insert(switches.end(), time.begin(), time.end());
         test::Sample run(switches);
         EXPECT_EQ(run.Result(), 1);
-        EXPECT_THAT(run.Errors(), testing::StartsWith(complaint));
+        EXPECT_THAT(run.Errors(), testing::StartsWith(error));
         EXPECT_EQ(run.Line(), "");
     }
 }
 
-TEST(Application, KeepsToItsProcessors)
+TEST(Application, AppliesTheProcessorAffinity)
 {
     cpu_set_t all;
     sched_getaffinity(0, sizeof all, &all);
@@ -156,7 +156,7 @@ TEST(Application, KeepsToItsProcessors)
     }
 }
 
-TEST(Application, ReportsAgainAndAgain)
+TEST(Application, WritesPeriodicStatisticsAndHeartbeats)
 {
     const std::string folder = test::Folder() + "/reports";
     Process run(0);
@@ -179,7 +179,7 @@ TEST(Application, ReportsAgainAndAgain)
     EXPECT_THAT(ReadFile(folder + "/Statistics.log"), HasSubstr("sample: Started "));
 }
 
-TEST(Application, ShowsItsThreadsOnRequest)
+TEST(Application, WritesAHeartbeatOnRequest)
 {
     const std::string folder = test::Folder() + "/request";
     Process run(Process::k_OutputPipe);
@@ -196,7 +196,7 @@ TEST(Application, ShowsItsThreadsOnRequest)
     EXPECT_THAT(ReadFile(folder + "/Heartbeat.log"), HasSubstr("Main Thread ------o"));
 }
 
-TEST(Application, ReportsToTheFileAskedFor)
+TEST(Application, WritesStatisticsToTheRequestedFile)
 {
     struct Receiver : HasSlots<ThreadPolicy::LocalThreaded> {
         void Report(FILE* file)
@@ -208,7 +208,7 @@ TEST(Application, ReportsToTheFileAskedFor)
     Application& application = *Application::GetApplication();
     application.StatisticsReport.Connect(&receiver, &Receiver::Report);
 
-    EXPECT_EQ(application.ReportStatistics("name.txt"), "") << "There is no log folder";
+    EXPECT_EQ(application.ReportStatistics("name.txt"), "") << "There is no log directory";
     EXPECT_EQ(application.ReportStatistics("/dev/null/name.txt"), "");
 
     const Path file = test::Folder() + "/deep/folder/name.txt";

@@ -16,7 +16,7 @@ using testing::Not;
 
 namespace {
 
-/// The calling function as traces show it.
+/// Returns the calling function as it appears in a trace.
 String Name()
 {
     return _GetCallStack().RightFirst("): ").LeftFirst("\n");
@@ -78,7 +78,7 @@ auto TracedLambda()
     }(1);
 }
 
-/// Calls itself until `depth` traced functions run; returns what the innermost sees.
+/// Recurses through `depth` traced calls, copies the trace there, and returns its length.
 size_t Nest(size_t depth, _CallItem* items, size_t max)
 {
     _CallEntry here;
@@ -127,10 +127,10 @@ TEST(CallTrace, KeepsTheOutermostCalls)
     _CallItem items[64];
     EXPECT_EQ(Nest(33, items, 64), 32U);
     EXPECT_EQ(Nest(5, items, 3), 3U);
-    EXPECT_EQ(_GetCallStack(), "") << "Calls that have ended are still there";
+    EXPECT_EQ(_GetCallStack(), "") << "Calls that have returned are still in the trace";
 }
 
-TEST(CallTrace, OfEveryThreadCanBeReadWhileItRuns)
+TEST(CallTrace, CanBeReadWhileOtherThreadsRun)
 {
     struct Busy final : Thread {
         Busy() : Thread("Busy") {}
@@ -176,7 +176,7 @@ TEST(CallTrace, OfEveryThreadCanBeReadWhileItRuns)
     EXPECT_THAT(_CallStackSnapshot(), Not(HasSubstr("Waiting")));
 }
 
-TEST(CallTrace, WritesNoMoreThanItsBufferHolds)
+TEST(CallTrace, TruncatesLongTraceOutput)
 {
     char* text = nullptr;
     size_t length = 0;

@@ -12,7 +12,7 @@ CommandLine Make(std::initializer_list<const char*> arguments)
     return CommandLine(static_cast<int>(arguments.size()), arguments.begin());
 }
 
-TEST(CommandLine, FilesArgumentsUnderTheirSwitches)
+TEST(CommandLine, AssignsArgumentsToThePrecedingSwitch)
 {
     const CommandLine line = Make({"prog", "a", "b", "-X", "1", "-y", "-x", "2", "--version"});
     vector<String> switches;
@@ -31,7 +31,7 @@ TEST(CommandLine, FilesArgumentsUnderTheirSwitches)
     EXPECT_EQ(line.GetArgumentCount("z"), -1);
 }
 
-TEST(CommandLine, TellsSwitchesFromArguments)
+TEST(CommandLine, DistinguishesSwitchesFromArguments)
 {
     const CommandLine line = Make({"prog", "-5", "-", "-a b", "", "-x5"});
     EXPECT_EQ(line.GetSwitchCount(), 2);
@@ -39,7 +39,7 @@ TEST(CommandLine, TellsSwitchesFromArguments)
     EXPECT_EQ(line.HasSwitch("X5"), 5);
 }
 
-TEST(CommandLine, GivesDefaultsForWhatIsMissing)
+TEST(CommandLine, ReturnsDefaultsForMissingArguments)
 {
     const CommandLine line = Make({"prog", "first", "-n", "12x", "abc", ""});
     EXPECT_EQ(line.GetArgumentCount(nullptr), 5);
@@ -57,7 +57,7 @@ TEST(CommandLine, GivesDefaultsForWhatIsMissing)
     EXPECT_EQ(line.GetArgument("n", 3, 7), 7);
 }
 
-TEST(CommandLine, SplitsATextAndGivesItBack)
+TEST(CommandLine, SplitsAndRejoinsAString)
 {
     const String text = "prog \"a b\" -o \"c d\" e";
     const CommandLine line(text);
@@ -72,7 +72,7 @@ TEST(CommandLine, SplitsATextAndGivesItBack)
     EXPECT_EQ(CommandLine("").GetFullCommandLine(), "");
 }
 
-TEST(CommandLine, ChangesSwitchesButNotTheArguments)
+TEST(CommandLine, EditingSwitchesKeepsTheOriginalArguments)
 {
     CommandLine line = Make({"prog", "-a", "1", "-b"});
     EXPECT_TRUE(line.AddSwitch("Foo"));
@@ -84,7 +84,7 @@ TEST(CommandLine, ChangesSwitchesButNotTheArguments)
     EXPECT_EQ(line.GetFullCommandLine(), "prog -a 1 -b");
 }
 
-TEST(CommandLine, ShowsNoPassword)
+TEST(CommandLine, MasksPasswords)
 {
     const CommandLine line =
         Make({"prog", "-InstallService", "-password", "open sesame", "-User", "me"});

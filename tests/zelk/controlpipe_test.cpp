@@ -16,7 +16,7 @@ using namespace zelk;
 
 namespace {
 
-/// This program's own control pipes: one by its process ID, one by a name of our choosing.
+/// Opens two control pipes in this process: one named by its process ID and one by `s_Name`.
 class ControlPipe : public Test {
 protected:
     static void SetUpTestSuite()
@@ -40,7 +40,7 @@ protected:
     static inline Path s_Name;
 };
 
-TEST_F(ControlPipe, DoesWhatEveryProgramCan)
+TEST_F(ControlPipe, RunsBuiltInCommands)
 {
     const struct {
         const char* request;
@@ -70,7 +70,7 @@ TEST_F(ControlPipe, StopsTheExecutable)
     WaitForLog("Received Shutdown request on listening port " + s_Name);
 }
 
-TEST_F(ControlPipe, AsksTheProgramsHandlersFirst)
+TEST_F(ControlPipe, TriesRegisteredHandlersFirst)
 {
     Application& application = *Application::GetApplication();
     std::promise<String> first, second;
@@ -97,7 +97,7 @@ TEST_F(ControlPipe, AsksTheProgramsHandlersFirst)
     application.AddPipeHandler("report", nullptr);
 }
 
-TEST_F(ControlPipe, SurvivesBadRequests)
+TEST_F(ControlPipe, SurvivesMalformedRequests)
 {
     const std::string requests[] = {
         std::string("\xFF\xFF\xFF\xFFgarbage", 11),
@@ -113,7 +113,7 @@ TEST_F(ControlPipe, SurvivesBadRequests)
     WaitForLog("Unknown shutdown pipe command: still there");
 }
 
-TEST_F(ControlPipe, SaysWhenNobodyListens)
+TEST_F(ControlPipe, SendFailsWithoutAServer)
 {
     EXPECT_FALSE(Application::SendLogDumpRequest("no such program"));
     EXPECT_FALSE(Application::SendRequest("", "DUMP"));

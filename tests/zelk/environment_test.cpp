@@ -13,7 +13,7 @@ using namespace zelk;
 
 namespace {
 
-/// The sandbox starts the test program a second time: then the library finds these.
+/// The sandbox re-executes the test program, so the library sees these when it is loaded.
 [[maybe_unused]] const bool s_Variables = [] {
     setenv("http_proxy", "lower", 1);
     setenv("HTTP_PROXY", "upper", 1);
@@ -42,7 +42,7 @@ std::vector<std::string> GetBlock()
     return texts;
 }
 
-TEST(Environment, FindsNamesInAnyCase)
+TEST(Environment, LookupIsCaseInsensitive)
 {
     EXPECT_EQ(Get("PLONIX_PROCESS"), "process=value");
     EXPECT_EQ(Get("http_proxy"), "lower");
@@ -58,7 +58,7 @@ TEST(Environment, FindsNamesInAnyCase)
     EXPECT_THAT(names, IsSupersetOf({"http_proxy", "HTTP_PROXY", "Plonix_Process"}));
 }
 
-TEST(Environment, BelongsToItsThread)
+TEST(Environment, IsPerThread)
 {
     Platform::SetEnv("PLONIX_MAIN", "main");
     OnNewThread([] {
@@ -68,13 +68,14 @@ TEST(Environment, BelongsToItsThread)
         EXPECT_TRUE(Platform::SetEnv("PLONIX_THREAD", "own"));
         EXPECT_THAT(GetBlock(),
                     IsSupersetOf({"PLONIX_MAIN=own", "Plonix_Process=own", "PLONIX_THREAD=own"}));
-        EXPECT_EQ(OnNewThread([] { return Get("PLONIX_THREAD"); }), "") << "only its own";
+        EXPECT_EQ(OnNewThread([] { return Get("PLONIX_THREAD"); }), "")
+            << "another thread's variable is visible";
 
         EXPECT_TRUE(Platform::UnsetEnv("PLONIX_MAIN"));
         EXPECT_TRUE(Platform::UnsetEnv("PLONIX_PROCESS"));
         EXPECT_TRUE(Platform::UnsetEnv("PLONIX_THREAD"));
         EXPECT_FALSE(Platform::UnsetEnv("PLONIX_THREAD"));
-        EXPECT_EQ(Get("PLONIX_MAIN"), "main") << "what the process has shows again";
+        EXPECT_EQ(Get("PLONIX_MAIN"), "main") << "the inherited value must be restored";
         EXPECT_EQ(Get("PLONIX_PROCESS"), "process=value");
         EXPECT_EQ(Get("PLONIX_THREAD"), "");
     });
@@ -131,7 +132,7 @@ TEST(TempEnvMap, RestoresTheThreadThatSetIt)
     Platform::UnsetEnv("PLONIX_JOB");
 }
 
-TEST(TempEnvMap, HandsOverWhatItWouldRestore)
+TEST(TempEnvMap, TakeReturnsTheSavedValues)
 {
     Platform::TempEnvMap changes;
     changes.Set("PLONIX_PROCESS", "1");
@@ -139,7 +140,7 @@ TEST(TempEnvMap, HandsOverWhatItWouldRestore)
     EXPECT_THAT(changes.Take(),
                 ElementsAre(Pair("Plonix_Process", "process=value"), Pair("PLONIX_JOB", "")));
     changes = Platform::TempEnvMap();
-    EXPECT_EQ(Get("PLONIX_JOB"), "2") << "that is the caller's affair now";
+    EXPECT_EQ(Get("PLONIX_JOB"), "2") << "nothing is restored after Take";
     Platform::UnsetEnv("PLONIX_PROCESS");
     Platform::UnsetEnv("PLONIX_JOB");
 }

@@ -14,7 +14,7 @@ using testing::Not;
 
 namespace {
 
-/// An exception about a file or a peer, as other classes derive them.
+/// Exposes the formats that file and socket exceptions use.
 struct Derived : Exception {
     using Exception::Exception;
     using Exception::HtmlAbout;
@@ -24,7 +24,7 @@ struct Derived : Exception {
 
 }
 
-TEST(Exception, LooksAsItAlwaysDid)
+TEST(Exception, KeepsItsDisplayFormats)
 {
     const Derived e("Module", "Method", 0x20000009, "It broke", ENOENT, "Why", LogLevel::Error);
     const String seconds = e.When().Format("%y/%m/%d %H:%M:%S");
@@ -82,7 +82,7 @@ TEST(Exception, LooksAsItAlwaysDid)
     EXPECT_THAT(Derived().TextAbout(Derived::k_Kinds[1], "subject"), HasSubstr(" Error in  at "));
 }
 
-TEST(Exception, TakesTheLastSystemError)
+TEST(Exception, CapturesErrno)
 {
     for (int given : {-1, -2}) {
         errno = ENOENT;
@@ -95,9 +95,9 @@ TEST(Exception, TakesTheLastSystemError)
     EXPECT_EQ(Exception::TranslateOSError(123456), "");
 }
 
-TEST(Exception, IsLoggedWhenThrownUnlessItsThreadLogsOneAlready)
+TEST(Exception, IsLoggedWhenThrownButNotRecursively)
 {
-    /// Fails itself while it is logged.
+    /// Throws another exception while it is being logged.
     struct Failing final : Exception {
         using Exception::Exception;
         String DisplayAsString() const override
@@ -118,7 +118,7 @@ TEST(Exception, IsLoggedWhenThrownUnlessItsThreadLogsOneAlready)
     EXPECT_THAT(log, Not(HasSubstr("Of the same thread")));
 }
 
-TEST(Exception, OfAnyKindCanBeHandled)
+TEST(Exception, CurrentHandlesAnyThrownType)
 {
     const auto message = [](auto thrown) {
         try {

@@ -16,7 +16,7 @@ using namespace zelk;
 
 namespace {
 
-/// Hides from the compiler what will happen.
+/// Keeps the compiler from optimising the fault away.
 template <class T>
 T Unknown(T value)
 {
@@ -76,7 +76,7 @@ void FillStack()
     FillStack(0);
 }
 
-/// Calls a function on a thread of the library.
+/// Calls a function on a zelk::Thread.
 class Runner final : public Thread {
 public:
     explicit Runner(const std::function<void()>& function) : Thread("Runner"), m_Function(function)
@@ -160,7 +160,7 @@ TEST_F(FaultsTest, BecomeExceptions)
                 EXPECT_EQ(e->OSError(), c.signal);
                 EXPECT_STREQ(e->Message().c_str(), c.message);
                 EXPECT_STREQ(e->DebugMessage().c_str(), c.details);
-                EXPECT_LE(Level::s_Count, 1) << "Only the last call may not have begun";
+                EXPECT_LE(Level::s_Count, 1) << "Only the innermost frame may skip its destructors";
                 Level::s_Count = 0;
             }
         }

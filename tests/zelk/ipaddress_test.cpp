@@ -15,12 +15,12 @@ using namespace zelk;
 
 namespace {
 
-/// A name that is refused without asking any server.
+/// An invalid name, which the resolver rejects without a DNS query.
 constexpr const char* k_Unknown = "no..host";
 
 class IPAddresses : public Test {
 protected:
-    // The name cache keeps what is found while the program runs.
+    // The name cache is only active between program startup and cleanup.
     void SetUp() override { LibStatic::g_ZelkStarted = true; }
     void TearDown() override
     {
@@ -43,7 +43,7 @@ bool HasInterface()
     return found;
 }
 
-TEST_F(IPAddresses, KnowDottedNumbers)
+TEST_F(IPAddresses, ParseDottedDecimal)
 {
     const IPAddress text("10.1.2.3");
     const IPAddress number(0x0A010203, true);
@@ -60,7 +60,7 @@ TEST_F(IPAddresses, KnowDottedNumbers)
     EXPECT_EQ(IPAddress(IPAddress::k_None, false).HostName(), "Broadcast");
 }
 
-TEST_F(IPAddresses, FailOnceForANameThatNobodyKnows)
+TEST_F(IPAddresses, ThrowOnlyOnceForAnUnknownName)
 {
     const IPAddress address{String(k_Unknown)};
     EXPECT_TRUE(address.IsValidAddress());
@@ -71,7 +71,7 @@ TEST_F(IPAddresses, FailOnceForANameThatNobodyKnows)
     EXPECT_EQ(address.Address(), IPAddress::k_None);
 }
 
-TEST_F(IPAddresses, GiveThisMachineAnAddressThatOthersCanUse)
+TEST_F(IPAddresses, ResolveThisMachineToAnInterfaceAddress)
 {
     const String& name = Platform::GetLocalHostname();
     EXPECT_EQ(IPAddress(0, true).HostName(), name);
@@ -80,7 +80,7 @@ TEST_F(IPAddresses, GiveThisMachineAnAddressThatOthersCanUse)
     EXPECT_EQ(IPAddress(String("localhost")).Address(true), INADDR_LOOPBACK);
 }
 
-TEST_F(IPAddresses, AreEqualByNameElseByNumber)
+TEST_F(IPAddresses, CompareByNameThenByAddress)
 {
     const IPAddress alpha("Alpha"), alphaToo("alpha"), beta("beta"), unset;
     const IPAddress one(1, true), two(2, true);
@@ -93,12 +93,13 @@ TEST_F(IPAddresses, AreEqualByNameElseByNumber)
     EXPECT_TRUE(one < two);
 }
 
-TEST_F(IPAddresses, RememberWhatTheyWereTold)
+TEST_F(IPAddresses, UseRememberedNames)
 {
     const unsigned int address = IPAddress(0x0A000007, true).Address();
     IPAddress::Remember(address, k_Unknown);
     IPAddress::Remember(1, k_Unknown);
-    EXPECT_EQ(IPAddress(String(k_Unknown)).Address(), address) << "the first one counts";
+    EXPECT_EQ(IPAddress(String(k_Unknown)).Address(), address)
+        << "Remember must not replace an entry";
     EXPECT_EQ(IPAddress(address, false).HostName(), k_Unknown);
 
     IPAddress::Remember(IPAddress(0x7F000101, true).Address(), "a..loop");
@@ -106,14 +107,15 @@ TEST_F(IPAddresses, RememberWhatTheyWereTold)
 
     for (const String& own : {String("localhost"), Platform::GetLocalHostname()}) {
         IPAddress::Remember(address, own);
-        EXPECT_NE(IPAddress(own).Address(), address) << "others don't decide where this machine is";
+        EXPECT_NE(IPAddress(own).Address(), address)
+            << "a peer must not redirect this machine's name";
     }
 
     _RFlushNameCache();
     EXPECT_THROW(IPAddress(String(k_Unknown)).Address(), Exception);
 }
 
-TEST_F(IPAddresses, DoNotFillTheMemoryWithNames)
+TEST_F(IPAddresses, BoundTheNameCache)
 {
     for (unsigned int i = 0; i < 30'000; ++i)
         IPAddress::Remember(IPAddress(0x0A000000 + i, true).Address(), SFormat("a..%u", i));
@@ -141,7 +143,7 @@ TEST(BroadcastAddresses, IncludeLoopbackAndEveryConfiguredOne)
     freeifaddrs(all);
 }
 
-TEST(IPPeers, ReadTheirText)
+TEST(IPPeers, ParseHostAndPort)
 {
     struct Case {
         const char* text;
@@ -164,7 +166,7 @@ TEST(IPPeers, ReadTheirText)
     EXPECT_EQ(IPPeer(0x0A000001, 80, true).PeerAsString(), "10.0.0.1:80");
 }
 
-TEST(IPPeers, BecomeSocketAddressesAndBack)
+TEST(IPPeers, ConvertToAndFromSockaddr)
 {
     const IPPeer peer(0x7F000001, 5000, true);
     sockaddr address;

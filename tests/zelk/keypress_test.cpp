@@ -36,7 +36,7 @@ TEST(Keypress, IsReadWithoutEchoAndEnter)
     close(terminal);
 }
 
-TEST(Keypress, IsNotAwaitedWhenTheProgramIsToEnd)
+TEST(Keypress, WaitEndsWhenTheProgramIsStopped)
 {
     const std::string program = test::Program("sample");
     const std::string logs = test::Folder() + "/logs";
@@ -59,7 +59,7 @@ TEST(Keypress, IsNotAwaitedWhenTheProgramIsToEnd)
     close(terminal);
 }
 
-TEST(Keypress, IsNoneWithoutATerminal)
+TEST(Keypress, ReturnsZeroWithoutATerminal)
 {
     const pid_t child = fork();
     if (child == 0) {

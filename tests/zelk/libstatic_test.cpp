@@ -14,87 +14,88 @@ using testing::HasSubstr;
 
 namespace {
 
-/// Notes what it hears, and does something about it.
-class Hearer : public LibStatic {
+/// Records its notifications and runs a callback for each.
+class Observer : public LibStatic {
 public:
-    using Deed = std::function<void(Hearer&)>;
+    using Callback = std::function<void(Observer&)>;
 
-    Hearer(const char* name, vector<String>& heard, Deed atStart, Deed atEnd)
+    Observer(const char* name, vector<String>& events, Callback onStartup, Callback onCleanup)
         : LibStatic(name),
-          m_Heard(heard),
-          m_AtStart(atStart),
-          m_AtEnd(atEnd)
+          m_Events(events),
+          m_OnStartup(onStartup),
+          m_OnCleanup(onCleanup)
     {
     }
-    ~Hearer() override { m_Heard.push_back(LibStaticName() + " gone"); }
+    ~Observer() override { m_Events.push_back(LibStaticName() + " destroyed"); }
 
     using LibStatic::Retire;
 
 private:
     void OnLibStartup(CommandLine&) override
     {
-        m_Heard.push_back(LibStaticName() + (IsLibStarted() ? " started" : " started too early"));
-        m_AtStart(*this);
+        m_Events.push_back(LibStaticName() + (IsLibStarted() ? " started" : " started too early"));
+        m_OnStartup(*this);
     }
     void OnLibCleanup() override
     {
-        m_Heard.push_back(LibStaticName() + (IsLibStarted() ? " ended too early" : " ended"));
-        m_AtEnd(*this);
+        m_Events.push_back(LibStaticName() + (IsLibStarted() ? " ended too early" : " ended"));
+        m_OnCleanup(*this);
     }
 
-    vector<String>& m_Heard;
-    Deed m_AtStart;
-    Deed m_AtEnd;
+    vector<String>& m_Events;
+    Callback m_OnStartup;
+    Callback m_OnCleanup;
 };
 
 }
 
-TEST(LibStatic, HearsOfStartAndEndWhateverOthersDo)
+TEST(LibStatic, IsNotifiedEvenIfOthersThrowOrAreDeleted)
 {
-    const auto nothing = [](Hearer&) {};
-    const auto fail = [](Hearer&) { Exception::Throw("M", "", 1, "No"); };
-    const auto failOddly = [](Hearer&) { throw 1; };
-    const auto deleteItself = [](Hearer& self) { delete &self; };
-    // As a thread does that ends while it is told to.
-    const auto retireElsewhere = [](Hearer& self) {
-        std::thread([&] { Hearer::Retire(&self); }).join();
-        EXPECT_EQ(self.LibStaticName(), "retiring") << "It has gone while it was told";
+    const auto nothing = [](Observer&) {};
+    const auto fail = [](Observer&) { Exception::Throw("M", "", 1, "No"); };
+    const auto throwInteger = [](Observer&) { throw 1; };
+    const auto deleteItself = [](Observer& self) { delete &self; };
+    // Simulates a thread that exits while it is being notified.
+    const auto retireElsewhere = [](Observer& self) {
+        std::thread([&] { Observer::Retire(&self); }).join();
+        EXPECT_EQ(self.LibStaticName(), "retiring") << "It was deleted during its notification";
     };
 
-    vector<String> heard;
-    Hearer failing("failing", heard, fail, fail);
-    Hearer odd("odd", heard, failOddly, nothing);
-    new Hearer("deleting", heard, nothing, deleteItself);
-    new Hearer("retiring", heard, nothing, retireElsewhere);
-    Hearer::Retire(new Hearer("retired", heard, nothing, nothing));
-    EXPECT_THAT(heard, testing::ElementsAre("retired gone"));
-    heard.clear();
+    vector<String> events;
+    Observer failing("failing", events, fail, fail);
+    Observer odd("odd", events, throwInteger, nothing);
+    new Observer("deleting", events, nothing, deleteItself);
+    new Observer("retiring", events, nothing, retireElsewhere);
+    Observer::Retire(new Observer("retired", events, nothing, nothing));
+    EXPECT_THAT(events, testing::ElementsAre("retired destroyed"));
+    events.clear();
 
-    // One of the two goes when the other one hears of the end: whichever is told first.
-    std::unique_ptr<Hearer> pair[2];
+    // Whichever of the two is notified of cleanup first destroys the other.
+    std::unique_ptr<Observer> pair[2];
     for (int i : {0, 1})
-        pair[i] = std::make_unique<Hearer>("one of two", heard, nothing,
-                                           [&pair, i](Hearer&) { pair[1 - i].reset(); });
+        pair[i] = std::make_unique<Observer>("one of two", events, nothing,
+                                             [&pair, i](Observer&) { pair[1 - i].reset(); });
 
     EXPECT_FALSE(LibStatic::IsLibStarted());
     CommandLine commandLine("test -LogFolder \"" + test::Folder() + "/logs\"");
     ASSERT_TRUE(Application::GetApplication()->Startup(commandLine));
     EXPECT_TRUE(LibStatic::IsLibStarted());
-    EXPECT_THAT(heard,
+    EXPECT_THAT(events,
                 testing::UnorderedElementsAre("failing started", "odd started", "deleting started",
                                               "retiring started", "one of two started",
                                               "one of two started"));
-    heard.clear();
+    events.clear();
 
     test::EndApplication();
-    EXPECT_THAT(heard,
+    EXPECT_THAT(events,
                 testing::UnorderedElementsAre("failing ended", "odd ended", "deleting ended",
-                                              "deleting gone", "retiring ended", "retiring gone",
-                                              "one of two ended", "one of two gone"));
+                                              "deleting destroyed", "retiring ended",
+                                              "retiring destroyed", "one of two ended",
+                                              "one of two destroyed"));
 
-    const auto describe = [](const Hearer& hearer) {
-        return SFormat("LibStatic %p (%s)", static_cast<const void*>(&hearer),
-                       hearer.LibStaticName().c_str());
+    const auto describe = [](const Observer& observer) {
+        return SFormat("LibStatic %p (%s)", static_cast<const void*>(&observer),
+                       observer.LibStaticName().c_str());
     };
     const std::string log = test::Logged();
     EXPECT_THAT(log, HasSubstr("Caught Exception in lib startup method of: " + describe(failing)));

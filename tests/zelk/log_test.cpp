@@ -28,17 +28,17 @@ std::string ReadLog(const Path& file)
     return std::string(std::istreambuf_iterator<char>(stream), {});
 }
 
-/// The texts of a log's lines that begin with `mark`, without line ends.
-vector<std::string> Texts(const std::string& log, const std::string& mark)
+/// Returns the logged messages that start with `mark`, without line endings.
+vector<std::string> Messages(const std::string& log, const std::string& mark)
 {
-    vector<std::string> texts;
+    vector<std::string> messages;
     std::istringstream lines(log);
     for (std::string line; std::getline(lines, line);) {
         const size_t text = line.find("> " + mark);
         if (text != line.npos)
-            texts.push_back(line.substr(text + 2, line.size() - text - 3));
+            messages.push_back(line.substr(text + 2, line.size() - text - 3));
     }
-    return texts;
+    return messages;
 }
 
 class LogTest : public testing::Test {
@@ -52,7 +52,7 @@ private:
 
 }
 
-TEST_F(LogTest, WritesLinesOfTheOneForm)
+TEST_F(LogTest, FormatsLines)
 {
     Log log(InFolder("a.log"), LogLevel::Excessive, false);
     const char* tags[] = {"FatalError", " Error    ", " System   ", "  Warning ",
@@ -78,7 +78,7 @@ TEST_F(LogTest, WritesLinesOfTheOneForm)
     EXPECT_EQ(test::Logged(log), before);
 }
 
-TEST_F(LogTest, BeginsAFileWithAHeaderAndWhatItKept)
+TEST_F(LogTest, StartsAFileWithAHeaderAndTheKeptLines)
 {
     struct Receiver : HasSlots<ThreadPolicy::LocalThreaded> {
         void OnFile(const Path& file) { files.push_back(file); }
@@ -103,14 +103,14 @@ TEST_F(LogTest, BeginsAFileWithAHeaderAndWhatItKept)
         text, EndsWith("Setting Log file to " + InFolder("a.log") + " (level  [    Info  ] )\r\n"));
     EXPECT_THAT(receiver.files, testing::ElementsAre(InFolder("a.log")));
     EXPECT_EQ(log.Name(), "a");
-    EXPECT_EQ(log.MemoryLimit(), 0) << "With a file it needn't keep everything";
+    EXPECT_EQ(log.MemoryLimit(), 0) << "A log with a file keeps no lines by default";
 
     struct stat file;
     stat(InFolder("a.log").c_str(), &file);
     EXPECT_EQ(file.st_mode & 0777, 0644U);
 }
 
-TEST_F(LogTest, PutsAnOldFileAside)
+TEST_F(LogTest, RotatesAnExistingFile)
 {
     Log(InFolder("a.log"), LogLevel::Info, false).DoLog(LogLevel::Info, "first run");
     Log(InFolder("a.log"), LogLevel::Info, false).DoLog(LogLevel::Info, "second run");
@@ -132,7 +132,7 @@ TEST_F(LogTest, PutsAnOldFileAside)
     EXPECT_TRUE(File::Exists(InFolder("b.log")));
 }
 
-TEST_F(LogTest, SurvivesALostFolder)
+TEST_F(LogTest, SurvivesTheDeletionOfItsDirectory)
 {
     Log log(InFolder("a.log"), LogLevel::Info, false);
     const std::filesystem::path folder =
@@ -142,7 +142,7 @@ TEST_F(LogTest, SurvivesALostFolder)
     log.DoLog(LogLevel::Info, "the folder is back");
     EXPECT_THAT(test::Logged(log), EndsWith("the folder is back\r\n"));
 
-    // A file in the folder's place: nobody can write there, not even root.
+    // Replace the directory with a file, so that not even root can write there.
     std::filesystem::remove_all(folder);
     std::ofstream(folder) << "in the way";
     const auto begin = std::chrono::steady_clock::now();
@@ -162,7 +162,7 @@ TEST_F(LogTest, SurvivesALostFolder)
     EXPECT_THAT(test::Logged(log), EndsWith("again\r\n"));
 }
 
-TEST_F(LogTest, KeepsItemsForADump)
+TEST_F(LogTest, KeepsLinesForADump)
 {
     Log log(LogLevel::Info);
     EXPECT_EQ(log.Dump(LogLevel::Excessive), "");
@@ -176,11 +176,11 @@ TEST_F(LogTest, KeepsItemsForADump)
     EXPECT_EQ(dump, InFolder("a_Dump.log"));
     EXPECT_THAT(ReadLog(dump),
                 AllOf(testing::StartsWith("Log Dump "), HasSubstr("\tLog Name: a\r\n")));
-    EXPECT_THAT(Texts(ReadLog(dump), "item"), testing::ElementsAre("item 3", "item 5"));
+    EXPECT_THAT(Messages(ReadLog(dump), "item"), testing::ElementsAre("item 3", "item 5"));
 
     log.SetLogMemoryLimit(1);
     log.Dump(LogLevel::Excessive);
-    EXPECT_THAT(Texts(ReadLog(dump), "item"), testing::ElementsAre("item 5"));
+    EXPECT_THAT(Messages(ReadLog(dump), "item"), testing::ElementsAre("item 5"));
 
     log.KeepLogInMemory(false);
     EXPECT_EQ(log.Dump(LogLevel::Excessive), "");
@@ -215,7 +215,7 @@ TEST_F(LogTest, DumpsAllLogsWithTheReason)
                 HasSubstr(">>>>>>>> Dumping All Logs <<<<<<<<\nThe reason\nand more\n"));
 }
 
-TEST_F(LogTest, TellsWhereItsFilesAre)
+TEST_F(LogTest, PublishesTheLocationOfItsFiles)
 {
     const Path notes = test::Folder() + "/notes";
     Platform::SetEnv("PLONIX_FIND_LOG", notes);
@@ -232,7 +232,7 @@ TEST_F(LogTest, TellsWhereItsFilesAre)
     EXPECT_THAT(test::Logged(), HasSubstr("Could not write to PLONIX_FIND_LOG (2): "));
 }
 
-TEST_F(LogTest, BeginsAnewWhenItsFileIsTooLarge)
+TEST_F(LogTest, RotatesAFileThatIsTooLarge)
 {
     test::Sample small({"-LogCleanup", "0.1"});
     test::Sample large({"-LogCleanup", "0.1", "0"});
@@ -246,8 +246,8 @@ TEST_F(LogTest, BeginsAnewWhenItsFileIsTooLarge)
     EXPECT_FALSE(small.Has("History_old.log"));
 }
 
-/// This ends the program's logs, so it comes last.
-TEST_F(LogTest, LosesNoLineWhateverHappensMeanwhile)
+/// This test closes the program's logs, so it must come last.
+TEST_F(LogTest, LosesNoLineUnderConcurrentUse)
 {
     CommandLine commandLine(String("test -LogFolder \"") + test::Folder() + "/program\"");
     ASSERT_TRUE(Application::GetApplication()->Startup(commandLine));
@@ -277,7 +277,7 @@ TEST_F(LogTest, LosesNoLineWhateverHappensMeanwhile)
     for (int i = 0; i < k_Files; ++i)
         all += ReadLog(InFolder(SFormat("%d.log", i).c_str()));
     for (int t = 0; t < k_Threads; ++t) {
-        const vector<std::string> lines = Texts(all, SFormat("thread %d", t));
+        const vector<std::string> lines = Messages(all, SFormat("thread %d", t));
         ASSERT_EQ(lines.size(), static_cast<size_t>(k_Lines));
         for (int i = 0; i < k_Lines; ++i)
             ASSERT_EQ(lines[i], SFormat("thread %d line %d", t, i));

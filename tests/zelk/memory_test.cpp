@@ -19,7 +19,7 @@ using testing::Not;
 
 namespace {
 
-// Sizes that nobody else asks for.
+// Unusual sizes, which identify these blocks in the report.
 constexpr int k_Before = 100'001;
 constexpr int k_Kept = 100'003;
 constexpr int k_Freed = 100'005;
@@ -46,7 +46,7 @@ long long CurrentBytes(const std::string& report)
 
 }
 
-TEST(Memory, ReportsTheBlocksThatAreAlive)
+TEST(Memory, ReportsBlocksThatHaveNotBeenFreed)
 {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "Sanitizers have their own operator new";

@@ -45,7 +45,7 @@ void Send(const Path& name, const std::string& text)
     WriteText(client, text);
 }
 
-/// Keeps what its clients send.
+/// Records the requests that it receives.
 class Server {
 public:
     explicit Server(const Path& name, std::function<void(NamedPipe&)> handler = {})
@@ -82,7 +82,7 @@ private:
     NamedPipeServerThread m_Pipe;
 };
 
-TEST(NamedPipe, ChecksItsName)
+TEST(NamedPipe, ValidatesItsName)
 {
     NamedPipe pipe;
     pipe.SetName("a/b");
@@ -110,7 +110,7 @@ TEST(NamedPipe, ConnectsAClientWithAServer)
     const Path name = UniqueName("plain");
     try {
         NamedPipe(name, true);
-        FAIL() << "nobody serves it";
+        FAIL() << "connected without a server";
     } catch (const TransportException& e) {
         EXPECT_EQ(e.Error(), Err::NotOpened);
         EXPECT_NE(e.OSError(), 0);
@@ -138,18 +138,18 @@ TEST(NamedPipe, CarriesBytesBothWays)
     WriteText(client, "question");
     EXPECT_TRUE(connection.Poll(60));
     WriteText(connection, "answer");
-    connection.CeaseUsing(); // without having read
+    connection.CeaseUsing(); // with unread data
 
     EXPECT_EQ(ReadAll(client), "answer");
-    EXPECT_FALSE(client.Poll(60)) << "the end of the data";
+    EXPECT_FALSE(client.Poll(60)) << "end of file";
     EXPECT_FALSE(client.IsUsable());
     EXPECT_THROW(WriteText(client, "more"), Exception);
 }
 
-TEST(NamedPipe, KeepsOtherUsersOut)
+TEST(NamedPipe, RefusesOtherUsers)
 {
     if (geteuid() != 0)
-        GTEST_SKIP() << "only root can act as others";
+        GTEST_SKIP() << "only root can switch users";
     const auto actAs = [](uid_t user) { return seteuid(0) == 0 && seteuid(user) == 0; };
 
     const Path name = UniqueName("users");
@@ -201,7 +201,7 @@ TEST(PipeServer, ServesEachClientOnce)
     EXPECT_EQ(ReadAll(open), "answer");
 }
 
-TEST(PipeServer, SilentAndSlowClientsHoldNobodyUp)
+TEST(PipeServer, IsNotBlockedBySilentOrSlowClients)
 {
     const Path name = UniqueName("patient");
     const Path otherName = UniqueName("other");
@@ -211,7 +211,7 @@ TEST(PipeServer, SilentAndSlowClientsHoldNobodyUp)
     vector<std::unique_ptr<NamedPipe>> silent;
     for (int i = 0; i < 100; ++i)
         silent.push_back(std::make_unique<NamedPipe>(name, true));
-    NamedPipe(name, true); // comes and goes
+    NamedPipe(name, true); // connects and disconnects without a request
 
     std::promise<void> stop;
     std::thread slow([&, stopped = stop.get_future()] {
@@ -233,7 +233,7 @@ TEST(PipeServer, SilentAndSlowClientsHoldNobodyUp)
     EXPECT_THAT(server.WaitFor(1).back(), MatchesRegex("[.]+"));
 }
 
-TEST(PipeServer, SurvivesItsHandlers)
+TEST(PipeServer, SurvivesAHandlerThatThrows)
 {
     const Path name = UniqueName("throws");
     Server server(name, [](NamedPipe&) { throw std::runtime_error("handler"); });
@@ -242,13 +242,13 @@ TEST(PipeServer, SurvivesItsHandlers)
     EXPECT_EQ(server.WaitFor(2).size(), 2);
 }
 
-TEST(PipeServer, EndsWhileItsHandlerRuns)
+TEST(PipeServer, DestructorWaitsForARunningHandler)
 {
     const Path name = UniqueName("busy");
-    std::promise<void> goOn;
+    std::promise<void> resume;
     std::atomic<bool> done = false;
     auto server = std::make_unique<Server>(name, [&](NamedPipe&) {
-        goOn.get_future().wait();
+        resume.get_future().wait();
         done = true;
     });
     Send(name, "x");
@@ -258,7 +258,7 @@ TEST(PipeServer, EndsWhileItsHandlerRuns)
         server.reset();
         return done.load();
     });
-    goOn.set_value();
+    resume.set_value();
     EXPECT_TRUE(destroyed.get());
 
     Server again(name);

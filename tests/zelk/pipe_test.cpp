@@ -32,7 +32,7 @@ bool IsOpen(int descriptor)
     return fcntl(descriptor, F_GETFD) >= 0;
 }
 
-TEST(Pipe, PassesBytesAndEndsWithTheWriter)
+TEST(Pipe, CarriesBytesUntilTheWriterCloses)
 {
     Pipe pipe;
     EXPECT_FALSE(pipe.IsUsable());
@@ -45,15 +45,15 @@ TEST(Pipe, PassesBytesAndEndsWithTheWriter)
     EXPECT_TRUE(pipe.Poll(0));
 
     pipe.CloseWrite();
-    EXPECT_TRUE(pipe.Poll(0)) << "what was written is still there";
+    EXPECT_TRUE(pipe.Poll(0)) << "buffered data must remain readable";
     EXPECT_EQ(ReadText(pipe), "frame 1\n");
-    EXPECT_EQ(ReadText(pipe), "") << "the end of the data";
+    EXPECT_EQ(ReadText(pipe), "") << "end of file";
 
-    EXPECT_FALSE(pipe.Poll(60)) << "and nothing to wait for";
+    EXPECT_FALSE(pipe.Poll(60)) << "Poll must return at end of file";
     EXPECT_FALSE(pipe.IsUsable());
 
     pipe.SetReadHandle(open("/dev/null", O_RDONLY | O_CLOEXEC));
-    EXPECT_FALSE(pipe.Poll(60)) << "nobody can tell what waits there";
+    EXPECT_FALSE(pipe.Poll(60)) << "a device without FIONREAD counts as closed";
     EXPECT_FALSE(pipe.IsUsable());
     EXPECT_THAT(test::Logged(),
                 AllOf(HasSubstr("PeekNamedPipe returned Broken Pipe. Pipe has closed.\r\n"),
@@ -63,7 +63,7 @@ TEST(Pipe, PassesBytesAndEndsWithTheWriter)
 TEST(Pipe, PollWaitsForData)
 {
     Pipe pipe;
-    Pipe closed; // as that of a child that has closed its output
+    Pipe closed; // like the pipe of a child that has closed its output
     pipe.BeginUsing();
     for (const Pipe* silent : {&pipe, &closed}) {
         const auto start = std::chrono::steady_clock::now();
@@ -76,7 +76,7 @@ TEST(Pipe, PollWaitsForData)
     writer.join();
 }
 
-TEST(Pipe, FailuresTellTheSystemsError)
+TEST(Pipe, ExceptionsCarryErrno)
 {
     Pipe pipe;
     pipe.BeginUsing();
@@ -84,7 +84,7 @@ TEST(Pipe, FailuresTellTheSystemsError)
     pipe.ExceptionLevel(LogLevel::Debug);
     try {
         WriteText(pipe, "x");
-        FAIL() << "nobody can read it";
+        FAIL() << "wrote to a pipe without a reader";
     } catch (const Exception& e) {
         EXPECT_EQ(e.Error(), Err::WriteFailed);
         EXPECT_EQ(e.OSError(), EPIPE);
@@ -93,7 +93,7 @@ TEST(Pipe, FailuresTellTheSystemsError)
     }
 }
 
-TEST(Pipe, HandlesChangeOwners)
+TEST(Pipe, TransfersOwnershipOfDescriptors)
 {
     Pipe pipe, other;
     pipe.BeginUsing();
@@ -110,7 +110,7 @@ TEST(Pipe, HandlesChangeOwners)
     EXPECT_EQ(ReadText(other), "x");
 }
 
-TEST(Handle, CopiesAreDuplicatesThatNoChildGets)
+TEST(Handle, CopiesAreCloseOnExecDuplicates)
 {
     int descriptor;
     int copied;

@@ -29,7 +29,7 @@ std::string Content(const fs::path& file)
     return std::string(std::istreambuf_iterator<char>(in), {});
 }
 
-TEST(Platform, WritesVersions)
+TEST(Platform, FormatsVersions)
 {
     const struct {
         unsigned int version;
@@ -55,7 +55,7 @@ TEST(Platform, NamesThePlatforms)
     EXPECT_EQ(Platform::Name(-1), "Unknown: -1");
 }
 
-TEST(Platform, KnowsTheMachine)
+TEST(Platform, DescribesTheMachine)
 {
     EXPECT_THAT(Platform::GetLocalHostname(), StartsWith(Platform::GetComputerName()));
     EXPECT_EQ(Platform::GetComputerName().Find('.'), -1);
@@ -75,7 +75,7 @@ TEST(Platform, KnowsTheMachine)
     EXPECT_GE(memory.availVirtual, memory.availPhysical);
 }
 
-TEST(Platform, MeasuresTheProcessorsLoad)
+TEST(Platform, MeasuresCPULoad)
 {
     Platform::GetCPUUsage();
     const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
@@ -89,14 +89,14 @@ TEST(Platform, MeasuresTheProcessorsLoad)
     EXPECT_GT(Platform::GetCPUUsage(), 50);
 }
 
-TEST(Platform, TellsFreeDiskSpace)
+TEST(Platform, ReportsFreeDiskSpace)
 {
     EXPECT_GT(Platform::GetFreeDiskSpace("/"), 0);
     EXPECT_EQ(Platform::GetFreeDiskSpace("/no/such/disk"), -1);
     EXPECT_THAT(test::Logged(), HasSubstr("getting free space on: /no/such/disk\r\n"));
 }
 
-/// The IDs that programs started at the same time give this machine, one a line.
+/// Starts several programs concurrently and returns the distinct machine IDs that they print.
 std::set<std::string> ReadMachineIDs(const String& variable, int programs = 1)
 {
     Platform::TempEnvMap changes;
@@ -114,7 +114,7 @@ std::set<std::string> ReadMachineIDs(const String& variable, int programs = 1)
     return ids;
 }
 
-TEST(Platform, GivesTheMachineOneID)
+TEST(Platform, MachineIDIsSharedAndStable)
 {
     const std::string own = Platform::GetUniqueSystemID().ToString();
     EXPECT_NE(own, UID::Null.ToString());
@@ -133,7 +133,7 @@ TEST(Platform, GivesTheMachineOneID)
     EXPECT_THAT(made,
                 ElementsAre(UID(reinterpret_cast<const unsigned char*>(bytes.data())).ToString()));
 
-    // After a power cut
+    // A power failure can leave the file truncated.
     fs::resize_file(file, 3);
     const std::set<std::string> next = ReadMachineIDs(file);
     EXPECT_THAT(next, Not(Contains(UID::Null.ToString())));
@@ -149,7 +149,7 @@ TEST(Platform, MakesAMagicPacket)
     std::vector<unsigned char> packet(102, 7);
     EXPECT_EQ(Platform::GetMagicPacket(packet.data()), packet.data());
     if (length == 0) {
-        EXPECT_THAT(packet, Each(7)) << "left alone";
+        EXPECT_THAT(packet, Each(7)) << "the packet must be unchanged";
         return;
     }
     std::vector<unsigned char> expected(6, 0xFF);
@@ -165,7 +165,7 @@ TEST(Platform, SwapsBytesForTheNetwork)
     EXPECT_EQ(Platform::ToHost(Platform::ToNet(-5)), -5);
 }
 
-TEST(Platform, DrawsRandomNumbers)
+TEST(Platform, GeneratesRandomNumbers)
 {
     std::set<float> seen;
     for (int i = 0; i < 1000; ++i) {
@@ -185,7 +185,7 @@ TEST(Platform, DrawsRandomNumbers)
     EXPECT_EQ(Platform::Rand(), first);
 }
 
-TEST(Platform, ChangesTheCurrentFolder)
+TEST(Platform, ChangesTheCurrentDirectory)
 {
     const Path before = Platform::GetCurrentDir();
     EXPECT_EQ(Platform::SetCurrentDir(test::Folder()), before);
@@ -210,7 +210,7 @@ TEST(Platform, SetsPermissions)
     EXPECT_THROW(Platform::Permissions(file + "?", 0640), FileException);
 }
 
-/// A script that writes its arguments to `output`, whole at once.
+/// Creates a script that writes its arguments to `output` atomically.
 void WriteScript(const fs::path& script, const fs::path& output)
 {
     fs::create_directories(script.parent_path());
@@ -235,7 +235,7 @@ TEST(Platform, InstallsFonts)
     EXPECT_TRUE(Platform::InstallFont(font));
     EXPECT_EQ(Content(fonts + "/Some.ttf"), "letters");
     EXPECT_EQ(Content(folder / "told"), fonts + "\n");
-    EXPECT_FALSE(Platform::InstallFont(font)) << "it is there already";
+    EXPECT_FALSE(Platform::InstallFont(font)) << "it is already installed";
 
     EXPECT_TRUE(Platform::UninstallFont(font));
     EXPECT_FALSE(fs::exists(fonts + "/Some.ttf"));

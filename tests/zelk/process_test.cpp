@@ -40,8 +40,8 @@ extern "C" pid_t getsid(pid_t id) noexcept
 
 namespace {
 
-/// The sandbox starts the test program a second time: then the library finds this limit when it
-/// loads, and the application raises it.
+/// The sandbox re-executes the test program, so the library sees this limit when it is loaded. The
+/// application then raises it.
 [[maybe_unused]] const int s_FewFiles = [] {
     rlimit limit;
     getrlimit(RLIMIT_NOFILE, &limit);
@@ -49,37 +49,37 @@ namespace {
     return setrlimit(RLIMIT_NOFILE, &limit);
 }();
 
-/// The C library's `clone` by its other name, which is that of no sanitizer's wrapper.
+/// An alias of glibc's `clone` that the sanitizers do not intercept.
 extern "C" int __clone(int (*function)(void*), void* stackEnd, int flags, void* data, ...) noexcept;
 
-/// Starts the next process, in a group of its own, and ends: nobody sees one of them for long. They
-/// share their memory, which makes them quick, so nothing but the system may be called.
+/// Moves to a new process group, starts a successor and exits, so that no process ID stays valid
+/// for long. The processes share memory for speed, so they may only make raw system calls.
 [[gnu::no_sanitize("address"), gnu::no_sanitize("thread"), gnu::no_sanitize("undefined")]] int
-KeepMoving(void* step)
+ForkAndExit(void* step)
 {
-    constexpr int k_MostSteps = 1000; // should nobody end it
+    constexpr int k_MaxSteps = 1000; // in case Kill misses it
     constexpr int k_Stacks = 16;
     alignas(16) static char s_Stacks[k_Stacks + 1][4096];
 
     const intptr_t next = reinterpret_cast<intptr_t>(step) + 1;
     syscall(SYS_setpgid, 0, 0);
-    if (next < k_MostSteps)
-        __clone(KeepMoving, s_Stacks[next % k_Stacks + 1], CLONE_VM | SIGCHLD,
+    if (next < k_MaxSteps)
+        __clone(ForkAndExit, s_Stacks[next % k_Stacks + 1], CLONE_VM | SIGCHLD,
                 reinterpret_cast<void*>(next));
     return syscall(SYS_exit_group, 0);
 }
 
-constexpr const char* k_RestlessVariable = "PLONIX_TEST_RESTLESS";
+constexpr const char* k_ForkChainVariable = "PLONIX_TEST_FORK_CHAIN";
 
-/// This program started with that variable.
-[[maybe_unused]] const bool s_IsRestless = [] {
-    if (!getenv(k_RestlessVariable))
+/// With that variable set, this program runs the fork chain instead of the tests.
+[[maybe_unused]] const bool s_IsForkChain = [] {
+    if (!getenv(k_ForkChainVariable))
         return false;
-    // Nobody has to wait for them.
+    // Have the kernel reap the exited processes.
     prctl(PR_SET_CHILD_SUBREAPER, 1);
     signal(SIGCHLD, SIG_IGN);
     if (fork() == 0)
-        KeepMoving(nullptr);
+        ForkAndExit(nullptr);
     static_cast<void>(write(1, "\n", 1));
     for (;;)
         pause();
@@ -94,7 +94,7 @@ std::string ReadAll(Pipe* pipe)
     return text;
 }
 
-/// What a command prints until it ends.
+/// Runs a command, expects it to succeed, and returns its standard output.
 template <class Command>
 std::string OutputOf(const Command& command, const Path& folder = Path())
 {
@@ -141,14 +141,14 @@ TEST(Process, SplitsACommandIntoArguments)
         EXPECT_EQ(OutputOf(String("printf [%s] ") + each.text), each.arguments) << each.text;
 }
 
-TEST(Process, PassesArgumentsAsTheyAre)
+TEST(Process, PassesArgumentsUnchanged)
 {
     const vector<String> arguments{"printf",     "[%s]",          "",   "a b",
                                    "\"quoted\"", "back\\\"slash", "é\n"};
     EXPECT_EQ(OutputOf(arguments), "[][a b][\"quoted\"][back\\\"slash][é\n]");
 }
 
-TEST(Process, TellsHowItEnded)
+TEST(Process, ReportsTheExitStatus)
 {
     Process never;
     EXPECT_EQ(never.Result(), Process::k_NotStarted);
@@ -171,7 +171,7 @@ TEST(Process, TellsHowItEnded)
     EXPECT_EQ(process.Result(), 0);
 }
 
-TEST(Process, SaysWhyItCannotStart)
+TEST(Process, ReportsWhyItCannotStart)
 {
     const std::string text = test::Folder() + "/text";
     std::ofstream(text) << "no program";
@@ -214,9 +214,9 @@ int64 StatOf(unsigned long id, int field)
     return value;
 }
 
-TEST(Process, BeginsFresh)
+TEST(Process, InheritsNoSignalStateDescriptorsOrRaisedLimits)
 {
-    // What this program does with signals, files and limits is its own affair.
+    // None of this may leak into the child.
     sigset_t usr1;
     sigemptyset(&usr1);
     sigaddset(&usr1, SIGUSR1);
@@ -226,7 +226,8 @@ TEST(Process, BeginsFresh)
 
     EXPECT_EQ(OutputOfShell("grep -E 'Sig(Blk|Ign)' /proc/self/status"),
               "SigBlk:\t0000000000000000\nSigIgn:\t0000000000000000\n");
-    EXPECT_EQ(OutputOf(String("ls /proc/self/fd")), "0\n1\n2\n3\n") << "3 is the folder itself";
+    EXPECT_EQ(OutputOf(String("ls /proc/self/fd")), "0\n1\n2\n3\n")
+        << "3 is the directory that ls reads";
     EXPECT_EQ(OutputOfShell("ulimit -n"), "500\n");
 
     close(leaked);
@@ -242,9 +243,9 @@ TEST(Process, BeginsFresh)
     process.Kill();
 }
 
-TEST(Process, HearsNothingThatWasMeantForItsParent)
+TEST(Process, DoesNotReceiveSignalsForTheParentsGroup)
 {
-    // As Ctrl+C is, for all of the terminal's group. The test's own must not hear it.
+    // Signal the whole group, as Ctrl+C does. Use a new group to spare the test runner.
     const pid_t group = getpgrp();
     setpgid(0, 0);
     signal(SIGUSR1, SIG_IGN);
@@ -264,7 +265,7 @@ TEST(Process, HearsNothingThatWasMeantForItsParent)
     setpgid(0, group);
 }
 
-TEST(Process, GetsItsThreadsEnvironment)
+TEST(Process, InheritsTheStartingThreadsEnvironment)
 {
     Platform::TempEnvMap changes;
     changes.Set("PLONIX_TEST_VALUE", "a=b \"c\"");
@@ -277,11 +278,11 @@ TEST(Process, GetsItsThreadsEnvironment)
     }
     EXPECT_EQ(OutputOf(vector<String>{"sh", "-c", "echo \"$PLONIX_COMMAND_LINE\""}),
               "sh -c \"echo \\\"$PLONIX_COMMAND_LINE\\\"\"\n");
-    // More than one variable can hold.
+    // A command that is too long for one environment variable.
     EXPECT_EQ(OutputOf(vector<String>{"test", String('x', 90'000), "!=", String('y', 90'000)}), "");
 }
 
-TEST(Process, StartsInAFolderThatIsThere)
+TEST(Process, UsesTheWorkingDirectoryIfItExists)
 {
     const Path folder = test::Folder();
     EXPECT_EQ(OutputOf(String("pwd"), folder), test::Folder() + "\n");
@@ -330,7 +331,7 @@ TEST(Process, StartDoesNotWaitForTheAutogroupRateLimit)
         WaitForAutogroupNiceness(process, 10);
 }
 
-TEST(Process, KeepsToItsPriorityAndMemory)
+TEST(Process, AppliesPriorityAndMemoryLimit)
 {
     const struct {
         unsigned int options;
@@ -366,18 +367,18 @@ TEST(Process, IsLoggedWithDoubledPercentSignsAndWithoutPassword)
     EXPECT_THAT(test::Logged(), HasSubstr("> Trying to execute: echo C:\\ -Password ****\r\n"));
 }
 
-/// For `sleep`: longer than the test takes, and no other test's.
+/// Returns an argument for `sleep` that outlasts the test and identifies its processes.
 String MakeMark(int number)
 {
     return SFormat("200.%d%07d", number, getpid());
 }
 
-/// The processes whose command line holds `mark`.
+/// Returns the processes whose command line contains `mark`.
 std::vector<int> FindProcesses(const std::string& mark)
 {
     std::vector<int> found;
     for (const auto& entry : fs::directory_iterator("/proc")) {
-        std::ifstream file(entry.path() / "cmdline"); // of a process that may end just now
+        std::ifstream file(entry.path() / "cmdline"); // the process may exit at any moment
         std::string command;
         std::getline(file, command);
         if (command.find(mark) != command.npos)
@@ -386,7 +387,7 @@ std::vector<int> FindProcesses(const std::string& mark)
     return found;
 }
 
-/// This program's open descriptors, once no child is left that somebody has yet to wait for.
+/// Waits until all children have been reaped, then counts the open descriptors.
 int CountDescriptors()
 {
     for (;;) {
@@ -409,10 +410,10 @@ bool HasChildren()
     return waitid(P_ALL, 0, nullptr, WEXITED | WNOHANG | WNOWAIT) == 0;
 }
 
-TEST(Process, KillEndsTheWholeSession)
+TEST(Process, KillTerminatesTheWholeSession)
 {
-    // It ignores what can be ignored, leaves an orphan, has groups of its own, closes its output,
-    // and goes on starting while it is killed.
+    // The script ignores signals, leaves an orphan, creates process groups, closes its output, and
+    // keeps forking while it is being killed.
     const char* const script = R"(
         trap "" HUP INT TERM
         (sleep $0 &)
@@ -433,10 +434,10 @@ TEST(Process, KillEndsTheWholeSession)
     EXPECT_THAT(FindProcesses(mark), IsEmpty());
 }
 
-TEST(Process, KillCatchesWhoNeverStaysTheSame)
+TEST(Process, KillCatchesAProcessThatKeepsForkingAndExiting)
 {
     Platform::TempEnvMap changes;
-    changes.Set(k_RestlessVariable, "yes");
+    changes.Set(k_ForkChainVariable, "yes");
     const String self = fs::read_symlink("/proc/self/exe").string();
     for (int i = 0; i < 10; ++i) {
         Process process(Process::k_OutputPipe);
@@ -445,26 +446,26 @@ TEST(Process, KillCatchesWhoNeverStaysTheSame)
         process.OutputPipe()->Read(&begun, 1);
         process.Kill();
         process.OutputPipe()->Poll(0);
-        EXPECT_FALSE(process.OutputPipe()->IsUsable()) << "somebody can still write to it";
+        EXPECT_FALSE(process.OutputPipe()->IsUsable()) << "a surviving process holds the pipe";
     }
 }
 
-TEST(Process, KillFreesWhoWritesToIt)
+TEST(Process, KillUnblocksAWriter)
 {
     Process process("sleep 200");
     std::thread writer([&] {
         const unsigned char text[1000]{};
-        const auto writeForEver = [&] {
+        const auto writeForever = [&] {
             for (;;)
                 process.InputPipe()->Write(text, sizeof text);
         };
-        EXPECT_THROW(writeForEver(), Exception);
+        EXPECT_THROW(writeForever(), Exception);
     });
     process.Kill();
     writer.join();
 }
 
-TEST(Process, SeesTheEndOfItsInputWhileOthersRun)
+TEST(Process, SeesEndOfFileWhileOtherChildrenRun)
 {
     Process first("cat");
     Process second("cat");
@@ -474,15 +475,15 @@ TEST(Process, SeesTheEndOfItsInputWhileOthersRun)
     second.Kill();
 }
 
-TEST(Process, AThousandTreesLeaveNothing)
+TEST(Process, KillingAThousandTreesLeaksNothing)
 {
     constexpr int k_Threads = 8;
     constexpr int k_Trees = 1000;
     const char* const script = "exec 3<&0; read word <&3 & echo; read word";
     const String mark = MakeMark(2);
-    ResultOf("exit 0"); // what stays open for all children is open now
+    ResultOf("exit 0"); // opens the reaper's permanent descriptor
     const int descriptors = CountDescriptors();
-    prctl(PR_SET_CHILD_SUBREAPER, 1); // as a container's first process, which inherits all orphans
+    prctl(PR_SET_CHILD_SUBREAPER, 1); // inherit orphans, as PID 1 of a container does
 
     std::vector<std::thread> threads;
     for (int i = 0; i < k_Threads; ++i) {
@@ -491,7 +492,7 @@ TEST(Process, AThousandTreesLeaveNothing)
                 Process process;
                 process.Start(vector<String>{"sh", "-c", script, mark});
                 if (tree % 2)
-                    process.OutputPipe()->Poll(60); // else it is killed as it begins
+                    process.OutputPipe()->Poll(60); // the others are killed while they start
                 process.Kill();
                 EXPECT_EQ(process.Result(), 6);
             }
@@ -524,7 +525,7 @@ TEST(Process, DiesWithItsParentOnlyIfAskedTo)
     }
 }
 
-TEST(Process, LeavesWhatAChildLeftRunning)
+TEST(Process, DescendantsSurviveANormalExit)
 {
     Process process(Process::k_OutputPipe | Process::k_KillWithParent);
     process.Start(vector<String>{"sh", "-c", "sleep 200 >&- 2>&- & echo $!"});
@@ -540,35 +541,35 @@ TEST(Process, LeavesWhatAChildLeftRunning)
     EXPECT_EQ(orphan.Result(), 6);
 }
 
-TEST(Process, StandsForOneThatRunsAlready)
+TEST(Process, AttachesToARunningProcess)
 {
     Process child("cat");
     Process other(child.ProcessID(), false);
     EXPECT_EQ(other.ProcessID(), child.ProcessID());
     EXPECT_TRUE(other.IsRunning());
     other.Kill();
-    EXPECT_TRUE(other.IsRunning()) << "it may not";
+    EXPECT_TRUE(other.IsRunning()) << "mayTerminate is false";
     EXPECT_THAT(test::Logged(),
                 HasSubstr("Process::Kill() reports an error trying to terminate the Job: 1\r\n"));
 
     std::thread waiting([&] { other.WaitFor(); });
     child.InputPipe()->CeaseUsing();
     waiting.join();
-    EXPECT_EQ(other.Result(), Process::k_NotStarted) << "nobody tells it";
+    EXPECT_EQ(other.Result(), Process::k_NotStarted) << "only the parent gets the exit status";
     EXPECT_EQ(child.Result(), 0);
 
-    Process(child.ProcessID(), true).WaitFor(); // gone long ago
+    Process(child.ProcessID(), true).WaitFor(); // already reaped
     EXPECT_TRUE(Process(getpid(), false).IsCurrentProcess());
 }
 
-TEST(Process, IsWaitedForWhenNobodyAsks)
+TEST(Process, IsReapedAfterItsObjectIsDestroyed)
 {
     Process("true", 0);
     CountDescriptors();
     EXPECT_FALSE(HasChildren());
 }
 
-TEST(Process, LeavesOthersTheirChildren)
+TEST(Process, DoesNotReapOtherChildren)
 {
     const pid_t own = fork();
     if (own == 0)
@@ -579,13 +580,13 @@ TEST(Process, LeavesOthersTheirChildren)
     EXPECT_EQ(waitpid(own, &status, 0), own);
     EXPECT_EQ(WEXITSTATUS(status), 7);
 
-    // Some programs leave it so to those that they start.
+    // A program can inherit SIGCHLD as ignored.
     signal(SIGCHLD, SIG_IGN);
     EXPECT_EQ(ResultOf("exit 3"), 3);
     signal(SIGCHLD, SIG_DFL);
 }
 
-/// Waits until the child has written a line of one character.
+/// Blocks until the child has written one byte.
 void ReadStep(Process& process)
 {
     unsigned char step;
@@ -649,7 +650,7 @@ TEST(Process, WaitForActivityBlocksAfterEndOfFileUntilInterrupted)
 
 TEST(Process, CountsTheProcessorTimeOfTheWholeSession)
 {
-    // One after the other works and ends, and nobody waits for them.
+    // Two workers run in turn. SIGCHLD is ignored, so their parent does not inherit their CPU time.
     const char* const script = R"(
         $| = 1;
         $SIG{CHLD} = "IGNORE";
@@ -695,26 +696,26 @@ TEST(Process, UsageQueriesShareAScanButKillMakesItsOwn)
 
 TEST(Process, CountsTheMemoryOfTheWholeSession)
 {
-    // Two processes that have the same 200 MB, as for a moment whenever one starts another.
+    // After the fork both processes share the same 200 MB, which must be counted once.
     Process copied;
     copied.Start(vector<String>{"perl", "-e", "vec($x, 2e8, 8) = 1; fork; syswrite STDOUT, 1; <>"});
     ReadStep(copied);
     copied.Kill();
     EXPECT_THAT(copied.PeakMemoryUsage(), AllOf(Ge(190), Lt(300)));
 
-    // What ends before anybody looks.
+    // A descendant that may exit before any sample is taken.
     Process large;
     large.Start(vector<String>{"sh", "-c", "dd bs=400M count=1 if=/dev/zero of=/dev/null; true"});
     large.WaitFor();
     EXPECT_GE(large.PeakMemoryUsage(), 400);
 
-    // The system can't tell this one's afterwards.
+    // This child is smaller than we are, so only sampling can measure it.
     Process small("sleep 0.3");
     small.WaitFor();
     EXPECT_GT(small.PeakMemoryUsage(), 0);
 }
 
-TEST(Process, ServesThreeThreadsAtOnce)
+TEST(Process, CanBeAwaitedQueriedAndKilledConcurrently)
 {
     for (int i = 0; i < 20; ++i) {
         Process process("cat");
@@ -722,7 +723,7 @@ TEST(Process, ServesThreeThreadsAtOnce)
             process.WaitFor();
             EXPECT_EQ(process.Result(), 6);
         });
-        std::thread looking([&] {
+        std::thread querying([&] {
             while (process.IsRunning()) {
                 process.ProcessorUsage();
                 process.PeakMemoryUsage();
@@ -730,7 +731,7 @@ TEST(Process, ServesThreeThreadsAtOnce)
         });
         process.Kill();
         waiting.join();
-        looking.join();
+        querying.join();
     }
 }
 
@@ -738,9 +739,9 @@ TEST(Process, FindsPrograms)
 {
     const fs::path folder = fs::path(test::Folder()) / "programs";
     fs::create_directories(folder / "render");
-    const auto create = [&](const char* name, fs::perms rights) {
+    const auto create = [&](const char* name, fs::perms permissions) {
         std::ofstream(folder / name) << "#!/bin/sh\necho " << name << "\n";
-        fs::permissions(folder / name, rights);
+        fs::permissions(folder / name, permissions);
     };
     create("tool", fs::perms(0755));
     create("data", fs::perms(0644));
@@ -761,7 +762,7 @@ TEST(Process, FindsPrograms)
     EXPECT_EQ(find(Process::FindExecutableInPATH, "./tool"), "-");
     EXPECT_EQ(OutputOf(String("tool")), "tool\n");
 
-    // Another process that began while the program was written may still have it open.
+    // Simulate another new child that still has the executable open for writing.
     const int writer = open((folder / "tool").c_str(), O_WRONLY | O_CLOEXEC);
     std::thread other([&] {
         Platform::Sleep(0.01f);
@@ -770,7 +771,7 @@ TEST(Process, FindsPrograms)
     EXPECT_EQ(OutputOf(String("tool")), "tool\n");
     other.join();
 
-    // This program's folder counts, not the child's.
+    // A relative path is resolved against our working directory, not the child's.
     const Path before = Platform::SetCurrentDir(folder.string());
     EXPECT_EQ(OutputOf(String("./tool"), "/"), "tool\n");
     Platform::SetCurrentDir(before);

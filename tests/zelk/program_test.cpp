@@ -22,12 +22,12 @@ using testing::StartsWith;
 namespace {
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr bool k_FaultsAreReported = false; // the sanitizer does it
+constexpr bool k_FaultsAreReported = false; // the sanitizer handles them instead
 #else
 constexpr bool k_FaultsAreReported = true;
 #endif
 
-/// A socket that the program reports its state to.
+/// A fake NOTIFY_SOCKET that receives the program's state.
 class ServiceManager {
 public:
     explicit ServiceManager(const std::string& name) : m_Name(name)
@@ -46,7 +46,7 @@ public:
 
     vector<String> Starter() const { return {"env", "NOTIFY_SOCKET=" + m_Name}; }
 
-    std::string Hear() const
+    std::string Receive() const
     {
         char message[200];
         return std::string(message, std::max<ssize_t>(0, read(m_Socket, message, sizeof message)));
@@ -59,7 +59,7 @@ private:
 
 }
 
-TEST(ProgramTest, AnswersQueriesAndEnds)
+TEST(ProgramTest, AnswersQueriesAndExits)
 {
     const String released = Sample({"--release-date-ms"}).Line();
     const std::pair<vector<String>, String> cases[] = {
@@ -77,7 +77,7 @@ TEST(ProgramTest, AnswersQueriesAndEnds)
     }
 }
 
-TEST(ProgramTest, EndsWithACodeThatTellsWhatHappened)
+TEST(ProgramTest, ExitCodeReflectsTheFailure)
 {
     struct Case {
         vector<String> switches;
@@ -89,7 +89,7 @@ TEST(ProgramTest, EndsWithACodeThatTellsWhatHappened)
         {{"-Do", "return"}, 0, "sample Shut down"},
         {{"-Do", "throw"}, EIO, "*** Unhandled Exception! Exiting."},
         {{"-Do", "throw-number"}, 98, "*** Unhandled UNKNOWN Exception! Exiting."},
-        {{"-Do", "thread-throw-number"}, 98, "Child thread unhandled exception! Exiting: Doer"},
+        {{"-Do", "thread-throw-number"}, 98, "Child thread unhandled exception! Exiting: Worker"},
         {{"-FailToStart", "throw"}, EIO, "The executable failed to start."},
         {{"-FailToStart", "throw-standard"}, 98, "Startup failed: Something went wrong"},
         {{"-FailToStop", "-Do", "return"}, 1, "Executable threw an exception in Stop!"},
@@ -111,7 +111,7 @@ TEST(ProgramTest, EndsWithACodeThatTellsWhatHappened)
     }
 }
 
-TEST(ProgramTest, EndsInOrderOnASignal)
+TEST(ProgramTest, ShutsDownCleanlyOnASignal)
 {
     for (int signal : {SIGINT, SIGTERM, SIGQUIT, SIGHUP}) {
         Sample run({});
@@ -123,7 +123,7 @@ TEST(ProgramTest, EndsInOrderOnASignal)
     }
 }
 
-TEST(ProgramTest, LeavesASignalIgnoredThatWasIgnoredAtTheStart)
+TEST(ProgramTest, KeepsIgnoringASignalThatWasIgnoredAtStartup)
 {
     Sample run({}, {"sh", "-c", "trap '' HUP; exec \"$0\" \"$@\""});
     EXPECT_EQ(run.Line(), "running");
@@ -133,7 +133,7 @@ TEST(ProgramTest, LeavesASignalIgnoredThatWasIgnoredAtTheStart)
     EXPECT_THAT(run.Log(), Not(HasSubstr("Unhandled interrupt")));
 }
 
-TEST(ProgramTest, EndsAlsoWhenItHangs)
+TEST(ProgramTest, ExitsOnAnInterruptEvenIfItHangs)
 {
     Sample run({"-Do", "hang"});
     EXPECT_EQ(run.Line(), "running");
@@ -142,7 +142,7 @@ TEST(ProgramTest, EndsAlsoWhenItHangs)
     EXPECT_THAT(run.Log(), HasSubstr("timed out waiting for it to die."));
 }
 
-TEST(ProgramTest, ObeysItsControlPipe)
+TEST(ProgramTest, ExecutesControlPipeCommands)
 {
     const String pipe = SFormat("sample of %d", getpid());
     Sample run({"-ListenForShutdown", pipe});
@@ -159,13 +159,13 @@ TEST(ProgramTest, ReportsItsStateAsAService)
     for (const std::string& name : {test::Folder() + "/notify", "@" + test::Folder()}) {
         const ServiceManager manager(name);
         Sample run({"-Service"}, manager.Starter());
-        EXPECT_EQ(manager.Hear(), "STATUS=Starting");
-        EXPECT_THAT(manager.Hear(), StartsWith("READY=1\n"));
+        EXPECT_EQ(manager.Receive(), "STATUS=Starting");
+        EXPECT_THAT(manager.Receive(), StartsWith("READY=1\n"));
         EXPECT_EQ(run.Line(), "running");
 
-        run.Send(SIGHUP); // somebody logs off
+        run.Send(SIGHUP); // as when the user logs out
         run.Send(SIGTERM);
-        EXPECT_THAT(manager.Hear(), StartsWith("STOPPING=1\n"));
+        EXPECT_THAT(manager.Receive(), StartsWith("STOPPING=1\n"));
         EXPECT_EQ(run.Result(), 0);
         EXPECT_THAT(run.Log(),
                     AllOf(HasSubstr("ServiceStatus reports status Running"),
@@ -190,9 +190,9 @@ TEST(ProgramTest, LogsTheServicesSwitchesWithoutThePassword)
     EXPECT_THAT(log, Not(HasSubstr("geheim")));
 }
 
-TEST(ProgramTest, HasEveryLineInItsLogHoweverItEnds)
+TEST(ProgramTest, FlushesItsLogOnEveryKindOfExit)
 {
-    static constexpr int k_Lines = 10'000; // that the deed "log" logs
+    static constexpr int k_Lines = 10'000; // written by the action "log"
     const auto expectLines = [](const Sample& run, const char* how) {
         std::istringstream log(run.Log());
         int next = 0;
@@ -215,7 +215,7 @@ TEST(ProgramTest, HasEveryLineInItsLogHoweverItEnds)
     expectLines(run, "a signal");
 }
 
-TEST(ProgramTest, StartsAgainWhateverKilledIt)
+TEST(ProgramTest, RestartsAfterBeingKilledDuringStartup)
 {
     const String lock = test::Folder() + "/lock";
     const auto start = [&](const vector<String>& more) {
@@ -224,13 +224,13 @@ TEST(ProgramTest, StartsAgainWhateverKilledIt)
         return std::make_unique<Sample>(switches);
     };
 
-    // A sanitizer takes a SIGSEGV for its own and may hang.
+    // A sanitizer intercepts SIGSEGV and may hang.
     const int signals[] = {
         SIGKILL, k_FaultsAreReported ? SIGSEGV : SIGKILL, SIGTERM, SIGABRT, SIGINT, SIGUSR1,
         SIGALRM};
     for (int i = 0; i < 42; ++i) {
         const auto run = start({});
-        Platform::Sleep(0.001F * i); // any moment of its start
+        Platform::Sleep(0.001F * i); // hit each phase of the startup
         run->Send(signals[i % std::size(signals)]);
         run->Result();
     }

@@ -28,12 +28,12 @@ const unsigned char* Bytes(const char* text)
 /// else closes the connection.
 class PingServer : public TCPServerThread, public HasSlots<ThreadPolicy::LocalThreaded> {
 public:
-    /// `patience` is how long it waits for a new client's first words.
-    explicit PingServer(float patience = 0, unsigned short port = 0)
+    /// `firstDataTimeout` is how many seconds it waits for a new client to send something.
+    explicit PingServer(float firstDataTimeout = 0, unsigned short port = 0)
         : TCPServerThread("PingServer", port),
-          m_Patience(patience)
+          m_FirstDataTimeout(firstDataTimeout)
     {
-        ExceptionSignal.Connect(this, &PingServer::OnTurnFailed);
+        ExceptionSignal.Connect(this, &PingServer::OnIterationFailed);
     }
     ~PingServer() override
     {
@@ -43,7 +43,7 @@ public:
 
     IPPeer Address() { return IPPeer("127.0.0.1", LocalPeer().Port()); }
 
-    /// Waits until so many connections have been closed since the server's start.
+    /// Waits until `count` connections have been closed in total. Returns false on timeout.
     bool WaitUntilClosed(int count) const
     {
         while (m_Closed < count) {
@@ -55,7 +55,7 @@ public:
 
     using TCPServerThread::Clients;
 
-    Trigger turnFailed;
+    Trigger iterationFailed;
 
 protected:
     Client NewClient() override
@@ -82,7 +82,7 @@ protected:
 
     bool AcceptConnection(const Client& client) override
     {
-        return client->Poll(m_Patience) && Answer(client);
+        return client->Poll(m_FirstDataTimeout) && Answer(client);
     }
 
     bool Execute() override
@@ -112,11 +112,11 @@ private:
         try {
             return Answer(client);
         } catch (const SocketException&) {
-            return false; // it has vanished
+            return false; // the connection was reset
         }
     }
 
-    /// False when the client is to go.
+    /// Returns false if the client should be dropped.
     static bool Answer(const Client& client)
     {
         char text[16] = {};
@@ -128,14 +128,14 @@ private:
         return String(text) == "ping" && client->Write(Bytes("pong"), 4) == 4;
     }
 
-    void OnTurnFailed(Thread*) { turnFailed.Signal(); }
+    void OnIterationFailed(Thread*) { iterationFailed.Signal(); }
 
-    float m_Patience;
+    float m_FirstDataTimeout;
     std::atomic<int> m_Closed = 0;
     Trigger m_ConnectionClosed;
 };
 
-/// What the server answers to a text; empty when it closes the connection.
+/// Returns the server's reply, or an empty string if it closes the connection.
 String Ask(const IPPeer& server, const char* text)
 {
     TCPSocket client(server);
@@ -147,16 +147,16 @@ String Ask(const IPPeer& server, const char* text)
     return answer;
 }
 
-/// Threads go on after failures only while the program runs.
+/// Threads continue after an exception only between program startup and cleanup.
 class ServerThread : public Test {
 protected:
     void SetUp() override { LibStatic::g_ZelkStarted = true; }
     void TearDown() override { LibStatic::g_ZelkStarted = false; }
 };
 
-class ServerWithout : public TransportServerThread {
+class ThreadWithoutServer : public TransportServerThread {
 public:
-    ServerWithout() : TransportServerThread(nullptr) {}
+    ThreadWithoutServer() : TransportServerThread(nullptr) {}
     using TransportServerThread::Startup;
 
 private:
@@ -164,10 +164,10 @@ private:
     Client NewClient() override { return nullptr; }
 };
 
-TEST_F(ServerThread, NeedsAServerThatOpens)
+TEST_F(ServerThread, FailsToStartWithoutAUsableServer)
 {
     EXPECT_THAT(
-        [] { ServerWithout().Startup(); },
+        [] { ThreadWithoutServer().Startup(); },
         Throws<TransportException>(AllOf(Property(&Exception::Error, Err::WrongState),
                                          Property(&Exception::Module, String("ServerThread")),
                                          Property(&Exception::Level, LogLevel::FatalError))));
@@ -181,7 +181,7 @@ TEST_F(ServerThread, NeedsAServerThatOpens)
     EXPECT_FALSE(server.IsUsable());
 }
 
-TEST_F(ServerThread, LetsItsClassDecideOnEachClient)
+TEST_F(ServerThread, KeepsOnlyTheClientsThatAreAccepted)
 {
     PingServer server(30);
     server.Start();
@@ -197,10 +197,10 @@ TEST_F(ServerThread, LetsItsClassDecideOnEachClient)
     unsigned char answer[8];
     for (int question = 0; question < 2; ++question) {
         client.Write(Bytes("ping"), 4);
-        ASSERT_TRUE(client.Poll(10)) << "it is kept, and the silent one holds nobody up";
+        ASSERT_TRUE(client.Poll(10)) << "the client was dropped, or blocked by the silent one";
         EXPECT_EQ(client.Read(answer, sizeof answer), 4);
     }
-    EXPECT_EQ(server.Descriptor(), descriptor) << "no client closes the server";
+    EXPECT_EQ(server.Descriptor(), descriptor) << "a client made the server reopen its socket";
 
     server.CloseAll();
     EXPECT_EQ(client.Read(answer, sizeof answer), 0);
@@ -226,7 +226,7 @@ TEST_F(ServerThread, DropsAClientThatStallsInAcceptConnection)
         << "an accepted client may be idle";
 }
 
-/// While it lives, the process can open only so many descriptors more.
+/// Uses up all but `left` of the process's descriptors for the lifetime of the object.
 class NoDescriptors {
 public:
     explicit NoDescriptors(int left)
@@ -257,7 +257,7 @@ private:
     std::vector<int> m_Taken;
 };
 
-TEST_F(ServerThread, GoesOnAfterTooManyOpenFiles)
+TEST_F(ServerThread, RecoversFromTooManyOpenFiles)
 {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "The sanitizer needs descriptors itself";
@@ -269,13 +269,13 @@ TEST_F(ServerThread, GoesOnAfterTooManyOpenFiles)
 
     TCPSocket client(server.Address());
     {
-        // One is left, for the client.
+        // Leave one descriptor for the client.
         const NoDescriptors none(1);
         client.BeginUsing();
         client.Write(Bytes("ping"), 4);
-        EXPECT_TRUE(server.turnFailed.Wait(10));
+        EXPECT_TRUE(server.iterationFailed.Wait(10));
     }
-    EXPECT_TRUE(client.Poll(10)) << "it was still in the queue";
+    EXPECT_TRUE(client.Poll(10)) << "the client must be served from the backlog";
 }
 
 size_t CountDescriptors()
@@ -284,7 +284,7 @@ size_t CountDescriptors()
     return std::distance(begin(all), end(all));
 }
 
-/// Connects, and does with the connection what no server likes.
+/// Connects and then stalls, sends garbage, disconnects or resets, depending on `kind`.
 std::unique_ptr<TCPSocket> Misbehave(const IPPeer& server, int kind)
 {
     auto client = std::make_unique<TCPSocket>(server);
@@ -304,7 +304,7 @@ std::unique_ptr<TCPSocket> Misbehave(const IPPeer& server, int kind)
     return client;
 }
 
-TEST_F(ServerThread, OutlivesAThousandBadClients)
+TEST_F(ServerThread, SurvivesAThousandMisbehavingClients)
 {
     PingServer server;
     server.Start();

@@ -16,8 +16,8 @@ using testing::StartsWith;
 
 namespace {
 
-/// The sample program in a system of its own: the folder of the service files is ours, and so is the
-/// `systemctl` that it finds.
+/// Runs the sample program in a mount namespace with a private unit directory and a fake
+/// `systemctl`.
 class ServiceTest : public testing::Test {
 protected:
     void SetUp() override
@@ -33,7 +33,7 @@ protected:
         std::filesystem::permissions(systemctl, std::filesystem::perms::owner_all);
 
         if (Run({"--version"}) != 0)
-            GTEST_SKIP() << "Only root can lay a folder over the system's";
+            GTEST_SKIP() << "Only root can bind-mount over /etc/systemd/system";
     }
 
     int Run(const vector<String>& switches)
@@ -47,7 +47,7 @@ protected:
         return result;
     }
 
-    /// What "systemctl" was asked; forgotten then.
+    /// Returns and clears the recorded calls of `systemctl`.
     std::string Requests()
     {
         const std::string text = ReadFile(m_Folder + "/bin/requests");
@@ -62,7 +62,7 @@ protected:
     std::string m_Errors;
 };
 
-/// The log that a program names when it couldn't start.
+/// Returns the contents of the log file that a startup failure message refers to.
 std::string NamedLog(const std::string& errors)
 {
     const size_t begin = errors.find("\t/") + 1;
@@ -71,7 +71,7 @@ std::string NamedLog(const std::string& errors)
 
 }
 
-TEST_F(ServiceTest, InstallsWhatTheServiceManagerReadsBack)
+TEST_F(ServiceTest, InstallsACorrectlyQuotedUnit)
 {
     ASSERT_EQ(Run({"first \"one\"", "-InstallService", "-Name", "The", "100%", "-Password",
                    "geheim", "-User", "root", "-Path", "C:\\$HOME\\a b", "%h"}),
@@ -116,7 +116,7 @@ TEST_F(ServiceTest, StartsAndStopsTheServiceAndWaits)
     EXPECT_THAT(NamedLog(m_Errors), HasSubstr("Timed out waiting for service to stop: 3"));
 }
 
-TEST_F(ServiceTest, SaysThatThereIsNoServiceManager)
+TEST_F(ServiceTest, ReportsAMissingServiceManager)
 {
     std::ofstream(m_Folder + "/bin/absent");
     for (const char* command :

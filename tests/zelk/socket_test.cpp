@@ -26,7 +26,7 @@ auto Fails(int error, const char* message)
         AllOf(Property(&Exception::Error, error), Property(&Exception::Message, String(message))));
 }
 
-/// The peer that reaches a server of this process.
+/// Returns the loopback address and port of a server in this process.
 IPPeer LocalPeerOf(const Socket& server)
 {
     return IPPeer("127.0.0.1", server.LocalPeer().Port());
@@ -72,14 +72,14 @@ TEST_F(Connection, CarriesValuesBothWays)
     }
 }
 
-TEST_F(Connection, EndsWithTheOtherSide)
+TEST_F(Connection, DetectsThatThePeerHasClosed)
 {
     unsigned char byte;
     EXPECT_EQ(m_Client.Write(Bytes("x"), 0), 0);
     m_Client.Write(Bytes("x"), 1);
     m_Client.CeaseUsing();
     EXPECT_FALSE(m_Client.IsUsable());
-    EXPECT_EQ(m_Accepted.Read(&byte, 1), 1) << "what was sent before still arrives";
+    EXPECT_EQ(m_Accepted.Read(&byte, 1), 1) << "data sent before the close must arrive";
     EXPECT_EQ(m_Accepted.Read(&byte, 1), 0);
     EXPECT_THAT(
         [&] {
@@ -87,12 +87,12 @@ TEST_F(Connection, EndsWithTheOtherSide)
                 m_Accepted.Write(&byte, 1);
         },
         Fails(Err::WriteFailed, "write failed"))
-        << "no signal ends the program";
+        << "Write must throw instead of raising SIGPIPE";
     EXPECT_THAT([&] { m_Client.Poll(0); },
                 Fails(Err::BadArgument, "Socket must be open to poll from it"));
 }
 
-TEST_F(Connection, GivesUpOnAPeerThatReadsNothing)
+TEST_F(Connection, WriteTimesOutIfThePeerDoesNotRead)
 {
     const std::vector<unsigned char> much(1 << 20);
     m_Client.SetWriteLimit(0.1f);
@@ -130,7 +130,7 @@ TEST(TCPSocket, ReportsWhereItCouldNotConnect)
     TCPSocket socket(IPPeer(0u, port, true));
     try {
         socket.BeginUsing();
-        FAIL() << "somebody listens";
+        FAIL() << "connected to a closed port";
     } catch (const SocketException& e) {
         EXPECT_EQ(e.Error(), Err::NotOpened);
         EXPECT_EQ(e.OSError(), ECONNREFUSED);
@@ -156,7 +156,7 @@ TEST(TCPSocketServer, KeepsItsPort)
     EXPECT_EQ(server.LocalPeer().Port(), port);
 }
 
-TEST(UDPSocket, AsksAndGetsItsAnswer)
+TEST(UDPSocket, SendsARequestAndReceivesTheReply)
 {
     UDPSocketListener server;
     String text = "untouched";
@@ -176,7 +176,7 @@ TEST(UDPSocket, AsksAndGetsItsAnswer)
     EXPECT_EQ(client.Peer().Port(), server.LocalPeer().Port());
 }
 
-TEST(UDPSocket, TakesDatagramsThatDontFit)
+TEST(UDPSocket, HandlesOversizedDatagrams)
 {
     UDPSocketListener server;
     String text;
@@ -192,7 +192,7 @@ TEST(UDPSocket, TakesDatagramsThatDontFit)
     EXPECT_EQ(text, full);
     ASSERT_TRUE(server.Listen(text, 5));
     EXPECT_EQ(text, "ab");
-    ASSERT_TRUE(server.Listen(text, 5)) << "a stranger must not stop who listens";
+    ASSERT_TRUE(server.Listen(text, 5)) << "an untrusted peer must not make Listen throw";
     EXPECT_EQ(text, full);
     ASSERT_TRUE(server.Listen(text, 5));
     EXPECT_EQ(text, "next");
@@ -203,7 +203,7 @@ TEST(UDPSocket, TakesDatagramsThatDontFit)
                                               Property(&Exception::OSError, EMSGSIZE))));
 }
 
-TEST(UDPSocketListener, OutlivesASenderThatCantBeAnswered)
+TEST(UDPSocketListener, SurvivesAnUnreachableSender)
 {
     UDPSocketListener server;
     EXPECT_THAT([&] { server.Reply("x"); },
@@ -214,7 +214,7 @@ TEST(UDPSocketListener, OutlivesASenderThatCantBeAnswered)
     server.Reply("x");
 }
 
-TEST(UDPSocketListener, HearsThatItsPortIsTaken)
+TEST(UDPSocketListener, FailsIfItsPortIsInUse)
 {
     UDPSocketListener first;
     first.BeginUsing();

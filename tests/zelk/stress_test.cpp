@@ -30,7 +30,7 @@ public:
 
     void Interrupt() { kill(static_cast<pid_t>(m_Process.ProcessID()), SIGINT); }
 
-    /// Waits for the end, which must be clean.
+    /// Waits for the program to exit and checks that it shut down cleanly.
     void Expect(int result)
     {
         InStream errors;
@@ -73,14 +73,14 @@ private:
 
 }
 
-/// PLONIX_STRESS_SECONDS makes it longer.
+/// Set PLONIX_STRESS_SECONDS for a longer run.
 TEST(StressTest, TenThreadsUseEverythingAtOnce)
 {
     const String seconds = Platform::GetEnv("PLONIX_STRESS_SECONDS");
     BusyRun({"-After", seconds.Empty() ? "10" : seconds}).Expect(0);
 }
 
-TEST(StressTest, AProgramEndsCleanlyAtAnyMoment)
+TEST(StressTest, AProgramShutsDownCleanlyAtAnyMoment)
 {
     for (const char* moment : {"0", "0.02", "0.1", "0.3"}) {
         SCOPED_TRACE(moment);

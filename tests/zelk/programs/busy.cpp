@@ -1,5 +1,5 @@
-// Ten threads log, signal, queue and run tasks, until "-After" seconds are over or somebody stops
-// the program. With "-Throw" one of them then dies of an exception.
+// Ten threads log, emit signals, use a queue and run tasks until "-After" seconds have passed or
+// the program is stopped. With "-Throw", one of them then throws an unhandled exception.
 
 #include <zelk/application.h>
 #include <zelk/console.h>
@@ -43,7 +43,7 @@ private:
         if (!s_Ending)
             m_Lines = m_Line;
 
-        s_Signal.Connect(this, &Busy::Hear);
+        s_Signal.Connect(this, &Busy::OnSignal);
         s_Signal.Emit(m_Line);
         s_Signal.Disconnect(this);
 
@@ -74,11 +74,11 @@ private:
         ThreadPool::ThrottleQueue([] { LogDebug("saved"); }, "Save", key);
     }
 
-    void Hear(int) { ++m_Heard; }
+    void OnSignal(int) { ++m_Signals; }
 
     const int m_Index;
     int m_Line = 0;
-    int m_Heard = 0;
+    int m_Signals = 0;
     std::atomic<int> m_Lines = 0;
     Semaphore m_TaskDone;
 };
@@ -122,7 +122,7 @@ class BusyProgram final : public Application, public HasSlots<ThreadPolicy::Loca
     }
 
     int m_Accepted = 0;
-    vector<Busy*> m_Threads; // they may run until the very end
+    vector<Busy*> m_Threads; // never freed: they may run until the process exits
 };
 
 BusyProgram s_Program;

@@ -1,4 +1,4 @@
-// Works with files until somebody kills it or closes its input.
+// Writes or locks a file until it is killed or its input is closed.
 
 #include <zelk/application.h>
 #include <zelk/console.h>
@@ -11,7 +11,7 @@ using namespace zelk;
 
 namespace {
 
-/// Writes a file again and again, each time with one letter only.
+/// Replaces a file in a loop. Each version repeats a single letter, so a torn write is detectable.
 [[noreturn]] void Write(const Path& file)
 {
     for (char letter = 'a';; letter = letter == 'z' ? 'a' : letter + 1) {

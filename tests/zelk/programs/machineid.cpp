@@ -1,4 +1,4 @@
-// Prints the ID that programs of this machine know it by.
+// Prints this machine's ID.
 
 #include <zelk/application.h>
 #include <zelk/console.h>

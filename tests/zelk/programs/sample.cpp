@@ -1,5 +1,5 @@
-// A console program like the system's own: an application object, and an Executable over it.
-// Once it runs it says so, does what "-Do" names, and goes on until somebody stops it.
+// A minimal console program: an Application and its Executable. It prints "running", performs the
+// actions listed after "-Do", and then keeps running until it is stopped.
 
 #include <cxxabi.h>
 #include <zelk/application.h>
@@ -44,8 +44,8 @@ void ReadBadAddress()
     *reinterpret_cast<volatile int*>(address);
 }
 
-/// A fault in a library that isn't ours.
-void MeasureBadAddress()
+/// Causes a fault inside the C library.
+void FaultInLibc()
 {
     volatile long address = 8;
     volatile size_t length = strlen(reinterpret_cast<const char*>(address));
@@ -57,14 +57,14 @@ void ThrowOnForeignThread()
     std::thread(ThrowException).join();
 }
 
-void LogMuch()
+void LogManyLines()
 {
     for (int i = 0; i < 10'000; ++i)
         LogInfo(SFormat("line %d", i));
     stdOut.PutLine("logged");
 }
 
-/// Longer than anybody who wants to stop the program waits.
+/// Sleeps for longer than any shutdown timeout.
 void Hang()
 {
     Platform::Sleep(3600);
@@ -85,54 +85,54 @@ void StartTree()
     }).join();
 }
 
-class Doer final : public Thread {
+class Worker final : public Thread {
 public:
-    explicit Doer(void (*what)()) : Thread("Doer"), m_What(what) { Start(); }
+    explicit Worker(void (*function)()) : Thread("Worker"), m_Function(function) { Start(); }
 
 private:
     bool Execute() override
     {
-        m_What();
+        m_Function();
         return false;
     }
 
-    void (*m_What)();
+    void (*m_Function)();
 };
 
-template <void (*what)()>
+template <void (*function)()>
 void OnThread()
 {
-    static Doer doer(what);
+    static Worker worker(function);
 }
 
-struct Deed {
+struct Action {
     const char* name;
-    void (*what)();
+    void (*function)();
 };
 
-constexpr Deed k_Deeds[] = {
+constexpr Action k_Actions[] = {
     {"throw", ThrowException},
     {"throw-standard", ThrowStandardException},
     {"throw-number", ThrowNumber},
     {"fault", ReadBadAddress},
-    {"foreign-fault", MeasureBadAddress},
+    {"foreign-fault", FaultInLibc},
     {"abort", abort},
     {"pure-call", abi::__cxa_pure_virtual},
     {"thread-throw-number", OnThread<ThrowNumber>},
     {"thread-fault", OnThread<ReadBadAddress>},
     {"foreign-thread-throw", ThrowOnForeignThread},
-    {"log", LogMuch},
+    {"log", LogManyLines},
     {"hang", Hang},
     {"start-tree", StartTree<0>},
     {"start-dependent-tree", StartTree<Process::k_KillWithParent>},
     {"keypress", [] { GetConsoleKeypress(); }},
 };
 
-void Do(const String& deed)
+void Do(const String& action)
 {
-    for (const Deed& row : k_Deeds) {
-        if (deed == row.name)
-            row.what();
+    for (const Action& row : k_Actions) {
+        if (action == row.name)
+            row.function();
     }
 }
 
@@ -151,12 +151,12 @@ class Sample final : public Application {
 
     bool Execute() override
     {
-        const String deed = GetCommandLine().GetArgument("Do", m_Turns++);
-        if (m_Turns == 1)
+        const String action = GetCommandLine().GetArgument("Do", m_Iterations++);
+        if (m_Iterations == 1)
             stdOut.PutLine("running");
-        if (deed == "return")
+        if (action == "return")
             return false;
-        Do(deed);
+        Do(action);
         Platform::Sleep(0.01F);
         return true;
     }
@@ -169,7 +169,7 @@ class Sample final : public Application {
     }
 
     SingleInstancer m_Lock;
-    int m_Turns = 0;
+    int m_Iterations = 0;
 };
 
 Sample s_Sample;
