@@ -11,16 +11,16 @@
 
 namespace test {
 
-/// What was logged to the global log, or to `log`, since it began its file.
+/// Returns the contents of a log's current file, by default the global log's.
 inline std::string Logged(zelk::Log& log = *zelk::Log::s_GlobalLog)
 {
-    log.SetLogMemoryLimit(log.MemoryLimit()); // writes what still waits
+    log.SetLogMemoryLimit(log.MemoryLimit()); // flushes the queued lines
     std::ifstream file(log.Filename().c_str());
     return std::string(std::istreambuf_iterator<char>(file), {});
 }
 
-/// Ends the program that Application::Startup has started. Its logs close for good. The standard
-/// streams close, too, but the test still has something to say.
+/// Runs Application::Cleanup, which closes the logs permanently. It also closes the standard
+/// streams, so they are restored for the test's output.
 inline void EndApplication()
 {
     const int streams[] = {dup(STDOUT_FILENO), dup(STDERR_FILENO)};
@@ -29,8 +29,8 @@ inline void EndApplication()
     dup2(streams[1], STDERR_FILENO);
 }
 
-/// Every test that includes this file runs inside a program: there are an application object, the
-/// global log and the program's folders. Application::Startup adds the rest.
+/// Gives every test that includes this header an Application, the global log and the program's
+/// directories. A test that needs more calls Application::Startup.
 class Frame final : public testing::Environment {
     struct Application final : zelk::Application {
         bool Execute() override { return false; }

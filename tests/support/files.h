@@ -8,14 +8,14 @@
 
 namespace test {
 
-/// What the file holds; nothing when there is none.
+/// Returns the file's contents, or an empty string if it does not exist.
 inline std::string Content(const std::filesystem::path& file)
 {
     std::ifstream in(file, std::ios::binary);
     return std::string(std::istreambuf_iterator<char>(in), {});
 }
 
-/// Makes the file anew, with the folders above it.
+/// Creates or replaces the file, creating its parent directories as needed.
 inline void Fill(const std::filesystem::path& file, const std::string& text)
 {
     std::filesystem::create_directories(file.parent_path());

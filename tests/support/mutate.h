@@ -11,11 +11,12 @@
 
 #include <zelk/exception.h>
 
-/// What may become of a record between its writer and its reader.
+/// Helpers for testing readers with corrupted input.
 namespace test {
 
-/// While it lives, the process may use `extra` bytes more than now; what asks for more gets
-/// std::bad_alloc. Sanitizers need their memory themselves.
+/// Limits further allocation to `extra` bytes for the lifetime of the object; beyond that,
+/// allocation throws std::bad_alloc. Has no effect in sanitizer builds, which reserve huge
+/// mappings.
 class MemoryLimit {
 public:
     explicit MemoryLimit([[maybe_unused]] size_t extra)
@@ -54,7 +55,8 @@ private:
 
 using ReadRecord = std::function<void(const std::string&)>;
 
-/// Reads a record that may be damaged: the reader returns what it has or throws an Exception.
+/// Reads a possibly corrupt record. The reader may return or throw a zelk::Exception; any other
+/// exception fails the test.
 inline void ReadDamaged(const std::string& record, const ReadRecord& read)
 {
     try {
@@ -65,7 +67,7 @@ inline void ReadDamaged(const std::string& record, const ReadRecord& read)
     }
 }
 
-/// One to four edits of the kinds that break readers: extreme counts, missing and repeated parts.
+/// Applies one to four edits that tend to break readers: extreme counts, deletions and repetitions.
 inline std::string Damage(std::string record, std::mt19937& random)
 {
     const auto below = [&](size_t limit) { return limit ? random() % limit : 0; };
@@ -86,8 +88,8 @@ inline std::string Damage(std::string record, std::mt19937& random)
     return record;
 }
 
-/// Has `read` read a record cut at every byte, with every bit flipped, and with `edits` random
-/// damages, the same in every run.
+/// Calls `read` with every truncation of the record, every single-bit flip, and `edits` random
+/// mutations from a fixed seed.
 inline void Mutate(const std::string& record, const ReadRecord& read, int edits = 2000)
 {
     const MemoryLimit limit(256 << 20);

@@ -6,7 +6,7 @@
 
 #include <ostream>
 
-// How tests show our values.
+// Printers for Zelk types in test failure messages.
 namespace zelk {
 
 inline std::ostream& operator<<(std::ostream& out, const String& text)
@@ -25,7 +25,7 @@ inline std::ostream& operator<<(std::ostream& out, const Time& time)
                << " ms)";
 }
 
-// Failed expectations would take these for lists of characters.
+// Without these, GoogleTest prints strings as containers of characters.
 
 inline void PrintTo(const String& text, std::ostream* out)
 {

@@ -20,10 +20,10 @@ inline std::string ReadFile(const std::string& name)
     return std::string(std::istreambuf_iterator<char>(file), {});
 }
 
-/// A run of programs/sample.cpp, seen and driven from outside.
+/// Starts programs/sample.cpp and lets a test observe and control it.
 class Sample {
 public:
-    /// `starter` is a command that starts the program, when the test itself is not to do it.
+    /// `starter` is an optional wrapper command, such as `env TZ=UTC`.
     explicit Sample(const zelk::vector<zelk::String>& switches,
                     const zelk::vector<zelk::String>& starter = {})
     {
@@ -46,16 +46,16 @@ public:
 
     unsigned long ID() const { return m_Process.ProcessID(); }
     void Send(int signal) { kill(static_cast<pid_t>(ID()), signal); }
-    /// What the program prints next.
+    /// Returns the next line of standard output.
     zelk::String Line() { return m_Output.Line(); }
 
-    /// Waits for the program's end.
+    /// Waits for the program to exit and returns its exit code.
     int Result()
     {
         m_Process.WaitFor();
         return m_Process.Result();
     }
-    /// All that it said on standard error, once it has ended.
+    /// Reads standard error to end of file.
     std::string Errors()
     {
         std::string text;

@@ -20,7 +20,7 @@ namespace {
 
 constexpr const char* k_FolderVariable = "PLONIX_TEST_FOLDER";
 
-/// Below the ports that the system gives to outgoing connections.
+/// Below the kernel's range of ephemeral ports.
 constexpr int k_FirstPort = 12000;
 constexpr int k_PortCount = 20000;
 
@@ -29,8 +29,8 @@ constexpr int k_PortCount = 20000;
     throw std::system_error(errno, std::generic_category(), what);
 }
 
-/// Removes `folder` when this process has ended. The one that waits is nobody's child here,
-/// holds nothing open and survives whoever kills the test.
+/// Removes `folder` after this process has exited. The cleanup process is detached and holds no
+/// inherited descriptors, so it survives even if the test is killed.
 void RemoveAtEnd(const std::string& folder)
 {
     const int self = static_cast<int>(syscall(SYS_pidfd_open, getpid(), 0));
@@ -76,7 +76,7 @@ bool IsFree(int port, int type)
     return free;
 }
 
-/// Takes a name that only one process can have; it goes with the process.
+/// Reserves the port by binding an abstract socket, which is released when the process exits.
 bool Reserve(int port)
 {
     const int socket = ::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
@@ -110,7 +110,7 @@ void EnterSandbox(char** arguments)
     SetFolder("XDG_CONFIG_HOME", folder + "/home/.config");
     SetFolder("TMPDIR", folder + "/tmp");
 
-    // The libraries may have read the old values already, before `main`.
+    // Re-execute, because the libraries may have read the old values before `main`.
     const std::string program = std::filesystem::read_symlink("/proc/self/exe");
     execv(program.c_str(), arguments);
     Fail("execv");

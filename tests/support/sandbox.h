@@ -2,20 +2,21 @@
 
 #include <string>
 
-/// Each test process has folders and ports of its own, so that tests run side by side.
+/// Each test process has its own directories and ports, so that tests can run in parallel.
 namespace test {
 
-/// Starts this program again with its machine, user and temporary folders in a new one,
-/// which goes when the process has ended, however it ends. Returns when that is done.
+/// Re-executes this program with its machine, user and temporary directories inside a new
+/// directory, which is removed when the process exits or is killed. Returns in the re-executed
+/// program.
 void EnterSandbox(char** arguments);
 
-/// The folder that holds this process's others. Files may be put here.
+/// Returns the root of this process's sandbox. Tests may create files here.
 std::string Folder();
 
-/// A port, for TCP and UDP, that no other test gets before this process has ended.
+/// Returns a TCP and UDP port that is reserved for this process until it exits.
 int FreePort();
 
-/// The path of the program that is built from `programs/NAME.cpp`.
+/// Returns the path of the program that is built from `programs/NAME.cpp`.
 std::string Program(const std::string& name);
 
 }

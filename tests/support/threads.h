@@ -7,14 +7,14 @@
 
 namespace test {
 
-/// What `function` returns on another thread.
+/// Runs `function` on another thread and returns its result.
 template <class Function>
 auto Elsewhere(Function function)
 {
     return std::async(std::launch::async, function).get();
 }
 
-/// Returns when the thread with this ID waits for something.
+/// Waits until the thread with this ID is blocked.
 inline void WaitUntilAsleep(unsigned long id)
 {
     const std::string stat = "/proc/self/task/" + std::to_string(id) + "/stat";

@@ -7,8 +7,8 @@
 
 namespace test {
 
-/// While it lives, file rights count for this process, also when root runs the tests. Whatever user
-/// that is may use `folder`.
+/// Drops root privileges for the lifetime of the object, so that file permissions apply even if
+/// root runs the tests. The unprivileged user gets access to `folder`.
 class Unprivileged {
 public:
     explicit Unprivileged(const std::string& folder) : m_Before(geteuid())
@@ -17,7 +17,7 @@ public:
             return;
         constexpr uid_t nobody = 65534;
         for (size_t end = folder.find('/', 1); end != folder.npos; end = folder.find('/', end + 1))
-            LetThrough(folder.substr(0, end));
+            AllowTraversal(folder.substr(0, end));
         static_cast<void>(chown(folder.c_str(), nobody, -1) == 0);
         static_cast<void>(seteuid(nobody) == 0);
     }
@@ -26,7 +26,7 @@ public:
     Unprivileged& operator=(const Unprivileged&) = delete;
 
 private:
-    static void LetThrough(const std::string& folder)
+    static void AllowTraversal(const std::string& folder)
     {
         constexpr mode_t all = S_IXUSR | S_IXGRP | S_IXOTH;
         struct stat info;
