@@ -17,6 +17,7 @@ void CommonEngine::ApplyDefault(CommonEngine& engine)
     engine.SetParent(UID::Null);
     for (const char* name : k_EngineFacts)
         engine.Clear(name);
+    engine.Clear(p_ReadyGPUs);
     Insert(engine);
 }
 
