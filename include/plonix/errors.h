@@ -6,9 +6,11 @@ namespace plonix {
 /// `zelk::Err`.
 namespace FarmErr {
 enum Number : int {
+    NotTheMaster = 0x21000001,
     UnsupportedVersion = 0x21000001,
     UnknownMessageType = 0x21000002,
     UnknownProduct = 0x21000002,
+    ShutdownRequested = 0x21000005,
 };
 }
 

@@ -9,7 +9,7 @@
 namespace plonix {
 using namespace zelk;
 
-class MessengerConnectedEvt;
+struct MessengerConnectedEvt;
 class ShutdownMsg;
 
 /// The base class of the console programs that talk to the master.
@@ -23,6 +23,8 @@ public:
     bool Startup(CommandLine& commandLine) override;
     /// Waits up to 0.1 seconds if no message is waiting.
     bool Execute() override;
+    /// Prints the problem on standard error.
+    void OnKeyProblem(const String& problem) override;
 
     bool OnInterrupt() override;
     /// Also ends a Messenger::WaitForMessage, so that the main loop notices at once.

@@ -1,0 +1,166 @@
+#include <plonix/locatemaster.h>
+
+#include <atomic>
+
+#include <plonix/clienttype.h>
+#include <plonix/errors.h>
+#include <plonix/messenger.h>
+#include <zelk/application.h>
+#include <zelk/buffer.h>
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+#include <zelk/instream.h>
+#include <zelk/log.h>
+#include <zelk/platform.h>
+#include <zelk/process.h>
+
+namespace plonix {
+namespace {
+
+constexpr const char* k_LocateHeader = "Master:";
+constexpr const char* k_LocateModule = "LocateMasterSocket";
+
+bool RefuseLocateRequest(const String& reason)
+{
+    LogDebug("... Locate request " + reason);
+    return false;
+}
+
+}
+
+String LocateMasterMsg::Pack() const
+{
+    String text = SFormat("%s%08x/%x?", k_LocateHeader, m_Version, m_ClientType) + m_MachineName;
+    if (Application::GetCommandLine().HasSwitch("AllowMultiple"))
+        text.AppendUnsigned(Process::CurrentProcessID());
+
+    static std::atomic<bool> logged = false;
+    if (!logged.exchange(true))
+        LogInfo("Using master location request: " + text);
+    return text;
+}
+
+bool LocateMasterMsg::Unpack(const String& text)
+{
+    constexpr unsigned int k_FirstCompatibleYear = 14;
+
+    if (!text.StartsWith(k_LocateHeader))
+        return RefuseLocateRequest("did not have required header format");
+    const String fields = text.RightFirst(":");
+    const String typeAndName = fields.RightFirst("/");
+    if (!fields.Contains("/") || !typeAndName.Contains("?"))
+        return RefuseLocateRequest("could not find all required fields: " + text);
+
+    m_Version = fields.LeftFirst("/").Uint(16);
+    m_ClientType = static_cast<int>(typeAndName.LeftFirst("?").Uint(16));
+    m_MachineName = typeAndName.RightFirst("?");
+
+    if ((m_Version >> 16 & 0xFF) < k_FirstCompatibleYear)
+        return RefuseLocateRequest("is from incompatible version: " + VER_STRING(m_Version));
+    if (m_MachineName.Empty())
+        return RefuseLocateRequest("is missing the client's machine name");
+    if (m_ClientType == k_MasterClient && m_MachineName == Application::GetMachineName())
+        return RefuseLocateRequest("is from the local Master");
+    return true;
+}
+
+String MasterAvailableMsg::Pack() const
+{
+    DynamicBuffer buffer;
+    DynamicBufferStream out(&buffer);
+    out.Put(m_MachineName);
+    out.Put(m_Host);
+    out.Put(m_MachineID);
+    out.Put(static_cast<unsigned int>(m_Mirrored.size()));
+    for (const UID& id : m_Mirrored)
+        out.Put(id);
+    out.Put(m_StartTime);
+    out.Close();
+    return {reinterpret_cast<const char*>(buffer.Address()),
+            static_cast<size_t>(buffer.Position())};
+}
+
+void MasterAvailableMsg::Unpack(const String& data)
+{
+    RAMBlock block(const_cast<char*>(data.c_str()), data.Length());
+    InStream in(/*bufferSize=*/-1, /*binaryString=*/true);
+    in.Attach(&block);
+    const auto bytesLeft = [&] { return static_cast<size_t>(data.Length() - in.Position()); };
+
+    unsigned int count = 0;
+    in.Get(m_MachineName);
+    in.Get(m_Host);
+    in.Get(m_MachineID);
+    in.Get(count);
+    if (count > bytesLeft() / sizeof(UID))
+        InStream::EndOfStream::Throw("MasterAvailableMsg::Unpack");
+    while (count-- > 0)
+        in.Get(m_Mirrored.emplace_back());
+
+    // Older masters do not send their start time.
+    m_StartTime = Time::CurrentTime();
+    if (bytesLeft() > 0)
+        in.Get(m_StartTime);
+}
+
+LocateMasterSocket::LocateMasterSocket(unsigned short port) : UDPSocket(port), m_Port(port)
+{
+    ExceptionLevel(LogLevel::Info);
+}
+
+void LocateMasterSocket::SendLocateReqeuest()
+{
+    _CallEntry here;
+
+    // A master recognises its own request by the machine name.
+    const int type = Messenger::ClientType();
+    const String& name =
+        type == k_MasterClient ? Application::GetMachineName() : Platform::GetLocalHostname();
+    const String request = LocateMasterMsg{k_PlonixVersion, type, name}.Pack();
+    LogDebug("Sending Master locate request: " + request);
+
+    if (TrySend(IPAddress(IPAddress::k_None, /*hostToNetwork=*/false), request))
+        return;
+    int sent = 0;
+    for (const IPAddress& address : GetBroadcastAddresses())
+        sent += TrySend(address, request);
+    if (sent == 0)
+        RaiseException("SendLocateReqeuest", Err::WriteFailed, "No network is reachable", 0);
+}
+
+bool LocateMasterSocket::TrySend(const IPAddress& address, const String& request)
+{
+    // A machine without a default route would otherwise log the failure at every search.
+    const SetExceptionLevel quiet(this, LogLevel::Debug);
+    try {
+        m_Peer = IPPeer(address, m_Port);
+        WriteString(request);
+        return true;
+    } catch (const SocketException&) {
+        return false;
+    }
+}
+
+void LocateMasterSocket::GetMasterAvailableMsg(MasterAvailableMsg& answer)
+{
+    _CallEntry here;
+
+    const String data = ReadString();
+    if (data.Empty() || data == MasterAvailableMsg::k_Shutdown)
+        Exception::Throw(k_LocateModule, "GetMasterAvailableMsg", FarmErr::ShutdownRequested,
+                         "Master locate requests shutdown");
+    answer.Unpack(data);
+
+    const String address = Peer().AddressAsString();
+    IPAddress::Remember(Peer().Address(), answer.m_Host);
+    LogDebug("Resolved Master host name: " + answer.m_Host + "  ->  " + address);
+    answer.m_Host = address;
+}
+
+void LocateMasterSocket::RaiseException(const String& method, int error, const String& message,
+                                        int osError) const
+{
+    RaiseFor(m_Peer, k_LocateModule, method, error, message, osError);
+}
+
+}
