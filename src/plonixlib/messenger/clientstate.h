@@ -1,0 +1,29 @@
+#pragma once
+
+#include "messenger/connectionstate.h"
+#include "messenger/inbox.h"
+#include "messenger/outbox.h"
+#include "messenger/waker.h"
+
+namespace plonix {
+
+/// The parts of the client messenger that outlive a connection. Thread-safe.
+struct ClientState {
+    /// Updates the connection for a message from the master. The first MasterInfoMsg triggers
+    /// MessengerConnectedEvt. Returns false for a keep-alive, which the program does not get.
+    [[nodiscard]] bool Observe(const MessagePtr& message);
+
+    const KeyPair keys = GenerateKeyPair();
+    Waker waker;
+    ConnectionState connection;
+    Inbox inbox;
+    Outbox outbox{[this] { waker.Wake(); }};
+
+    std::atomic<unsigned short> lastPort = 0;
+    std::atomic<bool> listening = false;
+    std::atomic<bool> keyProblemReported = false;
+    /// The last stop was requested because the machine is going to sleep.
+    std::atomic<bool> goingToSleep = false;
+};
+
+}
