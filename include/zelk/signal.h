@@ -217,6 +217,8 @@ private:
 
         void CopyFrom(Core& other)
         {
+            // The copy's lock comes first, as it does when a receiver of the copy uses the original.
+            Guard guard(m_Policy);
             other.ForEach([this](const Connection& connection) { Add(connection); });
         }
 
