@@ -17,8 +17,8 @@ namespace {
 constexpr int k_Unbuffered = 0;
 constexpr int k_KeyboardBuffer = 256;
 
-/// A file that was opened on the descriptor of a closed standard stream would get what is printed.
-/// Runs before any other initialiser of the library.
+/// Opens /dev/null on closed standard descriptors; otherwise the next file to be opened would
+/// receive the program's output. Runs before the library's other initializers.
 [[gnu::constructor(101)]] void OpenClosedStandardStreams()
 {
     int lowestFree;
@@ -41,7 +41,7 @@ struct ConsoleOut final : OutFile {
     }
 };
 
-/// Closes the streams at the program's end.
+/// Closes the streams during shutdown.
 struct StandardStreams final : LibStatic {
     StandardStreams() : LibStatic("Standard I/O Streams") {}
 
@@ -55,8 +55,8 @@ struct StandardStreams final : LibStatic {
         stdOut.Detach();
         stdErr.Detach();
 
-        fflush(stdout); // what the program itself has printed
-        // Who listens hears the end, and no file that is opened later gets these numbers.
+        fflush(stdout); // output written with stdio
+        // Readers of our output see end of file, and later files cannot reuse these descriptors.
         const int null = open("/dev/null", O_RDWR | O_CLOEXEC);
         for (int descriptor : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
             dup2(null, descriptor);
@@ -66,7 +66,7 @@ struct StandardStreams final : LibStatic {
 
 }
 
-// Threads may print until the very end: none of these is ever destroyed.
+// Never destroyed, because threads may print until the process exits.
 InFile& stdIn = *new ConsoleIn;
 OutFile& stdOut = *new ConsoleOut(STDOUT_FILENO);
 OutFile& stdErr = *new ConsoleOut(STDERR_FILENO);

@@ -25,7 +25,7 @@ int OpenFlags(int mode)
     return flags;
 }
 
-/// The system opens folders for reading too, and fails only later.
+/// open() succeeds on a directory in read mode; only the first read would fail.
 bool IsOpenFolder(int descriptor)
 {
     struct stat info;
@@ -130,8 +130,8 @@ void File::BeginUsing()
         if (errno == EEXIST)
             RaiseException("BeginUsing", Err::AlreadyExists, "File already exists", k_LastOSError);
     } else {
-        // What is there opens without k_Create: in a folder that several users write, the system
-        // doesn't let them create each other's files, not even those that exist.
+        // Try without k_Create first: in a sticky directory, the kernel can reject O_CREAT on
+        // another user's existing file (fs.protected_regular).
         if (TryOpen(m_Name, m_Mode & ~k_Create))
             return;
         if (m_Mode & k_AltFolders && OpenAlternative())
@@ -144,7 +144,7 @@ void File::BeginUsing()
 
 bool File::TryOpen(const Path& name, int mode)
 {
-    constexpr mode_t readAndWrite = 0666; // less what the process's mask takes away
+    constexpr mode_t readAndWrite = 0666; // reduced by the umask
 
     const String systemName = name.SystemName();
     m_Descriptor = TEMP_FAILURE_RETRY(open(systemName.c_str(), OpenFlags(mode), readAndWrite));
@@ -210,7 +210,7 @@ int File::Write(const unsigned char* buffer, int count)
     if (!OpenForWrite())
         RaiseException("Write", Err::WrongState, "File not open for writing", 0);
 
-    // The system may take a part only; what stopped it shows at the next part.
+    // After a partial write, the next call reports the error, if there is one.
     for (int done = 0; done < count;) {
         const ssize_t part = TEMP_FAILURE_RETRY(write(m_Descriptor, buffer + done, count - done));
         if (part < 0)
@@ -228,7 +228,7 @@ int64 File::Size() const
 
 void File::Sync()
 {
-    // Pipes and terminals hold nothing that could be synced.
+    // Pipes and terminals cannot be synced and return EINVAL.
     if (fsync(m_Descriptor) != 0 && errno != EINVAL)
         RaiseException("Sync", Err::WriteFailed, "Could not write the file to the disk",
                        k_LastOSError);

@@ -16,7 +16,7 @@ constexpr const char* k_Wildcards = "*?";
 
 bool MatchesPattern(std::string_view name, std::string_view pattern)
 {
-    // After a mismatch the last '*' takes one more character.
+    // On a mismatch, backtrack so that the last '*' matches one more character.
     size_t at = 0, in = 0, star = pattern.npos, starAt = 0;
     while (at < name.size()) {
         if (in < pattern.size() && pattern[in] == '*') {
@@ -35,7 +35,7 @@ bool MatchesPattern(std::string_view name, std::string_view pattern)
     return pattern.find_first_not_of('*', in) == pattern.npos;
 }
 
-/// Of a link, what it points to; of one that leads nowhere, the link itself.
+/// Follows a symbolic link unless it is dangling.
 struct statx ReadStatus(const Path& path)
 {
     const String name = path.SystemName();
@@ -55,16 +55,16 @@ Time FromFileTime(const statx_timestamp& time)
 }
 
 struct FileFinder::Search {
-    /// Null when the pattern names one entry.
+    /// Null if the pattern has no wildcards.
     std::unique_ptr<DIR, int (*)(DIR*)> entries{nullptr, closedir};
-    Path folder; // with its separator; empty for the current one
+    Path folder; // with a trailing separator; empty for the current directory
     String pattern;
     String entry;
-    /// Asked for when they are wanted first: over a network that takes its time.
+    /// Read on first use, because statx is slow on network file systems.
     std::optional<struct statx> status;
 
     Path Name() const { return folder + entry; }
-    /// False for a name that stands for something else in a path: a backslash separates there.
+    /// Returns false for a name that Path cannot represent, such as one with a backslash.
     bool IsRepresentable() const { return Name().SystemName().EndsWith(entry); }
     const struct statx& Status()
     {
@@ -149,7 +149,7 @@ Time FileFinder::Created() const
     if (!m_Search)
         return Time();
     const struct statx& status = m_Search->Status();
-    // Not every file system remembers it.
+    // Not every file system records the creation time.
     return FromFileTime(status.stx_mask & STATX_BTIME ? status.stx_btime : status.stx_mtime);
 }
 

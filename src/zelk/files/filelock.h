@@ -5,13 +5,14 @@
 namespace zelk {
 
 enum class FileLock {
-    Taken, // by us
-    Busy, // somebody else has it
-    Gone, // the name stands for another file by now, or for none
-    Unsupported // by the file system
+    Taken, // the caller now holds the lock
+    Busy, // another descriptor holds the lock
+    Gone, // the file was deleted or replaced after it was opened
+    Unsupported // the file system does not support locks
 };
 
-/// Locks an open file for its descriptor; the lock ends with that, also when the process is killed.
+/// Tries to lock an open file exclusively. The lock is released when the descriptor is closed, even
+/// if the process is killed.
 FileLock LockFile(int descriptor, const String& name);
 
 }

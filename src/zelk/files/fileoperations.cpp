@@ -31,8 +31,8 @@ bool FailToDelete(const Path& path, const char* message, bool throwOnError)
     return false;
 }
 
-/// `name` lies in the open `folder`: nobody can put a link in the way meanwhile. `path` is for
-/// exceptions.
+/// Works relative to the open directory `folder`, so that a concurrent change to a symbolic link
+/// cannot redirect the deletion. `path` is used only in exceptions.
 bool DeleteEntry(int folder, const char* name, const Path& path, bool throwOnError)
 {
     struct stat info;
@@ -60,22 +60,22 @@ bool DeleteEntry(int folder, const char* name, const Path& path, bool throwOnErr
             || FailToDelete(path, "Failed to remove directory", throwOnError));
 }
 
-/// Copies the next part; 0 at the end.
+/// Returns the number of bytes copied, or 0 at the end of the file.
 ssize_t CopyChunk(int from, int to)
 {
     constexpr size_t part = 1 << 30;
-    // A file server copies by itself. What some file systems refuse, or answer with an early end,
-    // goes through the kernel's memory.
+    // copy_file_range allows a server-side copy. Some file systems reject it or report end of file
+    // too early, so fall back to sendfile.
     const ssize_t count = copy_file_range(from, nullptr, to, nullptr, part, 0);
     return count > 0 ? count : sendfile(to, from, nullptr, part);
 }
 
-/// False, with errno, when the system refuses.
+/// Returns false and sets errno on failure.
 bool CopyAtomically(const Path& from, const Path& to, bool mayReplace)
 {
     struct stat info;
     if (!mayReplace && lstat(to.SystemName().c_str(), &info) == 0) {
-        errno = EEXIST; // known before much is copied
+        errno = EEXIST; // fail before copying any data
         return false;
     }
 
@@ -93,7 +93,7 @@ bool CopyAtomically(const Path& from, const Path& to, bool mayReplace)
         && copy.Commit(mayReplace);
 }
 
-/// As mkdtemp and its kin take it: they replace the end.
+/// Returns a name template for mkdtemp and mkostemp.
 std::string TempNamePattern(const Path& folder, const String& prefix)
 {
     const Path base = folder.Empty() ? File::GetTempDir() : folder;
@@ -146,7 +146,7 @@ bool File::Delete(const Path& path, bool throwOnError)
 {
     _CallEntry here;
 
-    // With a separator behind it a link would stand for its folder.
+    // With a trailing separator, a symbolic link would resolve to its target directory.
     String name = path.SystemName();
     while (name.Length() > 1 && name.EndsWith("/"))
         name = name.Left(name.Length() - 1);
@@ -159,7 +159,7 @@ void File::Move(const Path& from, const Path& to)
 
     if (RenameNoReplace(from.SystemName(), to.SystemName()))
         return;
-    // To another disk.
+    // Moving to another file system requires a copy.
     if (errno == EXDEV && CopyAtomically(from, to, false) && Delete(from))
         return;
     FileException::Throw(from, "File", "Move", Err::CallFailed, to, LogLevel::Error, k_LastOSError);

@@ -25,12 +25,12 @@ std::string_view TrimWhitespace(std::string_view text)
     return text.substr(0, text.find_last_not_of(k_IniWhitespace) + 1);
 }
 
-// A name or value stands on one line, and gives back what was put in. The escapes are few: files
-// that need none are as every version of the system writes them.
+// Escapes keep each name and value on one line and let it round-trip. They are used sparingly, so
+// that ordinary files stay compatible with every version of Plonix.
 
 constexpr size_t k_EscapeLength = 4;
 
-/// The character that the escape at the start of `text` stands for; 0 when there is none.
+/// Decodes the escape sequence at the start of `text`. Returns 0 if there is none.
 char EscapedCharacter(std::string_view text, bool isKey)
 {
     text = text.substr(0, k_EscapeLength);
@@ -73,7 +73,7 @@ String Unescape(std::string_view text, bool isKey)
     return plain;
 }
 
-/// Whether reading would lose blanks at an end of the name, or take a key for a comment.
+/// Returns true if parsing would trim whitespace from the name or mistake the key for a comment.
 bool HasUnsafeEnds(std::string_view name, bool isKey)
 {
     constexpr std::string_view blanks = " \t\v\f";
@@ -85,7 +85,7 @@ bool HasUnsafeEnds(std::string_view name, bool isKey)
         || (isKey && IsCommentMark(front));
 }
 
-/// An unsafe name stands between two carriage returns, which reading removes.
+/// Encloses a name with unsafe ends in carriage returns, which ReadName removes.
 String WriteName(const String& name, bool isKey)
 {
     return Escape(HasUnsafeEnds(name, isKey) ? '\r' + name + '\r' : name, isKey);
@@ -104,7 +104,7 @@ bool IsQuotedValue(std::string_view text)
     return text.starts_with('"') && text.ends_with('"');
 }
 
-/// Whether reading would take something away from the value.
+/// Returns true if parsing would strip characters from the unquoted value.
 bool NeedsQuotes(std::string_view value)
 {
     return IsQuotedValue(value) || value.starts_with("\\\"") || TrimWhitespace(value) != value;
@@ -133,8 +133,8 @@ auto FindNext(Map& map, const std::optional<String>& name)
 
 }
 
-/// Where each thread stands in the file. Names, not places: what another thread removes can't be
-/// pointed to.
+/// Each thread's current section and key. They are stored as names, because another thread could
+/// invalidate an iterator.
 class IniFile::Cursors {
 public:
     struct Cursor {
@@ -144,7 +144,7 @@ public:
 
     Cursor& ForThisThread()
     {
-        static_cast<void>(Thread::CurrentThread()); // also a thread that the library didn't start
+        static_cast<void>(Thread::CurrentThread()); // registers a thread that Zelk did not start
         ThreadRun* run = ThreadRun::t_Current;
 
         std::lock_guard hold(m_Lock);
@@ -156,7 +156,7 @@ public:
         return entry->second.cursor;
     }
 
-    /// The file's write lock is held, or there is one thread only.
+    /// Requires the file's write lock, if it has one.
     void ResetAll()
     {
         std::lock_guard hold(m_Lock);
@@ -166,7 +166,7 @@ public:
 
 private:
     struct Entry {
-        std::weak_ptr<ThreadRun> run; // keeps its address from being used again
+        std::weak_ptr<ThreadRun> run; // prevents reuse of the address that is the key
         Cursor cursor;
     };
 
@@ -250,7 +250,7 @@ void IniFile::Parse(std::string_view text)
             last = &Store(*section, ReadName(line.substr(0, equals), true),
                           ReadValue(TrimWhitespace(line.substr(equals + 1))));
         } else if (last) {
-            // It goes on with the value above it.
+            // A line without '=' continues the previous value.
             (last->second += ' ') += line;
             if (m_Notify)
                 ChangingKey(section->first, last->first, false);
@@ -288,7 +288,8 @@ String IniFile::FileText() const
         text += k_NL;
     };
 
-    // Keys without a header must come first, and there are names that sort before the empty one.
+    // Keys without a header must come first, but names with non-ASCII bytes sort before the empty
+    // one.
     const auto unnamed = m_Sections.find(k_Empty);
     if (unnamed != m_Sections.end())
         put(unnamed->first, unnamed->second);
@@ -307,7 +308,7 @@ void IniFile::PutSection(String& out, const String& name)
 
 void IniFile::PutKey(String& out, const String& key, const String& value)
 {
-    // In an editor the values stand below each other.
+    // Align the values in one column.
     constexpr int valueColumn = 24, tabWidth = 8;
 
     const String name = WriteName(key, true);
@@ -340,7 +341,7 @@ void IniFile::CopySection(const IniFile& other, const String& name)
         keys = section->second;
     }
 
-    // The other way round at the same time, two files would wait for each other.
+    // The source is unlocked first; otherwise two copies in opposite directions could deadlock.
     WriteLock target(*this);
     InsertSection(name);
     for (const auto& [key, value] : keys)
@@ -512,7 +513,7 @@ IniFile::Keys::value_type& IniFile::Store(Sections::value_type& section, const S
                                           String value)
 {
     Keys& keys = section.second;
-    // Most often keys come in their order.
+    // Keys usually arrive in sorted order, so the end is a good hint.
     const auto entry = keys.insert_or_assign(keys.end(), key, std::move(value));
     if (m_Notify)
         ChangingKey(section.first, key, false);

@@ -12,12 +12,12 @@
 namespace zelk {
 namespace {
 
-/// One folder's file.
+/// The options file in one directory.
 class OptionsLayer : public IniFile {
 public:
     OptionsLayer(const Path& file, bool isTopLayer)
     {
-        ExceptionLevel(LogLevel::Excessive); // not every folder has one
+        ExceptionLevel(LogLevel::Excessive); // a missing layer is normal
         try {
             Load(file);
             LogInfo("Loaded options from " + file
@@ -43,7 +43,7 @@ bool IsTrulyAbsent(const Path& file)
     return stat(file.SystemName().c_str(), &info) != 0 && errno == ENOENT;
 }
 
-/// Deleting doesn't ask whether the file may be written.
+/// unlink() does not check the permissions of the file itself.
 bool DeleteIfWritable(const Path& file)
 {
     const String name = file.SystemName();
@@ -119,7 +119,7 @@ bool OptionsFile::ReadIn()
     return found;
 }
 
-/// What the first folder's file is to hold: the values set here that the others don't give anyway.
+/// Returns the contents for the top layer's file: its values that differ from the lower layers.
 String OptionsFile::TopLayerText() const
 {
     const auto isInherited = [this](const String& section, const Keys::value_type& entry) {

@@ -15,7 +15,7 @@
 namespace zelk {
 namespace {
 
-/// What some machine of a farm doesn't allow in a name, besides separators.
+/// Characters other than separators that are invalid in a name on at least one platform.
 constexpr std::string_view k_UnsafeCharacters = ":*?\"<>|";
 
 bool HasQuotes(std::string_view text)
@@ -23,7 +23,7 @@ bool HasQuotes(std::string_view text)
     return text.starts_with('"') && text.ends_with('"');
 }
 
-/// The text between the quotes, when there are any.
+/// Returns the path without its enclosing quotes.
 std::string_view PlainText(std::string_view path)
 {
     if (!HasQuotes(path))
@@ -31,7 +31,7 @@ std::string_view PlainText(std::string_view path)
     return path.size() < 2 ? std::string_view() : path.substr(1, path.size() - 2);
 }
 
-/// What an operation makes of `path`, with quotes again when `path` had them and they are needed.
+/// Quotes `result` if it needs quotes and the original `path` was quoted.
 Path QuotedAs(const Path& path, Path result)
 {
     if (!path.IsQuoted())
@@ -50,7 +50,7 @@ Path::RootType FindRootType(std::string_view text)
     return Path::NoRoot;
 }
 
-/// Where a path's root ends, without and with the separator behind it.
+/// The length of a path's root, without and with the following separator.
 struct RootEnd {
     size_t name;
     size_t slash;
@@ -68,7 +68,7 @@ RootEnd FindRootEnd(std::string_view text)
     }
     case Path::UnixRoot: {
         const size_t end = text.find_first_of(k_AnySlash);
-        // "~name" alone is a name like any other.
+        // Without a separator, "~name" is an ordinary file name.
         return end == text.npos ? RootEnd{text.size(), 0}
                                 : RootEnd{std::max<size_t>(end, 1), end + 1};
     }
@@ -76,7 +76,7 @@ RootEnd FindRootEnd(std::string_view text)
     }
 }
 
-/// Where the last component begins. A separator at the very end belongs to it.
+/// Returns the offset of the last component, which includes a trailing separator.
 size_t FindLeaf(std::string_view text)
 {
     size_t slash = text.find_last_of(k_AnySlash);
@@ -85,7 +85,7 @@ size_t FindLeaf(std::string_view text)
     return slash == text.npos ? 0 : slash + 1;
 }
 
-/// The dot of the last component's extension; the text's end when it has none.
+/// Returns the offset of the extension's dot, or the length of the path if there is no extension.
 size_t FindExtension(std::string_view text)
 {
     const size_t leaf = FindLeaf(text);
@@ -101,12 +101,12 @@ String FindHomeFolder()
     return home.Empty() ? "/" : home;
 }
 
-/// False when somebody else has just created it.
+/// Returns false if another thread or process created the directory first.
 bool CreateFolder(const Path& folder, int mode)
 {
     if (mkdir(folder.SystemName().c_str(), mode != 0 ? mode : 0777) == 0) {
         if (mode != 0)
-            Platform::Permissions(folder, mode); // also what the user's mask took away
+            Platform::Permissions(folder, mode); // restores the bits that the umask removed
         return true;
     }
     if (errno != EEXIST)
@@ -249,13 +249,13 @@ Path Path::MakeAbsolute() const
     if (path.IsAbsolute() == NoRoot || path.StartsWith("~")) {
         const Path current = Platform::GetCurrentDir();
         if (current.Empty())
-            return path; // that folder has gone
+            return path; // the current directory was deleted
         path = current / path;
     }
 
     vector<Path> nodes;
     path.Nodes(nodes);
-    size_t kept = 1; // the root stays
+    size_t kept = 1; // ".." never removes the root
     for (size_t i = 1; i < nodes.size(); i++) {
         if (nodes[i] == "..")
             kept -= kept > 1;
@@ -314,7 +314,7 @@ int Path::MakeDir(int mode) const
     if (Empty() || File::Exists(*this))
         return 0;
 
-    // Where the system's name begins with a separator, the folder isn't in the current one.
+    // A leading backslash becomes '/' in system calls, so such a path must be treated as absolute.
     const Path path = (IsAbsolute() == NoRoot ? MakeSlashesLocal() : *this).MakeAbsolute();
     vector<Path> nodes;
     path.Nodes(nodes, false);

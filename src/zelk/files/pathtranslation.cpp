@@ -16,7 +16,7 @@ namespace {
 
 using Translations = vector<Path::Translation>;
 
-/// A root of another platform, and what it is here.
+/// A root on another platform and its local equivalent.
 struct ForeignRoot {
     int platform;
     Path foreign;
@@ -26,7 +26,7 @@ struct ForeignRoot {
 struct TranslationTable {
     std::shared_mutex lock;
     Translations translations;
-    vector<ForeignRoot> roots; // made from the translations, in their order
+    vector<ForeignRoot> roots; // derived from `translations`, in the same order
 };
 
 TranslationTable& GetTable()
@@ -82,8 +82,8 @@ void LogTranslation(const Path::Translation& translation)
     LogInfo("<=> Translation set: " + text);
 }
 
-/// "/mnt/projects" doesn't lie below "/mnt/proj". Any machine may have written the separators, but
-/// only Windows knows no case and begins a path with '\'.
+/// Matches whole components, so "/mnt/projects" is not under "/mnt/proj". Both separators are
+/// accepted, but only Windows roots are case-insensitive or can start with '\'.
 bool IsUnderRoot(std::string_view path, const ForeignRoot& root)
 {
     const bool windows = root.platform == 0;
@@ -110,7 +110,7 @@ bool StartsWithRoot(const ForeignRoot& root, std::string_view text)
     return text.starts_with(root.foreign) && (text.size() == length || EndsRoot(text[length]));
 }
 
-/// Most of a text is nothing that a root begins with.
+/// Returns the first character of each root, so that the scan can skip all other characters.
 String FirstCharacters(const vector<ForeignRoot>& roots)
 {
     String characters;
@@ -172,7 +172,7 @@ void Path::LoadTranslations(OptionsFile& file)
 {
     _CallEntry here;
 
-    // Sections come in the order of their texts: "10" before "2".
+    // Sections are sorted as strings ("10" before "2"), so sort them by number.
     std::multimap<int, Translation> sections;
     {
         IniFile::ReadLock hold(file);
@@ -240,11 +240,11 @@ Path Path::TranslateContents(const Path& source, const Path& target)
     _CallEntry here;
 
     vector<ForeignRoot> roots = ListForeignRoots(GetAllTranslations());
-    // A text is full of single slashes that mean no root.
+    // A root of "/" would match every slash in the file.
     std::erase_if(roots, [](const ForeignRoot& root) { return root.foreign.Length() == 1; });
     for (ForeignRoot& root : roots) {
         if (root.platform == 0)
-            root.foreign = root.foreign.MakeSlashesLocal(); // as such files write them
+            root.foreign = root.foreign.MakeSlashesLocal(); // scene files use forward slashes
     }
     if (roots.empty()) {
         LogDebug("No translations available to translate file: " + source);
@@ -269,7 +269,7 @@ Path Path::TranslateContents(const Path& source, const Path& target)
     ReplaceFile(target, [&](OutFile& out) {
         while (!in.EndOfFile()) {
             const String line = TranslateLine(roots, firstCharacters, in.Line());
-            out.Write(line.c_str(), line.Length()); // zero bytes, too
+            out.Write(line.c_str(), line.Length()); // unlike PutLine, keeps zero bytes
             out.PutEOL();
         }
     });

@@ -16,7 +16,7 @@ namespace {
 
 constexpr const char* k_Vendor = "Kestvale";
 
-/// Every user may put files into it, and change only their own.
+/// World-writable and sticky: every user can create files but delete only their own.
 constexpr int k_SharedDirectoryMode = 01777;
 
 constinit std::atomic<int> s_Starts = 0;
@@ -27,7 +27,7 @@ String& ProgramName()
     return name;
 }
 
-/// The folder of the running program itself, whichever link or search path led to it.
+/// Returns the directory of the executable, with symbolic links resolved.
 Path FindAppDir()
 {
     std::error_code ignored;
@@ -35,7 +35,7 @@ Path FindAppDir()
         .Branch(true, true);
 }
 
-/// The folder named by the environment, or `standard` with the maker's folder in it.
+/// Returns the program's directory under `$variable` if that is set, or under `standard`/Kestvale.
 Path DataFolder(const char* variable, const Path& standard)
 {
     const Path base = Platform::GetEnv(variable);
@@ -48,8 +48,8 @@ Path UserConfigFolder()
     return named.Empty() ? Path("~/.config").ExpandSpecial() : named;
 }
 
-/// Whether this user may make the folder, if it isn't there. That only an administrator can make
-/// the machine's is no error.
+/// Checked in advance so that no error is logged: it is normal that only root can create the
+/// machine-wide directory.
 bool ExistsOrCanBeCreated(const Path& folder)
 {
     Path ancestor = folder;
@@ -119,7 +119,7 @@ bool File::Startup(const String& argv0, String& appName)
 
 void File::Cleanup()
 {
-    // The folders stay: threads that still run may be reading them.
+    // Keep the paths, because running threads may still read them.
     if (--s_Starts == 0)
         LogDebug("File::Cleanup - releasing File resources" + _GetCallStack());
 }
@@ -145,11 +145,12 @@ Path File::GetTempDir()
     const Path base = named.Empty() ? Path("/tmp") : named;
     const Path folder = base / SFormat("plonix-%u", geteuid());
 
-    // Who made it later, together with ours, would let everybody read ours.
+    // Create the parent now. Otherwise a later MakeDir would create our directory along with it,
+    // and without mode 0700.
     std::error_code ignored;
     create_directories(std::filesystem::path(base.SystemName().c_str()), ignored);
 
-    // Anybody could have made a folder of this name, to read what we write there.
+    // Another user could have created this directory in order to read our files.
     const String name = folder.SystemName();
     struct stat info;
     if (mkdir(name.c_str(), S_IRWXU) != 0 && lstat(name.c_str(), &info) == 0

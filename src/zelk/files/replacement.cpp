@@ -22,8 +22,8 @@ String DirectoryOf(const String& name)
     return name.Contains("/") ? name.Left(name.ReverseFind('/') + 1) : String("./");
 }
 
-/// The system's own rule: who puts a link into a folder that everybody writes could else choose
-/// which of our files we write.
+/// Applies the kernel's fs.protected_symlinks rule. Otherwise any user could place a link in a
+/// world-writable directory and choose which of our files is overwritten.
 bool MayFollow(const struct stat& link, const String& folder)
 {
     constexpr mode_t k_SharedDirectory = S_ISVTX | S_IWOTH;
@@ -34,11 +34,11 @@ bool MayFollow(const struct stat& link, const String& folder)
                 || link.st_uid == info.st_uid));
 }
 
-/// The file that a name stands for in the end: a link is to remain one. Empty, with errno, when the
-/// links can't be followed.
+/// Resolves symbolic links, so that the target is replaced and the link stays. Returns an empty
+/// string and sets errno on failure.
 String FollowLinks(String name)
 {
-    constexpr int k_MaxLinks = 40; // as the system follows
+    constexpr int k_MaxLinks = 40; // the kernel's limit
     for (int i = 0; i < k_MaxLinks; ++i) {
         const _AutoHandle link(open(name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
         struct stat info;
@@ -60,7 +60,7 @@ String FollowLinks(String name)
     return String();
 }
 
-/// A living writer holds the lock of its file.
+/// A running writer holds the lock on its temporary file, so an unlocked one is stale.
 void RemoveIfStale(const String& name)
 {
     const _AutoHandle file(open(name.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
@@ -118,8 +118,8 @@ bool RenameNoReplace(const String& from, const String& to)
     if (errno != EINVAL)
         return false;
 
-    // This file system can't do that at once. A link doesn't replace anything either, but there are
-    // none of folders.
+    // The file system lacks RENAME_NOREPLACE. link() never replaces a file either, but it does not
+    // work for directories, which need a separate check.
     if (link(from.c_str(), to.c_str()) == 0)
         return unlink(from.c_str()) == 0;
     struct stat info;
@@ -160,8 +160,8 @@ bool Replacement::Begin(const Path& file, mode_t defaultMode, std::optional<mode
 
 bool Replacement::Create(mode_t mode)
 {
-    constexpr int k_MaxWriters = 100; // of one file at a time
-    constexpr int k_MaxLeafLength = 200; // leaves room in a name for what is added
+    constexpr int k_MaxWriters = 100; // concurrent writers of one file
+    constexpr int k_MaxLeafLength = 200; // leaves room for the prefix and suffix
 
     const String folder = DirectoryOf(m_Target);
     const String leaf = m_Target.Mid(m_Target.ReverseFind('/') + 1, k_MaxLeafLength);
@@ -176,7 +176,7 @@ bool Replacement::Create(mode_t mode)
         if (!file)
             continue;
 
-        // Without locks what a killed writer leaves stays, but everybody can write.
+        // Without lock support stale files are never removed, but writing still works.
         const FileLock lock = LockFile(file.Get(), name);
         if (lock == FileLock::Taken || lock == FileLock::Unsupported) {
             m_Name = name;

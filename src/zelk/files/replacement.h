@@ -9,15 +9,15 @@
 
 namespace zelk {
 
-/// Renames a file or folder unless there is something of the new name. False, with errno, when that
-/// can't be done.
+/// Renames a file or directory unless `to` exists. Returns false and sets errno on failure.
 bool RenameNoReplace(const String& from, const String& to);
 
-/// A new file that takes another's place when it is complete.
+/// A hidden temporary file that atomically replaces a target in the same directory.
 ///
-/// Until then it lies beside the other under a hidden name. It goes when it isn't put in place; what
-/// is left of one whose program was killed, the next one for the same file removes. All functions
-/// return false, with errno, when the system refuses.
+/// The destructor deletes it unless it was committed. If the process is killed, the next
+/// Replacement for the same target deletes it. All functions return false and set errno on failure.
+///
+/// Not thread-safe.
 class Replacement {
 public:
     Replacement() = default;
@@ -29,13 +29,14 @@ public:
     /// permissions; a new one gets `defaultMode` less the umask. `exactMode` overrides both.
     bool Begin(const Path& file, mode_t defaultMode, std::optional<mode_t> exactMode = {});
     const _AutoHandle& Descriptor() const { return m_File; }
+    /// Renames the file, which the caller must have synced, and syncs the directory.
     bool Commit(bool mayReplace = true);
 
 private:
     bool Create(mode_t mode);
 
     String m_Target;
-    String m_Name; // empty once it is in place
+    String m_Name; // empty after Commit
     _AutoHandle m_File;
 };
 

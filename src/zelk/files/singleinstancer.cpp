@@ -21,8 +21,8 @@
 namespace zelk {
 namespace {
 
-/// The lock files that this program's guards hold. The ID in a file doesn't tell: a program in
-/// another container may have the same.
+/// The lock files held by this process. The process ID in a file cannot tell us that, because a
+/// process in another container may have the same ID.
 class HeldLockFiles {
 public:
     static HeldLockFiles& Get()
@@ -64,26 +64,26 @@ double ReadClock(clockid_t clock)
     return ToSeconds(now);
 }
 
-/// The process that the lock file names; 0 when it names none.
+/// Returns the process ID in the lock file, or 0 if there is none.
 pid_t ReadOwner(int file)
 {
     char text[32] = {};
     return pread(file, text, sizeof text - 1, 0) > 0 ? std::max(String(text).Int(), 0) : 0;
 }
 
-/// Whether the process can have written the lock file: programs that don't lock it hold it as long
-/// as they run. The system uses process IDs again, so that one may be somebody else's by now.
+/// Returns true if the process is alive and started before the file was written. Some programs only
+/// write their ID and do not lock the file, and the kernel may since have reused that ID.
 bool MayBeOwner(pid_t process, int file)
 {
     if (process == 0 || process == getpid() || (kill(process, 0) != 0 && errno == ESRCH))
         return false;
 
-    // Behind the program's name, which may hold anything: state, parent ...
+    // Fields are counted from after the command name, which can contain any character.
     constexpr int stateField = 0, startField = 19;
     const String status = ReadSystemFile(SFormat("/proc/%d/stat", process).c_str());
     const StringTokenizer fields(status.RightLast(") "), ' ');
     if (fields.Count() <= startField)
-        return true; // it runs, and we may not know more
+        return true; // it exists, but its details are hidden from us
     if (fields.GetChunk(stateField) == "Z")
         return false;
 
@@ -95,7 +95,7 @@ bool MayBeOwner(pid_t process, int file)
     return processAge + clockTolerance > ReadClock(CLOCK_REALTIME) - ToSeconds(info.st_mtim);
 }
 
-/// The file may be another user's: it is written into, not replaced.
+/// Writes in place, because the file may belong to another user and cannot be replaced.
 void WriteOwner(int file, const Path& name)
 {
     constexpr mode_t k_WorldWritable = DEFFILEMODE;
@@ -133,21 +133,21 @@ bool SingleInstancer::TakeLock()
 {
     const String name = m_File.SystemName();
     if (HeldLockFiles::Get().Contains(name))
-        return true; // by another guard
+        return true; // held by another SingleInstancer in this process
     for (;;) {
         _AutoHandle file(open(name.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC));
         if (!file && errno == ENOENT)
             file =
                 _AutoHandle(open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, DEFFILEMODE));
         if (!file && errno == EEXIST)
-            continue; // another starter was faster; who gets the lock wins
+            continue; // another process created it first; compete for the lock
         if (!file)
             FileException::Throw(m_File, "SingleInstancer", "Create", Err::NotOpened,
                                  "Could not open lock file", LogLevel::Error, k_LastOSError);
 
         const FileLock lock = LockFile(file.Get(), name);
         if (lock == FileLock::Gone)
-            continue; // its owner is just giving it up
+            continue; // its owner has just deleted it
 
         const pid_t owner = ReadOwner(file.Get());
         if (lock == FileLock::Busy || MayBeOwner(owner, file.Get())) {
@@ -172,11 +172,11 @@ bool SingleInstancer::Owned() const
 
 void SingleInstancer::Release()
 {
-    // First the name, then the lock: a starter that waits finds that the file has gone.
+    // Unlink before unlocking, so that a process that has already opened the file sees it is gone.
     if (m_Lock) {
         LogDebug("Releasing SingleInstancer lock file: " + m_File);
         const String name = m_File.SystemName();
-        // In a shared folder only who made a file can remove it: then it names nobody any more.
+        // In a sticky directory only the file's owner can delete it, so others empty it instead.
         if (unlink(name.c_str()) != 0 && ftruncate(m_Lock.Get(), 0) != 0)
             LogWarning("The lock file stays: " + m_File);
         HeldLockFiles::Get().Remove(name);

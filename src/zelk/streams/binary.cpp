@@ -14,7 +14,7 @@ namespace {
 
 constexpr int k_MaxStringLength = 0x100000;
 
-/// What is read of a claimed length before any of it has arrived.
+/// The most that is allocated for an untrusted length before any data has arrived.
 constexpr int k_FirstChunkSize = 0x10000;
 
 }
@@ -76,7 +76,7 @@ void OutStream::Marker::Mark(OutStream& stream, signed char revision, unsigned c
 {
     Reset();
     stream.FailIfNoBuffer("OutStream::Marker::Mark()");
-    // From here on the buffer keeps what it holds, so that the header stays in one piece.
+    // An open block prevents flushing, so the header stays contiguous in the buffer.
     Enter(stream);
     m_BodyStart = 0;
     stream.Put(revision);
@@ -105,8 +105,8 @@ void OutStream::Marker::Reset()
 
 // Reading
 
-/// Reads up to `count` bytes into memory that `room` makes larger as they arrive: the count comes
-/// from outside.
+/// Reads up to `count` bytes. The count is untrusted, so the destination is enlarged in steps, by
+/// calling `room`, as the data arrives.
 template <class MakeRoom>
 int InStream::ReadGrowing(int count, MakeRoom room)
 {
@@ -232,7 +232,7 @@ InStream::Block::~Block()
     try {
         Detach();
     } catch (const std::exception&) {
-        // The transport has logged why it can't be read; the next read fails too.
+        // The transport has logged the error, and the next read will fail as well.
     }
 }
 
@@ -254,7 +254,7 @@ void InStream::Block::Detach()
     InStream& stream = Source();
     int64 left = m_BodyStart + m_Size - stream.Position();
     Clear();
-    // Read, not skipped: without a buffer that would be a seek, and a pipe can't.
+    // Skip would seek on an unbuffered stream, which pipes do not support.
     char rest[4096];
     while (left > 0 && !stream.m_EndOfData)
         left -= stream.Read(rest, static_cast<int>(std::min<int64>(left, sizeof rest)));

@@ -102,14 +102,14 @@ int RAMBlock::Read(unsigned char* buffer, int count)
 int RAMBlock::Write(const unsigned char* buffer, int count)
 {
     count = ClampToRemaining(count);
-    // A stream over this very memory has put the bytes in place already.
+    // A stream that uses this memory as its buffer has already stored the bytes.
     if (count > 0 && buffer != m_Memory + m_Position)
         std::memcpy(m_Memory + m_Position, buffer, count);
     m_Position += count;
     return count;
 }
 
-/// As many of `count` bytes as lie between the position and the end.
+/// Limits `count` to the number of bytes between the position and the end.
 int RAMBlock::ClampToRemaining(int count) const
 {
     return m_Memory ? std::clamp(count, 0, m_Size - m_Position) : 0;
@@ -169,14 +169,14 @@ DynamicBufferStream::~DynamicBufferStream()
 
 void DynamicBufferStream::DumpBuffer()
 {
-    // The bytes lie where they belong: all that is left to do at the end is to count them.
+    // The bytes are already in the target, so the final write only advances its position.
     if (m_Status == StatusDetaching)
         OutStream::DumpBuffer();
     else
         m_Target->Grow(1);
 }
 
-/// What was written has moved along.
+/// The new memory already holds the bytes written so far.
 void DynamicBufferStream::OnReallocated(RAMBlock* block)
 {
     m_Buffer = block->Address();
@@ -191,7 +191,7 @@ bool SLoadFile(const Path& file, DynamicBuffer& buffer)
         for (;;) {
             if (buffer.Position() == buffer.Size())
                 buffer.Grow(1);
-            // Read into its place, so that writing only moves the position.
+            // Read directly into the buffer, so that Write only advances the position.
             unsigned char* end = buffer.Address() + buffer.Position();
             const int room = static_cast<int>(buffer.Size() - buffer.Position());
             const int count = in.Read(end, room);

@@ -43,7 +43,7 @@ int InStream::Read(void* destination, int count)
             std::memcpy(to + total, m_Buffer + m_BufPos, part);
             m_BufPos += part;
         } else if (left >= m_BufSize && !m_EndOfData) {
-            // What would fill the buffer needs no stop there.
+            // Large reads bypass the buffer.
             ResetBuffer();
             part = DoRead(to + total, left);
             if (part == 0)

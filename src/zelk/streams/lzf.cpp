@@ -9,7 +9,7 @@ unsigned int LZF::Compress(const void* input, unsigned int length, void* output,
 {
     if (length == 0 || capacity == 0)
         return 0;
-    // The library looks at two bytes even where there is one.
+    // liblzf reads two bytes even if the input has only one.
     const unsigned char single[2] = {*static_cast<const unsigned char*>(input)};
     return lzf_compress(length == 1 ? single : input, length, output, capacity);
 }

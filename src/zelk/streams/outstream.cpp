@@ -30,7 +30,7 @@ int OutStream::PutBytes(const void* value, int size)
 
 void OutStream::EndLine()
 {
-    // In a block of binary data it's a byte like any other.
+    // Inside a versioned block, a line feed is ordinary binary data.
     if (m_FlushAtEOL && !HasOpenBlock())
         Flush();
 }
@@ -76,7 +76,7 @@ void OutStream::DumpBuffer()
         RaiseException("Flush", Err::WriteFailed, "The Transport has no room for all bytes", 0);
 }
 
-/// The size of an open block is filled in when it ends: until then it stays here.
+/// An open block must stay in the buffer, because its size is filled in when it ends.
 void OutStream::GrowBuffer()
 {
     if (m_BufPos < m_BufSize)
@@ -96,7 +96,7 @@ int OutStream::DoWrite(const unsigned char* source, int count)
     FailIfNotActive("DoWrite");
     int written = 0;
     try {
-        // A signal may cut a write to a pipe short.
+        // A signal can interrupt a write to a pipe after part of the data.
         while (written < count) {
             const int part = _Transport()->Write(source + written, count - written);
             if (part <= 0)

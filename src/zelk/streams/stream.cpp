@@ -39,7 +39,7 @@ Stream::Stream(unsigned char* buffer, int size, bool lock)
 
 Stream::~Stream()
 {
-    // The class that the blocks know has gone already: they can write or skip no more.
+    // The subclass has been destroyed, so open blocks can no longer write or skip.
     while (m_InnermostBlock)
         m_InnermostBlock->Leave();
     if (m_Transport)
@@ -168,7 +168,7 @@ void Stream::SetBuffer(unsigned char* buffer, int size)
 {
     Hold hold = Lock();
 
-    // What an output stream holds before its position would be lost.
+    // Otherwise an output stream would lose its buffered bytes.
     if (m_BufPos > 0)
         Flush();
 

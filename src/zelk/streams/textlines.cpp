@@ -54,7 +54,7 @@ int OutStream::PutEOL(eolType type)
 
 // Reading
 
-/// Hands on what lies before the next byte of `set`, part by part as the buffer is filled.
+/// Passes the data before the next byte in `set` to `take`, one buffer at a time.
 template <class Take>
 int InStream::Scan(std::string_view set, int limit, Take take)
 {
@@ -142,8 +142,8 @@ bool InStream::EndOfLine()
     return m_EndOfData || Contains(k_LineEnds, next);
 }
 
-/// Moves to the byte before; false at the start of the data, and where a transport that can't seek
-/// has no more of it in the buffer.
+/// Moves back one byte. Returns false at the start of the input, or at the start of the buffer if
+/// the transport cannot seek.
 bool InStream::StepBack()
 {
     const int64 start = m_TransportPos - m_BufEnd;
@@ -167,7 +167,7 @@ bool InStream::StepBack()
     return true;
 }
 
-/// Goes back to just after the byte at which `stop` is true, or as far as it can.
+/// Moves back to just after the first byte for which `stop` returns true, or as far as possible.
 template <class Stop>
 int InStream::ScanBack(Stop stop)
 {

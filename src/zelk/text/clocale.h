@@ -4,7 +4,7 @@
 
 namespace zelk {
 
-/// The locale that every program begins with: our texts look the same whatever the user's is.
+/// The "C" locale, for formatting and parsing that must not depend on the user's locale.
 inline locale_t CLocale()
 {
     static const locale_t locale = newlocale(LC_ALL_MASK, "C", nullptr);

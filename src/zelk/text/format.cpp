@@ -8,7 +8,7 @@
 namespace zelk {
 namespace {
 
-/// vsnprintf that writes a decimal point whatever the user's language has.
+/// Calls vsnprintf in the "C" locale, so that the decimal separator is always a point.
 int FormatInto(char* buffer, size_t size, const char* format, va_list args)
 {
     const locale_t before = uselocale(CLocale());
@@ -45,7 +45,7 @@ int rvsnprintf(char* buffer, size_t size, const char* format, va_list args)
     va_copy(again, args);
     const int length = FormatInto(buffer, size, format, args);
     if (length >= 0 && static_cast<size_t>(length) >= size) {
-        // The last byte belongs to the text here, not to a terminating zero.
+        // vsnprintf used the last byte for a terminating zero, but callers expect data there.
         String text;
         FormatInto(text.GetBufferSetLength(length), length + 1, format, again);
         std::memcpy(buffer, text.c_str(), size);

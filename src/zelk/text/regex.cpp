@@ -17,7 +17,7 @@ boost::regex CompileRegex(const std::string& pattern)
     return regex;
 }
 
-/// A pattern can be malformed, or take for ever with some texts: the library gives up then.
+/// Boost throws if a pattern is malformed or if matching exceeds its complexity limit.
 [[noreturn]] void ThrowRegexFailed(const String& method, const String& pattern,
                                    const std::exception& e)
 {

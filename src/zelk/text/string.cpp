@@ -17,7 +17,7 @@ constexpr char UpperCase(char c)
     return c >= 'a' && c <= 'z' ? c - ('a' - 'A') : c;
 }
 
-/// What each byte counts in an order. Bytes are signed there.
+/// The sort key of each byte value. Bytes sort as signed.
 using ByteValues = std::array<signed char, 256>;
 
 constexpr ByteValues MakeByteValues(bool foldCase)
@@ -33,7 +33,7 @@ constexpr ByteValues MakeByteValues(bool foldCase)
 constexpr ByteValues k_Exact = MakeByteValues(false);
 constexpr ByteValues k_Caseless = MakeByteValues(true);
 
-/// Below, at or above 0. A zero byte ends a text, as its end does.
+/// Returns a negative, zero or positive value. A zero byte terminates either string.
 int CompareBytes(std::string_view a, std::string_view b, const ByteValues& values)
 {
     auto value = [&](const char* c) { return values[static_cast<unsigned char>(*c)]; };
@@ -49,31 +49,31 @@ int CompareBytes(std::string_view a, std::string_view b, const ByteValues& value
     return a.size() < b.size() ? -value(right) : value(left);
 }
 
-/// std::string's "not found" is its largest number: -1 as an int.
+/// Converts std::string::npos to -1.
 int Position(size_t found)
 {
     return static_cast<int>(found);
 }
 
-/// Negative positions and counts mean the end.
+/// A negative position or count means the end of the string.
 size_t NegativeToNpos(int n)
 {
     return n < 0 ? std::string::npos : static_cast<size_t>(n);
 }
 
-/// The text up to `found`, and `more` bytes of what was found there. All of it when nothing was.
+/// Returns the prefix of length `found + more`, or the whole string if `found` is -1.
 String Before(const std::string& text, int found, size_t more = 0)
 {
     return found < 0 ? text : text.substr(0, found + more);
 }
 
-/// The text behind `found`, without the first `skip` bytes.
+/// Returns the suffix that starts at `found + skip`, or the whole string if `found` is -1.
 String After(const std::string& text, int found, size_t skip = 1)
 {
     return found < 0 ? text : text.substr(found + skip);
 }
 
-/// Replaces what `find(pos)` finds, from left to right, each time `length` bytes.
+/// Replaces `length` bytes at each position that `find(pos)` returns, from left to right.
 template <class Find>
 void ReplaceEach(std::string& text, size_t length, std::string_view replacement, Find find)
 {

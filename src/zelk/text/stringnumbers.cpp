@@ -67,7 +67,7 @@ uint64 String::Uint64() const
         text += hexadecimal ? 2 : 1;
     }
 
-    // An octal number may hold an 8 or a 9: they count as what they are.
+    // The digits 8 and 9 are accepted in octal numbers, with their usual values.
     const int limit = std::max(base, 10);
     uint64 value = 0;
     for (int digit; (digit = HexDigit(*text)) >= 0 && digit < limit; text++)

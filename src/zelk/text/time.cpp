@@ -24,8 +24,8 @@ Time Time::CurrentTime()
 
 int64 Time::TZOffset()
 {
-    // Every line of a log asks, and the system answers slowly and under a lock. Offsets change on
-    // the minute.
+    // This is called for every log line, and localtime_r is slow and takes a global lock. Offsets
+    // change only on minute boundaries, so the result is cached for the current minute.
     struct CachedOffset {
         int minute;
         int seconds;
@@ -68,7 +68,7 @@ tm* Time::ToTM(tm& out) const
 {
     out = Fields();
     tm local = out;
-    mktime(&local); // may move a time of day that the change to summer time leaves out
+    mktime(&local); // on a copy: it shifts times inside the daylight saving gap
     out.tm_isdst = local.tm_isdst;
     out.tm_gmtoff = local.tm_gmtoff;
     out.tm_zone = local.tm_zone;

@@ -10,7 +10,7 @@ namespace {
 
 constexpr int64 k_Unlimited = std::numeric_limits<int64>::max();
 
-/// A unit of FormatSpan: its length in milliseconds, and how many of them make the next one.
+/// A unit of FormatSpan. `length` is in milliseconds, and `inNext` units make the next larger one.
 struct SpanUnit {
     char code;
     int64 length;
@@ -62,7 +62,8 @@ const DurationUnit& FindDurationUnit(int displayUnit)
     return k_DurationUnits[displayUnit % Time::MillisecondsShort];
 }
 
-/// The numbers of a date that most formats consist of. Without digits the code is another one.
+/// A numeric date field, which is formatted without strftime for speed. `digits` is 0 if the format
+/// code is not such a field.
 struct DateNumber {
     int value;
     int digits;

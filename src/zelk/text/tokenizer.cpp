@@ -48,7 +48,7 @@ template <class IsDelimiter>
 void StringTokenizer::Split(std::string_view source, size_t delimiterLength, bool include,
                             const vector<Quotes>& quotes, char escape, IsDelimiter isDelimiter)
 {
-    std::string closing; // of the quotes that are open, the innermost last
+    std::string closing; // stack of the closing characters of open quotes
     bool escaped = false;
     size_t begin = 0;
     for (size_t i = 0; i < source.size(); i++) {

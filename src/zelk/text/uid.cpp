@@ -50,7 +50,7 @@ void UID::Generate()
         Exception::Throw("UID", "Generate", Err::CallFailed, "No random numbers to be had",
                          k_LastOSError);
 
-    // Marked as a random one, as the standard for such identifiers wants it.
+    // Set the version and variant bits of a random UUID (RFC 4122).
     m_Bytes[6] = (m_Bytes[6] & 0x0F) | 0x40;
     m_Bytes[8] = (m_Bytes[8] & 0x3F) | 0x80;
 }

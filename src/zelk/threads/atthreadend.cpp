@@ -18,7 +18,7 @@ constinit thread_local ThreadEndCall* t_ThreadEndCalls = nullptr;
 
 void RunThreadEndCalls(void*)
 {
-    // A function may ask for another one.
+    // A callback may register another one.
     while (ThreadEndCall* call = t_ThreadEndCalls) {
         t_ThreadEndCalls = call->next;
         call->function(call->data);
@@ -41,7 +41,7 @@ void AtThreadEnd(void (*function)(void*), void* data)
     static const pthread_key_t key = MakeThreadEndKey();
 
     t_ThreadEndCalls = new ThreadEndCall{function, data, t_ThreadEndCalls};
-    // The system calls only for a value that isn't null.
+    // A key's destructor runs only if the thread's value is not null.
     pthread_setspecific(key, &t_ThreadEndCalls);
 }
 

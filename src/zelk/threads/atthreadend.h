@@ -2,8 +2,8 @@
 
 namespace zelk {
 
-/// Calls `function` with `data` when the calling thread ends, whoever started it. The last one asked
-/// for is called first, after the thread's own thread_local objects have gone.
+/// Registers `function(data)` to run when the calling thread exits, even if Zelk did not start it.
+/// Callbacks run in reverse order of registration, after the destructors of thread_local objects.
 void AtThreadEnd(void (*function)(void*), void* data);
 
 }

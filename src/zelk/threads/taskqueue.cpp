@@ -12,7 +12,8 @@
 namespace zelk {
 namespace {
 
-/// Never throws: the pool goes on. `e` is null for what isn't a std::exception.
+/// Never throws, so that the pool keeps running. `e` is null unless the task threw a
+/// std::exception.
 void LogTaskFailure(const String& name, const UID& id, const std::exception* e)
 {
     try {
@@ -23,7 +24,7 @@ void LogTaskFailure(const String& name, const UID& id, const std::exception* e)
             return;
         }
         LogWarning("Task '" + name + "' caused exception. ID: " + id.ToString());
-        if (!dynamic_cast<const Exception*>(e)) // the others were logged when they were thrown
+        if (!dynamic_cast<const Exception*>(e)) // an Exception was logged when it was thrown
             LogWarning(e->what());
     } catch (const std::exception&) {
     }
@@ -34,7 +35,7 @@ void LogTaskFailure(const String& name, const UID& id, const std::exception* e)
 constinit thread_local const TaskQueue::Running* TaskQueue::t_Running = nullptr;
 
 TaskQueue::TaskQueue()
-    : m_MostOfOneName(std::max(Platform::GetCPUCount() * 3 / 4, 1U)),
+    : m_MaxRunningPerName(std::max(Platform::GetCPUCount() * 3 / 4, 1U)),
       m_Generations{{1}}
 {
     // Others hold the lock for less time than it takes to fall asleep and be woken.
@@ -49,7 +50,7 @@ size_t TaskQueue::KeyHash::operator()(const Key& key) const
     return halves[0] ^ halves[1] ^ reinterpret_cast<size_t>(key.limit);
 }
 
-void TaskQueue::Line::Add(ItemPtr item)
+void TaskQueue::TaskList::Add(ItemPtr item)
 {
     if (!m_First || item->number > m_Last->number) {
         Item* last = item.get();
@@ -59,29 +60,29 @@ void TaskQueue::Line::Add(ItemPtr item)
         item->next = std::move(m_First);
         m_First = std::move(item);
     } else {
-        m_Late.push_back({item->number, std::move(item)});
-        std::push_heap(m_Late.begin(), m_Late.end());
+        m_Heap.push_back({item->number, std::move(item)});
+        std::push_heap(m_Heap.begin(), m_Heap.end());
     }
 }
 
-TaskQueue::ItemPtr TaskQueue::Line::Take()
+TaskQueue::ItemPtr TaskQueue::TaskList::Take()
 {
-    if (m_Late.empty() || (m_First && m_First->number < m_Late.front().number)) {
+    if (m_Heap.empty() || (m_First && m_First->number < m_Heap.front().number)) {
         ItemPtr item = std::move(m_First);
         m_First = std::move(item->next);
         return item;
     }
 
-    std::pop_heap(m_Late.begin(), m_Late.end());
-    ItemPtr item = std::move(m_Late.back().item);
-    m_Late.pop_back();
+    std::pop_heap(m_Heap.begin(), m_Heap.end());
+    ItemPtr item = std::move(m_Heap.back().item);
+    m_Heap.pop_back();
     return item;
 }
 
-TaskQueue::ItemPtr TaskQueue::Line::Take(const Lane& lane)
+TaskQueue::ItemPtr TaskQueue::TaskList::Take(const Lane& lane)
 {
     ItemPtr found;
-    Line all = std::exchange(*this, {});
+    TaskList all = std::exchange(*this, {});
     while (!all.Empty()) {
         ItemPtr item = all.Take();
         if (item->lane == &lane)
@@ -93,12 +94,12 @@ TaskQueue::ItemPtr TaskQueue::Line::Take(const Lane& lane)
 }
 
 template <class Visitor>
-void TaskQueue::Line::ForEach(Visitor visit) const
+void TaskQueue::TaskList::ForEach(Visitor visit) const
 {
     for (const Item* item = m_First.get(); item; item = item->next.get())
         visit(*item);
-    for (const Late& late : m_Late)
-        visit(*late.item);
+    for (const HeapEntry& entry : m_Heap)
+        visit(*entry.item);
 }
 
 void TaskQueue::Add(Task task, const String& name, const UID& id, bool urgent)
@@ -172,7 +173,7 @@ void TaskQueue::Release(ItemPtr item)
 
 void TaskQueue::Admit(Limit& limit)
 {
-    while (limit.admitted < m_MostOfOneName && !limit.waiting.Empty()) {
+    while (limit.admitted < m_MaxRunningPerName && !limit.waiting.Empty()) {
         ++limit.admitted;
         m_Ready.Add(limit.waiting.Take());
     }
@@ -181,8 +182,8 @@ void TaskQueue::Admit(Limit& limit)
 
 void TaskQueue::Wake()
 {
-    // One at a time, and it wakes the next when there is more to do: waking takes longer than many
-    // a task, and the threads that are up may have done them all by then.
+    // Wake one worker at a time; it wakes the next if work remains. A wakeup takes longer than many
+    // tasks, so the running workers may have emptied the queue by then.
     if (!m_Ready.Empty() && m_Sleeping > 0 && !m_Waking) {
         m_Waking = true;
         m_Wake.notify_one();
@@ -205,8 +206,7 @@ void TaskQueue::Work()
     const auto worker = m_Workers.insert(m_Workers.end(), {Thread::CurrentThreadName()});
     while (!m_Stopped) {
         if (m_Ready.Empty()) {
-            // Not without limit: the system's condition variables can lose a signal (glibc's bug
-            // 25847), and nobody would send another one.
+            // The timeout guards against lost wakeups in pthread_cond_signal (glibc bug 25847).
             ++m_Sleeping;
             m_Wake.wait_for(lock, std::chrono::seconds(1));
             --m_Sleeping;
@@ -248,17 +248,17 @@ void TaskQueue::Run(ItemPtr item, Lock& lock)
     } catch (...) {
         LogTaskFailure(item->name, item->id, nullptr);
     }
-    item->task = nullptr; // what the task holds goes before it counts as done
+    item->task = nullptr; // destroy its captures before it counts as finished
     t_Running = running.outer;
 
     lock.lock();
-    Leave(*item);
+    ReleaseSuccessors(*item);
     Generation& generation = *item->generation;
     if (--generation.unfinished <= generation.stalled)
         m_Progress.notify_all();
 }
 
-void TaskQueue::Leave(const Item& item)
+void TaskQueue::ReleaseSuccessors(const Item& item)
 {
     if (item.limit) {
         --item.limit->admitted;
@@ -290,10 +290,10 @@ void TaskQueue::Flush()
             Run(std::move(item), lock);
             continue;
         }
-        const bool helps = Helps();
-        m_Helpers += helps;
+        const bool runsTasks = RunsTasksInFlush();
+        m_Helpers += runsTasks;
         m_Progress.wait(lock);
-        m_Helpers -= helps;
+        m_Helpers -= runsTasks;
     }
     if (caller)
         SetFlushing(*caller, false);
@@ -332,10 +332,10 @@ TaskQueue::ItemPtr TaskQueue::TakeWhileFlushing()
             return limit->waiting.Take();
         }
     }
-    return Helps() && !m_Ready.Empty() ? m_Ready.Take() : nullptr;
+    return RunsTasksInFlush() && !m_Ready.Empty() ? m_Ready.Take() : nullptr;
 }
 
-bool TaskQueue::Helps() const
+bool TaskQueue::RunsTasksInFlush() const
 {
     return t_Running || (m_Stopped && m_Workers.empty());
 }

@@ -8,31 +8,31 @@
 
 namespace zelk {
 
-/// The accepted tasks of the process, for the threads that run them.
+/// The queue behind ThreadPool. Tasks run in FIFO order as far as their constraints allow.
 ///
-/// They run in the order in which they were queued, as far as they may. The ready line holds only
-/// tasks that may run now, so nobody has to look for one. The others stand in the lane of their
-/// identifier, or behind the limit of their name when they are throttled; a task that ends lets the
-/// next one through.
+/// The ready list holds only tasks that can run now, so workers never search. Every other task
+/// waits in the Lane of its ID or, if it is throttled, in the Limit of its name, until a finishing
+/// task releases it.
+///
+/// Thread-safe.
 class TaskQueue {
 public:
     using Task = ThreadPool::Task;
 
     TaskQueue();
 
-    /// An urgent task comes before all that wait.
+    /// An urgent task is queued ahead of all waiting tasks.
     void Add(Task task, const String& name, const UID& id, bool urgent = false);
-    /// False when an equal one waits.
+    /// Returns false if a task with the same name and ID is already waiting.
     bool AddThrottled(Task task, const String& name, const UID& id);
 
-    /// Threads are going to work.
+    /// Must be called before workers are started.
     void Open();
     /// Runs tasks on the calling thread until Stop.
     void Work();
     void Stop();
 
-    /// Waits for the tasks that were accepted so far, and for what they queue, but not for a task
-    /// that calls this. Runs them here when no other thread can.
+    /// See ThreadPool::Flush.
     void Flush();
 
     void Report(FILE* file) const;
@@ -43,7 +43,7 @@ private:
     struct Lane;
 
     struct Item {
-        int64 number; // its place among all tasks
+        int64 number; // the sort key; negative for urgent tasks
         Task task;
         String name;
         UID id;
@@ -59,30 +59,30 @@ private:
     using ItemPtr = std::unique_ptr<Item>;
     using Lock = std::unique_lock<std::mutex>;
 
-    /// Tasks in the order of their numbers.
-    class Line {
+    /// Tasks sorted by number. Insertion at either end takes constant time.
+    class TaskList {
     public:
-        bool Empty() const { return !m_First && m_Late.empty(); }
+        bool Empty() const { return !m_First && m_Heap.empty(); }
         void Add(ItemPtr item);
         ItemPtr Take();
-        /// The only one of this lane. Takes as many steps as there are tasks.
+        /// Removes the lane's only task in this list. Takes linear time.
         ItemPtr Take(const Lane& lane);
         template <class Visitor>
         void ForEach(Visitor visit) const;
 
     private:
-        struct Late {
+        struct HeapEntry {
             int64 number;
             ItemPtr item;
-            bool operator<(const Late& other) const { return number > other.number; }
+            bool operator<(const HeapEntry& other) const { return number > other.number; }
         };
 
-        ItemPtr m_First; // nearly all come to an end of the line
+        ItemPtr m_First; // linked list of the tasks that were added at an end
         Item* m_Last = nullptr;
-        vector<Late> m_Late; // a heap of the others
+        vector<HeapEntry> m_Heap; // min-heap of the rest
     };
 
-    /// The tasks that were accepted between two calls of Flush, and those that they queued.
+    /// The tasks accepted between two calls of Flush, and the tasks that they queue.
     struct Generation {
         uint64 number;
         size_t unfinished = 0;
@@ -92,26 +92,26 @@ private:
     /// The throttled tasks of one name.
     struct Limit {
         unsigned int admitted = 0;
-        Line waiting;
+        TaskList waiting;
     };
 
     struct Key {
         UID id;
-        const Limit* limit; // throttled tasks have lanes of their own
+        const Limit* limit; // throttled tasks use separate lanes
         bool operator==(const Key&) const = default;
     };
     struct KeyHash {
         size_t operator()(const Key& key) const;
     };
 
-    /// The tasks of one identifier, for as long as there is one. The first stands elsewhere.
+    /// Exists while there are tasks with this key. `waiting` holds all but the first of them.
     struct Lane {
-        bool running = false; // the first
+        bool running = false; // the first task is running
         bool flushing = false; // the first task is in Flush
-        Line waiting;
+        TaskList waiting;
     };
 
-    /// A task that runs on the calling thread, and the one that runs it while it waits in Flush.
+    /// An entry in a thread's stack of running tasks. Tasks nest when Flush runs other tasks.
     struct Running {
         Item& item;
         const Running* outer;
@@ -123,28 +123,28 @@ private:
         unsigned long tasks = 0;
     };
 
-    // These are called under the lock. Run lets it go while the task runs.
+    // These require m_Lock. Run releases it while the task runs.
 
     void Accept(ItemPtr item, bool urgent = false);
     void Release(ItemPtr item);
     void Admit(Limit& limit);
     void Wake();
     void Run(ItemPtr item, Lock& lock);
-    void Leave(const Item& item);
+    void ReleaseSuccessors(const Item& item);
     void SetFlushing(const Item& item, bool flushing);
     bool HaveRun(uint64 generation, bool asTask) const;
     ItemPtr TakeWhileFlushing();
-    /// Whether the calling thread runs tasks while it waits in Flush.
-    bool Helps() const;
+    /// Returns true if the calling thread runs tasks while it waits in Flush.
+    bool RunsTasksInFlush() const;
     map<int64, const Item*> Waiting() const;
 
     static thread_local const Running* t_Running;
 
-    const unsigned int m_MostOfOneName;
+    const unsigned int m_MaxRunningPerName;
 
     mutable std::mutex m_Lock;
     int64 m_Accepted = 0;
-    Line m_Ready;
+    TaskList m_Ready;
     std::unordered_map<Key, Lane, KeyHash> m_Lanes;
     map<String, Limit> m_Limits;
     list<Generation> m_Generations;
@@ -153,10 +153,10 @@ private:
     bool m_Stopped = true;
     std::condition_variable m_Wake;
     unsigned int m_Sleeping = 0;
-    bool m_Waking = false; // a worker was woken and isn't up yet
+    bool m_Waking = false; // a worker was notified and has not resumed yet
 
-    std::condition_variable m_Progress; // for those who wait in Flush
-    unsigned int m_Helpers = 0; // those of them who run tasks
+    std::condition_variable m_Progress; // notifies threads that wait in Flush
+    unsigned int m_Helpers = 0; // how many of those threads can run tasks
 
     struct {
         uint64 requests = 0;

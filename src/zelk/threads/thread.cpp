@@ -12,8 +12,8 @@
 
 namespace zelk {
 
-// While the program runs, any thread may make one when another begins the end: it hears of that only
-// once it is whole and started.
+// Once the program is running, shutdown can begin while another thread constructs a Thread. Start
+// registers the object instead, so that OnLibCleanup is never called on a partly constructed one.
 Thread::Thread(const String& name) : Thread(name, !IsLibStarted()) {}
 
 Thread::~Thread()
@@ -51,7 +51,7 @@ bool Thread::Start()
                          SFormat("<%lu> CreateThread failed", CurrentThreadID()), e.code().value());
     }
 
-    // By now the object may have ended and gone.
+    // Do not use `this` from here on: the thread may already have ended and deleted it.
     if (level > 0)
         LogDebug(SFormat("Thread %s already at run level: %d", run->name.c_str(), level));
     else
@@ -61,7 +61,7 @@ bool Thread::Start()
 
 int Thread::Signal(int level)
 {
-    // An object that goes at its own end may be gone as soon as its run knows.
+    // A self-deleting object can be destroyed as soon as the level changes, so read members first.
     const std::shared_ptr<ThreadRun> run = CurrentRun();
     const bool hasReceivers = !RunLevelSignal.Empty();
 
@@ -109,7 +109,7 @@ unsigned long Thread::ThreadID() const
     const std::shared_ptr<ThreadRun> run = CurrentRun();
     if (!run)
         return 0;
-    // A new thread writes its ID before anything else.
+    // A new thread stores its ID first, so this wait is short.
     run->threadID.wait(0);
     return run->threadID;
 }

@@ -25,7 +25,7 @@ public:
     explicit PoolThread(unsigned int index) : Thread(SFormat("Pool-%03u", index)) {}
 
 private:
-    /// Tasks are accepted, and run, until the program's last step.
+    /// Pool threads keep running during cleanup, until Application::Stopped is emitted.
     void OnLibCleanup() override {}
 
     bool Execute() override
@@ -49,7 +49,7 @@ unsigned int PoolThreadCount()
     return std::clamp(requested ? requested : Platform::GetCPUCount(), 1U, k_MaxThreads);
 }
 
-/// The threads, from Initialize to the program's last step.
+/// Owns the pool's threads from Initialize until Application::Stopped is emitted.
 class PoolThreads final : public HasSlots<ThreadPolicy::LocalThreaded> {
 public:
     static PoolThreads& Get()
@@ -89,7 +89,7 @@ private:
         m_Threads.clear();
         m_Running = false;
 
-        // What came too late for the threads runs here.
+        // Run the remaining tasks on this thread.
         Tasks().Flush();
     }
 

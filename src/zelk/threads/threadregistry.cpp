@@ -11,13 +11,13 @@ constinit thread_local int t_ThreadID = 0;
 
 int ReadThreadID()
 {
-    // A forked process goes on with a copy of this thread under another ID.
+    // After fork, the child's copy of this thread has a different ID.
     static const int registered = pthread_atfork(nullptr, nullptr, [] { t_ThreadID = gettid(); });
     static_cast<void>(registered);
     return t_ThreadID = gettid();
 }
 
-/// The threads that live, by the system's ID.
+/// The live threads, by kernel thread ID.
 struct ThreadRegistry {
     static ThreadRegistry& Get()
     {
@@ -29,7 +29,7 @@ struct ThreadRegistry {
     map<int, ThreadRun*> runs;
 };
 
-/// Stands for a thread that the library didn't start.
+/// The placeholder object for a thread that Zelk did not start.
 class SystemThread final : public Thread {
 public:
     explicit SystemThread(const String& name) : Thread(name, false) { DeleteAtEnd(); }
@@ -57,7 +57,7 @@ void ThreadRun::Enter()
         RWLock::WriteHold hold(registry.lock);
         registry.runs[Thread::CurrentThreadID()] = this;
     }
-    // The first to be asked for, so the last to be done.
+    // Registered first, so that it runs after all other exit callbacks.
     AtThreadEnd(Leave, this);
 
     threadID = Thread::CurrentThreadID();
@@ -102,7 +102,7 @@ const String& Thread::CurrentThreadName()
 
 Thread* Thread::CurrentThread()
 {
-    // An object may go a little before its thread.
+    // The object can be destroyed shortly before its thread exits.
     if (!ThreadRun::t_Current || !ThreadRun::t_Current->object)
         ThreadRun::EnterSystemThread();
     return ThreadRun::t_Current->object;

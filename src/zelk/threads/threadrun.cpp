@@ -15,12 +15,12 @@ void ThreadRun::Main()
 {
     Enter();
     FaultStack faultStack;
-    prctl(PR_SET_NAME, name.c_str()); // for debuggers; the system cuts it
+    prctl(PR_SET_NAME, name.c_str()); // for debuggers; truncated to 15 characters
 
     if (previous)
         previous->ended.Wait();
     previous.reset();
-    // The object may end with this run: Start has to be done with it.
+    // This run may delete the object, so wait until Start has released its lock.
     std::unique_lock(object.load()->m_RunLock).unlock();
 
     if (!Startup())
@@ -91,7 +91,7 @@ void ThreadRun::Finish()
     const auto deleteAtEnd = thread->m_DeleteAtEnd;
     try {
         thread->StoppingSignal.Emit(thread);
-        // From its Cleanup on somebody else may destroy the object.
+        // Copy the signal, because the owner may destroy the object once Cleanup starts.
         const Thread::ThreadSignal stopped = thread->StoppedSignal;
         thread->Cleanup();
         stopped.Emit(nullptr);
@@ -110,7 +110,7 @@ void ThreadRun::Finish()
         Thread::Retire(thread);
 }
 
-/// The object may have been started again.
+/// Returns false if the object has been restarted.
 bool ThreadRun::IsLatestRun() const
 {
     Thread* thread = object;

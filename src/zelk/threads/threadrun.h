@@ -5,29 +5,30 @@
 
 namespace zelk {
 
-/// One run of a thread or, for a thread that the library didn't start, its whole life.
+/// The state of one run of a Thread, or of a thread that Zelk did not start. It lives until the OS
+/// thread exits, even if the Thread object is destroyed earlier.
 ///
-/// The system's thread finds itself here until its very end, also when the Thread object has gone.
+/// Other threads may use the constant and atomic members and `ended`.
 struct ThreadRun : std::enable_shared_from_this<ThreadRun> {
     explicit ThreadRun(const String& name, Thread* object = nullptr) : name(name), object(object) {}
 
-    /// The calling thread's; null until it enters.
+    /// The calling thread's run; null before Enter.
     static constinit thread_local ThreadRun* t_Current;
-    /// Gives the calling thread, which the library didn't start, a run and an object.
+    /// Creates a run and a placeholder object for a thread that Zelk did not start.
     static void EnterSystemThread();
 
-    /// Makes this the calling thread's run and lists it until that thread ends.
+    /// Makes this the calling thread's run and registers it until the thread exits.
     void Enter();
 
-    /// The routine of the system's thread.
+    /// The entry point of the OS thread.
     void Main();
 
     const String name;
-    std::atomic<Thread*> object; // null once it has gone
+    std::atomic<Thread*> object; // null after the object is destroyed
     std::atomic<int> threadID = 0;
     std::atomic<int> level = 1;
-    bool startedUp = false; // guarded by the object's lock
-    std::shared_ptr<ThreadRun> previous; // has to end first
+    bool startedUp = false; // guarded by Thread::m_RunLock
+    std::shared_ptr<ThreadRun> previous; // must end before this run starts
     Trigger ended{false};
 
 private:
@@ -41,7 +42,7 @@ private:
 
     void Dump(const Exception* e, const String& context) const;
 
-    std::shared_ptr<ThreadRun> m_Self; // while the system's thread lives
+    std::shared_ptr<ThreadRun> m_Self; // keeps this alive until the thread exits
 };
 
 }

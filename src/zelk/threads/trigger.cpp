@@ -30,7 +30,7 @@ Trigger::Trigger(bool autoReset, bool initiallySet)
 
 void Trigger::Signal()
 {
-    // Wakes under the lock: who waits may destroy the event as soon as it gets through.
+    // Notify while holding the lock, because a waiter may destroy the event as soon as it returns.
     std::lock_guard guard(m_Event->lock);
     m_Event->set = true;
     if (m_Event->autoReset)
