@@ -6,8 +6,8 @@
 #include <cereal/types/string.hpp>
 #include <sstream>
 
-// Values and large blocks into and out of memory, beside a hand-written loop and a library. That
-// one's streams use their memory again; ours is new every time.
+// Serializes values and large blocks in memory, compared with a hand-written loop and a library.
+// The library's streams reuse their memory; ours allocate it in every iteration.
 
 namespace {
 
@@ -62,7 +62,7 @@ void Append(char*& to, const T& value)
     to += sizeof value;
 }
 
-/// Knows how much room it needs, and reuses it.
+/// Knows the required size in advance and reuses its buffer.
 void WriteValues_ByHand(benchmark::State& state)
 {
     const Value value;

@@ -1,4 +1,4 @@
-// What it costs that a function is traced.
+// Measures the overhead of _CallEntry.
 
 #include <benchmark/benchmark.h>
 #include <zelk/calltrace.h>

@@ -7,7 +7,7 @@
 
 #include <cstdlib>
 
-// A settings file of 100,000 keys, beside Boost's property tree. Ours waits until the disk has it.
+// Loads and saves 100,000 keys, compared with Boost.PropertyTree. Only our side syncs to disk.
 
 namespace {
 
@@ -16,7 +16,7 @@ using namespace zelk;
 constexpr int k_Sections = 100;
 constexpr int k_Keys = 1000;
 
-/// The file, in a folder that goes at the end.
+/// The input file, in a directory that is deleted at exit.
 const Path& TestFile()
 {
     static const Path file = [] {

@@ -1,4 +1,4 @@
-// What a line costs the thread that logs it, beside spdlog's asynchronous file logger.
+// Measures the caller's cost per log line, compared with spdlog's asynchronous file logger.
 
 #include <benchmark/benchmark.h>
 #include <spdlog/async.h>
@@ -22,7 +22,7 @@ struct Program final : Application {
     bool Execute() override { return false; }
 };
 
-/// Makes both loggers before the first thread needs one.
+/// Creates both loggers before any benchmark thread uses them.
 struct Loggers {
     Loggers()
     {
@@ -69,7 +69,7 @@ int main(int argc, char** argv)
     benchmark::Initialize(&argc, argv);
     benchmark::RunSpecifiedBenchmarks();
 
-    // What they wrote is large.
+    // Delete the log files, which are large.
     GetLoggers().program.Cleanup();
     spdlog::shutdown();
     std::filesystem::remove_all(GetLoggers().folder);

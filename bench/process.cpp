@@ -6,7 +6,7 @@
 
 #include <memory>
 
-// Starting a small program and waiting for its end, from a process that uses much memory.
+// Starts a small program and waits for it to exit, from a parent that uses a lot of memory.
 
 namespace {
 
@@ -14,7 +14,7 @@ using namespace zelk;
 
 char* const k_Program = const_cast<char*>("/bin/true");
 
-/// As a master or an engine may have it. Each page is touched.
+/// Simulates the resident memory of a master or an engine by touching every page.
 void UseMemory()
 {
     constexpr size_t k_Size = size_t{1} << 30;

@@ -1,4 +1,4 @@
-// A signal with three receivers, beside Boost's.
+// Emits a signal with three receivers, compared with Boost.Signals2.
 
 #include <benchmark/benchmark.h>
 #include <zelk/signal.h>

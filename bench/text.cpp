@@ -6,7 +6,7 @@
 
 #include <ctime>
 
-// Identifiers and times to and from text, each beside what one would use instead.
+// Formats and parses identifiers and times, compared with Boost and the standard library.
 
 namespace {
 
@@ -51,7 +51,7 @@ void ReadUID_Boost(benchmark::State& state)
 }
 BENCHMARK(ReadUID_Boost);
 
-/// A log's time stamp
+/// The timestamp of a log line.
 void WriteTime(benchmark::State& state)
 {
     for (auto _ : state)

@@ -1,4 +1,5 @@
-// What a task costs, from queueing to its end, beside Boost's pool; with keys, beside its strands.
+// Measures the cost of a task from queueing to completion, compared with Boost.Asio's thread pool
+// and, for keyed tasks, its strands.
 
 #include <benchmark/benchmark.h>
 

@@ -30,7 +30,7 @@ TEST(Array, InsertsAndDeletes)
     EXPECT_EQ(Items(array), vector<int>({1}));
 }
 
-TEST(Array, RefusesIndexesOutOfRange)
+TEST(Array, ThrowsForAnIndexOutOfRange)
 {
     TPodArray<int> array;
     array.Add(1);
@@ -44,7 +44,7 @@ TEST(Array, RefusesIndexesOutOfRange)
     }
 }
 
-TEST(Array, LetsGoOfItsItems)
+TEST(Array, DestroysRemovedItems)
 {
     const auto item = std::make_shared<int>();
     {

@@ -19,7 +19,7 @@ namespace {
 
 constexpr UID k_SomeID("00112233-4455-6677-8899-aabbccddeeff");
 
-/// The record that `write` makes; `count` receives what it reports.
+/// Returns the bytes that `write` produces, and stores its result in `count`.
 template <class Write>
 std::string Record(Write write)
 {
@@ -30,7 +30,7 @@ std::string Record(Write write)
     return {buffer.Address(), buffer.Address() + buffer.Position()};
 }
 
-/// Reads a record, through a small buffer when asked.
+/// Reads a record, optionally through a small buffer.
 class Reader {
 public:
     explicit Reader(const std::string& record, bool binary = true, int bufferSize = 3)
@@ -56,8 +56,8 @@ auto Fails(int error, const char* message)
         AllOf(Property(&Exception::Error, error), Property(&Exception::Message, String(message))));
 }
 
-/// Machines of other platforms and versions read these bytes.
-TEST(Binary, HasExactlyTheseBytes)
+/// Other platforms and versions depend on this format.
+TEST(Binary, MatchesTheWireFormat)
 {
     using namespace std::string_literals;
     struct Case {
@@ -100,7 +100,7 @@ TEST(Binary, HasExactlyTheseBytes)
 }
 
 template <class T>
-void ExpectBack(const T& value)
+void ExpectRoundTrip(const T& value)
 {
     const std::string record = Record([&](OutStream& out) { out.Put(value); });
     T back{};
@@ -114,24 +114,24 @@ void ExpectBack(const T& value)
 }
 
 template <class... T>
-void ExpectLimitsBack()
+void ExpectLimitsRoundTrip()
 {
-    (ExpectBack(std::numeric_limits<T>::min()), ...);
-    (ExpectBack(std::numeric_limits<T>::max()), ...);
+    (ExpectRoundTrip(std::numeric_limits<T>::min()), ...);
+    (ExpectRoundTrip(std::numeric_limits<T>::max()), ...);
 }
 
-TEST(Binary, GivesValuesBackAndTellsWhenTheyAreCut)
+TEST(Binary, RoundTripsValuesAndDetectsTruncation)
 {
-    ExpectLimitsBack<bool, signed char, unsigned char, short, unsigned short, int, unsigned int,
-                     int64, uint64, float, double>();
-    ExpectBack(String("some text"));
-    ExpectBack(Path("/some/path"));
-    ExpectBack(Time(2027, 1, 2, 3, 4, 5, 6));
-    ExpectBack(k_SomeID);
-    ExpectBack(IPPeer("alpha", 5000));
+    ExpectLimitsRoundTrip<bool, signed char, unsigned char, short, unsigned short, int,
+                          unsigned int, int64, uint64, float, double>();
+    ExpectRoundTrip(String("some text"));
+    ExpectRoundTrip(Path("/some/path"));
+    ExpectRoundTrip(Time(2027, 1, 2, 3, 4, 5, 6));
+    ExpectRoundTrip(k_SomeID);
+    ExpectRoundTrip(IPPeer("alpha", 5000));
 }
 
-TEST(Binary, ReadsTimesOnThisMachinesClock)
+TEST(Binary, AdjustsTimesToTheLocalClock)
 {
     Time sent(1000);
     sent.SetOffset(300);
@@ -148,11 +148,11 @@ TEST(Binary, ReadsTimesOnThisMachinesClock)
     in->Get(never);
     EXPECT_EQ(time.TotalMilliseconds(), 1000);
     EXPECT_EQ(time.Offset(), 300);
-    EXPECT_EQ(never, Time()) << "no time stays no time";
+    EXPECT_EQ(never, Time()) << "a zero time is not adjusted";
     EXPECT_EQ(never.Offset(), 0);
 }
 
-TEST(Binary, ReadsPathsAsThisMachineReachesThem)
+TEST(Binary, TranslatesPathsWhenReading)
 {
     using namespace std::string_literals;
     Path::AddTranslation({{0, "P:/projects"}, {1, "/mnt/projects"}});
@@ -167,7 +167,7 @@ TEST(Binary, ReadsPathsAsThisMachineReachesThem)
     Path::RemoveAllTranslations();
 }
 
-TEST(Binary, LimitsTexts)
+TEST(Binary, LimitsStringLength)
 {
     const String longest('x', 0x100000);
     const std::string record = Record([&](OutStream& out) {
@@ -202,7 +202,7 @@ TEST(Binary, ReadsABlockOfMemory)
     EXPECT_EQ(memcmp(block.Address(), bytes.data(), bytes.size()), 0);
 }
 
-TEST(Block, IsSkippedWhereItIsNotUnderstood)
+TEST(Block, UnreadDataIsSkipped)
 {
     const std::string record = Record([](OutStream& out) {
         OutStream::Marker outer(out, 3, 7);
@@ -218,7 +218,7 @@ TEST(Block, IsSkippedWhereItIsNotUnderstood)
     });
     EXPECT_EQ(record.substr(0, 4), std::string("\3\7\x2F\0", 4));
 
-    // An older reader, one that knows all, and one that knows the inner block's first text.
+    // An older reader, a current one, and one that knows only the inner block's first string.
     for (int known : {0, 1, 2}) {
         SCOPED_TRACE(known);
         Reader in(record);
@@ -266,7 +266,7 @@ TEST(Block, IsSkippedInAPipeWithoutABuffer)
     EXPECT_EQ(value, 3);
 }
 
-TEST(Block, RefusesReadsPastItsEnd)
+TEST(Block, ThrowsOnReadPastItsEnd)
 {
     Reader in(Record([](OutStream& out) {
         OutStream::Marker marker(out, 1);
@@ -282,7 +282,7 @@ TEST(Block, RefusesReadsPastItsEnd)
     block.Detach();
     EXPECT_THAT([&] { block.Get(value); },
                 Fails(Err::WrongState, "Cannot Get from a Detached InStream::Block"));
-    EXPECT_EQ(in->Position(), 8) << "a block that was left behind isn't gone back to";
+    EXPECT_EQ(in->Position(), 8) << "detaching must not seek backwards";
 }
 
 TEST(Block, EndsWithItsStream)
@@ -300,7 +300,7 @@ TEST(Block, EndsWithItsStream)
         block.Attach(*in);
         EXPECT_EQ(block.Size(), 4);
     }
-    EXPECT_NO_THROW(block.Detach()) << "its stream has gone";
+    EXPECT_NO_THROW(block.Detach()) << "its stream was destroyed";
 }
 
 TEST(Block, StaysInTheBufferUntilItsSizeIsKnown)

@@ -64,7 +64,7 @@ TEST(RAMBlock, OwnsOnlyWhatItAllocated)
     EXPECT_TRUE(block.IsUsable());
 }
 
-TEST(DynamicBuffer, GrowsInItsSteps)
+TEST(DynamicBuffer, GrowsByTheConfiguredStep)
 {
     struct Case {
         int initial;
@@ -94,7 +94,7 @@ TEST(DynamicBuffer, GrowsInItsSteps)
     }
 }
 
-TEST(DynamicBuffer, RefusesMoreThanItCanCount)
+TEST(DynamicBuffer, ThrowsWhenTheSizeWouldOverflow)
 {
     DynamicBuffer buffer;
     buffer.BeginUsing();
@@ -103,7 +103,7 @@ TEST(DynamicBuffer, RefusesMoreThanItCanCount)
     EXPECT_EQ(buffer.Size(), 8192);
 }
 
-TEST(DynamicBuffer, GrowsOutOfTheCallersMemory)
+TEST(DynamicBuffer, CopiesBorrowedMemoryWhenItGrows)
 {
     char memory[] = "abc";
     DynamicBuffer buffer;
@@ -167,7 +167,7 @@ TEST(LZF, ReadsNoFurtherThanItsInput)
     munmap(memory, 2 * page);
 }
 
-TEST(LZF, GivesBackWhatItCompressed)
+TEST(LZF, RoundTripsData)
 {
     const std::string text = std::string(1000, 'x') + Noise(500) + std::string(1000, 'y');
     std::string packed(text.size(), 0);

@@ -14,7 +14,7 @@ using namespace zelk;
 
 namespace {
 
-/// What `print` puts on the standard output by the time it returns.
+/// Returns what `print` has written to standard output by the time it returns.
 template <class Print>
 std::string Printed(Print&& print)
 {
@@ -25,7 +25,7 @@ std::string Printed(Print&& print)
 
 }
 
-TEST(Console, PrintsLinesAsTheTerminalWantsThem)
+TEST(Console, ConvertsCRLFToLF)
 {
     EXPECT_EQ(Printed([] {
                   stdOut.PutLine("line");
@@ -48,14 +48,14 @@ TEST(Console, ReadsALine)
     dup2(before, STDIN_FILENO);
 }
 
-TEST(Console, ClosedStreamsAreNull)
+TEST(Console, ClosedStreamsAreReopenedOnDevNull)
 {
     const std::string worker = test::Program("fileworker") + " streams";
     EXPECT_EQ(std::system((worker + " <&- >&- 2>&-").c_str()), 0);
     EXPECT_NE(std::system((worker + " <&- >&- 2>/dev/zero").c_str()), 0);
 }
 
-TEST(Console, LetsGoOfTheStreamsAtTheProgramsEnd)
+TEST(Console, ClosesTheStreamsDuringShutdown)
 {
     const auto end = [] {
         Application::GetApplication()->Cleanup();

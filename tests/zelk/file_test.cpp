@@ -50,8 +50,8 @@ std::string ReadText(File& file)
     return std::string(buffer, buffer + count);
 }
 
-/// From now on the call fails for this process.
-void RefuseSystemCall(int call, unsigned error)
+/// Makes the system call fail in this process from now on.
+void FailSystemCall(int call, unsigned error)
 {
     sock_filter rules[] = {
         BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
@@ -64,7 +64,7 @@ void RefuseSystemCall(int call, unsigned error)
     ASSERT_EQ(prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program), 0);
 }
 
-/// Each test has an empty folder.
+/// Gives each test an empty directory.
 class FileTest : public Test {
 protected:
     FileTest()
@@ -82,7 +82,7 @@ protected:
 
 }
 
-TEST_F(FileTest, OpensByItsMode)
+TEST_F(FileTest, HonorsTheOpenMode)
 {
     const std::optional<std::string> missing;
     const std::string old = "old text";
@@ -92,7 +92,7 @@ TEST_F(FileTest, OpensByItsMode)
         std::optional<std::string> before;
         int mode;
         int error;
-        std::string after; // once "new" was written, where that is allowed
+        std::string after; // after writing "new", if the mode allows it
     } cases[] = {
         {old, File::k_Read, 0, old},
         {old, 0, 0, old},
@@ -122,7 +122,7 @@ TEST_F(FileTest, OpensByItsMode)
     }
 }
 
-TEST_F(FileTest, SaysWhenItCannotBeUsed)
+TEST_F(FileTest, ThrowsOnInvalidUse)
 {
     EXPECT_EQ(ErrorOf([] { File("", File::k_Read).BeginUsing(); }), Err::NotOpened);
     EXPECT_EQ(ErrorOf([&] { File(m_Folder.string(), File::k_Read).BeginUsing(); }), Err::NotOpened);
@@ -158,7 +158,7 @@ TEST_F(FileTest, NamesTheFileInItsExceptions)
     }
 }
 
-TEST_F(FileTest, KnowsPositionAndSize)
+TEST_F(FileTest, ReportsPositionAndSize)
 {
     File file(m_Path, File::k_Read | File::k_Rewrite);
     file.BeginUsing();
@@ -190,7 +190,7 @@ TEST_F(FileTest, CopiesOfAnOpenFileAreClosed)
     EXPECT_EQ(ReadText(file), "text");
 }
 
-TEST_F(FileTest, FindsWhatIsMissingInTheAlternativeFolders)
+TEST_F(FileTest, SearchesAlternativeDirectoriesForAMissingFile)
 {
     const list<Path> before = File::GetAltPaths();
     const Path alternative = (m_Folder / "second/a.txt").string();
@@ -231,7 +231,7 @@ void FileTest::MoveAround()
     }
     EXPECT_EQ(Content(there.c_str()), "kept");
 
-    // To another disk and back.
+    // Also moves to another file system and back.
     File::Move(m_Path, elsewhere);
     EXPECT_FALSE(File::Exists(m_Path));
     EXPECT_EQ(ErrorOf([&] { File::Move(elsewhere, there); }), Err::CallFailed);
@@ -252,15 +252,15 @@ TEST_F(FileTest, MovesWithoutReplacing)
 TEST_F(FileTest, MovesWithoutReplacingOnEveryFileSystem)
 {
     const auto move = [this] {
-        RefuseSystemCall(SYS_renameat2, EINVAL); // as file servers do
-        RefuseSystemCall(SYS_flock, ENOLCK);
+        FailSystemCall(SYS_renameat2, EINVAL); // as on network file systems
+        FailSystemCall(SYS_flock, ENOLCK);
         MoveAround();
         _exit(HasFailure());
     };
     EXPECT_EXIT(move(), ExitedWithCode(0), "");
 }
 
-TEST_F(FileTest, CopiesWithTheTimeStamp)
+TEST_F(FileTest, CopyKeepsTheModificationTime)
 {
     Fill(m_File, "text");
     const auto written = fs::file_time_type::clock::now() - std::chrono::hours(100);
@@ -285,7 +285,7 @@ TEST_F(FileTest, CopiesWithTheTimeStamp)
     EXPECT_EQ(ErrorOf([&] { File::Copy("/nowhere", copy.string()); }), Err::CallFailed);
 }
 
-TEST_F(FileTest, ACopyThatFailsLeavesNothing)
+TEST_F(FileTest, FailedCopyLeavesNoFile)
 {
     constexpr rlim_t limit = 1 << 20;
     Fill(m_File, std::string(limit + 1, 'x'));
@@ -297,7 +297,7 @@ TEST_F(FileTest, ACopyThatFailsLeavesNothing)
     EXPECT_THAT(Entries(m_Folder), ElementsAre("a.txt"));
 }
 
-TEST_F(FileTest, DeletesFoldersButNotWhatLinksPointTo)
+TEST_F(FileTest, DeletesDirectoriesButNotLinkTargets)
 {
     Fill(m_File, "kept");
     const fs::path folder = m_Folder / "folder";
@@ -316,7 +316,7 @@ TEST_F(FileTest, DeletesFoldersButNotWhatLinksPointTo)
     EXPECT_EQ(ErrorOf([&] { File::Delete(folder.string(), true); }), Err::CallFailed);
 }
 
-TEST_F(FileTest, LeavesAFolderThatCannotBeEmptied)
+TEST_F(FileTest, KeepsADirectoryThatCannotBeEmptied)
 {
     Fill(m_Folder / "folder/locked/kept", "x");
     Fill(m_Folder / "folder/free", "x");
@@ -329,7 +329,7 @@ TEST_F(FileTest, LeavesAFolderThatCannotBeEmptied)
     EXPECT_FALSE(fs::exists(m_Folder / "folder/free"));
 }
 
-TEST_F(FileTest, MakesTemporaryFilesOfTheirOwn)
+TEST_F(FileTest, CreatesUniqueTemporaryFiles)
 {
     const Path first = File::CreateTempDir();
     const Path second = File::CreateTempDir();
@@ -344,7 +344,7 @@ TEST_F(FileTest, MakesTemporaryFilesOfTheirOwn)
     EXPECT_EQ(File::Size(file->Filename()), 4);
 }
 
-TEST_F(FileTest, DoesNotUseSomebodyElsesTemporaryFolder)
+TEST_F(FileTest, RejectsAnotherUsersTemporaryDirectory)
 {
     Platform::TempEnvMap environment;
     environment.Set("TMPDIR", (m_Folder / "missing").string());
@@ -356,7 +356,7 @@ TEST_F(FileTest, DoesNotUseSomebodyElsesTemporaryFolder)
     EXPECT_EQ(ErrorOf([] { File::GetTempDir(); }), Err::NotOpened);
 }
 
-TEST_F(FileTest, FindsTheProgramsFolders)
+TEST_F(FileTest, LocatesTheProgramsDirectories)
 {
     const std::string self = fs::read_symlink("/proc/self/exe").parent_path().string() + "/";
     EXPECT_EQ(File::GetAppDir(), self);
@@ -368,7 +368,7 @@ TEST_F(FileTest, FindsTheProgramsFolders)
     EXPECT_EQ(fs::status(File::GetMachineDir().c_str()).permissions(),
               fs::perms::all | fs::perms::sticky_bit);
 
-    // Further calls count only.
+    // Later calls only increment the reference count.
     String name;
     EXPECT_TRUE(File::Startup("other", name));
     EXPECT_EQ(name, "file_test");

@@ -71,7 +71,7 @@ TEST_F(FileFinderTest, MatchesTheLastComponent)
         EXPECT_THAT(Find(c.pattern), UnorderedElementsAreArray(c.names)) << c.pattern;
 }
 
-TEST_F(FileFinderTest, FindsInTheCurrentFolder)
+TEST_F(FileFinderTest, SearchesTheCurrentDirectory)
 {
     const fs::path before = fs::current_path();
     fs::current_path(m_Folder);
@@ -85,7 +85,7 @@ TEST_F(FileFinderTest, FindsInTheCurrentFolder)
     fs::current_path(before);
 }
 
-TEST_F(FileFinderTest, TellsFoldersFromFiles)
+TEST_F(FileFinderTest, DistinguishesDirectoriesFromFiles)
 {
     const struct {
         const char* name;
@@ -103,7 +103,7 @@ TEST_F(FileFinderTest, TellsFoldersFromFiles)
     }
 }
 
-TEST_F(FileFinderTest, TellsSizeAndTimesInWholeSeconds)
+TEST_F(FileFinderTest, ReportsSizeAndTimesInWholeSeconds)
 {
     const fs::path file = m_Folder / "plain";
     const auto noon = std::chrono::sys_time<std::chrono::milliseconds>(

@@ -52,7 +52,7 @@ TEST_F(FileStream, WritesTextAndValues)
     EXPECT_EQ(number, 42);
 }
 
-TEST_F(FileStream, AlwaysWritesWithAnOutFile)
+TEST_F(FileStream, OutFileAlwaysOpensForWriting)
 {
     unlink(m_File.c_str());
     OutFile out(m_File, File::k_Create, false);
@@ -75,7 +75,7 @@ TEST_F(FileStream, StaysClosedWithoutAName)
     EXPECT_THROW(in.FailIfNotActive("Read"), StreamException);
 }
 
-TEST_F(FileStream, TakesOverADescriptor)
+TEST_F(FileStream, TakesOwnershipOfADescriptor)
 {
     int ends[2];
     ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
@@ -86,14 +86,14 @@ TEST_F(FileStream, TakesOverADescriptor)
     out.SetToFile(ends[1]);
 
     out.Put(String("through"));
-    out.Close(); // the reader sees the end
+    out.Close(); // the reader sees end of file
     EXPECT_EQ(in.Line(), "through");
     EXPECT_TRUE(in.EndOfFile());
     in.Close();
     EXPECT_EQ(fcntl(ends[0], F_GETFD), -1);
 }
 
-TEST_F(FileStream, LogsWhatADestructorCannotThrow)
+TEST_F(FileStream, DestructorLogsWriteErrors)
 {
     {
         OutFile out(Path("/dev/full"), File::k_Write, false);

@@ -24,10 +24,10 @@ namespace {
     return length;
 }
 
-/// Gives the process the decimal comma that half of the world's users have.
+/// Switches the process to a locale with a decimal comma.
 void UseDecimalComma()
 {
-    // What the C library keeps of such a language, since no machine is sure to have one.
+    // A minimal compiled locale, because the machine may not have a suitable one installed.
     constexpr unsigned char k_Numbers[] = {
         0x14, 0x11, 0x03, 0x20, 6,   0, 0,  0, 32,  0, 0,  0, 34,  0,   0,   0,   36,  0,
         0,    0,    40,   0,    0,   0, 44, 0, 0,   0, 48, 0, 0,   0,   ',', 0,   '.', 0,
@@ -40,7 +40,7 @@ void UseDecimalComma()
     ASSERT_STREQ(setlocale(LC_NUMERIC, "comma"), "comma");
 }
 
-TEST(Format, WritesTextsOfAnyLength)
+TEST(Format, FormatsStringsOfAnyLength)
 {
     for (int length : {0, 191, 192, 193, 5000}) {
         const String text('x', length);
@@ -60,12 +60,12 @@ TEST(Format, FillsABufferToItsLastByte)
     EXPECT_STREQ(buffer, "98765?");
 }
 
-TEST(Format, ShowsWhatCantBePrinted)
+TEST(Format, EscapesUnprintableBytes)
 {
     EXPECT_EQ(ForcePrintable("a\tb~\x7F\xE9"), "a[9]b~[127][-23]");
 }
 
-TEST(Format, NumbersLookTheSameInEveryLanguage)
+TEST(Format, NumbersIgnoreTheLocale)
 {
     UseDecimalComma();
     char buffer[8];
@@ -78,11 +78,11 @@ TEST(Format, NumbersLookTheSameInEveryLanguage)
     EXPECT_EQ(String("0.5").Float64(), 0.5);
 
     snprintf(buffer, sizeof buffer, "%.1f", 0.5);
-    EXPECT_STREQ(buffer, "0,5") << "The program keeps its own language";
+    EXPECT_STREQ(buffer, "0,5") << "The program's locale must be restored";
     setlocale(LC_NUMERIC, "C");
 }
 
-TEST(Tokenizer, SplitsOutsideQuotesAndAfterNoEscape)
+TEST(Tokenizer, IgnoresQuotedAndEscapedDelimiters)
 {
     using Pieces = vector<String>;
     struct Case {
@@ -108,7 +108,7 @@ TEST(Tokenizer, SplitsOutsideQuotesAndAfterNoEscape)
         EXPECT_EQ(c.tokenizer.GetAll(), c.pieces);
 }
 
-TEST(Tokenizer, HandsOutPiecesWithTheirPlaces)
+TEST(Tokenizer, ReturnsTokensAndTheirOffsets)
 {
     StringTokenizer tokenizer("a,b,,c,", ',');
     String piece;

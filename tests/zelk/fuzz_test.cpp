@@ -74,7 +74,7 @@ void ReadSample(InStream& in)
     in.Get(path);
 }
 
-/// The record stands at the end of its own memory, so that a sanitizer sees a read past it.
+/// Copies the record to the end of an allocation, so that a sanitizer detects overreads.
 template <class Read>
 void ReadFrom(const std::string& record, int bufferSize, bool binary, Read read)
 {
@@ -129,8 +129,8 @@ TEST(Damaged, CompressedDataIsReadSafely)
     });
 }
 
-/// Records that claim more than they bring.
-TEST(Damaged, CountsAllocateNothing)
+/// These records declare more data than they contain.
+TEST(Damaged, UntrustedLengthsCauseNoLargeAllocation)
 {
     using namespace std::string_literals;
     const test::MemoryLimit limit(16 << 20);

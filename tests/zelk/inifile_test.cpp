@@ -15,7 +15,7 @@ using namespace zelk;
 
 namespace {
 
-/// Shows what a file holds, and notes what it hears of changes.
+/// Exposes the file's contents and records change notifications.
 class Ini : public IniFile {
 public:
     using IniFile::AllSections;
@@ -50,7 +50,7 @@ Ini Loaded(const std::string& text)
 
 }
 
-TEST(IniFile, IsWrittenToTheByte)
+TEST(IniFile, WritesTheExactFileFormat)
 {
     Ini ini;
     ini.SetValue("A", "1");
@@ -75,7 +75,7 @@ TEST(IniFile, IsWrittenToTheByte)
               "\r\n");
 }
 
-TEST(IniFile, ReadsWhatPeopleAndOlderVersionsWrite)
+TEST(IniFile, ParsesHandEditedAndLegacyFiles)
 {
     const struct {
         const char* text;
@@ -98,7 +98,7 @@ TEST(IniFile, ReadsWhatPeopleAndOlderVersionsWrite)
         EXPECT_EQ(Loaded(c.text).AllSections(), c.sections) << c.text;
 }
 
-TEST(IniFile, GivesBackWhatWasPutIn)
+TEST(IniFile, RoundTripsNamesAndValues)
 {
     const char* texts[] = {
         "",        " ",     "\t x \v", "\"",       "\"\"",
@@ -153,7 +153,7 @@ TEST(IniFile, ConvertsValues)
     EXPECT_EQ(ini.GetValue("", "text", "default"), "literal");
 }
 
-TEST(IniFile, ReadsWhatIsNoSuchValue)
+TEST(IniFile, HandlesMalformedValues)
 {
     Ini ini;
     for (const char* text : {"12abc", "abc", "", "010", "0x10", "300", "-1", "99999999999"})
@@ -182,7 +182,7 @@ TEST(IniFile, ReadsWhatIsNoSuchValue)
     EXPECT_EQ(number, 7);
 }
 
-TEST(IniFile, WalksInACircle)
+TEST(IniFile, IterationRestartsAfterTheEnd)
 {
     Ini ini = Loaded("x=1\n[b]\n2=two\n1=one\n[A]");
     for (int round = 0; round < 2; ++round) {
@@ -198,7 +198,7 @@ TEST(IniFile, WalksInACircle)
     EXPECT_EQ(ini.SectionCount(), 3u);
 }
 
-TEST(IniFile, KnowsItsCurrentSection)
+TEST(IniFile, TracksTheCurrentSection)
 {
     Ini ini = Loaded("[Main]\nkey=1\n[other]");
     EXPECT_THROW(ini.GetCurrentSection(), FileException);
@@ -230,10 +230,10 @@ TEST(IniFile, KnowsItsCurrentSection)
     EXPECT_EQ(ini.SectionCount(), 1u);
 }
 
-TEST(IniFile, TellsOfChanges)
+TEST(IniFile, NotifiesOfChanges)
 {
     Ini ini = Loaded("[Main]\nkey=1");
-    EXPECT_THAT(ini.changes, IsEmpty()); // made in the base's constructor
+    EXPECT_THAT(ini.changes, IsEmpty()); // loaded by the base class constructor
     ini.Load();
     ini.SetValue("MAIN", "Key", 1);
     EXPECT_FALSE(ini.ClearKey("missing"));
@@ -254,7 +254,7 @@ TEST(IniFile, TellsOfChanges)
     EXPECT_EQ(ini.SectionCount(), 1u);
 }
 
-TEST(IniFile, CopiesAreFilesOfTheirOwn)
+TEST(IniFile, CopiesAreIndependent)
 {
     Ini ini = Loaded("[s]\na=1");
     ini.SetSection("s");
@@ -283,7 +283,7 @@ TEST(IniFile, FailsWithoutAFile)
     EXPECT_THROW(IniFile().Save("/nowhere/missing.ini"), FileException);
 }
 
-TEST(IniFile, ThreadsWalkItAtOnce)
+TEST(IniFile, ThreadsIterateConcurrently)
 {
     constexpr int sections = 50, keys = 20, walkers = 4;
     IniFile ini(true);
@@ -315,7 +315,7 @@ TEST(IniFile, ThreadsWalkItAtOnce)
     done = true;
 }
 
-TEST(IniFile, ReadsDamagedFiles)
+TEST(IniFile, ToleratesCorruptFiles)
 {
     test::Mutate("[ S ]\r\n\r\na&eq;&lf;b\t = \" x&et;cr;\"\r\n[c = \"]\"\nd = \\\"\r\nmore\n; "
                  "c\n&cr;#&cr; =2",

@@ -26,7 +26,7 @@ bool CanWrite(Lock& lock)
     return Elsewhere([&] { return lock.TryGetWriteLock() && (lock.Unlock(), true); });
 }
 
-TEST(CommonMutex, ItsThreadMayEnterAgainAndOthersMustWait)
+TEST(CommonMutex, IsRecursiveAndExcludesOtherThreads)
 {
     CommonMutex<> mutex;
     const auto free = [&] {
@@ -41,7 +41,7 @@ TEST(CommonMutex, ItsThreadMayEnterAgainAndOthersMustWait)
     EXPECT_TRUE(free());
 }
 
-TEST(ScopedLock, HoldsUntilItsOwnerLetsGo)
+TEST(ScopedLock, HoldsTheLockUntilReleased)
 {
     RWLock lock;
     RWLock::WriteHold outer;
@@ -59,7 +59,7 @@ TEST(ScopedLock, HoldsUntilItsOwnerLetsGo)
     RWLock::ReadHold nothing(none);
 }
 
-TEST(RWLock, TheWriterMayReadAndWriteAgain)
+TEST(RWLock, TheWriterCanLockRecursively)
 {
     RWLock lock;
     lock.GetWriteLock();
@@ -76,7 +76,7 @@ TEST(RWLock, TheWriterMayReadAndWriteAgain)
     EXPECT_TRUE(CanWrite(lock));
 }
 
-TEST(RWLock, ReadersPassAWriterThatWaits)
+TEST(RWLock, AWaitingWriterDoesNotBlockReaders)
 {
     RWLock lock;
     lock.GetReadLock();
@@ -91,12 +91,12 @@ TEST(RWLock, ReadersPassAWriterThatWaits)
     EXPECT_TRUE(CanRead(lock));
     EXPECT_TRUE(lock.TryGetReadLock());
     lock.Unlock();
-    EXPECT_FALSE(lock.TryGetWriteLock()) << "A reader doesn't become the writer";
+    EXPECT_FALSE(lock.TryGetWriteLock()) << "A read lock cannot be upgraded";
     lock.Unlock();
     wrote.get();
 }
 
-TEST(RWLock, NobodyReadsWhileSomebodyWrites)
+TEST(RWLock, AWriterExcludesReaders)
 {
     RWLock lock;
     int first = 0;
@@ -138,7 +138,7 @@ TEST(RWLock, ThreadSanitizerReportsALockOrderInversion)
 }
 #endif
 
-TEST(Trigger, AnAutomaticOneLetsOneWaiterThrough)
+TEST(Trigger, AutoResetReleasesOneWaiter)
 {
     Trigger trigger;
     EXPECT_FALSE(trigger.Wait(0));
@@ -158,7 +158,7 @@ TEST(Trigger, AnAutomaticOneLetsOneWaiterThrough)
     trigger.Signal();
 }
 
-TEST(Trigger, AManualOneStaysSetForAllItsCopies)
+TEST(Trigger, ManualResetStaysSetForAllCopies)
 {
     Trigger trigger(false);
     const Trigger copy = trigger;
@@ -174,7 +174,7 @@ TEST(Trigger, AManualOneStaysSetForAllItsCopies)
     EXPECT_TRUE(Trigger(false, true).Wait(0));
 }
 
-TEST(Trigger, WaitsAsLongAsItIsTold)
+TEST(Trigger, HonorsTheTimeout)
 {
     const auto start = std::chrono::steady_clock::now();
     EXPECT_FALSE(Trigger().Wait(0.25f));
@@ -182,7 +182,7 @@ TEST(Trigger, WaitsAsLongAsItIsTold)
     EXPECT_GE(waited.count(), 0.25f);
 }
 
-TEST(Semaphore, GivesOutWhatWasPosted)
+TEST(Semaphore, EachPostedUnitReleasesOneWait)
 {
     Semaphore semaphore(1, 4);
     const Semaphore copy = semaphore;
@@ -196,7 +196,7 @@ TEST(Semaphore, GivesOutWhatWasPosted)
     EXPECT_TRUE(got.get());
 }
 
-TEST(Semaphore, RefusesWhatItCantHold)
+TEST(Semaphore, ThrowsAboveTheMaximumCount)
 {
     Semaphore semaphore(3, 4);
     for (int units : {2, 0, -1}) {

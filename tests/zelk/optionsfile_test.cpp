@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// Three layers, as a program has them. The user's folder holds nothing at first.
+/// Sets up the three layers of a program. The user's directory starts empty.
 class OptionsFileTest : public Test {
 protected:
     OptionsFileTest()
@@ -40,7 +40,7 @@ protected:
         test::Fill(m_Folder / file, text);
     }
 
-    /// What stands in the user's file; null when there is none.
+    /// Returns the contents of the user's file, or null if it does not exist.
     std::optional<std::string> Own() const
     {
         return fs::exists(m_Own) ? std::optional(test::Content(m_Own)) : std::nullopt;
@@ -56,7 +56,7 @@ protected:
     const fs::path m_Own = m_Folder / "user/test.ini";
 };
 
-/// A file that is written gets a new one.
+/// Every write replaces the file, which changes its inode.
 ino_t Identity(const fs::path& file)
 {
     struct stat info;
@@ -65,7 +65,7 @@ ino_t Identity(const fs::path& file)
 
 }
 
-TEST_F(OptionsFileTest, ReadsTheLayersAndWritesWhatDiffers)
+TEST_F(OptionsFileTest, MergesLayersAndWritesOnlyDifferences)
 {
     Store("user/test.ini", "[Main]\nA=2");
     OptionsFile options(Path("/elsewhere/test.ini"));
@@ -75,7 +75,7 @@ TEST_F(OptionsFileTest, ReadsTheLayersAndWritesWhatDiffers)
 
     options.SetValue("Main", "C", "");
     EXPECT_EQ(Own(), Main("A\t\t\t = 2\r\nC\t\t\t = \r\n"));
-    options.SetValue("Main", "A", 1); // what the program gives anyway
+    options.SetValue("Main", "A", 1); // equal to the lower layer's value
     EXPECT_EQ(Own(), Main("C\t\t\t = \r\n"));
     options.ClearKey("Main", "c");
     EXPECT_EQ(Own(), std::nullopt);
@@ -99,7 +99,7 @@ TEST_F(OptionsFileTest, WritesNamesInByteOrderAndEachSpelling)
     EXPECT_NE(Own(), std::nullopt);
 }
 
-TEST_F(OptionsFileTest, WritesNothingUnasked)
+TEST_F(OptionsFileTest, DoesNotWriteWithoutAChange)
 {
     OptionsFile options;
     EXPECT_TRUE(options.SetName("test.ini"));
@@ -141,7 +141,7 @@ TEST_F(OptionsFileTest, WritesOnceAfterAPause)
     EXPECT_EQ(Own(), std::nullopt);
 }
 
-TEST_F(OptionsFileTest, KeepsTheUsersOptionsWhenReadAgain)
+TEST_F(OptionsFileTest, ReloadKeepsTheUsersOptions)
 {
     Store("user/test.ini", "[Main]\nA=1\nOnly=here");
     OptionsFile options(Path("test.ini"));
@@ -149,7 +149,7 @@ TEST_F(OptionsFileTest, KeepsTheUsersOptionsWhenReadAgain)
     options.SetValue("Main", "B", 3);
     EXPECT_EQ(Own(), Main("B\t\t\t = 3\r\nOnly\t\t\t = here\r\n"));
 
-    // Unsaved changes aren't forgotten either.
+    // Unsaved changes are kept as well.
     {
         OptionsFile::PauseAutoWrite pause(options);
         options.SetValue("Main", "C", 4);
@@ -158,7 +158,7 @@ TEST_F(OptionsFileTest, KeepsTheUsersOptionsWhenReadAgain)
     EXPECT_EQ(Own(), Main("B\t\t\t = 3\r\nC\t\t\t = 4\r\nOnly\t\t\t = here\r\n"));
 }
 
-TEST_F(OptionsFileTest, SavesWhatSeveralThreadsSet)
+TEST_F(OptionsFileTest, SavesConcurrentChanges)
 {
     constexpr int threads = 4, rounds = 10;
     OptionsFile options(Path("test.ini"));
@@ -191,7 +191,7 @@ TEST_F(OptionsFileTest, SilentChangesStayInMemory)
     EXPECT_EQ(options.GetValue("Main", "A", 0), 7);
 }
 
-TEST_F(OptionsFileTest, LeavesAFileThatItCouldNotRead)
+TEST_F(OptionsFileTest, DoesNotOverwriteAnUnreadableFile)
 {
     Store("user/test.ini", "[Main]\nA=5");
     fs::permissions(m_Own, fs::perms::none);
@@ -212,13 +212,13 @@ TEST_F(OptionsFileTest, LeavesAFileThatItCouldNotRead)
     }
     EXPECT_EQ(Own(), "[Main]\nA=5");
 
-    // Once it was read, or has truly gone, changes are written again.
+    // Writing resumes once the file has been read or no longer exists.
     OptionsFile options(Path("test.ini"));
     options.SetValue("Main", "B", 6);
     EXPECT_EQ(Own(), Main("A\t\t\t = 5\r\nB\t\t\t = 6\r\n"));
 }
 
-TEST_F(OptionsFileTest, GivesTheFileItsRights)
+TEST_F(OptionsFileTest, AppliesThePermissionMode)
 {
     OptionsFile options(Path("test.ini"), true, 0604);
     options.SetValue("Main", "A", 5);
@@ -230,7 +230,7 @@ TEST_F(OptionsFileTest, GivesTheFileItsRights)
     EXPECT_TRUE(fs::exists(m_Own));
 }
 
-TEST_F(OptionsFileTest, ReadsDamagedFiles)
+TEST_F(OptionsFileTest, ToleratesCorruptFiles)
 {
     test::Mutate("[Main]\nA=1\nB = 3\nmore\n[ ]\nx=&lf;", [this](const std::string& damaged) {
         Store("user/test.ini", damaged);

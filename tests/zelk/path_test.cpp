@@ -36,7 +36,7 @@ TEST(Path, JoinsWithOneSeparator)
     EXPECT_EQ(twice /= twice, "a/a");
 }
 
-TEST(Path, QuotesWhatACommandLineWouldSplit)
+TEST(Path, QuotesPathsForCommandLines)
 {
     EXPECT_EQ(Path("/a b").Enquote(), "\"/a b\"");
     EXPECT_EQ(Path("$HOME").Enquote(), "\"$HOME\"");
@@ -80,7 +80,7 @@ TEST(Path, FindsTheRoot)
     }
 }
 
-TEST(Path, TellsFolderAndName)
+TEST(Path, SplitsBranchAndLeaf)
 {
     struct Case {
         Path path;
@@ -150,7 +150,7 @@ TEST(Path, ListsItsComponents)
     }
 }
 
-TEST(Path, BecomesAbsolute)
+TEST(Path, MakeAbsoluteNormalizes)
 {
     const Path here = std::filesystem::current_path().string();
     const Path home = getenv("HOME");
@@ -174,7 +174,7 @@ TEST(Path, BecomesAbsolute)
         EXPECT_EQ(c.path.MakeAbsolute(), c.absolute);
 }
 
-TEST(Path, HasANameForTheSystem)
+TEST(Path, ConvertsForSystemCalls)
 {
     EXPECT_EQ(Path("\"/a b\\c\"").SystemName(), "/a b/c");
     EXPECT_EQ(Path("~/a").SystemName(), String(getenv("HOME")) + "/a");
@@ -184,7 +184,7 @@ TEST(Path, HasANameForTheSystem)
         EXPECT_EQ(elsewhere.SystemName(), "");
 }
 
-TEST(Path, TellsWhatOtherMachinesAllow)
+TEST(Path, DetectsNonPortableNames)
 {
     EXPECT_TRUE(Path("C:\\a").IsSafe());
     EXPECT_FALSE(Path("a\\b").IsSafe());
@@ -201,7 +201,7 @@ TEST(Path, TellsWhatOtherMachinesAllow)
     EXPECT_EQ(Path("/a|b").MakeSafe(true, "_"), "/a_b");
 }
 
-TEST(Path, MakesFolders)
+TEST(Path, CreatesDirectories)
 {
     const Path base = test::Folder();
     Path deeper = base / "new" / "deeper";
@@ -229,7 +229,8 @@ TEST(Path, MakesFolders)
 
     std::filesystem::current_path(test::Folder());
     EXPECT_THROW(Path("Z:/nowhere").MakeDir(), FileException);
-    EXPECT_FALSE(std::filesystem::exists("Z:")) << "A drive is no folder in the current one";
+    EXPECT_FALSE(std::filesystem::exists("Z:"))
+        << "A drive must not be created as a relative directory";
 }
 
 }

@@ -26,7 +26,7 @@ protected:
 TEST_F(PathTranslation, ReplacesForeignRoots)
 {
     Path::SetAllTranslations({
-        {{k_Windows, "Q:\\"}, {k_Mac, "/Volumes/q"}}, // not to be had here
+        {{k_Windows, "Q:\\"}, {k_Mac, "/Volumes/q"}}, // has no local root
         {{k_Windows, "Z:\\proj\\"}, {k_Linux, "/mnt/proj/"}, {k_Mac, "/Volumes/proj"}},
         {{k_Windows, "\\\\srv\\share"}, {k_Linux, "/mnt/share"}},
         {{k_Linux, "/mnt/other"}, {k_Mac, "/Volumes/proj/other"}},
@@ -67,7 +67,7 @@ TEST_F(PathTranslation, ReplacesForeignRoots)
 
 const Path k_File = "Translations.ini";
 
-TEST_F(PathTranslation, ComesBackFromItsFile)
+TEST_F(PathTranslation, RoundTripsThroughAnOptionsFile)
 {
     {
         OptionsFile file(k_File);
@@ -178,7 +178,7 @@ TEST_F(Contents, AreTranslatedLineByLine)
     EXPECT_EQ(Read(m_Target), expected + end + "\r\n");
 }
 
-TEST_F(Contents, AreLeftAloneWhenThereIsNothingToDo)
+TEST_F(Contents, AreNotRewrittenUnnecessarily)
 {
     EXPECT_EQ(Path::TranslateContents(m_Source + ".none", m_Target), m_Source + ".none");
 

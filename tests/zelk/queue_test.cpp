@@ -58,7 +58,7 @@ TEST(Queue, KeepsTheOrderWhileItGrowsAndWraps)
     EXPECT_EQ(TakeAll(copy), expected);
 }
 
-TEST(Queue, ReportsItsSizeAndGivesMemoryBack)
+TEST(Queue, ReportsItsSizeAndShrinks)
 {
     const auto line = [](int items, int size) {
         return "\tQueue 'A name of 20 let' (item size = 4):\t" + std::to_string(items)
@@ -85,7 +85,7 @@ TEST(Queue, ReportsItsSizeAndGivesMemoryBack)
     EXPECT_NE(Report(step).find("Current size = 14"), std::string::npos);
 }
 
-TEST(Queue, HoldsAnItemNoLongerThanNeeded)
+TEST(Queue, ReleasesItemsPromptly)
 {
     TSmartQueue<std::shared_ptr<int>> queue;
     const auto owned = std::make_shared<int>();
@@ -99,7 +99,7 @@ TEST(Queue, HoldsAnItemNoLongerThanNeeded)
     EXPECT_FALSE(queue.Get(item, 0));
 }
 
-TEST(Queue, AnUnblockedOneGivesNothingToThoseWhoWouldWait)
+TEST(Queue, BlockingGetFailsAfterUnblock)
 {
     TPodQueue<int> queue;
     int item = 0;
@@ -115,7 +115,7 @@ TEST(Queue, AnUnblockedOneGivesNothingToThoseWhoWouldWait)
     EXPECT_EQ(item, 2);
 }
 
-TEST(Queue, LetsWaitingThreadsGo)
+TEST(Queue, WakesBlockedThreads)
 {
     struct {
         const char* how;
@@ -141,7 +141,7 @@ TEST(Queue, LetsWaitingThreadsGo)
     }
 }
 
-TEST(Queue, CarriesEveryItemOnceBetweenManyThreads)
+TEST(Queue, DeliversEachItemOnceUnderContention)
 {
     constexpr int k_Items = 20'000;
     constexpr int k_Producers = 3;

@@ -60,7 +60,7 @@ extern "C" int fsync(int descriptor)
     return syscall(SYS_fsync, descriptor);
 }
 
-TEST_F(ReplaceFileTest, KeepsRightsAndLinks)
+TEST_F(ReplaceFileTest, PreservesPermissionsAndSymlinks)
 {
     const mode_t mask = umask(027);
     Write("new");
@@ -102,7 +102,7 @@ TEST_F(ReplaceFileTest, IniFileSavesWithTheRequestedPermissionsDespiteTheUmask)
     EXPECT_EQ(fs::status(m_File).permissions(), fs::perms(0660));
 }
 
-TEST_F(ReplaceFileTest, FollowsNobodysLinkInASharedFolder)
+TEST_F(ReplaceFileTest, RejectsAnotherUsersSymlinkInAStickyDirectory)
 {
     if (geteuid() != 0)
         GTEST_SKIP() << "only root can make another user's link";
@@ -125,7 +125,7 @@ TEST_F(ReplaceFileTest, AFailureLeavesTheOldFile)
 {
     test::Fill(m_File, "old");
 
-    // The writer's own.
+    // The writer throws.
     EXPECT_THROW(ReplaceFile(m_File.string(),
                              [](OutFile& out) {
                                  out.Put(String("half"));
@@ -133,7 +133,7 @@ TEST_F(ReplaceFileTest, AFailureLeavesTheOldFile)
                              }),
                  std::runtime_error);
 
-    // No more room on the disk, for what is written at once and for what a buffer holds.
+    // The disk fills up, during the final flush or during a write.
     signal(SIGXFSZ, SIG_IGN);
     constexpr rlim_t room = 1 << 20;
     const rlimit limited{room, RLIM_INFINITY}, unlimited{RLIM_INFINITY, RLIM_INFINITY};
@@ -143,7 +143,7 @@ TEST_F(ReplaceFileTest, AFailureLeavesTheOldFile)
         setrlimit(RLIMIT_FSIZE, &unlimited);
     }
 
-    // A file that we may not write, in a folder where we may.
+    // A read-only file in a writable directory.
     fs::permissions(m_File, fs::perms(0444));
     {
         test::Unprivileged user(m_Folder);
@@ -184,7 +184,7 @@ TEST_F(ReplaceFileTest, ThrowsIfTheDirectorySyncFailsButNotIfItIsUnsupported)
     t_DirectorySyncError = 0;
 }
 
-TEST_F(ReplaceFileTest, ManyWritersLeaveOneWholeFile)
+TEST_F(ReplaceFileTest, ConcurrentWritersLeaveOneCompleteFile)
 {
     constexpr int writers = 8, rounds = 20;
     {
@@ -200,7 +200,7 @@ TEST_F(ReplaceFileTest, ManyWritersLeaveOneWholeFile)
     EXPECT_THAT(Entries(), ElementsAre("settings.ini"));
 }
 
-TEST_F(ReplaceFileTest, AKilledWriterLeavesAWholeFile)
+TEST_F(ReplaceFileTest, AKilledWriterLeavesACompleteFile)
 {
     constexpr int kills = 40;
     std::mt19937 random(1);
@@ -212,7 +212,7 @@ TEST_F(ReplaceFileTest, AKilledWriterLeavesAWholeFile)
         saved.Attach(writer.OutputPipe());
         for (int saves = random() % 5; saves >= 0; --saves)
             saved.Line();
-        std::this_thread::sleep_for(std::chrono::microseconds(random() % 3000)); // any moment
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 3000)); // random phase
         writer.Kill();
 
         const std::string content = Content();

@@ -19,37 +19,38 @@ protected:
         virtual ~Other() = default;
     };
 
-    /// Notes its name and what it hears. HasSlots isn't its first base.
-    struct Ear : Other, HasSlots<Policy> {
-        Ear(char name, std::string& heard) : name(name), heard(&heard) {}
+    /// Records its name and the values it receives. HasSlots is deliberately not its first base
+    /// class.
+    struct Listener : Other, HasSlots<Policy> {
+        Listener(char name, std::string& calls) : name(name), calls(&calls) {}
 
-        void Hear(int value)
+        void OnSignal(int value)
         {
-            (*heard += name) += std::to_string(value) + " ";
+            (*calls += name) += std::to_string(value) + " ";
             if (then)
                 then();
         }
 
         char name;
-        std::string* heard;
+        std::string* calls;
         std::function<void()> then;
     };
 
-    /// What was heard since the last time.
-    std::string Heard() { return std::exchange(m_Heard, {}); }
+    /// Returns the calls recorded since the last call of this function.
+    std::string TakeCalls() { return std::exchange(m_Calls, {}); }
 
-    std::string m_Heard;
+    std::string m_Calls;
     TestSignal m_Signal;
-    Ear a{'a', m_Heard};
-    Ear b{'b', m_Heard};
-    Ear c{'c', m_Heard};
+    Listener a{'a', m_Calls};
+    Listener b{'b', m_Calls};
+    Listener c{'c', m_Calls};
 };
 
 using Policies = testing::Types<ThreadPolicy::SingleThreaded, ThreadPolicy::LocalThreaded,
                                 ThreadPolicy::GlobalThreaded>;
 TYPED_TEST_SUITE(SignalTest, Policies);
 
-#define HEAR &TestFixture::Ear::Hear
+#define HEAR &TestFixture::Listener::OnSignal
 
 TYPED_TEST(SignalTest, CallsEachConnectionInOrder)
 {
@@ -58,23 +59,23 @@ TYPED_TEST(SignalTest, CallsEachConnectionInOrder)
     this->m_Signal.Connect(&this->a, HEAR);
     this->m_Signal.Connect(&this->b, HEAR);
     this->m_Signal.Emit(1);
-    EXPECT_EQ(this->Heard(), "b1 a1 b1 ");
+    EXPECT_EQ(this->TakeCalls(), "b1 a1 b1 ");
 
     this->m_Signal.Disconnect(&this->b);
     this->m_Signal.Emit(2);
-    EXPECT_EQ(this->Heard(), "a2 b2 ");
+    EXPECT_EQ(this->TakeCalls(), "a2 b2 ");
 
     this->m_Signal.Disconnect(&this->c);
     this->b.DisconnectAll();
     this->a.DisconnectAll();
     this->m_Signal.Emit(3);
-    EXPECT_EQ(this->Heard(), "");
+    EXPECT_EQ(this->TakeCalls(), "");
     EXPECT_TRUE(this->m_Signal.Empty());
 }
 
-TYPED_TEST(SignalTest, EitherSideMayGoFirst)
+TYPED_TEST(SignalTest, EitherSideCanBeDestroyedFirst)
 {
-    auto ear = std::make_unique<typename TestFixture::Ear>('d', this->m_Heard);
+    auto ear = std::make_unique<typename TestFixture::Listener>('d', this->m_Calls);
     auto signal = std::make_unique<typename TestFixture::TestSignal>();
     this->m_Signal.Connect(ear.get(), HEAR);
     signal->Connect(ear.get(), HEAR);
@@ -82,11 +83,11 @@ TYPED_TEST(SignalTest, EitherSideMayGoFirst)
 
     signal.reset();
     this->m_Signal.Emit(1);
-    EXPECT_EQ(this->Heard(), "d1 ");
+    EXPECT_EQ(this->TakeCalls(), "d1 ");
 
     ear.reset();
     this->m_Signal.Emit(2);
-    EXPECT_EQ(this->Heard(), "");
+    EXPECT_EQ(this->TakeCalls(), "");
 }
 
 TYPED_TEST(SignalTest, CopiesHaveTheConnectionsOfTheirSource)
@@ -98,27 +99,27 @@ TYPED_TEST(SignalTest, CopiesHaveTheConnectionsOfTheirSource)
     second.Connect(&this->b, HEAR);
 
     {
-        typename TestFixture::Ear copy = this->a;
+        typename TestFixture::Listener copy = this->a;
         copy.name = 'A';
         this->m_Signal.Emit(1);
         second.Emit(1);
-        EXPECT_EQ(this->Heard(), "a1 a1 A1 A1 a1 b1 A1 ");
+        EXPECT_EQ(this->TakeCalls(), "a1 a1 A1 A1 a1 b1 A1 ");
 
         this->b = copy;
         this->b.name = 'B';
         second.Emit(2);
-        EXPECT_EQ(this->Heard(), "a2 A2 B2 ");
+        EXPECT_EQ(this->TakeCalls(), "a2 A2 B2 ");
     }
 
     const typename TestFixture::TestSignal copy = second;
     copy.Emit(3);
-    EXPECT_EQ(this->Heard(), "a3 B3 ");
+    EXPECT_EQ(this->TakeCalls(), "a3 B3 ");
     this->b.DisconnectAll();
     copy.Emit(4);
-    EXPECT_EQ(this->Heard(), "a4 ");
+    EXPECT_EQ(this->TakeCalls(), "a4 ");
 }
 
-TYPED_TEST(SignalTest, ReceiversMayChangeTheConnectionsMeanwhile)
+TYPED_TEST(SignalTest, ReceiversCanChangeConnectionsDuringEmit)
 {
     struct {
         const char* what;
@@ -147,10 +148,10 @@ TYPED_TEST(SignalTest, ReceiversMayChangeTheConnectionsMeanwhile)
         this->m_Signal.Connect(&this->b, HEAR);
         this->a.then = each.change;
         this->m_Signal.Emit(1);
-        EXPECT_EQ(this->Heard(), each.first) << each.what;
+        EXPECT_EQ(this->TakeCalls(), each.first) << each.what;
         this->a.then = nullptr;
         this->m_Signal.Emit(2);
-        EXPECT_EQ(this->Heard(), each.second) << each.what;
+        EXPECT_EQ(this->TakeCalls(), each.second) << each.what;
 
         this->a.DisconnectAll();
         this->b.DisconnectAll();
@@ -165,7 +166,7 @@ TYPED_TEST(SignalTest, AReceiverMayDestroyTheSignal)
     signal->Connect(&this->b, HEAR);
     this->a.then = [&] { signal.reset(); };
     signal->Emit(1);
-    EXPECT_EQ(this->Heard(), "a1 ");
+    EXPECT_EQ(this->TakeCalls(), "a1 ");
 }
 
 TYPED_TEST(SignalTest, AnExceptionLeavesTheSignalUsable)
@@ -181,13 +182,13 @@ TYPED_TEST(SignalTest, AnExceptionLeavesTheSignalUsable)
     this->a.then = nullptr;
     this->m_Signal.Connect(&this->c, HEAR);
     std::jthread([&] { this->m_Signal.Emit(2); });
-    EXPECT_EQ(this->Heard(), "a1 a2 c2 ");
+    EXPECT_EQ(this->TakeCalls(), "a1 a2 c2 ");
 }
 
-TEST(Signal, HandsOnReferencesAndValues)
+TEST(Signal, ForwardsReferencesAndValues)
 {
-    struct Ear : HasSlots<ThreadPolicy::LocalThreaded> {
-        void Hear(std::string& reference, std::string value)
+    struct Listener : HasSlots<ThreadPolicy::LocalThreaded> {
+        void OnSignal(std::string& reference, std::string value)
         {
             reference += value;
             value.clear();
@@ -195,24 +196,24 @@ TEST(Signal, HandsOnReferencesAndValues)
     } first, second;
 
     Signal2<std::string&, std::string> signal;
-    signal.Connect(&first, &Ear::Hear);
-    signal.Connect(&second, &Ear::Hear);
+    signal.Connect(&first, &Listener::OnSignal);
+    signal.Connect(&second, &Listener::OnSignal);
     std::string text;
     signal.Emit(text, "x");
     EXPECT_EQ(text, "xx");
 }
 
-/// Signals and receivers come and go on several threads, while others emit.
-TEST(Signal, NobodyIsCalledAfterItsDisconnection)
+/// Threads create and destroy signals and receivers while others emit.
+TEST(Signal, NoReceiverIsCalledAfterDisconnecting)
 {
-    struct Ear : HasSlots<ThreadPolicy::LocalThreaded> {
-        explicit Ear(std::atomic<int>& late) : late(late) {}
-        ~Ear() override
+    struct Listener : HasSlots<ThreadPolicy::LocalThreaded> {
+        explicit Listener(std::atomic<int>& late) : late(late) {}
+        ~Listener() override
         {
             DisconnectAll();
             gone = true;
         }
-        void Hear() { late += gone; }
+        void OnSignal() { late += gone; }
 
         std::atomic<int>& late;
         bool gone = false;
@@ -234,9 +235,9 @@ TEST(Signal, NobodyIsCalledAfterItsDisconnection)
             });
             threads.emplace_back([&, i] {
                 for (int turn = 0; turn < k_Turns; ++turn) {
-                    Ear ear(late);
-                    lasting[i].Connect(&ear, &Ear::Hear);
-                    lasting[1 - i].Connect(&ear, &Ear::Hear);
+                    Listener ear(late);
+                    lasting[i].Connect(&ear, &Listener::OnSignal);
+                    lasting[1 - i].Connect(&ear, &Listener::OnSignal);
                     lasting[i].Emit();
                 }
             });

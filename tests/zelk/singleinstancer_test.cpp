@@ -21,7 +21,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// Another program that takes the lock, and keeps it until it is killed or told to go.
+/// A child process that holds the lock until it is killed or asked to exit.
 class Holder {
 public:
     explicit Holder(const Path& file) : m_Program(Process::k_InputPipe | Process::k_OutputPipe)
@@ -62,7 +62,7 @@ protected:
 
 }
 
-TEST_F(SingleInstancerTest, HoldsTheFileWhileItLives)
+TEST_F(SingleInstancerTest, HoldsTheLockUntilDestroyed)
 {
     {
         SingleInstancer lock;
@@ -72,7 +72,7 @@ TEST_F(SingleInstancerTest, HoldsTheFileWhileItLives)
         EXPECT_EQ(Content(), m_Self);
         EXPECT_EQ(fs::status(m_File.c_str()).permissions(), fs::perms(0666));
 
-        SingleInstancer second; // of the same program
+        SingleInstancer second; // in the same process
         EXPECT_TRUE(second.Create(m_File));
         second.Release();
         EXPECT_THROW(second.Owned(), Exception);
@@ -81,7 +81,7 @@ TEST_F(SingleInstancerTest, HoldsTheFileWhileItLives)
     EXPECT_FALSE(fs::exists(m_File.c_str()));
 }
 
-TEST_F(SingleInstancerTest, TakesOverDeadFiles)
+TEST_F(SingleInstancerTest, TakesOverStaleFiles)
 {
     const pid_t ended = fork();
     if (ended == 0)
@@ -106,7 +106,7 @@ TEST_F(SingleInstancerTest, TakesOverDeadFiles)
     waitpid(ended, nullptr, 0);
 }
 
-TEST_F(SingleInstancerTest, BelievesAProgramThatOnlyWroteItsID)
+TEST_F(SingleInstancerTest, RespectsAnOwnerThatOnlyWroteItsID)
 {
     const std::string parent = std::to_string(getppid()) + "\r\n";
     Store(parent);
@@ -118,15 +118,15 @@ TEST_F(SingleInstancerTest, BelievesAProgramThatOnlyWroteItsID)
     }
     EXPECT_EQ(Content(), parent);
 
-    // It can't be the one when the file is older.
+    // A process that started after the file was written cannot be its owner.
     fs::last_write_time(m_File.c_str(), fs::file_time_type::clock::now() - std::chrono::years(2));
     SingleInstancer lock;
     EXPECT_TRUE(lock.Create(m_File));
 }
 
-TEST_F(SingleInstancerTest, LetsOneProgramIn)
+TEST_F(SingleInstancerTest, OnlyOneProcessGetsTheLock)
 {
-    Store("4999999\r\n"); // of a dead one
+    Store("4999999\r\n"); // a stale file
     for (int round = 0; round < 5; ++round) {
         std::list<Holder> holders;
         for (int i = 0; i < 8; ++i)
@@ -142,7 +142,7 @@ TEST_F(SingleInstancerTest, LetsOneProgramIn)
 
         SingleInstancer lock;
         EXPECT_FALSE(lock.Create(m_File));
-        std::ofstream(m_File.c_str()) << m_Self; // in another container it may have our ID
+        std::ofstream(m_File.c_str()) << m_Self; // a process in another container may have our ID
         EXPECT_FALSE(lock.Create(m_File));
         if (round % 2 == 0) {
             owner->Kill();
@@ -155,7 +155,7 @@ TEST_F(SingleInstancerTest, LetsOneProgramIn)
     }
 }
 
-TEST_F(SingleInstancerTest, FailsWhereItCannotTell)
+TEST_F(SingleInstancerTest, ThrowsIfTheFileCannotBeOpened)
 {
     SingleInstancer lock;
     EXPECT_THROW(std::ignore = lock.Create(test::Folder() + "/missing/test.lock"), FileException);
@@ -164,7 +164,7 @@ TEST_F(SingleInstancerTest, FailsWhereItCannotTell)
     EXPECT_THROW(lock.Owned(), Exception);
 }
 
-TEST_F(SingleInstancerTest, ReadsDamagedFiles)
+TEST_F(SingleInstancerTest, ToleratesCorruptFiles)
 {
     test::Mutate(std::to_string(getppid()) + "\r\n", [this](const std::string& damaged) {
         Store(damaged);

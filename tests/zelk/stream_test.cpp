@@ -13,13 +13,13 @@ using namespace zelk;
 
 namespace {
 
-/// Keeps each piece that it is given to write, and can break.
+/// A transport that records each write and can be made to fail.
 class Recorder : public Stream::Transport {
 public:
     std::vector<std::string> pieces;
     bool open = false;
     bool broken = false;
-    int most = INT_MAX; // that it takes at once
+    int most = INT_MAX; // bytes accepted per write
 
     String GetName() const override { return "Recorder"; }
     void BeginUsing() override { open = true; }
@@ -50,11 +50,11 @@ private:
     }
 };
 
-/// A stream whose transport and states can be seen.
+/// Exposes a stream's transport and status changes.
 template <class Base>
-class Watched : public Base {
+class ObservableStream : public Base {
 public:
-    explicit Watched(Stream::Transport* transport, int bufferSize = -1, bool flag = false)
+    explicit ObservableStream(Stream::Transport* transport, int bufferSize = -1, bool flag = false)
         : Base(bufferSize, flag)
     {
         this->_Transport(transport);
@@ -84,7 +84,7 @@ auto Fails(int error, const char* message)
 TEST(Stream, OpensAndClosesItsTransport)
 {
     Recorder recorder;
-    Watched<OutStream> out(&recorder);
+    ObservableStream<OutStream> out(&recorder);
     out.Close();
     EXPECT_THAT(out.states, IsEmpty()) << "an inactive stream has nothing to close";
 
@@ -98,10 +98,10 @@ TEST(Stream, OpensAndClosesItsTransport)
                 Fails(Err::WrongState, "Put requires an the Stream be active"));
 }
 
-TEST(Stream, LetsAnAttachedTransportGoOpen)
+TEST(Stream, LeavesAnAttachedTransportOpen)
 {
     Recorder recorder;
-    Watched<OutStream> out(nullptr);
+    ObservableStream<OutStream> out(nullptr);
     EXPECT_THAT([&] { out.Open(); }, Fails(Err::WrongState, "Open requires a Transport"));
     EXPECT_THAT([&] { out.Attach(&recorder); },
                 Fails(Err::WrongState, "Attach requires an open Transport"));
@@ -121,10 +121,10 @@ TEST(Stream, LetsAnAttachedTransportGoOpen)
     EXPECT_THAT(out.states, ElementsAre(9, 10, 17, 12, 18, 9, 10, 17, 12, 18));
 }
 
-TEST(Stream, TellsOfAFailedFlushOnlyWhenItLetsGo)
+TEST(Stream, AFailedFlushThrowsFromDetachButNotFromClose)
 {
     Recorder recorder;
-    Watched<OutStream> out(&recorder);
+    ObservableStream<OutStream> out(&recorder);
     out.Open();
     out.Put('a');
     recorder.broken = true;
@@ -141,7 +141,7 @@ TEST(Stream, TellsOfAFailedFlushOnlyWhenItLetsGo)
     EXPECT_THAT(recorder.pieces, ElementsAre("b")) << "the bytes were still there";
 }
 
-TEST(Stream, GivesItsTransportItsExceptionLevel)
+TEST(Stream, PropagatesTheExceptionLevelToItsTransport)
 {
     Recorder recorder;
     recorder.BeginUsing();
@@ -171,7 +171,7 @@ TEST(OutStream, WritesWhenItsBufferIsFull)
         EXPECT_THAT(recorder.pieces, ElementsAre("12345678", "abcdefgh", "1234"));
         out.Put('x');
     }
-    EXPECT_EQ(recorder.pieces.size(), 3u) << "a stream that isn't closed delivers nothing";
+    EXPECT_EQ(recorder.pieces.size(), 3u) << "the destructor must not flush";
 }
 
 TEST(OutStream, FlushesAtEachLineFeed)
@@ -185,7 +185,7 @@ TEST(OutStream, FlushesAtEachLineFeed)
     EXPECT_THAT(recorder.pieces, ElementsAre("a\n"));
 }
 
-TEST(OutStream, HandsOverTheRestToATransportThatTakesLess)
+TEST(OutStream, RetriesPartialWrites)
 {
     Recorder recorder;
     recorder.BeginUsing();
@@ -197,7 +197,7 @@ TEST(OutStream, HandsOverTheRestToATransportThatTakesLess)
     EXPECT_THAT(recorder.pieces, ElementsAre("12", "34", "5"));
 }
 
-TEST(OutStream, TellsWhenItsTransportIsFull)
+TEST(OutStream, ReportsAFullTransport)
 {
     char memory[4];
     RAMBlock block(memory, sizeof memory);
@@ -208,7 +208,7 @@ TEST(OutStream, TellsWhenItsTransportIsFull)
                 Fails(Err::WriteFailed, "The Transport has no room for all bytes"));
 }
 
-TEST(OutStream, HandsOverWhatItHoldsBeforeItsBufferChanges)
+TEST(OutStream, FlushesBeforeChangingItsBuffer)
 {
     Recorder recorder;
     recorder.BeginUsing();
@@ -221,8 +221,8 @@ TEST(OutStream, HandsOverWhatItHoldsBeforeItsBufferChanges)
     EXPECT_THAT(recorder.pieces, ElementsAre("abc", "de"));
 }
 
-/// The end of the data: with the binary flag, without it, and without a buffer.
-TEST(InStream, EndsAsItsKindPromises)
+/// Covers binary, text and unbuffered streams.
+TEST(InStream, ReportsEndOfInputAccordingToItsMode)
 {
     char data[5];
     Text text("abc");
@@ -254,7 +254,7 @@ TEST(InStream, EndsAsItsKindPromises)
                 Fails(Err::WrongState, "Cannot call Peek without a buffer"));
 }
 
-TEST(InStream, ReadsOnWhenItsDataHasGrown)
+TEST(InStream, ResumesWhenTheInputGrows)
 {
     Text text("ab");
     InStream in;
@@ -342,7 +342,7 @@ TEST(InStream, KeepsUnreadBytesInANewBuffer)
     EXPECT_EQ(in.GetBufPos(), 3);
 }
 
-TEST(Stream, ShowsTheBytesAroundItsPosition)
+TEST(Stream, DisplaysTheBytesAroundItsPosition)
 {
     Text text("ab\nd");
     InStream in(4);

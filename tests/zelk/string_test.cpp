@@ -27,7 +27,7 @@ TEST(String, ComparesBytesAsSignedUpToTheFirstZero)
              {"ab", "abc", -1, -1},
              {"ABC", "abd", -1, -1},
              {"Abc", "aBC", -1, 0},
-             {"[", "a", -1, -1}, // between the capitals and the small letters
+             {"[", "a", -1, -1}, // between the upper-case and lower-case letters
              {"Z", "[", -1, 1},
              {"\xE9", "a", -1, -1},
              {"\xC4", "\xE4", -1, -1}, // only ASCII folds
@@ -47,7 +47,7 @@ TEST(String, ComparesBytesAsSignedUpToTheFirstZero)
     EXPECT_NE(String("ab\0x", 4), "ab");
 }
 
-TEST(String, TakesANullPointerForTheEmptyText)
+TEST(String, TreatsANullPointerAsEmpty)
 {
     const char* none = nullptr;
     String text = "a";
@@ -58,7 +58,7 @@ TEST(String, TakesANullPointerForTheEmptyText)
     EXPECT_EQ(text = none, none);
 }
 
-TEST(String, FindsTexts)
+TEST(String, FindsSubstrings)
 {
     const String text = "One two, one TWO";
     EXPECT_EQ(text.Find("two"), 4);
@@ -85,7 +85,7 @@ TEST(String, FindsTexts)
     EXPECT_FALSE(String::Null.EndsWithOneOf("a"));
 }
 
-TEST(String, CutsOutPieces)
+TEST(String, ExtractsSubstrings)
 {
     const String text = "a.b.c";
     EXPECT_EQ(text.Left(9), text);
@@ -112,7 +112,7 @@ TEST(String, CutsOutPieces)
     EXPECT_EQ(text.RightLastOneOf("x"), text);
 }
 
-TEST(String, EditsAndRefusesPositionsPastTheEnd)
+TEST(String, EditsAndRejectsPositionsPastTheEnd)
 {
     String text = "abcdef";
     EXPECT_EQ(text.Insert(6, "g").Delete(0, 1).Erase(4), "bcde");
@@ -123,7 +123,7 @@ TEST(String, EditsAndRefusesPositionsPastTheEnd)
     EXPECT_THROW(std::as_const(text)[5], std::out_of_range);
     EXPECT_EQ(text, "b--e!");
 
-    // Texts that lie in the string itself
+    // Arguments that point into the string itself
     text = "0123456789";
     text.Copy(text.c_str() + 2, 8);
     text += text;
@@ -174,7 +174,7 @@ TEST(String, WrapsAtTheLastBreakThatFits)
     EXPECT_EQ(String().Wrap(4, "|"), 0);
 }
 
-TEST(String, ReadsNumbersAndClampsThem)
+TEST(String, ParsesAndClampsNumbers)
 {
     struct Case {
         const char* text;
@@ -218,7 +218,7 @@ TEST(String, ReadsNumbersAndClampsThem)
     EXPECT_EQ(String("").Float64(), 0);
 }
 
-TEST(String, ReadsYesAndNo)
+TEST(String, ParsesBooleans)
 {
     for (const char* text : {"on", "Yes", "TRUE", "1", "0x10", "2"})
         EXPECT_TRUE(String(text).Bool()) << text;
@@ -226,7 +226,7 @@ TEST(String, ReadsYesAndNo)
         EXPECT_FALSE(String(text).Bool()) << text;
 }
 
-TEST(String, WritesNumbers)
+TEST(String, FormatsNumbers)
 {
     EXPECT_EQ(String("n").AppendSigned(-7, 4, ' '), "n  -7");
     EXPECT_EQ(String().AppendSigned(std::numeric_limits<int64>::min()), "-9223372036854775808");
@@ -241,7 +241,7 @@ TEST(String, WritesNumbers)
     EXPECT_EQ(text = 0.1f, "0.1");
 }
 
-TEST(String, UsesPerlExpressions)
+TEST(String, SupportsPerlRegularExpressions)
 {
     EXPECT_TRUE(String("shot_0042").RegexMatch("shot_\\d{4}"));
     EXPECT_FALSE(String("my shot_0042").RegexMatch("shot_\\d{4}"));
@@ -251,7 +251,7 @@ TEST(String, UsesPerlExpressions)
     EXPECT_EQ(text, "1a<a1> 22b<b22>");
 }
 
-TEST(String, RefusesExpressionsThatCantBeUsed)
+TEST(String, ThrowsForUnusableRegularExpressions)
 {
     String text(std::string(100, 'a'));
     for (const char* pattern : {"(", "(a*)*(a*)*(a*)*b"}) {

@@ -17,7 +17,7 @@ public:
     Terminal() : OutStream(-1, false) { UseLocalEOL(); }
 };
 
-/// What a stream has written, with the count that it reported.
+/// Returns a stream's output and the byte count that it reported.
 template <class Stream>
 std::pair<std::string, int> Written(const std::function<int(OutStream&)>& write)
 {
@@ -35,7 +35,7 @@ public:
     TextStream() : OutStream(-1, false) {}
 };
 
-TEST(TextLine, EndsAsAskedForInFilesAndAsScriptsExpectOnTerminals)
+TEST(TextLine, UsesTheRequestedEndingInFilesAndLFOnTheConsole)
 {
     struct Case {
         const char* what;
@@ -64,7 +64,7 @@ TEST(TextLine, EndsAsAskedForInFilesAndAsScriptsExpectOnTerminals)
     }
 }
 
-/// Reads one text through buffers of several sizes: what is looked for may lie across their ends.
+/// Uses several buffer sizes, so that matches span buffer boundaries.
 class TextReading : public TestWithParam<int> {
 protected:
     InStream& Reading(const char* text)
@@ -82,7 +82,7 @@ private:
 
 INSTANTIATE_TEST_SUITE_P(Buffers, TextReading, Values(1, 2, 3, 7, -1));
 
-TEST_P(TextReading, GivesLinesWhateverTheirEnds)
+TEST_P(TextReading, AcceptsEveryLineEnding)
 {
     InStream& in = Reading("one\r\ntwo\nthree\rfour\n\nsix");
     for (const char* line : {"one", "two", "three", "four", "", "six"}) {
@@ -119,7 +119,7 @@ TEST_P(TextReading, FindsCharacters)
     EXPECT_TRUE(in.EndOfFile());
 }
 
-TEST_P(TextReading, GoesBack)
+TEST_P(TextReading, ScansBackwards)
 {
     InStream& in = Reading("abc\nxyz\n\nend");
     EXPECT_EQ(in.BackLine(), 0);

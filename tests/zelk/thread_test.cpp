@@ -14,7 +14,7 @@ namespace {
 using namespace zelk;
 using test::Elsewhere;
 
-/// Notes what happens to it, one word each, and does as it is told.
+/// Records each lifecycle event as one word. Tests supply its behaviour.
 class TestThread : public Thread, public HasSlots<ThreadPolicy::LocalThreaded> {
 public:
     explicit TestThread(const String& name = "Test") : Thread(name)
@@ -69,7 +69,7 @@ private:
     void OnStopped(Thread* thread) { story += thread ? "?" : "stopped"; }
 };
 
-TEST(Thread, LivesItsLifeInOrder)
+TEST(Thread, RunsLifecycleStepsInOrder)
 {
     const auto fail = [] { return throw std::runtime_error("no"), true; };
     const auto failUnknown = [] { return throw 1, true; };
@@ -121,7 +121,7 @@ TEST(Thread, LivesItsLifeInOrder)
     }
 }
 
-TEST(Thread, StartsOnceAndStopsWhenTold)
+TEST(Thread, StartsOnceAndStopsOnRequest)
 {
     TestThread thread;
     EXPECT_FALSE(thread.IsRunning());
@@ -138,7 +138,7 @@ TEST(Thread, StartsOnceAndStopsWhenTold)
     EXPECT_FALSE(thread.IsRunning());
 }
 
-TEST(Thread, StartsAgainOnlyAfterItsLastRun)
+TEST(Thread, RestartWaitsForThePreviousRun)
 {
     Trigger began;
     Trigger mayEnd;
@@ -150,7 +150,7 @@ TEST(Thread, StartsAgainOnlyAfterItsLastRun)
         ++runs;
         began.Signal();
         mayEnd.Wait();
-        EXPECT_FALSE(thread.IsRunning()) << "This run was told to stop, whatever comes after it";
+        EXPECT_FALSE(thread.IsRunning()) << "A pending restart must not keep the stopped run going";
         --inside;
         return true;
     };
@@ -171,7 +171,7 @@ TEST(Thread, StartsAgainOnlyAfterItsLastRun)
     EXPECT_EQ(runs, 2);
 }
 
-TEST(Thread, StartsAgainFromItsOwnCleanup)
+TEST(Thread, CanRestartFromCleanup)
 {
     int runs = 0;
     TestThread thread;
@@ -186,7 +186,7 @@ TEST(Thread, StartsAgainFromItsOwnCleanup)
     EXPECT_EQ(runs, 3);
 }
 
-TEST(Thread, DoesntWaitForItself)
+TEST(Thread, WaitingForItselfThrows)
 {
     int error = 0;
     TestThread thread;
@@ -203,7 +203,7 @@ TEST(Thread, DoesntWaitForItself)
     EXPECT_EQ(error, Err::WaitForSelf);
 }
 
-TEST(Thread, TheLibraryDeletesOneThatAsksForIt)
+TEST(Thread, DeleteAtEndDeletesTheObject)
 {
     struct Short final : Thread {
         explicit Short(Trigger& gone) : Thread("Short"), gone(gone) { DeleteAtEnd(); }
@@ -224,7 +224,7 @@ TEST(Thread, TheLibraryDeletesOneThatAsksForIt)
     EXPECT_TRUE(gone.Wait(10));
 }
 
-TEST(Thread, IsKnownByItsNameAndID)
+TEST(Thread, IsRegisteredWithItsNameAndID)
 {
     EXPECT_EQ(Thread::CurrentThreadName(), "Main Thread");
     EXPECT_EQ(Thread::CurrentThreadID(), static_cast<unsigned long>(gettid()));
@@ -255,7 +255,7 @@ TEST(Thread, IsKnownByItsNameAndID)
     EXPECT_FALSE(Thread::IsCurrentThread(nullptr));
 }
 
-TEST(Thread, OneThatTheLibraryDidntStartIsKnownUntilItEnds)
+TEST(Thread, AnExternalThreadIsRegisteredUntilItExits)
 {
     struct Ear : HasSlots<ThreadPolicy::LocalThreaded> {
         void Hear(Thread* thread) { ended = thread; }
@@ -277,7 +277,7 @@ TEST(Thread, OneThatTheLibraryDidntStartIsKnownUntilItEnds)
     EXPECT_EQ(Thread::GetThread(id), nullptr);
 }
 
-TEST(Thread, HasAnotherIDInAForkedProcess)
+TEST(Thread, HasANewIDAfterFork)
 {
     Thread::CurrentThreadID();
     const pid_t child = fork();
@@ -288,7 +288,7 @@ TEST(Thread, HasAnotherIDInAForkedProcess)
     EXPECT_EQ(status, 0);
 }
 
-TEST(QueueThread, CallsEveryItemInOrderThoughOthersGoOnPushing)
+TEST(QueueThread, RunsItemsInOrderDuringConcurrentPushes)
 {
     LibStatic::g_ZelkStarted = true;
     TQueueThread<std::function<void()>> thread("Queue");

@@ -25,7 +25,7 @@ protected:
         ThreadPool::Initialize();
         EXPECT_TRUE(ThreadPool::IsReady());
     }
-    /// The program's last step.
+    /// Simulates the end of the program.
     static void Stop() { Application::GetApplication()->Stopped.Emit(); }
 
     void TearDown() override { Stop(); }
@@ -52,7 +52,7 @@ protected:
         ThreadPool::Flush();
     }
 
-    /// A task that notes its name.
+    /// Returns a task that records its name.
     ThreadPool::Task Note(char name)
     {
         return [this, name] { m_Notes += name; };
@@ -62,7 +62,7 @@ protected:
     std::string m_Notes;
 };
 
-TEST_F(ThreadPoolTest, RunsTasksSideBySideOnItsThreads)
+TEST_F(ThreadPoolTest, RunsTasksConcurrently)
 {
     EXPECT_FALSE(ThreadPool::IsReady());
     Start(4);
@@ -82,7 +82,7 @@ TEST_F(ThreadPoolTest, RunsTasksSideBySideOnItsThreads)
     EXPECT_EQ(names, (set<String>{"Pool-000", "Pool-001", "Pool-002", "Pool-003"}));
 }
 
-TEST_F(ThreadPoolTest, TakesTasksInOrderUnlessTheyAreUrgent)
+TEST_F(ThreadPoolTest, RunsTasksInOrderUnlessTheyAreUrgent)
 {
     Start(1);
     Hold();
@@ -95,7 +95,7 @@ TEST_F(ThreadPoolTest, TakesTasksInOrderUnlessTheyAreUrgent)
     Release();
     EXPECT_EQ(m_Notes, "321abc");
 
-    // Who has to wait for a running task with the same identifier keeps its place.
+    // A task that waits for a running task with the same ID keeps its position in the queue.
     m_Notes.clear();
     ThreadPool::Enqueue(
         [&] {
@@ -108,7 +108,7 @@ TEST_F(ThreadPoolTest, TakesTasksInOrderUnlessTheyAreUrgent)
     EXPECT_EQ(m_Notes, "1ab");
 }
 
-TEST_F(ThreadPoolTest, TasksOfOneIdentifierRunInOrderAndNeverTogether)
+TEST_F(ThreadPoolTest, TasksWithOneIDRunInOrderWithoutOverlap)
 {
     constexpr int k_Keys = 10'000;
     constexpr int k_Each = 5;
@@ -127,7 +127,7 @@ TEST_F(ThreadPoolTest, TasksOfOneIdentifierRunInOrderAndNeverTogether)
                 [&, turn] {
                     mistakes += key.running.exchange(true);
                     if (&key == &keys[0])
-                        others.wait(); // a busy one doesn't hold up the others
+                        others.wait(); // a blocked key must not delay the others
                     else
                         others.count_down();
                     mistakes += key.done++ != turn;
@@ -142,13 +142,13 @@ TEST_F(ThreadPoolTest, TasksOfOneIdentifierRunInOrderAndNeverTogether)
         ASSERT_EQ(key.done, k_Each);
 }
 
-TEST_F(ThreadPoolTest, DropsAThrottledTaskWhileAnEqualOneWaits)
+TEST_F(ThreadPoolTest, DropsADuplicateThrottledTask)
 {
     Start(1);
     Hold();
     EXPECT_TRUE(ThreadPool::ThrottleQueue(
         [&] {
-            // Running is not waiting: what has changed since must be saved again.
+            // A running task is not a duplicate: later changes must be saved again.
             EXPECT_TRUE(ThreadPool::ThrottleQueue(Note('b'), "Save", k_X));
             EXPECT_FALSE(ThreadPool::ThrottleQueue(Note('?'), "Save", k_X));
             m_Notes += 'a';
@@ -164,7 +164,7 @@ TEST_F(ThreadPoolTest, DropsAThrottledTaskWhileAnEqualOneWaits)
     EXPECT_EQ(m_Notes, "ablnny");
 }
 
-TEST_F(ThreadPoolTest, LeavesThreadsToOthersThanThrottledTasks)
+TEST_F(ThreadPoolTest, ThrottledTasksDoNotUseAllThreads)
 {
     const int most = std::max(1U, Platform::GetCPUCount() * 3 / 4);
     Start(most + 2);
@@ -186,7 +186,7 @@ TEST_F(ThreadPoolTest, LeavesThreadsToOthersThanThrottledTasks)
     EXPECT_EQ(tooMany, 0);
 }
 
-TEST_F(ThreadPoolTest, LogsWhatATaskThrowsAndGoesOn)
+TEST_F(ThreadPoolTest, LogsTaskExceptionsAndContinues)
 {
     Start(1);
     ThreadPool::Enqueue([] { Exception::Throw("Test", "", 7, "known"); }, "First", k_X);
@@ -215,7 +215,7 @@ void Descend(std::atomic<int>& count, int depth)
         "Descend");
 }
 
-TEST_F(ThreadPoolTest, FlushWaitsForWhatTasksQueue)
+TEST_F(ThreadPoolTest, FlushWaitsForTasksQueuedByTasks)
 {
     std::atomic<int> count = 0;
     for (int threads : {0, 1, 3}) {
@@ -231,7 +231,7 @@ TEST_F(ThreadPoolTest, FlushWaitsForWhatTasksQueue)
     }
 }
 
-TEST_F(ThreadPoolTest, FlushEndsThoughOthersGoOnQueueing)
+TEST_F(ThreadPoolTest, FlushReturnsWhileOtherThreadsKeepQueueing)
 {
     Start(2);
     std::atomic<bool> stop = false;
@@ -317,7 +317,7 @@ TEST_F(ThreadPoolTest, FlushingTasksDoNotWaitForEachOthersSuccessors)
     EXPECT_EQ(successors, 2);
 }
 
-TEST_F(ThreadPoolTest, LosesNothingWhenItStops)
+TEST_F(ThreadPoolTest, RunsAllTasksDuringShutdown)
 {
     Start(1);
     Hold();
@@ -335,7 +335,7 @@ TEST_F(ThreadPoolTest, LosesNothingWhenItStops)
     EXPECT_EQ(m_Notes, "acd");
 }
 
-TEST_F(ThreadPoolTest, ReportsWhatItDoes)
+TEST_F(ThreadPoolTest, ReportsThreadsAndWaitingTasks)
 {
     Start(1);
     ThreadPool::Flush();

@@ -13,14 +13,14 @@ using namespace zelk;
 
 namespace {
 
-constexpr int64 k_Longest = std::numeric_limits<int64>::max();
+constexpr int64 k_MaxValue = std::numeric_limits<int64>::max();
 
-String Shown(const Time& time, const char* format)
+String FormatUTC(const Time& time, const char* format)
 {
     return time.Format(format, false, false);
 }
 
-/// Runs `check` in a process that has lived in another time zone from its beginning.
+/// Runs `check` in a child process that starts in the given time zone.
 template <class Check>
 void ExpectInZone(const char* zone, Check check)
 {
@@ -35,7 +35,7 @@ void ExpectInZone(const char* zone, Check check)
     unsetenv("TZ");
 }
 
-TEST(Time, CountsFromItsFirstDay)
+TEST(Time, CountsMillisecondsFromYearOne)
 {
     static_assert(Time(1, 1, 1, 0, 0, 0, 0) == Time());
     static_assert(Time(1970, 1, 1, 0, 0, 0, 0).TotalMilliseconds() == 62'135'596'800'000);
@@ -48,7 +48,7 @@ TEST(Time, CountsFromItsFirstDay)
     EXPECT_EQ(Time().FromTimeT(0), Time(1970, 1, 1, 0, 0, 0, 0));
     EXPECT_EQ(Time(1970, 1, 2, 0, 0, 0, 999).ToTimeT(), 86400);
 
-    EXPECT_EQ(Time(1e30), Time(k_Longest));
+    EXPECT_EQ(Time(1e30), Time(k_MaxValue));
     EXPECT_EQ(Time(std::nan("")), Time());
 }
 
@@ -72,11 +72,11 @@ TEST(Time, FindsTheDateOfEveryDay)
 
 TEST(Time, HandlesYearsBeyondTheRangeOfChrono)
 {
-    EXPECT_EQ(Shown(Time(1'000'000, 2, 29, 0, 0, 0, 0), "%a %Y/%m/%d"), "Tue 1000000/02/29");
+    EXPECT_EQ(FormatUTC(Time(1'000'000, 2, 29, 0, 0, 0, 0), "%a %Y/%m/%d"), "Tue 1000000/02/29");
     EXPECT_EQ(Time::DaysInMonth(1'000'100, 2), 28);
 }
 
-TEST(Time, KnowsTheLengthsOfMonthsAndYears)
+TEST(Time, ComputesMonthAndYearLengths)
 {
     const Time leapDay(2000, 2, 29, 0, 0, 0, 0);
     EXPECT_EQ(leapDay.DaysLeftInMonth(), 0);
@@ -114,22 +114,22 @@ TEST(Time, FormatsDates)
              {"%#m/%#d %#H:%#M:%#S.%#F %-j", "3/5 7:8:9.7 65"},
              {"%a %A %y %j %I%p 100%%F%", "Tue Tuesday 24 065 07AM 100%F"},
          })
-        EXPECT_EQ(Shown(time, c.format), c.text);
+        EXPECT_EQ(FormatUTC(time, c.format), c.text);
 
-    EXPECT_EQ(Shown(-time, k_DateTimeNoMS), "-2024/03/05 07:08:09");
-    EXPECT_EQ(Shown(Time(), k_DateTimeNoMS), "0001/01/01 00:00:00");
+    EXPECT_EQ(FormatUTC(-time, k_DateTimeNoMS), "-2024/03/05 07:08:09");
+    EXPECT_EQ(FormatUTC(Time(), k_DateTimeNoMS), "0001/01/01 00:00:00");
     EXPECT_EQ(Time().Format(), "Never");
-    EXPECT_EQ(Time(k_Longest).Format(), "Far in the future");
+    EXPECT_EQ(Time(k_MaxValue).Format(), "Far in the future");
 }
 
-TEST(Time, SurvivesAnyValue)
+TEST(Time, FormatsExtremeValues)
 {
     for (const Time& time :
-         {Time(k_Longest - 1), Time(-k_Longest), Time(-k_Longest - 1), Time(-1)}) {
+         {Time(k_MaxValue - 1), Time(-k_MaxValue), Time(-k_MaxValue - 1), Time(-1)}) {
         EXPECT_FALSE(time.Format("%c %Z %j %b %a %F").Empty());
         EXPECT_FALSE(time.FormatSpan().Empty());
         EXPECT_FALSE(time.FormatDuration(Time::Seconds, Time::Days, Time::Seconds, true, 0, ' ',
-                                         Time(k_Longest))
+                                         Time(k_MaxValue))
                          .Empty());
         time.DaysLeftInMonth();
         time.DST();
@@ -156,7 +156,7 @@ TEST(Time, FormatsSpans)
         EXPECT_EQ(c.span.FormatSpan(c.format), c.text);
 }
 
-TEST(Time, SaysDurationsInWords)
+TEST(Time, FormatsDurationsInWords)
 {
     using enum Time::DisplayUnits;
     struct Case {
@@ -182,7 +182,7 @@ TEST(Time, SaysDurationsInWords)
                   c.text);
 }
 
-TEST(Time, ConvertsToTheLocalTimeOfNow)
+TEST(Time, ConvertsWithTheCurrentUTCOffset)
 {
     ExpectInZone("FARM-2:30", [] {
         const Time time(2024, 12, 31, 22, 0, 0, 0);
@@ -193,11 +193,11 @@ TEST(Time, ConvertsToTheLocalTimeOfNow)
     });
 }
 
-TEST(Time, KeepsTheFieldsThatSummerTimeLeavesOut)
+TEST(Time, KeepsTimesInsideTheDaylightSavingGap)
 {
     ExpectInZone("CET-1CEST,M3.5.0,M10.5.0/3", [] {
         const Time skipped(2024, 3, 31, 2, 30, 0, 0);
-        EXPECT_EQ(Shown(skipped, k_DateTimeNoMS), "2024/03/31 02:30:00");
+        EXPECT_EQ(FormatUTC(skipped, k_DateTimeNoMS), "2024/03/31 02:30:00");
         for (const Time& time :
              {skipped, Time(2024, 1, 1, 0, 0, 0, 0), Time(2024, 7, 1, 0, 0, 0, 0)}) {
             tm fields;
@@ -208,7 +208,7 @@ TEST(Time, KeepsTheFieldsThatSummerTimeLeavesOut)
     });
 }
 
-TEST(Time, TakesFieldsOutOfRange)
+TEST(Time, NormalizesFieldsOutOfRange)
 {
     tm fields{};
     fields.tm_year = 124;
@@ -217,7 +217,7 @@ TEST(Time, TakesFieldsOutOfRange)
     EXPECT_EQ(Time(fields), Time(2023, 1, 1, 0, 0, 0, 0));
 }
 
-TEST(Time, NowIsNow)
+TEST(Time, CurrentTimeMatchesTheSystemClock)
 {
     const int64 before = time(nullptr);
     const Time now = Time::CurrentTime();

@@ -13,7 +13,7 @@ namespace {
 constexpr UID k_Fixed("429AE163-6A4D-4909-B713-BAD258D9AB1D");
 static_assert(k_Fixed.BinaryData()[0] == 0x42 && k_Fixed.BinaryData()[15] == 0x1D);
 
-TEST(UID, ReadsAndWritesItsText)
+TEST(UID, RoundTripsThroughAString)
 {
     const char* text = "429ae163-6a4d-4909-b713-bad258d9ab1d";
     EXPECT_EQ(k_Fixed.ToString(), text);
@@ -22,7 +22,7 @@ TEST(UID, ReadsAndWritesItsText)
         EXPECT_EQ(UID(same), k_Fixed) << same;
 }
 
-TEST(UID, RefusesOtherTexts)
+TEST(UID, RejectsMalformedStrings)
 {
     for (const char* text : {
              "",
@@ -48,7 +48,7 @@ TEST(UID, RefusesOtherTexts)
     EXPECT_FALSE(UID().FromString(nullptr));
 }
 
-TEST(UID, ReadsItsBytes)
+TEST(UID, ReadsBinaryData)
 {
     unsigned char bytes[20] = {};
     std::copy_n(k_Fixed.BinaryData(), 16, bytes);
@@ -62,7 +62,7 @@ TEST(UID, ReadsItsBytes)
     EXPECT_EQ(id, UID::Null);
 }
 
-TEST(UID, SortsAsItsText)
+TEST(UID, SortsLikeItsString)
 {
     const UID ids[] = {UID::Null, k_Fixed, UID(true), UID(true), UID::Full};
     for (const UID& a : ids) {
@@ -75,11 +75,11 @@ TEST(UID, SortsAsItsText)
     EXPECT_TRUE(UID::Full);
 }
 
-TEST(UID, NewOnesDiffer)
+TEST(UID, GeneratesUniqueRandomIDs)
 {
     const UID a(true), b(true);
     EXPECT_NE(a, b);
-    EXPECT_EQ(a.ToString()[14], '4') << "a random identifier, as the standard marks it";
+    EXPECT_EQ(a.ToString()[14], '4') << "must be a version 4 UUID";
 }
 
 }
