@@ -36,7 +36,7 @@ private:
 
     bool OnException(const Exception* e) override
     {
-        LogWarning(String("Internal exception in TaskQueue::ThreadProc: ") + k_NL
+        LogWarning("Internal exception in TaskQueue::ThreadProc: \r\n"
                    + (e ? e->DisplayAsString() : "unknown"));
         return true;
     }
