@@ -38,9 +38,6 @@ TaskQueue::TaskQueue()
     : m_MaxRunningPerName(std::max(Platform::GetCPUCount() * 3 / 4, 1U)),
       m_Generations{{1}}
 {
-    // Others hold the lock for less time than it takes to fall asleep and be woken.
-    constexpr pthread_mutex_t k_TriesFirst = PTHREAD_ADAPTIVE_MUTEX_INITIALIZER_NP;
-    *m_Lock.native_handle() = k_TriesFirst;
 }
 
 size_t TaskQueue::KeyHash::operator()(const Key& key) const

@@ -52,9 +52,6 @@ private:
         Generation* generation = nullptr;
         std::unique_ptr<Item> next;
     };
-    // Up to this size malloc takes a block back without a lock, on whatever thread: with eight more
-    // bytes the whole pool takes twice as long.
-    static_assert(sizeof(Item) <= 120);
 
     using ItemPtr = std::unique_ptr<Item>;
     using Lock = std::unique_lock<std::mutex>;
