@@ -49,7 +49,8 @@ public:
     virtual String GetJobParameter(const UID& id, const String& name) const;
     /// Omits the names that the job does not have.
     virtual PlonixObject GetJobParameters(const UID& id, const vector<String>& names) const;
-    /// Maps a unit of work to its job. Other IDs map to themselves.
+    /// Maps a unit of work to its job. Other IDs map to themselves. Called while a message is
+    /// packed, so it may take only leaf locks.
     virtual UID GetWorkParentID(const UID& id) const { return id; }
 
     /// Returns an empty engine with a null ID if the engine is unknown.

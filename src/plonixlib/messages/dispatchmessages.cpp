@@ -7,7 +7,7 @@ namespace plonix {
 void FailureArchiveMsg::Fields(Wire& wire)
 {
     wire(m_Archive);
-    // Reading leaves the position at 0, and a message that is passed on must not be empty.
+    // The position is the length of the archive, but reading does not set it.
     if (wire.Reading())
         m_Archive.Seek(0, Stream::FromEnd);
 }

@@ -11,7 +11,7 @@
 namespace plonix {
 namespace {
 
-using Clock = int64; // milliseconds, as a Time counts them
+using FrameClock = int64; // milliseconds, as a Time counts them
 
 /// A smaller difference between two clocks may be just the time that the frame was on its way.
 constexpr Time k_SmallestClockDifference = std::chrono::seconds(30);
@@ -51,12 +51,12 @@ Time ClockDifference(Time sent, Time now)
 
 size_t FrameSize(Message& message)
 {
-    return sizeof(Clock) + message.DoPack().size();
+    return sizeof(FrameClock) + message.DoPack().size();
 }
 
 void WriteFrame(Message& message, void* out, Time now)
 {
-    const Clock clock = now.TotalMilliseconds();
+    const FrameClock clock = now.TotalMilliseconds();
     const std::string_view packed = message.DoPack();
     std::memcpy(out, &clock, sizeof clock);
     std::memcpy(static_cast<char*>(out) + sizeof clock, packed.data(), packed.size());
