@@ -34,4 +34,11 @@ private:
     zelk::RAMBlock m_Block{m_Bytes.data(), static_cast<int>(m_Bytes.size())};
 };
 
+/// Returns the binary form of the fields, one after the other.
+template <class... Field>
+std::string Fields(const Field&... fields)
+{
+    return Written([&](zelk::OutStream& out) { (out.Put(fields), ...); });
+}
+
 }
