@@ -7,6 +7,8 @@
 #include <zelk/log.h>
 #include <zelk/thread.h>
 
+#include "jobs/idlocks.h"
+
 namespace plonix {
 namespace {
 
@@ -70,35 +72,6 @@ private:
 
     Entries m_Entries;
     map<UID, Entries::iterator> m_Dirty;
-};
-
-/// A mutex for each ID.
-class IDLocks {
-public:
-    class [[nodiscard]] Hold {
-    public:
-        Hold(IDLocks& locks, const UID& id) : m_Locks(locks), m_ID(id)
-        {
-            auto busy = locks.m_Busy.Lock();
-            busy.Wait(locks.m_Released, [&] { return !busy->contains(id); });
-            busy->insert(id);
-        }
-        ~Hold()
-        {
-            m_Locks.m_Busy.Lock()->erase(m_ID);
-            m_Locks.m_Released.notify_all();
-        }
-        Hold(const Hold&) = delete;
-        Hold& operator=(const Hold&) = delete;
-
-    private:
-        IDLocks& m_Locks;
-        const UID m_ID;
-    };
-
-private:
-    Guarded<set<UID>> m_Busy;
-    std::condition_variable m_Released;
 };
 
 }
