@@ -5,7 +5,6 @@
 
 namespace zelk {
 class DynamicBuffer;
-class InStream;
 }
 
 namespace plonix {
@@ -68,9 +67,9 @@ public:
     static void Clear();
 
     static void Archive(DynamicBuffer& buffer);
-    /// Replaces the table with what Archive wrote; `in` must be in binary mode. Returns false, and
-    /// keeps the table, if the archive is damaged.
-    static bool Restore(InStream& in);
+    /// Replaces the table with what Archive wrote. Returns false, and keeps the table, if the
+    /// archive is damaged.
+    static bool Restore(const DynamicBuffer& archive);
 };
 
 }

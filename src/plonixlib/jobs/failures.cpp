@@ -65,8 +65,12 @@ void PackFailureRows(OutStream& out)
     }
 }
 
-FailureRows UnpackFailureRows(InStream& in)
+FailureRows UnpackFailureRows(const DynamicBuffer& archive)
 {
+    RAMBlock bytes(archive.Address(), static_cast<int>(archive.Position()));
+    InStream in(/*bufferSize=*/-1, /*binaryString=*/true);
+    in.Attach(&bytes);
+
     FailureRows rows;
     uint64 count = 0;
     for (in.Get(count); count > 0; --count) {
@@ -269,13 +273,11 @@ void Failures::Load()
     if (!File::Exists(path))
         return;
 
-    try {
-        InFile in(path, /*useAltFolders=*/false, /*bufferSize=*/-1, /*binaryString=*/true);
-        if (Restore(in))
-            LogStatus("Restored failures from database: " + path);
-    } catch (const Exception&) {
+    DynamicBuffer archive;
+    if (!SLoadFile(path, archive))
         LogWarning("Unable to restore failure table from database: " + path);
-    }
+    else if (Restore(archive))
+        LogStatus("Restored failures from database: " + path);
 }
 
 void Failures::Flush()
@@ -299,10 +301,10 @@ void Failures::Archive(DynamicBuffer& buffer)
     out.Close();
 }
 
-bool Failures::Restore(InStream& in)
+bool Failures::Restore(const DynamicBuffer& archive)
 {
     try {
-        FailureTable().Exchange(UnpackFailureRows(in));
+        FailureTable().Exchange(UnpackFailureRows(archive));
     } catch (const Exception&) {
         LogWarning("Unable to restore failures from archive");
         return false;

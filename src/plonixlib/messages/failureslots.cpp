@@ -1,4 +1,3 @@
-#include <zelk/instream.h>
 #include <zelk/libstatic.h>
 #include <zelk/log.h>
 
@@ -29,11 +28,7 @@ private:
         if (AppQueries::Current().IsTheMaster())
             return;
 
-        const DynamicBuffer& archive = message->m_Archive;
-        RAMBlock bytes(archive.Address(), static_cast<int>(archive.Position()));
-        InStream in(/*bufferSize=*/-1, /*binaryString=*/true);
-        in.Attach(&bytes);
-        Failures::Restore(in);
+        Failures::Restore(message->m_Archive);
         LogInfo("Received failure archive message");
     }
 };
