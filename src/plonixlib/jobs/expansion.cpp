@@ -11,7 +11,7 @@ namespace plonix {
 namespace {
 
 constexpr int k_MaxExpansionDepth = 200;
-constexpr uint64 k_MaxExpansionWork = 64 << 20;
+constexpr uint64 k_MaxExpansionWork = 32 << 20;
 
 struct ExpansionState {
     int depth = 0;

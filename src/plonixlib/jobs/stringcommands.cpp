@@ -12,7 +12,7 @@ namespace plonix {
 namespace {
 
 // Compiling and matching a pattern can be slow however short the value is.
-constexpr uint64 k_RegexCost = 256 << 10;
+constexpr uint64 k_RegexCost = 128 << 10;
 
 /// The position of the separator in "first-last" or "a,b,c". A leading '-' is a sign.
 int FindRangeSeparator(const String& range)
