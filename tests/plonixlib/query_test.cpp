@@ -1,0 +1,104 @@
+#include <gmock/gmock.h>
+
+#include <plonix/query.h>
+
+#include "plonixlib/testjobs.h"
+#include "support/application.h"
+#include "support/bytes.h"
+#include "support/mutate.h"
+#include "support/print.h"
+
+using namespace testing;
+using namespace plonix;
+
+namespace {
+
+constexpr const char* k_NestedQuery =
+    R"(["ANY", ["Name", "NOT contains", "a,\"b"], ["0", ["Priority", "! >", 5]]])";
+
+std::string PackedQuery(const Query& query)
+{
+    return test::Written([&](OutStream& out) { PackQuery(query, out); });
+}
+
+Query UnpackedQuery(const std::string& bytes)
+{
+    test::BytesIn in(bytes);
+    return UnpackQuery(in, k_PlonixVersion);
+}
+
+}
+
+TEST(Query, ParsesAndSurvivesTheWire)
+{
+    using enum SearchElement::Operation;
+    const Query expected = {Query::Combination::Any,
+                            {{"Name", true, Contains, "a,\"b"}},
+                            {{Query::Combination::None, {{"Priority", true, Greater, "5"}}, {}}}};
+
+    EXPECT_EQ(QueryFromJSON(k_NestedQuery), expected);
+    EXPECT_EQ(UnpackedQuery(PackedQuery(expected)), expected);
+    EXPECT_EQ(PackedQuery(QueryFromJSON(" ")), std::string(17, '\0'));
+}
+
+TEST(Query, ExplainsMalformedInput)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"Name", "JSON is not a list: Name"},
+        {R"([["a", "b"]])", "Element is not a list: \"a\""},
+        {R"([["a", "=", "b"], "any"])", "Element is not a list: \"any\""},
+        {R"(["a", "!<=", "b"])", "Cannot determine query operation from: <="},
+    };
+    for (const auto& [json, message] : cases)
+        EXPECT_THAT([&] { QueryFromJSON(json); }, ThrowsMessage<QueryException>(StrEq(message)));
+}
+
+TEST(Query, LimitsNesting)
+{
+    const Query deepest = QueryFromJSON(String('[', 64) + String(']', 64));
+    EXPECT_EQ(UnpackedQuery(PackedQuery(deepest)), deepest);
+
+    EXPECT_THROW(QueryFromJSON(String('[', 50'000) + String(']', 50'000)), QueryException);
+    EXPECT_THROW(UnpackedQuery(PackedQuery({{}, {}, {deepest}})), QueryException);
+}
+
+TEST(Query, SelectsJobs)
+{
+    const ParameterRow rows[] = {{.name = "Take", .flags = Parameter::JobParameter}};
+    const auto job = test::NewJob(test::InstallProduct(rows, "Query Product"),
+                                  {{"Name", "Shot12"}, {"Take", "50"}});
+
+    const std::pair<const char*, bool> cases[] = {
+        {"[]", true},
+        {R"(["any"])", false},
+        {R"(["Name", "is", "SHOT12"])", true},
+        {R"(["Name", "not is", "SHOT12"])", false},
+        {R"(["Name.Right:2", ":", "1"])", true},
+        {R"(["Name", "matches", "Shot.*"])", true},
+        {R"(["Name", "matches", "shot[0-9]+"])", true},
+        {R"(["Name", "matches", "hot"])", false},
+        {R"(["Name", "before", "SHOT2"])", true},
+        {R"(["Priority", ">", "9"])", true},
+        {R"(["Take", ">", "9"])", false},
+        {R"(["type", "=", "query product"])", true},
+        {R"(["Type", "=", "Other"])", false},
+        {R"(["Type", "contains", "Y PRO"])", true},
+        {R"([["Take", "=", "50"], ["Name", "=", "x"]])", false},
+        {R"(["?", ["Name", "=", "x"], ["*", ["Take", "=", "50"]]])", true},
+        {R"(["none", ["Name", "=", "x"], ["Take", "=", "50"]])", false},
+        {R"(["none", ["Name", "=", "x"]])", true},
+        {R"(["Name", "matches", "("])", false},
+        {R"(["Name", "!matches", "("])", false},
+        {R"(["any", ["Name.MatchRegex:*", "=", "1"], ["Take", "=", "50"]])", true},
+    };
+    for (const auto& [json, matches] : cases)
+        EXPECT_EQ(job->Found(QueryFromJSON(json)), matches) << json;
+}
+
+TEST(Query, SurvivesDamage)
+{
+    const auto job = test::NewJob();
+    test::Mutate(k_NestedQuery, [&](auto& json) { job->Found(QueryFromJSON(json)); });
+    test::Mutate(PackedQuery(QueryFromJSON(k_NestedQuery)),
+                 [&](auto& bytes) { job->Found(UnpackedQuery(bytes)); });
+}
