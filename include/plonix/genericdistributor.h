@@ -1,0 +1,66 @@
+#pragma once
+
+#include <plonix/sequencedistributor.h>
+
+namespace plonix {
+
+/// Distributes a job that has a "Range" as a sequence, and runs a job without one once on every
+/// engine of its pool.
+///
+/// Setting "EngineUpdated" or "EngineRemoved" reports a change among the engines. The master's job
+/// collection does that itself; in other programs the distributor follows the engine events.
+///
+/// Const members and those two reports are thread-safe; the job's owner serialises the rest.
+class GenericDistributor : public SequenceDistributor {
+public:
+    ~GenericDistributor() override;
+
+    /// True if the job has this distributor and no "Range".
+    static bool RunsPerEngine(const Job& job);
+
+    std::shared_ptr<Job> GetNextChildJob(Job& job, const Engine& engine) override;
+    bool ChildJobStarted(Job& job, const Job& unit, const Engine& engine) override;
+    String ChildJobFinished(Job& job, const Job& unit) override;
+
+    bool WorkAvailable(const Job& job) const override;
+    bool IsReadyToSendWork(const Job& job, const Engine& engine) const override;
+    bool MustWaitForJob(const Job& job, const Job& other) const override;
+    float PercentDone(const Job& job) const override;
+    String ReportStatus(const Job& job) const override;
+
+    bool SetParameter(Job& job, const String& name, const String& value) override;
+
+    void PackStatus(const Job& job, OutStream& out) const override;
+    void UnpackStatus(Job& job, InStream& in, unsigned int version) override;
+    void Copy(Job& job, const Job& source) override;
+    bool ConvertChildToParent(Job& job, const Job& unit) override;
+
+private:
+    struct Engines {
+        set<UID> waiting;
+        set<UID> running;
+        set<UID> done;
+        map<UID, UID> unitEngines; // from the ID of a running unit
+        bool initialized = false;
+        bool allDone = false;
+        // Engines that a status block counted, but that this program does not know yet.
+        unsigned int unmatchedPending = 0;
+        unsigned int unmatchedFinished = 0;
+
+        bool Start(const UID& unit, const UID& engine);
+        /// Returns what happened, for the log.
+        const char* Update(const UID& engine, bool inPool);
+        void CleanupIDs();
+    };
+
+    /// Locks the engines, after filling them from the job's pool if that has not been done.
+    Guarded<Engines>::Hold InitializeIDs(const Job& job) const;
+    void FollowEngineEvents(const Job& job) const;
+    void EngineUpdated(const Job& job, const UID& id);
+    void EngineRemoved(const Job& job, const UID& id);
+
+    mutable Guarded<Engines> m_Engines;
+    mutable std::atomic<bool> m_FollowsEvents = false;
+};
+
+}

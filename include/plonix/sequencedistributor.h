@@ -1,0 +1,87 @@
+#pragma once
+
+#include <plonix/distributornames.h>
+#include <plonix/job.h>
+#include <plonix/progress.h>
+#include <zelk/guarded.h>
+
+namespace plonix {
+
+/// Splits a job's "Range" into packets of consecutive frames.
+///
+/// The frame sets are built on first use, and rebuilt whenever "Range" has changed. A range that is
+/// too wide keeps the job open, without handing out work, until it is corrected.
+///
+/// Const members are thread-safe; the job's owner serialises the others.
+class SequenceDistributor : public Job::Distributor {
+public:
+    using Items = FrameSet;
+
+    /// The values of "DistributeMode".
+    enum class Mode { Default = 0, Forward = 1, Reverse = 2, Sample = 3 };
+
+    /// The only frame of a job whose "Range" was changed to the empty string.
+    static constexpr int k_WholeSequence = FrameSet::k_AllNumbers.first;
+
+    /// Appends the parameters that this distributor reads.
+    static void FillProduct(Product& product);
+
+    static void CalculateItems(const String& range, Items& items) { items.InsertRanges(range); }
+    static String CalculateRange(const Items& items) { return items.as_string(); }
+    static void AppendRange(String& text, int first, int last)
+    {
+        plonix::AppendRange(text, {first, last});
+    }
+
+    std::shared_ptr<Job> GetNextChildJob(Job& job, const Engine& engine) override;
+    bool ChildJobStarted(Job& job, const Job& unit, const Engine& engine) override;
+    String ChildJobFinished(Job& job, const Job& unit) override;
+
+    bool WorkAvailable(const Job& job) const override;
+    bool IsReadyToSendWork(const Job& job, const Engine& engine) const override;
+    bool MustWaitForJob(const Job& job, const Job& other) const override;
+    float PercentDone(const Job& job) const override;
+    String ReportStatus(const Job& job) const override;
+
+    bool GetParameter(const Job& job, const String& name, String& value) const override;
+    bool SetParameter(Job& job, const String& name, const String& value) override;
+
+    void PackStatus(const Job& job, OutStream& out) const override;
+    void UnpackStatus(Job& job, InStream& in, unsigned int version) override;
+    void Copy(Job& job, const Job& source) override;
+    bool ConvertChildToParent(Job& job, const Job& unit) override;
+
+    /// The number of frames that were pending when the sets were last built.
+    uint64 RangeCount() const { return m_State.Lock()->rangeCount; }
+    /// The sets are empty once every frame has finished.
+    Progress Frames(const Job& job) const { return InitializeItemsSets(job).frames; }
+
+private:
+    struct State {
+        Progress frames;
+        std::shared_ptr<const String> rangeText; // that the sets were built from; null if empty
+        bool rangeTooWide = false;
+        bool allFinished = false;
+        int64 popCount = 0; // packets handed out and not requeued
+        uint64 rangeCount = 0;
+        int padWidth = 4;
+
+        bool IsBuiltFrom(const String& range) const;
+        void Rebuild(const String& range, const FrameSet& numbers, bool tooWide);
+        void UpdateAllFinished();
+    };
+
+    /// Brings the sets up to date with the job's "Range", and returns a copy of the state.
+    State InitializeItemsSets(const Job& job) const;
+    /// Removes the frames that `other` has yet to finish. Returns false if it is not a sequence.
+    static bool HoldBack(FrameSet& frames, const Job& other);
+    static FrameSet AvailableFrames(const Job& job, FrameSet pending);
+    static std::shared_ptr<Job> AllocateChild(const Job& job, FrameRange packet,
+                                              const State& state);
+    void SubRangeFinished(Job& job, const String& subRange);
+    void Requeue(const Job& job, const Job& unit, const String& subRange);
+
+    mutable Guarded<State> m_State;
+};
+
+}

@@ -1,0 +1,317 @@
+#include "distributors/mergeplan.h"
+
+#include <zelk/format.h>
+
+namespace plonix::RepeatMerge {
+namespace {
+
+bool IsAvailable(const PartialImage& image)
+{
+    return image.heldBy == 0;
+}
+
+}
+
+Plan::Plan(const String& range, unsigned int repeat) : Plan(range, repeat, {}, repeat) {}
+
+Plan::Plan(const String& range, unsigned int repeat, const FrameSet& extraFrames,
+           unsigned int count)
+{
+    FrameSet frames;
+    const bool fits = frames.InsertRanges(range);
+    if (frames.empty())
+        frames.insert(k_SingleFrame);
+    frames.insert(extraFrames);
+
+    count = std::max(count, 1u);
+    m_TooLarge = !fits || frames.size() > k_MaxFrames
+        || frames.size() * (2 * uint64{count} - 1) > FrameSet::k_MaxSpan;
+    if (m_TooLarge) {
+        LogWarning(SFormat("A job may repeat and merge at most %zu frames in %lld units of work",
+                           k_MaxFrames, FrameSet::k_MaxSpan));
+        m_Source = std::make_shared<Source>(range, repeat, vector<int>());
+        return;
+    }
+
+    m_Source = std::make_shared<Source>(range, repeat, vector<int>(frames.begin(), frames.end()));
+    m_Repeat = count;
+    for (const WorkType type : k_StepTypes)
+        ProgressOf(type).pending.insert(0, Positions(type, frames.size() - 1).last);
+}
+
+bool Plan::IsFor(const String& range, unsigned int repeat) const
+{
+    return m_Source->range == range && m_Source->repeat == repeat;
+}
+
+Plan Plan::Edited(const String& range, unsigned int repeat) const
+{
+    if (!m_Renders.HasBegun())
+        return Plan(range, repeat);
+
+    vector<FrameRange> busy;
+    for (const WorkType type : k_StepTypes) {
+        for (const int position : ProgressOf(type).inProgress) {
+            const int frame = m_Source->frames[position / StepsPerFrame(type)];
+            busy.push_back({frame, frame});
+        }
+    }
+
+    Plan edited(range, repeat, FrameSet(std::move(busy)), m_Repeat);
+    if (edited.m_TooLarge) {
+        // Keep the progress for when the job is corrected.
+        edited = *this;
+        edited.m_Source = std::make_shared<Source>(range, repeat, m_Source->frames);
+        edited.m_TooLarge = true;
+        return edited;
+    }
+
+    for (const WorkType type : k_StepTypes) {
+        edited.ProgressOf(type).Start(Translate(ProgressOf(type).inProgress, type, edited));
+        edited.ProgressOf(type).Finish(Translate(ProgressOf(type).finished, type, edited));
+    }
+
+    vector<PartialImage> images;
+    for (PartialImage image : m_Images.All()) {
+        if (const auto index = edited.IndexOf(m_Source->frames[image.frameIndex])) {
+            image.frameIndex = *index;
+            images.push_back(image);
+        }
+    }
+    edited.SetAllImages(std::move(images));
+    return edited;
+}
+
+std::optional<int> Plan::IndexOf(int frame) const
+{
+    const vector<int>& frames = m_Source->frames;
+    const auto found = std::ranges::lower_bound(frames, frame);
+    if (found == frames.end() || *found != frame)
+        return std::nullopt;
+    return found - frames.begin();
+}
+
+FrameRange Plan::Positions(WorkType type, int frameIndex) const
+{
+    const int steps = StepsPerFrame(type);
+    return {frameIndex * steps, (frameIndex + 1) * steps - 1};
+}
+
+std::optional<int> Plan::PositionOf(const Step& step) const
+{
+    const std::optional<int> index = IndexOf(step.frame);
+    if (!index || step.number < 1 || step.number > StepsPerFrame(step.type))
+        return std::nullopt;
+    return Positions(step.type, *index).first + step.number - 1;
+}
+
+vector<FrameRange> Plan::NumbersIn(const FrameSet& positions, WorkType type, int frameIndex) const
+{
+    const FrameRange window = Positions(type, frameIndex);
+    vector<FrameRange> numbers = positions.Runs(window);
+    for (FrameRange& run : numbers)
+        run = {run.first - window.first + 1, run.last - window.first + 1};
+    return numbers;
+}
+
+void Plan::AppendPositions(vector<FrameRange>& positions, WorkType type, int frame,
+                           const vector<FrameRange>& numbers) const
+{
+    for (const FrameRange& run : numbers) {
+        const auto first = PositionOf({type, frame, run.first});
+        const auto last = PositionOf({type, frame, std::min(run.last, StepsPerFrame(type))});
+        if (first && last)
+            positions.push_back({*first, *last});
+    }
+}
+
+FrameSet Plan::Translate(const FrameSet& positions, WorkType type, const Plan& target) const
+{
+    vector<FrameRange> translated;
+    for (auto position = positions.NextFrom(0); position;) {
+        const int index = *position / StepsPerFrame(type);
+        target.AppendPositions(translated, type, m_Source->frames[index],
+                               NumbersIn(positions, type, index));
+        position = positions.NextFrom(Positions(type, index + 1).first);
+    }
+    return FrameSet(std::move(translated));
+}
+
+std::optional<Step> Plan::Next(const UID& engine) const
+{
+    if (m_TooLarge)
+        return std::nullopt;
+    const std::optional<Step> merge = NextMerge(engine);
+    return merge ? merge : NextRender();
+}
+
+std::optional<Step> Plan::NextRender() const
+{
+    const FrameSet& pending = m_Renders.pending;
+    if (pending.empty())
+        return std::nullopt;
+
+    const FrameRange active = Positions(WorkType::Render, m_ActiveFrame);
+    const std::optional<int> next = pending.NextFrom(active.first);
+    const int position = next && *next <= active.last ? *next : pending.head();
+    return Step{WorkType::Render, m_Source->frames[position / m_Repeat], position % m_Repeat + 1};
+}
+
+std::optional<Step> Plan::NextMerge(const UID& engine) const
+{
+    std::optional<Step> oldest;
+    for (const int index : m_Mergeable) {
+        const std::optional<Step> merge = MergeOfFrame(index, engine);
+        if (merge && (!oldest || merge->left.order < oldest->left.order))
+            oldest = merge;
+    }
+    return oldest;
+}
+
+std::optional<Step> Plan::MergeOfFrame(int frameIndex, const UID& engine) const
+{
+    const std::span<const PartialImage> images = m_Images.OfFrame(frameIndex);
+    const auto left = std::ranges::find_if(images, [&](const PartialImage& image) {
+        return IsAvailable(image) && image.engine == engine;
+    });
+    if (left == images.end())
+        return std::nullopt;
+
+    const vector<FrameRange> numbers = NumbersIn(m_Merges.pending, WorkType::Merge, frameIndex);
+    if (numbers.empty())
+        return std::nullopt;
+
+    const auto right = std::ranges::find_if(
+        images, [&](const PartialImage& image) { return IsAvailable(image) && &image != &*left; });
+    return Step{WorkType::Merge, m_Source->frames[frameIndex], numbers[0].first, *left, *right};
+}
+
+bool Plan::Start(const Step& step)
+{
+    const std::optional<int> position = PositionOf(step);
+    if (!position || !ProgressOf(step.type).pending.has(*position))
+        return false;
+
+    if (step.type == WorkType::Merge) {
+        const int index = *IndexOf(step.frame);
+        vector<PartialImage> images = ImagesOf(index);
+        for (const UID& file : {step.left.file, step.right.file}) {
+            const auto input = std::ranges::find(images, file, &PartialImage::file);
+            if (input == images.end() || !IsAvailable(*input))
+                return false;
+            input->heldBy = step.number;
+        }
+        SetImages(index, images);
+    }
+    return ProgressOf(step.type).Start(FrameSet(FrameRange{*position, *position}));
+}
+
+void Plan::MoveOnFrom(int frame, FrameOrder order)
+{
+    const int from = IndexOf(frame).value_or(0) + (order == FrameOrder::PassByPass);
+    const FrameSet& pending = m_Renders.pending;
+    if (!pending.empty())
+        m_ActiveFrame = pending.NextFrom(from * m_Repeat).value_or(pending.head()) / m_Repeat;
+}
+
+void Plan::Requeue(const Step& step)
+{
+    const std::optional<int> position = PositionOf(step);
+    if (!position || ProgressOf(step.type).Requeue({*position, *position}).empty())
+        return;
+
+    const int index = *IndexOf(step.frame);
+    if (step.type == WorkType::Render) {
+        m_ActiveFrame = std::min(m_ActiveFrame, index);
+        return;
+    }
+
+    vector<PartialImage> images = ImagesOf(index);
+    for (PartialImage& image : images) {
+        if (image.heldBy == step.number) {
+            image.heldBy = 0;
+            image.order = m_NextOrder + (image.file != step.left.file);
+        }
+    }
+    m_NextOrder += 2;
+    std::ranges::sort(images, {}, &PartialImage::order);
+    SetImages(index, images);
+}
+
+void Plan::Finish(const Step& step)
+{
+    const std::optional<int> position = PositionOf(step);
+    if (!position)
+        return;
+
+    ProgressOf(step.type).Finish(FrameRange{*position, *position});
+    if (step.type == WorkType::Render)
+        return;
+
+    // Once a frame has all its merges, an image left over from a repeated step is of no use either.
+    const int index = *IndexOf(step.frame);
+    const FrameRange merges = Positions(WorkType::Merge, index);
+    const bool frameDone = m_Merges.finished.Runs(merges) == vector<FrameRange>{merges};
+    vector<PartialImage> images = ImagesOf(index);
+    std::erase_if(images, [&](const PartialImage& image) {
+        return frameDone || image.heldBy == step.number;
+    });
+    SetImages(index, images);
+}
+
+void Plan::FinishAll()
+{
+    m_Renders.Finish(FrameSet::k_AllNumbers);
+    m_Merges.Finish(FrameSet::k_AllNumbers);
+    SetAllImages({});
+}
+
+void Plan::AddImage(int frame, const UID& engine, const UID& file)
+{
+    const std::optional<int> index = IndexOf(frame);
+    if (!index)
+        return;
+
+    vector<PartialImage> images = ImagesOf(*index);
+    if (std::ranges::count(images, file, &PartialImage::file) > 0)
+        return;
+    images.push_back(
+        {.engine = engine, .file = file, .frameIndex = *index, .order = m_NextOrder++});
+    SetImages(*index, images);
+}
+
+vector<PartialImage> Plan::ImagesOf(int frameIndex) const
+{
+    const std::span<const PartialImage> images = m_Images.OfFrame(frameIndex);
+    return {images.begin(), images.end()};
+}
+
+bool Plan::IsMergeable(int frameIndex) const
+{
+    return std::ranges::count_if(m_Images.OfFrame(frameIndex), IsAvailable) >= 2;
+}
+
+void Plan::SetImages(int frameIndex, const vector<PartialImage>& images)
+{
+    m_Images.ReplaceFrame(frameIndex, images);
+    if (IsMergeable(frameIndex))
+        m_Mergeable.insert(frameIndex);
+    else
+        m_Mergeable.erase(frameIndex);
+}
+
+void Plan::SetAllImages(vector<PartialImage> images)
+{
+    for (PartialImage& image : images)
+        image.order = m_NextOrder++;
+    m_Images = PartialImages(std::move(images));
+
+    vector<FrameRange> mergeable;
+    for (int index = 0; index < std::ssize(m_Source->frames); ++index) {
+        if (IsMergeable(index))
+            mergeable.push_back({index, index});
+    }
+    m_Mergeable = FrameSet(std::move(mergeable));
+}
+
+}

@@ -1,0 +1,115 @@
+#pragma once
+
+#include <optional>
+
+#include <plonix/progress.h>
+#include <plonix/repeatmergedistributor.h>
+
+#include "distributors/partialimages.h"
+
+namespace plonix::RepeatMerge {
+
+inline constexpr WorkType k_StepTypes[] = {WorkType::Render, WorkType::Merge};
+
+/// One render or merge of a frame.
+struct Step {
+    WorkType type = WorkType::Render;
+    int frame = 0;
+    int number = 0; // from 1
+    PartialImage left = {}; // the inputs of a merge
+    PartialImage right = {};
+};
+
+/// The values of a job's "Mode".
+enum class FrameOrder { FrameByFrame = 0, PassByPass = 1 };
+
+/// The renders and merges of a job, and the partial images that they have produced.
+///
+/// A value type whose copies share their storage. Not thread-safe.
+class Plan {
+public:
+    static constexpr size_t k_MaxFrames = 1 << 20;
+
+    /// Logs a warning, and holds no steps, if the plan would be too large.
+    Plan(const String& range, unsigned int repeat);
+
+    bool IsFor(const String& range, unsigned int repeat) const;
+    /// Returns a plan for the edited job with the progress made so far. Frames that have a step in
+    /// progress stay in the plan, and the repeat count is fixed once a step has begun.
+    Plan Edited(const String& range, unsigned int repeat) const;
+
+    int Repeat() const { return m_Repeat; }
+    bool IsTooLarge() const { return m_TooLarge; }
+    bool IsDone() const { return !m_TooLarge && m_Renders.IsDone() && m_Merges.IsDone(); }
+    unsigned int TotalUnits() const { return m_Renders.Total() + m_Merges.Total(); }
+    unsigned int FinishedUnits() const
+    {
+        return m_Renders.finished.size() + m_Merges.finished.size();
+    }
+
+    /// Returns the step that the engine should do next.
+    std::optional<Step> Next(const UID& engine) const;
+    /// Returns false, and changes nothing, unless the step is pending and its inputs are available.
+    bool Start(const Step& step);
+    /// Chooses the frame of the next render, after one of `frame` was handed out.
+    void MoveOnFrom(int frame, FrameOrder order);
+    void RestartFrameOrder() { m_ActiveFrame = 0; }
+    void Requeue(const Step& step);
+    /// Finishing a step again changes nothing.
+    void Finish(const Step& step);
+    void AddImage(int frame, const UID& engine, const UID& file);
+
+    String Report() const;
+    /// The body of the status block. Steps in progress are written as pending.
+    void Write(OutStream& out) const;
+    void Read(InStream& in);
+    void FinishAll();
+
+private:
+    /// The frames, and the job values that they came from.
+    struct Source {
+        String range;
+        unsigned int repeat;
+        vector<int> frames; // ascending
+    };
+
+    Plan(const String& range, unsigned int repeat, const FrameSet& extraFrames, unsigned int count);
+
+    std::optional<int> IndexOf(int frame) const;
+    int StepsPerFrame(WorkType type) const { return m_Repeat - (type == WorkType::Merge); }
+    Progress& ProgressOf(WorkType type) { return type == WorkType::Merge ? m_Merges : m_Renders; }
+    const Progress& ProgressOf(WorkType type) const
+    {
+        return type == WorkType::Merge ? m_Merges : m_Renders;
+    }
+    /// The positions in a `Progress` of the steps of one frame.
+    FrameRange Positions(WorkType type, int frameIndex) const;
+    std::optional<int> PositionOf(const Step& step) const;
+    /// Convert between the positions in a `Progress` and the step numbers of one frame.
+    vector<FrameRange> NumbersIn(const FrameSet& positions, WorkType type, int frameIndex) const;
+    void AppendPositions(vector<FrameRange>& positions, WorkType type, int frame,
+                         const vector<FrameRange>& numbers) const;
+    FrameSet Translate(const FrameSet& positions, WorkType type, const Plan& target) const;
+
+    std::optional<Step> NextRender() const;
+    std::optional<Step> NextMerge(const UID& engine) const;
+    std::optional<Step> MergeOfFrame(int frameIndex, const UID& engine) const;
+    vector<PartialImage> ImagesOf(int frameIndex) const;
+    bool IsMergeable(int frameIndex) const;
+    void SetImages(int frameIndex, const vector<PartialImage>& images);
+    void SetAllImages(vector<PartialImage> images);
+    int ActiveFrameNumber() const;
+    String FinishedNumbers(WorkType type, int frameIndex) const;
+
+    std::shared_ptr<const Source> m_Source;
+    int m_Repeat = 1;
+    bool m_TooLarge = false;
+    Progress m_Renders;
+    Progress m_Merges;
+    PartialImages m_Images;
+    FrameSet m_Mergeable; // indexes of the frames that have two available images
+    uint64 m_NextOrder = 0;
+    int m_ActiveFrame = 0; // an index
+};
+
+}

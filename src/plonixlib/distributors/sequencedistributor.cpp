@@ -1,0 +1,384 @@
+#include <plonix/sequencedistributor.h>
+
+#include <cmath>
+
+#include <plonix/engine.h>
+#include <plonix/plonixapp.h>
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+#include <zelk/instream.h>
+#include <zelk/outstream.h>
+
+#include "distributors/packetorder.h"
+#include "distributors/units.h"
+
+namespace plonix {
+namespace {
+
+constexpr signed char k_SequenceRevision = 4;
+
+const SequenceDistributor* AsSequence(const Job& job)
+{
+    return dynamic_cast<const SequenceDistributor*>(&job.GetDistributor());
+}
+
+FrameRange FramesOfUnit(const String& subRange)
+{
+    constexpr int whole = SequenceDistributor::k_WholeSequence;
+    return subRange.Empty() ? FrameRange{whole, whole} : FrameRange::Parse(subRange);
+}
+
+SequenceDistributor::Mode ModeOf(const Job& job)
+{
+    const int own = job.Get(p_DistributeMode).Int();
+    return static_cast<SequenceDistributor::Mode>(own ? own
+                                                      : job.GetOption(p_DistributeDefault).Int());
+}
+
+int FrameLimitFor(const Engine& engine, int packetSize)
+{
+    if (!PlonixApp::GetOptions().GetValue("Distribution", "AllowDynamicPackSize", false))
+        return packetSize;
+
+    const double share = std::clamp(static_cast<signed char>(engine.Priority()) / 100.0, 0.0, 1.0);
+    return std::max(1, static_cast<int>(packetSize * share));
+}
+
+/// Makes the unit's output numbers continue from its place in the sequence.
+void AdjustRenumbering(Job& unit, int first)
+{
+    const String start = unit.FormatStringWithParameters("$(RenumberStart)");
+    const String by = unit.FormatStringWithParameters("$(RenumberBy)");
+    const String sequenceBy = unit.FormatStringWithParameters("$(SequenceBy)");
+    if (start.Empty() && by.Empty() && sequenceBy.Empty())
+        return;
+
+    const auto orOne = [](const String& value) { return value.Empty() ? 1.0f : value.Float32(); };
+    const int rangeStart = unit.FormatStringWithParameters("$(Range.Start)").Int();
+    const int base = start.Empty() ? rangeStart : start.Int();
+    const float number =
+        static_cast<float>(int64{first} - rangeStart) * (orOne(by) / orOne(sequenceBy)) + base;
+
+    // A step of 0 gives infinity or NaN.
+    const bool fits = std::abs(number) < static_cast<float>(FrameSet::k_AllNumbers.last);
+    unit.Set(p_RenumberStart, String().AppendSigned(fits ? static_cast<int>(number) : base));
+}
+
+}
+
+bool SequenceDistributor::State::IsBuiltFrom(const String& range) const
+{
+    return rangeText ? *rangeText == range : range.Empty();
+}
+
+void SequenceDistributor::State::Rebuild(const String& range, const FrameSet& numbers, bool tooWide)
+{
+    rangeText = range.Empty() ? nullptr : std::make_shared<String>(range);
+    rangeTooWide = tooWide;
+
+    frames.pending = numbers;
+    frames.pending.erase(frames.finished);
+    frames.pending.erase(frames.inProgress);
+    rangeCount = frames.pending.size();
+    if (!range.Empty() && !frames.pending.empty())
+        padWidth = NameWidth(frames.pending.tail());
+    UpdateAllFinished();
+}
+
+void SequenceDistributor::State::UpdateAllFinished()
+{
+    allFinished = frames.IsDone() && !rangeTooWide;
+    if (allFinished)
+        frames.finished.clear();
+}
+
+SequenceDistributor::State SequenceDistributor::InitializeItemsSets(const Job& job) const
+{
+    String range;
+    const bool hasRange = job.GetParameter(p_Range, range);
+    if (!hasRange)
+        LogWarning("SequenceDistributor cannot initialize job does not know 'Range'");
+    if (State state = m_State.Copy(); !hasRange || state.IsBuiltFrom(range))
+        return state;
+
+    FrameSet numbers;
+    const bool tooWide = !numbers.InsertRanges(range);
+    if (range.Empty())
+        numbers.insert(k_WholeSequence);
+
+    const State state = m_State.With([&](State& held) {
+        if (!held.IsBuiltFrom(range))
+            held.Rebuild(range, numbers, tooWide);
+        return held;
+    });
+    if (WouldLog(LogLevel::Debug)) {
+        LogDebug("SequenceDistributor initialized: " + range
+                 + SFormat(" padding: %d, count: %llu", state.padWidth, state.rangeCount));
+    }
+    return state;
+}
+
+bool SequenceDistributor::HoldBack(FrameSet& frames, const Job& other)
+{
+    const SequenceDistributor* sequence = AsSequence(other);
+    if (!sequence)
+        return false;
+
+    const State state = sequence->InitializeItemsSets(other);
+    if (state.rangeTooWide)
+        frames.clear();
+    frames.erase(state.frames.pending);
+    frames.erase(state.frames.inProgress);
+    return true;
+}
+
+FrameSet SequenceDistributor::AvailableFrames(const Job& job, FrameSet pending)
+{
+    for (const auto& [id, type] : job.GetDependencies()) {
+        if (type == Job::k_WholeJob)
+            continue;
+        const auto other = AppQueries::Current().GetJobByID(id);
+        if (other && !other->IsFinished())
+            HoldBack(pending, *other);
+    }
+    return pending;
+}
+
+std::shared_ptr<Job> SequenceDistributor::GetNextChildJob(Job& job, const Engine& engine)
+{
+    _CallEntry here;
+
+    const State state = InitializeItemsSets(job);
+    const FrameSet available = AvailableFrames(job, state.frames.pending);
+    if (available.empty() || state.rangeTooWide)
+        return nullptr;
+
+    const int packetSize = std::max(1, job.GetParameterString(p_PacketSize).Int());
+    const PacketOrder order{ModeOf(job), packetSize, FrameLimitFor(engine, packetSize),
+                            state.popCount, state.rangeCount};
+    const FrameRange packet = order.Choose(available);
+
+    // Making the unit can throw, and its frames must then stay pending.
+    const std::shared_ptr<Job> unit = AllocateChild(job, packet, state);
+    m_State.With([&](State& held) {
+        held.frames.Start(FrameSet(packet));
+        ++held.popCount;
+    });
+    if (WouldLog(LogLevel::Debug))
+        LogDebug("SequenceDistributor::GetNextChildJob returning child job: " + unit->Name());
+    return unit;
+}
+
+std::shared_ptr<Job> SequenceDistributor::AllocateChild(const Job& job, FrameRange packet,
+                                                        const State& state)
+{
+    const std::shared_ptr<Job> unit = NewUnit(job);
+    if (const SequenceDistributor* sequence = AsSequence(*unit))
+        sequence->m_State.Lock()->rangeCount = state.rangeCount;
+
+    if (packet.last == k_WholeSequence) {
+        unit->SetParameter(p_SubRange, k_Empty);
+        unit->SetName("Whole Sequence");
+    } else {
+        const int width = PaddedWidth(job, state.padWidth);
+        unit->SetParameter(p_SubRange, packet.ToString());
+        unit->SetName(packet.Size() == 1
+                          ? SFormat("%0*d", width, packet.first)
+                          : SFormat("%0*d-%0*d", width, packet.first, width, packet.last));
+        AdjustRenumbering(*unit, packet.first);
+    }
+
+    if (WouldLog(LogLevel::Debug))
+        LogDebug("Allocating child Job { " + unit->ID().ToString() + "}: " + unit->Name());
+    return unit;
+}
+
+bool SequenceDistributor::ChildJobStarted(Job& job, const Job& unit, const Engine&)
+{
+    _CallEntry here;
+
+    InitializeItemsSets(job);
+    String subRange;
+    if (!unit.GetParameter(p_SubRange, subRange))
+        return false;
+
+    FrameSet frames;
+    if (subRange.Empty())
+        frames.insert(k_WholeSequence);
+    return frames.InsertRanges(subRange) && m_State.Lock()->frames.Start(frames);
+}
+
+String SequenceDistributor::ChildJobFinished(Job& job, const Job& unit)
+{
+    _CallEntry here;
+
+    if (unit.Status() == JobStatus::Restarted) {
+        LogAboutUnit(LogLevel::Warning, job, "Work", unit, k_IgnoringRestarted);
+        return {};
+    }
+
+    String subRange;
+    if (!unit.GetParameter(p_SubRange, subRange)) {
+        Exception::Throw("SequenceDistributor", "ChildJobFinished", Err::CallFailed,
+                         "Unable to get the sub-range of the finished child work");
+    }
+    if (!unit.IsFinished()) {
+        Requeue(job, unit, subRange);
+        return {};
+    }
+
+    SubRangeFinished(job, subRange);
+    LogAboutUnit(LogLevel::Debug, job, "Work", unit, "complete and returning: " + subRange);
+    return subRange;
+}
+
+void SequenceDistributor::SubRangeFinished(Job& job, const String& subRange)
+{
+    InitializeItemsSets(job);
+    m_State.With([&](State& held) {
+        held.frames.Finish(FramesOfUnit(subRange));
+        held.frames.finished.erase(k_WholeSequence);
+        held.UpdateAllFinished();
+    });
+    if (WouldLog(LogLevel::Debug))
+        LogDebug("SubRange: " + subRange + " Job: " + ReportStatus(job));
+}
+
+void SequenceDistributor::Requeue(const Job& job, const Job& unit, const String& subRange)
+{
+    const FrameRange frames = FramesOfUnit(subRange);
+    const FrameSet requeued = m_State.With([&](State& held) {
+        if (!subRange.Empty())
+            --held.popCount;
+        return held.frames.Requeue(frames);
+    });
+
+    if (subRange.Empty()) {
+        if (requeued.empty())
+            LogError("Whole Sequence finished but missing outstanding element in distributor");
+        LogDebug("Job '" + job.Name() + "' Requeuing Whole Sequence");
+    } else if (WouldLog(LogLevel::Debug)) {
+        FrameSet missing(frames);
+        missing.erase(requeued);
+        for (const FrameRange& run : missing.Runs())
+            LogDebug(".... " + run.ToString() + " was not outstanding");
+        LogDebug("Job '" + job.Name() + "' Requeuing Work: " + unit.Name());
+    }
+}
+
+bool SequenceDistributor::WorkAvailable(const Job& job) const
+{
+    const State state = InitializeItemsSets(job);
+    return !state.frames.pending.empty() || state.rangeTooWide;
+}
+
+bool SequenceDistributor::IsReadyToSendWork(const Job& job, const Engine&) const
+{
+    return !InitializeItemsSets(job).rangeTooWide;
+}
+
+bool SequenceDistributor::MustWaitForJob(const Job& job, const Job& other) const
+{
+    FrameSet frames = Frames(job).pending;
+    return !HoldBack(frames, other) || frames.empty();
+}
+
+float SequenceDistributor::PercentDone(const Job&) const
+{
+    const auto state = m_State.Lock();
+    if (!state->rangeText || state->rangeTooWide)
+        return 0;
+    if (state->frames.IsDone())
+        return 100;
+    return static_cast<float>(state->frames.finished.size() * 100) / state->frames.Total();
+}
+
+String SequenceDistributor::ReportStatus(const Job& job) const
+{
+    const State state = m_State.Copy();
+    const String heading = job.Name() + " - Sequence Distributor\n";
+    if (state.allFinished)
+        return heading + "All finished";
+    return heading + "    Pending: " + state.frames.pending.as_string()
+        + "\nOutstanding: " + state.frames.inProgress.as_string()
+        + "\n   Finished: " + state.frames.finished.as_string();
+}
+
+bool SequenceDistributor::GetParameter(const Job& job, const String& name, String& value) const
+{
+    return (name %= p_JobSummary) && job.GetParameter(p_Range, value);
+}
+
+bool SequenceDistributor::SetParameter(Job& job, const String& name, const String& value)
+{
+    if (!(name %= p_WorkFinished))
+        return false;
+
+    SubRangeFinished(job, value);
+    return true;
+}
+
+void SequenceDistributor::PackStatus(const Job& job, OutStream& out) const
+{
+    // "All finished" must not be stored beside a range that has grown since.
+    State state = m_State.Copy();
+    if (state.allFinished)
+        state = InitializeItemsSets(job);
+
+    const OutStream::Marker block(out, k_SequenceRevision, state.allFinished);
+    if (state.allFinished)
+        return;
+    out.Put(state.frames.finished.as_string());
+    out.Put(static_cast<int>(state.popCount));
+}
+
+void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
+{
+    _CallEntry here;
+
+    const InStream::Block block(in);
+    if (block.Flags() != 0) {
+        InitializeItemsSets(job);
+        m_State.With([](State& held) {
+            held.frames = {};
+            held.UpdateAllFinished();
+        });
+        return;
+    }
+
+    // Read from the stream, because the body can be larger than the block's size field says.
+    String text;
+    in.Get(text);
+    int popCount = 0;
+    if (block.Revision() >= 1)
+        in.Get(popCount);
+    FrameSet finished;
+    finished.InsertRanges(text);
+
+    if (m_State.Lock()->allFinished)
+        m_State.Exchange({});
+    InitializeItemsSets(job);
+    m_State.With([&](State& held) {
+        held.frames.Finish(finished);
+        held.frames.finished.insert(finished);
+        if (block.Revision() >= 1)
+            held.popCount = popCount;
+    });
+}
+
+void SequenceDistributor::Copy(Job&, const Job& source)
+{
+    if (const SequenceDistributor* sequence = AsSequence(source))
+        m_State.Exchange(sequence->m_State.Copy());
+}
+
+bool SequenceDistributor::ConvertChildToParent(Job& job, const Job& unit)
+{
+    job.SetParameter(p_Range, unit.Get(p_SubRange));
+    job.SetParameter(p_SubRange, k_Empty);
+    job.SetParameter(p_CustomRange, k_Empty);
+    m_State.Exchange({});
+    return true;
+}
+
+}

@@ -1,0 +1,194 @@
+#include <random>
+
+#include <plonix/plonixapp.h>
+#include <support/mutate.h>
+
+#include "distributedjobs.h"
+
+namespace test {
+namespace {
+
+std::shared_ptr<Job> NewRepeated(const String& range, const String& repeat)
+{
+    return NewJobWith<RepeatMerge::Distributor>({{p_Range, range}, {p_Repeat, repeat}});
+}
+
+UID ShareOutput(Job& job, const Job& unit, const Engine& engine)
+{
+    const UID file(true);
+    EXPECT_EQ(
+        job.OnChildChange(unit, p_SharedOutput, engine.ID().ToString() + ":" + file.ToString()),
+        p_SharedOutput);
+    return file;
+}
+
+UID RenderAndShare(Job& job, const Engine& engine)
+{
+    const auto unit = TakeUnit(job, engine);
+    const UID file = ShareOutput(job, *unit, engine);
+    EndUnit(job, *unit);
+    return file;
+}
+
+TEST(RepeatMerge, HandsOutRendersInTheOrderOfItsMode)
+{
+    EXPECT_EQ(TakeNames(*NewRepeated("", "")), "Single Frame");
+    EXPECT_EQ(TakeNames(*NewRepeated("12", "0")), "0012");
+    EXPECT_EQ(TakeNames(*NewRepeated("", "2")), "Rep 0001 of 0002 Rep 0002 of 0002");
+    EXPECT_EQ(TakeNames(*NewRepeated("1,5", "2")),
+              "Frame 0001 (Rep 0001 of 0002) Frame 0005 (Rep 0001 of 0002) "
+              "Frame 0001 (Rep 0002 of 0002) Frame 0005 (Rep 0002 of 0002)");
+
+    const auto job = NewRepeated("1,5", "2");
+    EXPECT_EQ(job->GetParameterString(p_JobSummary), "1,5 x 2 reps");
+    TakeUnit(*job);
+    job->SetParameter(p_Mode, "0");
+    EXPECT_EQ(TakeNames(*job, 2), "Frame 0001 (Rep 0002 of 0002) Frame 0005 (Rep 0001 of 0002)");
+}
+
+TEST(RepeatMerge, SeedsCountUpAndWrap)
+{
+    const auto job = NewRepeated("1-20", "1");
+    const String section = job->Type().ToString();
+    const auto seeds = [&](const char* maximum) {
+        PlonixApp::GetOptions().ClearSection(section);
+        PlonixApp::GetOptions().SetValue(section, p_MaxSeed, maximum);
+        PlonixApp::GetOptions().SetValue(section, p_SeedInc, 2);
+        String taken;
+        for (int i = 0; i < 4; ++i)
+            taken += TakeUnit(*job)->Get(p_Seed);
+        return taken;
+    };
+    EXPECT_EQ(seeds("4"), "0240");
+    EXPECT_EQ(seeds("0"), "0246");
+}
+
+TEST(RepeatMerge, MergesWhereAnInputLiesAndRedoesFailedMerges)
+{
+    const Engine a = NewEngine();
+    const Engine b = NewEngine();
+    const auto job = NewRepeated("12", "2");
+    const UID onA = RenderAndShare(*job, a);
+    const UID onB = RenderAndShare(*job, b);
+    EXPECT_EQ(TakeUnit(*job), nullptr);
+
+    const auto merge = TakeUnit(*job, b);
+    EXPECT_EQ(merge->Name(), "Frame 0012 (Merge 0001 of 0001)");
+    EXPECT_EQ(merge->Get(p_FileL), onB.ToString());
+    EXPECT_EQ(merge->Get(p_FileR), onA.ToString());
+    EXPECT_EQ(merge->Get(p_ClientR), a.ID().ToString());
+    EXPECT_EQ(TakeUnit(*job, a), nullptr);
+    EXPECT_NE(TakeUnit(*Reloaded(*job), a), nullptr);
+
+    EndUnit(*job, *merge, JobStatus::Unsuccessful);
+    EXPECT_EQ(EndUnit(*job, *TakeUnit(*job, a)), "M8000000C:1");
+    EXPECT_EQ(ReportOf(*Reloaded(*job)), "Finished 3 of 3 workers\n");
+}
+
+TEST(RepeatMerge, CountsAResultOnceAndIgnoresMalformedReports)
+{
+    const auto job = NewRepeated("1", "2");
+    for (const char* value : {"R80000001:2", "R80000001:2", "R80000002:1", "M80000001:2", "R", ""})
+        job->SetParameter(p_WorkFinished, value);
+    EXPECT_EQ(job->OnChildChange(*job, p_SharedOutput, "nonsense"), "");
+    EXPECT_EQ(ReportOf(*job),
+              "Finished 1 of 3 workers\n1 Renders remaining (active frame: 1)\nRepeats: 1\n"
+              "Frame 1...\n\trenders: 2\n\tmerges: \nMerges: 0\n");
+}
+
+TEST(RepeatMerge, APlanThatIsTooLargeBlocksTheJobUntilCorrected)
+{
+    for (const auto& [range, repeat] :
+         {std::pair("1-2000000000", "1"), {"1-1048577", "1"}, {"1-100", "4294967295"}}) {
+        const auto job = NewRepeated(range, repeat);
+        EXPECT_TRUE(job->WorkAvailable());
+        EXPECT_TRUE(Reloaded(*job)->WorkAvailable());
+        EXPECT_EQ(TakeUnit(*job), nullptr);
+        job->Set(p_Range, "7");
+        job->Set(p_Repeat, "1");
+        EXPECT_EQ(TakeNames(*job), "0007");
+    }
+}
+
+TEST(RepeatMerge, SurvivesDamagedStatusBlocks)
+{
+    const Engine engine = NewEngine();
+    const auto job = NewRepeated("1-2", "3");
+    for (int i = 0; i < 3; ++i)
+        RenderAndShare(*job, engine);
+    Mutate(
+        StatusOf(*job),
+        [&](const std::string& status) {
+            ReadStatus(*job, status);
+            TakeUnit(*job, engine);
+        },
+        500);
+}
+
+/// Follows which renders each partial image contains.
+struct MergeModel {
+    static constexpr int k_Repeat = 4;
+
+    void Complete(Job& unit, const Engine& engine)
+    {
+        const int frame = unit.Get(p_Frame).Int();
+        const int number = unit.Get(p_Repeat).Int();
+        std::multiset<int> renders{number};
+        const bool merge = unit.Get(p_WorkType) == "2";
+        if (merge) {
+            renders = contents.at(UID(unit.Get(p_FileL)));
+            renders.merge(std::multiset(contents.at(UID(unit.Get(p_FileR)))));
+        }
+        if (merge && number == k_Repeat - 1)
+            EXPECT_TRUE(finalImages.emplace(frame, renders).second) << "Frame " << frame;
+        else
+            contents[ShareOutput(*job, unit, engine)] = renders;
+        EndUnit(*job, unit);
+    }
+
+    std::shared_ptr<Job> job = NewRepeated("2-4", "4");
+    map<UID, std::multiset<int>> contents;
+    map<int, std::multiset<int>> finalImages;
+};
+
+TEST(RepeatMerge, EachFinalImageHoldsEveryRenderOnceInRandomHistories)
+{
+    const Engine engines[] = {NewEngine(), NewEngine(), NewEngine()};
+    for (int seed = 0; seed < 30; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        MergeModel model;
+        model.job->Set(p_Mode, seed % 2 ? "0" : "1");
+        vector<std::pair<std::shared_ptr<Job>, const Engine*>> running;
+
+        for (int step = 0; model.job->WorkAvailable(); ++step) {
+            ASSERT_LT(step, 5'000) << "The job does not end: " << ReportOf(*model.job);
+            const int action = random() % 10;
+            const Engine& engine = engines[random() % 3];
+            if (step == 30) {
+                model.job->Set(p_Range, "1-5");
+            } else if (action == 0) {
+                model.job = Reloaded(*model.job);
+                std::erase_if(running, [&](auto& r) {
+                    return random() % 2 || !Resume(*model.job, *r.first);
+                });
+            } else if (action < 5 && !running.empty()) {
+                const auto ended = running.begin() + random() % running.size();
+                if (action == 1)
+                    EndUnit(*model.job, *ended->first, JobStatus::Lost);
+                else
+                    model.Complete(*ended->first, *ended->second);
+                running.erase(ended);
+            } else if (const auto unit = TakeUnit(*model.job, engine)) {
+                running.emplace_back(unit, &engine);
+            }
+        }
+
+        EXPECT_TRUE(running.empty());
+        for (int frame = 1; frame <= 5; ++frame)
+            EXPECT_THAT(model.finalImages[frame], testing::ElementsAre(1, 2, 3, 4)) << frame;
+    }
+}
+
+}
+}

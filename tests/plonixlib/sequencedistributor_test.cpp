@@ -1,0 +1,293 @@
+#include <random>
+
+#include <plonix/plonixapp.h>
+#include <support/mutate.h>
+
+#include "distributedjobs.h"
+
+namespace test {
+namespace {
+
+std::shared_ptr<Job> NewSequence(const String& range, int mode = 1, int packetSize = 1)
+{
+    return NewJobWith<SequenceDistributor>({{p_Range, range},
+                                            {p_DistributeMode, String().AppendSigned(mode)},
+                                            {p_PacketSize, String().AppendSigned(packetSize)}});
+}
+
+String TakeSubRanges(Job& job, int limit = 100, const Engine& engine = NewEngine())
+{
+    String ranges;
+    for (std::shared_ptr<Job> unit; limit-- > 0 && (unit = TakeUnit(job, engine));)
+        ranges += unit->Get(p_SubRange) + " ";
+    return ranges.Trim();
+}
+
+TEST(Sequence, HandsOutPacketsInTheOrderOfItsMode)
+{
+    const struct {
+        const char* range;
+        int mode, packetSize, count;
+        const char* expected;
+    } cases[] = {
+        {"1-10", 1, 3, 9, "1-3 4-6 7-9 10"},
+        {"1-10", 2, 3, 9, "8-10 5-7 2-4 1"},
+        {"1-3,6-10", 1, 5, 9, "1-3 6-10"},
+        {"-3-1", 1, 2, 9, "-3--2 -1-0 1"},
+        {"1-10", 2, 2'000'000'000, 9, "1-10"},
+        {"1-16", 3, 1, 20, "1 2 3 4 5 6 7 8 16 9 10 11 12 13 14 15"},
+        {"1-100", 0, 1, 10, "1 13 26 38 51 63 76 88 100 2"},
+        {"1-100", 3, 4, 10, "1-4 17-20 33-36 49-52 65-68 81-84 97-100 93-96 89-92 5-8"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(TakeSubRanges(*NewSequence(c.range, c.mode, c.packetSize), c.count), c.expected)
+            << c.range << " in mode " << c.mode;
+    }
+}
+
+TEST(Sequence, ScalesPacketsByEnginePriorityWhenAllowed)
+{
+    PlonixApp::GetOptions().SetValue("Distribution", "AllowDynamicPackSize", true);
+    for (const auto& [priority, expected] : {std::pair(25, "1-2"), {100, "1-10"}, {0, "1"}}) {
+        Engine engine = NewEngine();
+        engine.SetPriority(priority);
+        EXPECT_EQ(TakeSubRanges(*NewSequence("1-20", 1, 10), 1, engine), expected);
+    }
+    PlonixApp::GetOptions().ClearSection("Distribution");
+}
+
+TEST(Sequence, NamesAndRenumbersUnits)
+{
+    EXPECT_EQ(TakeNames(*NewSequence("1-1200", 1, 10), 1), "0001-0010");
+    EXPECT_EQ(TakeNames(*NewSequence("1-123456"), 1), "000001");
+
+    const auto job = NewSequence("11-20", 2, 2);
+    job->Set(p_RenumberStart, "100");
+    job->Set(p_RenumberBy, "3");
+    const auto unit = TakeUnit(*job);
+    EXPECT_EQ(unit->Get(p_RenumberStart), "124");
+    EXPECT_EQ(unit->GetParameterString(p_ActualPacketSize), "2");
+    EXPECT_EQ(unit->GetParameterString(p_RangeCount), "10");
+    EXPECT_EQ(unit->Parent(), job->ID());
+
+    job->Set(p_SequenceBy, "0");
+    EXPECT_EQ(TakeUnit(*job)->Get(p_RenumberStart), "100");
+}
+
+TEST(Sequence, ComputesItsParameters)
+{
+    const auto job = NewSequence("1-10,20-30");
+    EXPECT_EQ(job->GetParameterString(p_SubRange), "1-10,20-30");
+    EXPECT_EQ(job->GetParameterString(p_JobSummary), "1-10,20-30");
+    EXPECT_EQ(job->GetParameterString(p_UserRangeCount), "21");
+    job->SetParameter(p_CustomRange, "1-10,20");
+    EXPECT_EQ(job->GetParameterString(p_UserRangeCount), "11");
+    EXPECT_EQ(job->GetParameterString(p_CustomRangeCount), "11");
+    job->SetParameter(p_PacketSize, "-3");
+    EXPECT_EQ(job->GetParameterString(p_PacketSize), "1");
+}
+
+TEST(Sequence, ARangeThatIsTooWideBlocksTheJobUntilCorrected)
+{
+    auto job = NewSequence("1,2-2000000000");
+    EXPECT_TRUE(job->WorkAvailable());
+    EXPECT_FALSE(job->IsReadyToSendWork(NewEngine()));
+
+    job = Reloaded(*job);
+    EXPECT_TRUE(job->WorkAvailable());
+    job->Set(p_Range, "1-2");
+    EXPECT_EQ(TakeSubRanges(*job), "1 2");
+}
+
+TEST(Sequence, OnlyAnEmptiedRangeMakesAWholeSequenceUnit)
+{
+    const auto job = NewSequence("1-5");
+    const auto first = TakeUnit(*job);
+    job->Set(p_Range, "1");
+    EXPECT_FALSE(job->WorkAvailable());
+
+    job->Set(p_Range, "");
+    EndUnit(*job, *first);
+    auto whole = TakeUnit(*job);
+    EXPECT_EQ(whole->Name(), "Whole Sequence");
+    EndUnit(*job, *whole, JobStatus::Lost);
+    whole = TakeUnit(*job);
+    EndUnit(*job, *whole);
+    EXPECT_THAT(ReportOf(*job).c_str(), testing::EndsWith("All finished"));
+}
+
+TEST(Sequence, FramesAddedToAFinishedJobSurviveARestart)
+{
+    const auto job = NewSequence("1");
+    EndUnit(*job, *TakeUnit(*job));
+    EXPECT_EQ(StatusOf(*job), std::string("\4\1\0\0", 4));
+    EXPECT_EQ(Reloaded(*job)->PercentDone(), 100);
+
+    const auto follower = Reloaded(*job);
+    job->Set(p_Range, "2-3");
+    EXPECT_EQ(TakeSubRanges(*Reloaded(*job)), "2 3");
+    follower->Set(p_Range, "2-3");
+    ReadStatus(*follower, StatusOf(*job));
+    EXPECT_EQ(TakeSubRanges(*follower), "2 3");
+}
+
+TEST(Sequence, AReturningUnitContinuesOnlyIfAllItsFramesArePending)
+{
+    const auto job = NewSequence("1-6", 1, 3);
+    const auto unit = TakeUnit(*job);
+    EXPECT_FALSE(Resume(*job, *unit));
+    EXPECT_TRUE(Resume(*Reloaded(*job), *unit));
+
+    const auto restarted = Reloaded(*job);
+    restarted->SetParameter(p_WorkFinished, "2");
+    EXPECT_FALSE(Resume(*restarted, *unit));
+    EXPECT_EQ(TakeSubRanges(*restarted), "1 3-5 6");
+
+    EXPECT_EQ(EndUnit(*job, *unit, JobStatus::Restarted), "");
+    EXPECT_THAT(ReportOf(*job).c_str(),
+                testing::EndsWith("    Pending: 4-6\nOutstanding: 1-3\n   Finished: "));
+}
+
+TEST(Sequence, WaitsForTheMatchingFramesOfEveryDependency)
+{
+    FakeProgram program(FakeProgram::k_Master);
+    const auto left = NewSequence("1-2");
+    const auto right = NewSequence("1-2");
+    program.Add(left);
+    program.Add(right);
+    const auto job = NewSequence("1-2");
+    job->Set(p_WaitForJobID, left->ID().ToString() + ";" + right->ID().ToString());
+    job->Set(p_WaitForWholeJob, "0;0");
+    ASSERT_EQ(job->GetDependencies().size(), 2u);
+    EXPECT_TRUE(job->GetDistributor().MustWaitForJob(*job, *left));
+
+    left->SetParameter(p_WorkFinished, "1");
+    right->SetParameter(p_WorkFinished, "2");
+    EXPECT_EQ(job->MustWaitForJob(), "");
+    EXPECT_EQ(TakeUnit(*job), nullptr);
+
+    left->SetParameter(p_WorkFinished, "2");
+    EXPECT_EQ(TakeSubRanges(*job), "2");
+}
+
+TEST(Sequence, AUnitCanBecomeAJob)
+{
+    const auto job = NewSequence("1-10", 2, 2);
+    const auto converted = JobFactory::CreateJob(job->Type());
+    ASSERT_TRUE(converted->ConvertWorkToParent(*TakeUnit(*job)));
+    EXPECT_EQ(TakeSubRanges(*converted), "9-10");
+}
+
+TEST(Sequence, AStatusLargerThanItsSizeFieldReadsBack)
+{
+    String odd;
+    for (int frame = 1; frame < 60'000; frame += 2)
+        AppendRange(odd, {frame, frame});
+    const auto job = NewSequence("1-60000");
+
+    DynamicBuffer buffer;
+    DynamicBufferStream out(&buffer);
+    {
+        const OutStream::Marker block(out, 4);
+        out.Put(odd);
+        out.Put(0);
+    }
+    out.Close();
+    EXPECT_TRUE(
+        ReadStatus(*job, {reinterpret_cast<char*>(buffer.Address()), size_t(buffer.Position())}));
+    EXPECT_EQ(Reloaded(*job)->PercentDone(), 50);
+}
+
+TEST(Sequence, SurvivesDamagedStatusBlocks)
+{
+    const auto job = NewSequence("1-100", 3, 4);
+    for (int i = 0; i < 5; ++i)
+        EndUnit(*job, *TakeUnit(*job));
+    Mutate(
+        StatusOf(*job),
+        [](const std::string& status) {
+            const auto reader = NewSequence("1-100", 3, 4);
+            ReadStatus(*reader, status);
+            TakeUnit(*reader);
+        },
+        500);
+}
+
+/// Follows which frames of a job are running and rendered, and checks each unit against that.
+struct SequenceModel {
+    void SetRange(int first, int last)
+    {
+        // Once everything has finished, a new range starts afresh.
+        if (!job->WorkAvailable() && units.empty() && FrameRange{first, last} != range)
+            rendered.clear();
+        range = {first, last};
+        job->Set(p_Range, range.ToString());
+        if (!job->WorkAvailable() && units.empty())
+            rendered = FrameSet(range);
+    }
+
+    void Start(const std::shared_ptr<Job>& unit)
+    {
+        const FrameRange frames = FrameRange::Parse(unit->Get(p_SubRange));
+        EXPECT_TRUE(running.Runs(frames).empty()) << unit->Name() << " is running twice";
+        EXPECT_TRUE(rendered.Runs(frames).empty()) << unit->Name() << " is rendered again";
+        running.insert(frames.first, frames.last);
+        units.push_back(unit);
+    }
+
+    void End(size_t index, int status)
+    {
+        const FrameRange frames = FrameRange::Parse(units[index]->Get(p_SubRange));
+        EndUnit(*job, *units[index], status);
+        running.erase(frames.first, frames.last);
+        if (status == JobStatus::Complete)
+            rendered.insert(frames.first, frames.last);
+        units.erase(units.begin() + index);
+    }
+
+    void Restart(std::mt19937& random)
+    {
+        job = Reloaded(*job);
+        running.clear();
+        for (const auto& unit : std::exchange(units, {})) {
+            if (random() % 2 && Resume(*job, *unit))
+                Start(unit);
+        }
+    }
+
+    std::shared_ptr<Job> job;
+    FrameRange range{1, 40};
+    vector<std::shared_ptr<Job>> units{};
+    FrameSet running{};
+    FrameSet rendered{};
+};
+
+TEST(Sequence, RendersEveryFrameOnceInRandomHistories)
+{
+    for (int seed = 0; seed < 60; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        SequenceModel model{NewSequence("1-40", seed % 3 + 1, seed % 4 + 1)};
+
+        for (int step = 0; model.job->WorkAvailable() || !model.units.empty(); ++step) {
+            ASSERT_LT(step, 5'000) << "The job does not end";
+            const int action = random() % 20;
+            if (action == 0 && step < 150)
+                model.SetRange(random() % 20 - 5, random() % 30 + 20);
+            else if (action == 1)
+                model.Restart(random);
+            else if (action == 2)
+                model.job = SDuplicateJob(*model.job, /*copyDistributor=*/true);
+            else if (action < 11 && !model.units.empty())
+                model.End(random() % model.units.size(),
+                          action < 5 ? JobStatus::Lost : JobStatus::Complete);
+            else if (const auto unit = TakeUnit(*model.job))
+                model.Start(unit);
+        }
+        EXPECT_EQ(model.rendered.Runs(model.range), vector<FrameRange>{model.range});
+        EXPECT_EQ(model.job->PercentDone(), 100);
+    }
+}
+
+}
+}
