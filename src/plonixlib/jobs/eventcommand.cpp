@@ -8,6 +8,8 @@
 #include <zelk/log.h>
 #include <zelk/process.h>
 
+#include "expansion.h"
+
 namespace plonix {
 
 namespace {
@@ -39,6 +41,18 @@ constexpr EventCommandSlot k_EventCommandSlots[] = {
     {Job::k_OnJobFinished, nullptr, p_JobFinishedEvt, CommandWait::Never},
     {Job::k_OnDeletingJob, nullptr, p_DeleteJobEvt, CommandWait::Never},
 };
+
+struct ExpandedCommand {
+    String text;
+    bool holdsSecret;
+};
+
+ExpandedCommand ExpandCommand(const Job& job, const String& command)
+{
+    const Expansion expansion;
+    const String text = job.FormatStringWithParameters(command);
+    return {text, Expansion::Loggable(text) != text};
+}
 
 /// One event's command for one job, from choosing it to reporting its result.
 class EventCommand {
@@ -99,8 +113,8 @@ private:
     {
         const String announcement =
             SFormat("Job responding to '%s' with command: ", m_Name) + command;
-        const String expanded = m_Job.FormatStringWithParameters(command);
-        if (expanded.Empty())
+        const ExpandedCommand expanded = ExpandCommand(m_Job, command);
+        if (expanded.text.Empty())
             return LogInfo(announcement
                            + "\n\tNot executing: command evaluated to an empty string");
         LogInfo(announcement);
@@ -108,7 +122,10 @@ private:
         // A map of its own, because a map that the work thread prepared may no longer be in effect.
         Platform::TempEnvMap environment;
         m_Job.PrepareEnvironment(environment);
-        Process process(expanded, /*options=*/0);
+        Process process(/*options=*/0u);
+        if (expanded.holdsSecret)
+            process.StartLogLevel(LogLevel::Nothing);
+        process.Start(expanded.text);
         if (MustWait() && WaitForResult(process) != 0)
             ReportNonZeroResult();
     }
