@@ -1,0 +1,180 @@
+#include <gmock/gmock.h>
+
+#include <plonix/jobfile.h>
+#include <zelk/format.h>
+
+#include "support/application.h"
+#include "support/files.h"
+#include "support/mutate.h"
+#include "support/print.h"
+#include "support/sandbox.h"
+#include "testjobs.h"
+
+namespace {
+
+using namespace plonix;
+using namespace test;
+using testing::ElementsAre;
+
+constexpr ParameterRow k_JobFileRows[] = {{.name = "Token", .type = Parameter::Password}};
+
+class JobFileTest : public testing::Test {
+protected:
+    /// The ID of the job that Section(number) describes.
+    static String IDText(int number) { return SFormat("%08x-0000-0000-0000-000000000000", number); }
+
+    String Section(int number, const String& keys = {}) const
+    {
+        return SFormat("[%s]\nType = %s\nName = %d\n%s\n", IDText(number).c_str(),
+                       m_ProductName.c_str(), number, keys.c_str());
+    }
+
+    JobFile Read(const String& content, bool keepIDs) const
+    {
+        Fill(m_Path.c_str(), content);
+        return JobFile(m_Path, /*readNow=*/true, keepIDs);
+    }
+
+    static vector<String> Names(const JobFile& file)
+    {
+        vector<String> names;
+        for (const auto& job : file)
+            names.push_back(job->Name());
+        return names;
+    }
+
+    const String m_ProductName = "Product " + UID(/*generate=*/true).ToString();
+    const UID m_Type = InstallProduct(k_JobFileRows, m_ProductName);
+    const Path m_Path = Path(Folder()) / (m_Type.ToString() + ".pj");
+};
+
+TEST_F(JobFileTest, ReadsBackAnyValue)
+{
+    std::string everyByte;
+    for (int byte = 0; byte < 256; ++byte)
+        everyByte += static_cast<char>(byte);
+    const auto job = NewJob(m_Type,
+                            {{"Name", "  a\r\n[b]\n; c = d\t"},
+                             {"Creator", "\"quoted\" \\n"},
+                             {"Note", everyByte},
+                             {"Long", String('x', 70'000)}});
+    job->SetParent(UID::Full);
+
+    JobFile written;
+    written.push_back(job);
+    written.SaveJobs(m_Path);
+
+    const JobFile read(m_Path);
+    ASSERT_EQ(read.size(), 1u);
+    EXPECT_EQ(read.front()->ToString(), job->ToString());
+}
+
+TEST_F(JobFileTest, ForgetsAValueThatWasReset)
+{
+    JobFile file = Read(Section(1, "Priority = 9") + Section(2), /*keepIDs=*/true);
+    file.pop_front();
+    file.front()->SetPriority(50);
+    file.SaveJobs();
+
+    const JobFile read(m_Path);
+    EXPECT_THAT(Names(read), ElementsAre("2", "1"));
+    EXPECT_EQ(read.back()->Priority(), 50);
+}
+
+TEST_F(JobFileTest, ListsIndependentJobsFirst)
+{
+    const JobFile file = Read(Section(1, "WaitForJobID = x") + Section(2, "ID = " + IDText(9))
+                                  + "[no ID]\nName = skipped\n" + Section(3),
+                              /*keepIDs=*/true);
+    ASSERT_THAT(Names(file), ElementsAre("3", "2", "1"));
+    EXPECT_EQ((*std::next(file.begin()))->ID().ToString(), IDText(2));
+    EXPECT_EQ(file.back()->Get(p_WaitForJobID), "x");
+    EXPECT_EQ(file.back()->Get(p_Type), m_Type.ToString());
+}
+
+TEST_F(JobFileTest, NewIDsKeepTheKindOfEachDependency)
+{
+    // With this many, the new IDs are as good as never in the old order.
+    constexpr int k_Count = 20;
+    String content, ids = "junk;" + IDText(500), kinds = "1;0";
+    for (int number = 1; number <= k_Count; ++number) {
+        content += Section(number);
+        ids += ';' + IDText(number);
+        kinds += number % 2 ? ";1" : ";0";
+    }
+    content += Section(99, "WaitForJobID = " + ids + "\nWaitForWholeJob = " + kinds);
+
+    JobFile file = Read(content, /*keepIDs=*/false);
+    const auto waiting = file.back();
+    file.pop_back();
+
+    map<UID, Job::DependencyType> expected = {{UID(IDText(500)), Job::k_MatchingWork}};
+    for (const auto& job : file) {
+        EXPECT_NE(job->ID().ToString(), IDText(job->Name().Int()));
+        expected[job->ID()] = job->Name().Int() % 2 ? Job::k_WholeJob : Job::k_MatchingWork;
+    }
+    EXPECT_EQ(expected.size(), k_Count + 1u);
+    EXPECT_EQ(waiting->GetDependencies(), expected);
+    EXPECT_FALSE(waiting->Get(p_WaitForJobID).Contains("junk"));
+}
+
+TEST_F(JobFileTest, StopsAtAJobWithoutAKnownType)
+{
+    const struct {
+        const char* keys;
+        int error;
+        String message;
+    } cases[] = {
+        {"Name = 2", 0x2000000e, "No Type for Job section [" + IDText(2) + "]"},
+        {"Type = %s", 0x20000004, "Type {%s} unknown in Job section [" + IDText(2) + "]"},
+    };
+    for (const auto& [keys, error, message] : cases) {
+        Fill(m_Path.c_str(), Section(1) + '[' + IDText(2) + "]\n" + keys);
+        JobFile file;
+        try {
+            file.ReadJobs(m_Path, /*keepIDs=*/true);
+            ADD_FAILURE() << "accepted " << keys;
+        } catch (const FileException& e) {
+            EXPECT_EQ(e.Error(), error);
+            EXPECT_EQ(e.Message(), message);
+            EXPECT_EQ(e.Filename(), m_Path);
+        }
+        EXPECT_THAT(Names(file), ElementsAre("1"));
+    }
+}
+
+TEST_F(JobFileTest, ConvertsTheOldUsageLimit)
+{
+    JobFile file = Read(Section(1, "UsageLimit = -1") + Section(2, "UsageLimit = -2"), true);
+    file.ConformFromVersion(0x400f0004);
+    EXPECT_EQ(file.back()->UsageLimit(), -1);
+    file.ConformFromVersion(0x400f0003);
+    EXPECT_EQ(file.back()->UsageLimit(), 0);
+    EXPECT_EQ(file.front()->UsageLimit(), -2);
+}
+
+TEST_F(JobFileTest, KeepsASecretFromOtherUsers)
+{
+    using std::filesystem::perms;
+    JobFile file = Read(Section(1), /*keepIDs=*/true);
+    const auto permissionsAfterSaving = [&] {
+        file.SaveJobs();
+        return std::filesystem::status(m_Path.c_str()).permissions();
+    };
+    std::filesystem::permissions(m_Path.c_str(), perms(0644));
+    EXPECT_EQ(permissionsAfterSaving(), perms(0644));
+
+    file.front()->SetParameter("Token", "secret");
+    EXPECT_EQ(permissionsAfterSaving(), perms(0600));
+    EXPECT_EQ(JobFile(m_Path).front()->Get("Token"), "secret");
+}
+
+TEST_F(JobFileTest, SurvivesDamage)
+{
+    const String content = Section(1, "WaitForJobID = " + IDText(1) + "\nWaitForWholeJob = 0;1");
+    ASSERT_EQ(Read(content, /*keepIDs=*/false).size(), 1u);
+    Mutate(
+        content, [&](const std::string& damaged) { Read(damaged, /*keepIDs=*/false); }, 500);
+}
+
+}

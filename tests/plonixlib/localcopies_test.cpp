@@ -1,0 +1,103 @@
+#include <gmock/gmock.h>
+
+#include <plonix/jobeventhandler.h>
+#include <plonix/jobevents.h>
+
+#include "support/application.h"
+#include "support/files.h"
+#include "support/print.h"
+#include "support/sandbox.h"
+#include "testjobs.h"
+
+namespace {
+
+using namespace plonix;
+using namespace test;
+using namespace std::chrono_literals;
+
+class LocalCopies : public testing::Test {
+protected:
+    /// Creates a file whose content is its name.
+    Path Source(const char* name) const
+    {
+        const Path path = Path(Folder()) / m_Job->ID().ToString() / name;
+        Fill(path.c_str(), name);
+        return path;
+    }
+
+    std::string CopiedContent(const Path& source) const
+    {
+        return Content(m_Job->CopyLocally(source).Dequote().c_str());
+    }
+
+    static void Finish(const std::shared_ptr<Job>& job)
+    {
+        FinishedJobEvt event;
+        event.job = job;
+        event.Trigger();
+    }
+
+    std::optional<JobEventHandler> m_Handler{std::in_place};
+    const std::shared_ptr<Job> m_Job = NewJob();
+};
+
+TEST_F(LocalCopies, AreSharedByAJobAndItsUnits)
+{
+    const Path folder = File::GetTempDir() / "LocalCopies" / m_Job->ID().ToString();
+    EXPECT_EQ(NewUnit(*m_Job)->GetParameterString(p_JobLocalFolder), folder);
+    EXPECT_TRUE(File::IsDirectory(folder));
+
+    const Path source = Source("a b.scene");
+    EXPECT_EQ(m_Job->CopyLocally(source), folder / "a b.scene");
+    EXPECT_EQ(NewUnit(*m_Job)->CopyLocally(source.Enquote()), (folder / "a b.scene").Enquote());
+    EXPECT_EQ(m_Job->CopyLocally("/no/such/file"), folder / "file");
+}
+
+TEST_F(LocalCopies, AreRefreshedOnlyFromANewerSource)
+{
+    const Path source = Source("scene");
+    const auto copied = std::filesystem::last_write_time(m_Job->CopyLocally(source).c_str());
+
+    Fill(source.c_str(), "edited");
+    std::filesystem::last_write_time(source.c_str(), copied);
+    EXPECT_EQ(CopiedContent(source), "scene");
+    std::filesystem::last_write_time(source.c_str(), copied + 2s);
+    EXPECT_EQ(CopiedContent(source), "edited");
+}
+
+TEST_F(LocalCopies, NeverStandInForAnotherFile)
+{
+    Fill((m_Job->GetJobLocalFolder() / "first.txt").c_str(), "");
+    vector<std::pair<Path, const char*>> sources;
+    for (const char* name : {"2", "a/scene", "b/scene", "c/scene", "first.txt", ".sources"}) {
+        sources.emplace_back(Source(name), name);
+        std::filesystem::last_write_time(sources.back().first.c_str(),
+                                         std::filesystem::file_time_type::clock::now() - 1h);
+    }
+
+    for (const auto& [source, name] : sources)
+        EXPECT_EQ(CopiedContent(source), name);
+
+    m_Handler.emplace();
+    std::ranges::reverse(sources);
+    for (const auto& [source, name] : sources)
+        EXPECT_EQ(CopiedContent(source), name) << "after a restart";
+}
+
+TEST_F(LocalCopies, AreDeletedWhenTheirJobFinishes)
+{
+    const auto otherJob = NewJob();
+    const Path copy = m_Job->CopyLocally(Source("scene"));
+    const Path otherFolder = otherJob->GetJobLocalFolder();
+
+    Finish(m_Job);
+    EXPECT_FALSE(File::Exists(copy.Branch()));
+    EXPECT_TRUE(File::Exists(otherFolder));
+
+    m_Handler.emplace();
+    EXPECT_TRUE(File::Exists(otherFolder)) << "a restart keeps the copies";
+    Finish(otherJob);
+    EXPECT_FALSE(File::Exists(otherFolder));
+}
+
+}
