@@ -50,6 +50,8 @@ public:
 
     /// Returns a job with a new ID. Throws if the product or its class is not installed.
     static std::shared_ptr<Job> CreateJob(const UID& type);
+    /// Like `CreateJob` without the ID and the creation time, for a job that is overwritten at once.
+    static std::shared_ptr<Job> CreateBlankJob(const UID& type);
 
     /// Fills in the `values` that follow from the parameter `changed`, first by the job class and
     /// then by the product's rules. Returns false if the user has turned auto-detection off.

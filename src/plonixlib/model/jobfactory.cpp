@@ -145,6 +145,14 @@ std::shared_ptr<const Parameter> JobFactory::GetTypeParameterInfo(const UID& typ
 
 std::shared_ptr<Job> JobFactory::CreateJob(const UID& type)
 {
+    std::shared_ptr<Job> job = CreateBlankJob(type);
+    job->SetID(UID(/*generate=*/true));
+    job->SetCreated(Time::CurrentTime());
+    return job;
+}
+
+std::shared_ptr<Job> JobFactory::CreateBlankJob(const UID& type)
+{
     _CallEntry here;
 
     std::shared_ptr<Job> job = ProductAndClass(type).second->create(type);
@@ -154,8 +162,6 @@ std::shared_ptr<Job> JobFactory::CreateJob(const UID& type)
     }
     job->m_ProductToken = ProductManager::TakeToken(type);
     job->SetType(type);
-    job->SetID(UID(/*generate=*/true));
-    job->SetCreated(Time::CurrentTime());
 
     ++s_JobsCreated;
     for (Monitor* monitor : s_ThreadMonitors)
@@ -204,7 +210,7 @@ std::shared_ptr<Job> SDuplicateJob(const Job& job, bool copyDistributor)
     const UID type = job.Type();
     if (!type)
         return nullptr;
-    std::shared_ptr<Job> duplicate = JobFactory::CreateJob(type);
+    std::shared_ptr<Job> duplicate = JobFactory::CreateBlankJob(type);
     duplicate->Copy(job, copyDistributor);
     return duplicate;
 }
