@@ -1,0 +1,44 @@
+#pragma once
+
+#include <memory>
+
+#include <plonix/fileevents.h>
+#include <zelk/socket.h>
+#include <zelk/thread.h>
+
+namespace plonix {
+
+class FileRequestMsg;
+
+/// The thread that receives one requested file. It waits for the owner to connect, stores the file
+/// in "incoming" in the temporary directory, triggers FileReceivedEvt and ends.
+///
+/// `Signal(0)` cancels the request; no event is triggered if the owner has not connected by then.
+/// The object stays alive while its thread runs. Thread-safe.
+class FileRequest final : public Thread {
+public:
+    /// The status that the master sends in place of an owner that is not connected.
+    static constexpr int k_OwnerNotAvailable = -1;
+
+    /// Starts listening for the file that `request` names, and stores the address in its `m_Peer`.
+    static std::shared_ptr<FileRequest> Listen(FileRequestMsg& request);
+
+private:
+    explicit FileRequest(const FileRequestMsg& request);
+
+    bool Execute() override;
+    void Cleanup() override;
+
+    void Receive();
+    void ReceiveFile(InStream& in);
+    void ReceiveError(InStream& in);
+    /// Returns false if the thread is asked to stop first.
+    bool WaitForData();
+
+    TCPSocketServer m_Server;
+    TCPSocket m_Connection;
+    FileReceivedEvt m_Result;
+    std::shared_ptr<FileRequest> m_Self;
+};
+
+}
