@@ -180,7 +180,8 @@ std::optional<String> ClientSession::ServerKey()
             // Without a key, any key will do to find out whether another master is listening.
             return LoadMasterKeys().value_or(m_State.keys).publicKey;
         } catch (const Exception& e) {
-            ExitWithKeyProblem(e.Message());
+            ReportKeyProblemOnce(e.Message());
+            ExitWithFailure();
             return std::nullopt;
         }
     }
@@ -212,15 +213,15 @@ bool ClientSession::ExitIfMasterWithoutKey(const String& otherMaster)
     // Creating keys of its own would split the farm.
     if (!m_InMaster || !FindKeyFile(k_PrivateKeyFile).Empty())
         return false;
-    if (!m_State.keyProblemReported.exchange(true))
-        ExitWithKeyProblem("Another Master is running at " + otherMaster + ". Copy its "
-                           + k_PrivateKeyFile + " and " + k_PublicKeyFile + " to this machine");
+    ReportKeyProblemOnce("Another Master is running at " + otherMaster + ". Copy its "
+                         + k_PrivateKeyFile + " and " + k_PublicKeyFile + " to this machine");
+    ExitWithFailure();
     return true;
 }
 
 void ClientSession::ReportKeyProblemOnce(const String& problem)
 {
-    if (!m_State.keyProblemReported.exchange(true))
+    if (m_State.keyProblems.Lock()->insert(problem).second)
         ReportKeyProblem(problem);
 }
 

@@ -39,7 +39,7 @@ public:
     void Deliver(const Client& from, const MessagePtr& message);
     void EchoKeepAlive(const LinkPtr& from, const MessagePtr& message);
 
-    /// Returns false if the link is closed. The message must be packed.
+    /// Returns false if the link is closed.
     bool Send(const LinkPtr& link, const MessagePtr& message);
     /// Retries the clients whose sockets refused a message. Returns when to call it again, or
     /// nothing if all have caught up.

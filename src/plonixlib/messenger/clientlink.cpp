@@ -11,6 +11,7 @@ ClientLink::ClientLink(std::shared_ptr<ClientConnectMsg> client, std::unique_ptr
 
 bool ClientLink::Push(const MessagePtr& message)
 {
+    PackForSending(*message);
     const auto state = m_State.Lock();
     if (!state->socket)
         return false;

@@ -23,7 +23,7 @@ public:
     const std::shared_ptr<ClientConnectMsg>& Client() const { return m_Client; }
     bool IsLocal() const { return m_Local; }
 
-    /// Returns false if the link is closed.
+    /// Returns false if the link is closed. Throws if the message cannot be packed or is too large.
     [[nodiscard]] bool Push(const MessagePtr& message);
     /// Hands the oldest message to the socket and returns it. Returns null if there is none or the
     /// socket refuses it.

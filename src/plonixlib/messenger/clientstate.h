@@ -21,7 +21,8 @@ struct ClientState {
 
     std::atomic<unsigned short> lastPort = 0;
     std::atomic<bool> listening = false;
-    std::atomic<bool> keyProblemReported = false;
+    /// Those reported since the last connection.
+    Guarded<set<String>> keyProblems;
     /// The last stop was requested because the machine is going to sleep.
     std::atomic<bool> goingToSleep = false;
 };

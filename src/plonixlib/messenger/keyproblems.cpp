@@ -13,9 +13,8 @@ void ReportKeyProblem(const String& problem)
         app->OnKeyProblem(problem);
 }
 
-void ExitWithKeyProblem(const String& problem)
+void ExitWithFailure()
 {
-    ReportKeyProblem(problem);
     Executable::Fail(0);
     if (Executable* executable = Executable::GetExecutable())
         executable->Signal(0);

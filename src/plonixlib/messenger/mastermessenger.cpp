@@ -74,7 +74,6 @@ void MasterMessenger::SendTo(const Client& client, const MessagePtr& message)
         return;
     }
 
-    PackForSending(*message);
     const LinkPtr link = MasterHub().Table().Find(client->ID());
     if (!link || link->Client() != client || !MasterHub().Send(link, message))
         LogWarning("Cannot SEND: Client is not connected: " + client->LogName());
@@ -86,7 +85,6 @@ void MasterMessenger::SendToAll(const MessagePtr& message, SendToAllType type)
 
     if (!IsSendable(message))
         return;
-    PackForSending(*message);
     for (const LinkPtr& link : MasterHub().Table().GetAll()) {
         if (type == AllClients || link->Client()->ClientType() != k_EngineClient)
             MasterHub().Send(link, message);

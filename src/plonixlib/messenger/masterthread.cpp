@@ -29,11 +29,10 @@ KeyPair LoadOrCreateMasterKeys()
             return CreateMasterKeys();
         LogSystem("Loaded Master public key: derived from " + FindKeyFile(k_PrivateKeyFile));
         return *loaded;
-    } catch (const FileException& e) {
-        ExitWithKeyProblem("Cannot create " + e.Filename() + ": " + e.Message());
-        throw;
     } catch (const Exception& e) {
-        ExitWithKeyProblem(e.Message());
+        const auto* failedWrite = dynamic_cast<const FileException*>(&e);
+        ReportKeyProblem(failedWrite ? e.Message() + ": " + failedWrite->Filename() : e.Message());
+        ExitWithFailure();
         throw;
     }
 }

@@ -27,12 +27,10 @@ void SendThrough(void (Outbox::*send)(const MessagePtr&), const MessagePtr& mess
 {
     _CallEntry here;
 
-    if (AppQueries::Current().IsTheMaster()) {
+    if (AppQueries::Current().IsTheMaster())
         MasterMessenger::SendTo(MasterMessenger::Find(Messenger::ClientID()), message);
-    } else if (message) {
-        PackForSending(*message);
+    else if (message)
         (OwnClientState().outbox.*send)(message);
-    }
 }
 
 }

@@ -44,6 +44,7 @@ void Outbox::State::RemovePending(const Message& message)
 
 void Outbox::Send(const MessagePtr& message)
 {
+    PackForSending(*message);
     DebugMessage("Queuing outgoing message: ", *message);
     m_State.With([&](State& state) {
         const bool immediate = state.gate == Gate::Open && state.immediateMode
@@ -55,6 +56,7 @@ void Outbox::Send(const MessagePtr& message)
 
 void Outbox::SendFirst(const MessagePtr& message)
 {
+    PackForSending(*message);
     DebugMessage("Queuing outgoing message: ", *message);
     m_State.With([&](State& state) { state.Add(state.first, message); });
     TryFlush();
@@ -114,6 +116,8 @@ void Outbox::Open()
 
 void Outbox::Finish(const MessagePtr& last)
 {
+    if (last)
+        PackForSending(*last);
     m_State.With([&](State& state) {
         state.gate = Gate::Finishing;
         MoveToBack(state.queued, state.immediate);

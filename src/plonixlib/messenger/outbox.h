@@ -24,8 +24,7 @@ public:
     /// `onBacklog` is called, without the lock, when a retry becomes necessary.
     explicit Outbox(std::function<void()> onBacklog) : m_OnBacklog(std::move(onBacklog)) {}
 
-    // The messages must be packed.
-
+    /// Throws if the message cannot be packed or is too large.
     void Send(const MessagePtr& message);
     /// Overtakes the other messages, ignores immediate mode and lasts only for this connection.
     void SendFirst(const MessagePtr& message);
