@@ -1,10 +1,6 @@
 #include <gmock/gmock.h>
-#include <net/if.h>
 #include <plonix/engine.h>
-#include <sched.h>
-#include <sys/ioctl.h>
 #include <sys/stat.h>
-#include <zelk/autohandle.h>
 #include <zelk/platform.h>
 #include <zelk/socket.h>
 
@@ -12,6 +8,7 @@
 #include <thread>
 
 #include "support/files.h"
+#include "support/network.h"
 #include "support/print.h"
 #include "support/sandbox.h"
 
@@ -42,18 +39,6 @@ protected:
         return test::Content(fifo.c_str());
     }
 
-    /// Moves the calling thread into a new network that has only the loopback interface.
-    static bool EnterPrivateNetwork()
-    {
-        if (unshare(CLONE_NEWNET) != 0)
-            return false;
-        ifreq loopback{};
-        std::strcpy(loopback.ifr_name, "lo");
-        loopback.ifr_flags = IFF_UP;
-        const _AutoHandle control(socket(AF_INET, SOCK_DGRAM, 0));
-        return ioctl(control.Get(), SIOCSIFFLAGS, &loopback) == 0;
-    }
-
     Engine m_Engine;
 };
 
@@ -74,7 +59,7 @@ TEST_F(WakeOnLanTest, PacketRepeatsOnlyAValidAddress)
 TEST_F(WakeOnLanTest, ReachesTheEnginesNetworksAlthoughOneSendFails)
 {
     std::jthread([&] {
-        if (!EnterPrivateNetwork())
+        if (!test::EnterPrivateNetwork())
             GTEST_SKIP() << "needs permission to create a network namespace";
         UDPSocketListener listener(7);
         listener.BeginUsing();
