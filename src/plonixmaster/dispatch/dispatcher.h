@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdio>
+#include <memory>
+
+#include <zelk/time.h>
+#include <zelk/uid.h>
+
+namespace plonix {
+
+using namespace zelk;
+
+struct Farm;
+
+/// Gives units of work to the engines that have room for them.
+///
+/// Thread-safe. Passes never overlap.
+class Dispatcher {
+public:
+    /// Only stores the reference: the farm is still being constructed.
+    explicit Dispatcher(Farm& farm);
+    ~Dispatcher();
+
+    /// Runs one pass over all engines.
+    void ProcessJobs(Time now);
+
+    /// The next pass sends the client its log lines about the job or the engine.
+    void WatchJob(const UID& job, const UID& client);
+    void WatchEngine(const UID& engine, const UID& client);
+
+    /// Forgets the cached job lists and the record of past dispatches.
+    void Clear();
+    void ReportStatistics(FILE* out) const;
+
+private:
+    struct State;
+
+    const std::unique_ptr<State> m_State;
+};
+
+}

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <atomic>
+
+#include "dispatch/dispatcher.h"
+#include "dispatch/lostworkmap.h"
+#include "dispatch/work.h"
+#include "host.h"
+#include "messagehandlers.h"
+#include "mirror/masters.h"
+#include "shellstonotify.h"
+#include "store/database.h"
+#include "store/defaultengine.h"
+#include "store/engines.h"
+#include "store/jobs.h"
+#include "store/pools.h"
+#include "store/products.h"
+
+namespace plonix {
+
+enum class Role { Searching = 0, Mirror = 1, WaitingForClients = 2, Dispatching = 3 };
+
+/// Everything that a master knows about its farm. The message handlers, the dispatcher and the
+/// periodic checks are functions over it.
+///
+/// Each member is thread-safe. Locks nest in this order: the role mutex, one job's entry lock, one
+/// other object lock, the mirror lock, leaves. Events and commands never run under any of the last
+/// four. Only one farm may exist at a time, because it handles process-wide events.
+struct Farm {
+    Farm(Host& host, Database database);
+    ~Farm();
+
+    bool IsMirror() const { return role == Role::Mirror; }
+
+    /// Loads everything except the products, which a primary needs before it accepts clients.
+    void LoadData();
+    /// Saves every accepted change, and then forgets all data.
+    void ClearData();
+    void Flush();
+    /// The collections that have files, in the order in which they are loaded.
+    vector<Store*> Stores();
+
+    Host& host;
+    std::atomic<Role> role = Role::Searching; ///< Only the main thread changes it.
+
+    // The failures that an engine may have with one job and with one product. Negative: no limit.
+    std::atomic<int> maxJobFailures = -1;
+    std::atomic<int> maxTypeFailures = -1;
+
+    const Database database;
+    Masters masters{host};
+    ShellsToNotify shells{host};
+
+    DefaultEngine defaultEngine{database};
+    Engines engines{database, masters};
+    Pools pools{database, masters, shells};
+    Jobs jobs{database, host, masters, shells};
+    Products products;
+
+    Work work{masters};
+    LostWorkMap lostWork;
+    Dispatcher dispatcher{*this};
+
+    MessageHandlers handlers{*this};
+    /// Owns the handlers' connections to events. Last, so that they end before anything they use.
+    Receiver eventReceiver;
+};
+
+}

@@ -1,0 +1,25 @@
+#include "handlers/handlers.h"
+
+namespace plonix {
+
+void InstallHandlers(Farm& farm)
+{
+    InstallArchiveHandlers(farm);
+    InstallConnectionHandlers(farm);
+    InstallDefaultEngineHandlers(farm);
+    InstallDispatchHandlers(farm);
+    InstallEngineHandlers(farm);
+    InstallInfoHandlers(farm);
+    InstallJobHandlers(farm);
+    InstallMachineHandlers(farm);
+    InstallPoolHandlers(farm);
+    InstallRequestHandlers(farm);
+    InstallSettingHandlers(farm);
+    InstallStopHandlers(farm);
+    InstallWatchHandlers(farm);
+    InstallWorkHandlers(farm);
+    InstallJoinHandlers(farm);
+    InstallUpdateHandlers(farm);
+}
+
+}

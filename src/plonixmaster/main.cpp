@@ -1,0 +1,7 @@
+#include "plonixmaster.h"
+
+namespace plonix {
+
+PlonixMaster g_Master;
+
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <memory>
+
+#include <zelk/string.h>
+
+namespace zelk {
+class IniFile;
+}
+
+namespace plonix {
+
+using namespace zelk;
+
+/// The section "Distribution" of the master's options, with its defaults. Each member has the name
+/// of its key.
+struct DistributionOptions {
+    static DistributionOptions Read(const IniFile& options);
+
+    bool allowDynamicPackSize = false;
+    bool allowFewerCPUs = false;
+    bool allowJobFailureDeleteReset = true;
+    bool allowMirrors = true;
+    String archiveFolder;
+    bool archiveOnDelete = false;
+    bool autoDelete = false;
+    unsigned int creatorMode = 0;
+    int deleteAfter = 0; // hours
+    float distributeFrequency = 1; // seconds
+    bool fifo = true;
+    int globalStaggerCount = 0;
+    float globalStaggerDelay = 0; // seconds
+    bool ignorePoolPriority = false;
+    bool logDispatch = false;
+    int lostWorkTimeout = 250; // seconds
+    int maxJobFailures = 5;
+    unsigned int maxTotalJobFailures = 25;
+    int maxTypeFailures = 5;
+    unsigned int minOnlineEngines = 1;
+    unsigned int outputFileCleanup = 30; // days
+    bool overloadEngine = true;
+    bool packEngine = false;
+    bool priorityZeroIsPaused = false;
+    bool resetCreationTime = true;
+    float startWorkTimeout = 420; // seconds
+    String userLimits;
+    bool useWholeSystem = true;
+    int wolStaggerCount = 0;
+    float wolStaggerDelay = 0; // seconds
+
+    // These are not sent to clients.
+    float delayDistribution = 15; // seconds
+    String exceptMirrors;
+    int globalPriorityBoost = 0;
+    float logDispatchTime = 300; // seconds
+    unsigned int maxEngineHistoryItems = 500;
+};
+
+/// Returns the current options of this program. Cheap while they do not change. Thread-safe.
+std::shared_ptr<const DistributionOptions> Distribution();
+
+}

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <plonix/engine.h>
+#include <zelk/lock.h>
+
+namespace plonix {
+
+class EngineHistoryElementMsg;
+class Job;
+
+/// The master's record of an engine: its settings and facts, its options for each product, its
+/// history and the units of work that are booked on it.
+///
+/// Every member is thread-safe by itself and takes only leaf locks, so code under a job's entry lock
+/// may read the record. `Lock` additionally orders the changes that are relayed or announced.
+class ClientEngine : public Engine {
+public:
+    /// What the running units occupy.
+    struct Load {
+        int units = 0;
+        int cpus = 0;
+        int ram = 0;
+        bool maintenance = false; // the unit booked last came from the maintenance queue
+    };
+
+    ClientEngine();
+    explicit ClientEngine(const Engine& engine);
+
+    /// The object lock. Recursive; may be taken under a job's entry lock.
+    CommonMutex<>::Hold Lock() const;
+
+    // Booked units. Their GPUs are part of the record's values, so the two operations that return
+    // true for a change of the ready GPUs need the object lock and then Engines::Save.
+
+    /// Books the unit with its cores, memory and GPUs, and counts it for its job. A unit that is
+    /// already booked only counts as running again, and has its GPUs taken again.
+    bool InsertRunningWork(const Job& unit);
+    /// Undoes all of that, also for a unit that is pending or lost, and restarts the idle time.
+    bool DelRunningWork(const UID& unit);
+
+    /// Marks a booked unit as sent, until the engine reports on it.
+    void AddPendingWork(const UID& unit, Time sent);
+    void DelPendingWork(const UID& unit);
+    /// Removes and returns the pending units that were sent at or before `cutoff`.
+    vector<UID> TakePendingWork(Time cutoff);
+
+    set<UID> GetRunningWork() const;
+    Load GetLoad() const;
+    bool IsWorkingOnJob(const UID& job) const;
+
+    // Status
+
+    /// Returns the units that were running. They stay booked, but no longer count as running.
+    [[nodiscard]] set<UID> SetOffline(bool asleep);
+    void ResetIdleTime(Time now);
+    /// Zero if there is none.
+    Time IdleDeadline() const;
+
+    // Options for products
+
+    map<UID, OptionMap> TypeOptions() const;
+    /// Empty options remove the product's entry.
+    void SetTypeOptions(const UID& type, const OptionMap& options);
+    /// Removes the options that equal `defaults`. Returns true if there were any.
+    bool ConformTypeOptions(const UID& type, const OptionMap& defaults);
+
+    // History
+
+    /// Appends an element with the current time, and returns the message that announces it.
+    std::shared_ptr<EngineHistoryElementMsg> PushHistoryElement(const String& text, const UID& job);
+    void PushHistoryElement(const EngineHistoryElement& element);
+    EngineHistory History() const;
+
+    // Forms
+
+    String Report() const;
+    void DoPack(OutStream& out) const;
+    /// Throws if the data is damaged.
+    void DoUnpack(InStream& in, unsigned int version);
+};
+
+}

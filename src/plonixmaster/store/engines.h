@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdio>
+
+#include "store/clientengine.h"
+#include "store/database.h"
+
+namespace plonix {
+
+class Masters;
+
+/// The records of all engines that the master knows, online or not, and their files.
+///
+/// Thread-safe. The collection's lock is a leaf. Triggers no events and notifies no clients.
+class Engines : public Store {
+public:
+    /// How soon a change must reach the disk.
+    enum class Change { Settings, HistoryOnly };
+
+    Engines(const Database& database, Masters& masters);
+
+    /// Returns the live record, or null.
+    std::shared_ptr<ClientEngine> Find(const UID& id) const;
+    /// In ascending order of ID.
+    vector<std::shared_ptr<ClientEngine>> GetAllEngines() const;
+    /// The order of dispatch: descending priority, then ascending ID. Cached.
+    std::shared_ptr<const vector<std::shared_ptr<ClientEngine>>> GetIndex() const;
+    /// The engines that were stored as online when they were loaded, and have not connected since.
+    vector<std::shared_ptr<ClientEngine>> AwaitedEngines() const;
+
+    /// Returns the record with the engine's ID and true, after adding it, if there was none. A new
+    /// record is offline; call Save.
+    std::pair<std::shared_ptr<ClientEngine>, bool> FindOrInsert(const Engine& engine);
+    /// Adds or updates a record as the primary sent it. Booked units stay.
+    void InsertFromPrimary(const std::shared_ptr<ClientEngine>& engine);
+    /// Relays the record and marks it for saving, under its object lock.
+    void Save(const std::shared_ptr<ClientEngine>& engine, Change change = Change::Settings);
+    /// Relays the erasure. Returns false, and does nothing, if the engine is unknown or online.
+    [[nodiscard]] bool Erase(const UID& id);
+
+    void Load() override;
+    void Flush() override;
+    void Clear() override;
+    void BeginFullUpdate() override;
+    void EndFullUpdate() override;
+    void AbandonFullUpdate() override;
+
+    void ReportStatistics(FILE* out) const;
+};
+
+}

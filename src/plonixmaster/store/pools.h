@@ -1,0 +1,36 @@
+#pragma once
+
+#include "store/database.h"
+
+namespace plonix {
+
+class Masters;
+class ShellsToNotify;
+
+/// The names of the pools, and their file.
+///
+/// Thread-safe. Its lock is an object lock: changes are relayed and announced under it.
+class Pools : public Store {
+public:
+    Pools(const Database& database, Masters& masters, ShellsToNotify& shells);
+
+    /// Adds or renames a pool.
+    void Insert(const UID& id, const String& name);
+    void Erase(const UID& id);
+
+    bool Has(const UID& id) const;
+    /// Returns the lowest ID with exactly this name, or the null ID.
+    UID Find(const String& name) const;
+    /// Returns the ID as a string for an unknown pool.
+    String Get(const UID& id) const;
+    map<UID, String> GetAll() const;
+
+    void Load() override;
+    void Flush() override;
+    void Clear() override;
+    void BeginFullUpdate() override;
+    void EndFullUpdate() override;
+    void AbandonFullUpdate() override;
+};
+
+}
