@@ -41,4 +41,9 @@ std::string Fields(const Field&... fields)
     return Written([&](zelk::OutStream& out) { (out.Put(fields), ...); });
 }
 
+inline const unsigned char* Bytes(const char* text)
+{
+    return reinterpret_cast<const unsigned char*>(text);
+}
+
 }

@@ -12,6 +12,7 @@
 #include <memory>
 #include <thread>
 
+#include "support/bytes.h"
 #include "support/print.h"
 
 using namespace testing;
@@ -19,10 +20,7 @@ using namespace zelk;
 
 namespace {
 
-const unsigned char* Bytes(const char* text)
-{
-    return reinterpret_cast<const unsigned char*>(text);
-}
+using test::Bytes;
 
 /// Answers "ping" with "pong". "more" makes it read again, "broken" makes it throw, and anything
 /// else closes the connection.

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <thread>
 
+#include "support/bytes.h"
 #include "support/print.h"
 #include "support/sandbox.h"
 
@@ -15,10 +16,7 @@ using namespace zelk;
 
 namespace {
 
-const unsigned char* Bytes(const char* text)
-{
-    return reinterpret_cast<const unsigned char*>(text);
-}
+using test::Bytes;
 
 auto Fails(int error, const char* message)
 {
