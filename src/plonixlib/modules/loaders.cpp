@@ -1,0 +1,54 @@
+#include <plonix/appevents.h>
+#include <plonix/jobfactory.h>
+#include <plonix/modules.h>
+#include <plonix/productevents.h>
+
+#include "modules/moduleloader.h"
+
+namespace plonix {
+namespace {
+
+/// The order is fixed so that all masters install the same products: of two products with the same
+/// type ID, the later one stays.
+constexpr const ModuleLoader* k_Loaders[] = {
+    &GenericLoader,
+    &TestLoader,
+};
+
+void LoadModules(InstallDefaultProductsEvt&)
+{
+    for (const ModuleLoader* loader : k_Loaders)
+        loader->Load();
+}
+
+void CreateDefaultProduct(CreateDefaultProductEvt& event)
+{
+    for (const ModuleLoader* loader : k_Loaders) {
+        if (auto product = loader->Create(event.className))
+            event.product = std::move(product);
+    }
+}
+
+/// Connects when the library is loaded, and so before any handler of a program.
+struct ModuleSlots : Receiver {
+    ModuleSlots()
+    {
+        PlonixAppStartupEvt::AddHandler(this, [](Event&) { InstallJobClasses(); });
+        InstallDefaultProductsEvt::AddHandler(this, LoadModules);
+        CreateDefaultProductEvt::AddHandler(this, CreateDefaultProduct);
+    }
+};
+
+[[maybe_unused]] const auto& s_ModuleSlots = *new ModuleSlots;
+
+}
+
+void InstallJobClasses()
+{
+    for (const ModuleLoader* loader : k_Loaders) {
+        for (const ModuleLoader::JobClass& jobClass : loader->classes)
+            JobFactory::InstallClass(jobClass.name, jobClass.create, jobClass.autoDetect);
+    }
+}
+
+}
