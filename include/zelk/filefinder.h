@@ -13,7 +13,10 @@ namespace zelk {
 /// Not thread-safe.
 class FileFinder {
 public:
-    FileFinder();
+    /// How a name with wildcards is compared. The rest of a path is always case-sensitive.
+    enum class Case { Exact, Ignore };
+
+    explicit FileFinder(Case comparison = Case::Exact);
     ~FileFinder();
 
     /// Moves to the first match. Returns false if there is none.
@@ -32,6 +35,8 @@ public:
 
 private:
     struct Search;
+
+    Case m_Case;
     std::unique_ptr<Search> m_Search;
 };
 

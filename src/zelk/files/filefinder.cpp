@@ -74,7 +74,7 @@ struct FileFinder::Search {
     }
 };
 
-FileFinder::FileFinder() = default;
+FileFinder::FileFinder(Case comparison) : m_Case(comparison) {}
 FileFinder::~FileFinder() = default;
 
 bool FileFinder::Find(const Path& pattern)
@@ -98,6 +98,8 @@ bool FileFinder::Find(const Path& pattern)
 
     search->folder = path.Branch(true, true);
     search->pattern = name == "*.*" ? String("*") : name;
+    if (m_Case == Case::Ignore)
+        search->pattern.MakeLower();
     const String folder = search->folder.Empty() ? String(".") : search->folder.SystemName();
     search->entries.reset(opendir(folder.c_str()));
     if (!search->entries)
@@ -112,9 +114,10 @@ bool FileFinder::Next()
         const dirent* entry = readdir(m_Search->entries.get());
         if (!entry)
             break;
-        if (!MatchesPattern(entry->d_name, m_Search->pattern))
+        const String name = entry->d_name;
+        if (!MatchesPattern(m_Case == Case::Ignore ? name.to_lower() : name, m_Search->pattern))
             continue;
-        m_Search->entry = entry->d_name;
+        m_Search->entry = name;
         m_Search->status.reset();
         if (m_Search->IsRepresentable())
             return true;
