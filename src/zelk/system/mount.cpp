@@ -1,0 +1,106 @@
+#include <zelk/mount.h>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <chrono>
+
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+#include <zelk/platform.h>
+#include <zelk/process.h>
+
+namespace zelk {
+namespace {
+
+constexpr std::chrono::seconds k_MountTimeout(60);
+
+[[noreturn]] void FailToMount(int error, const String& reason, int osError = 0)
+{
+    Exception::Throw("Mount", "MountShare", error, reason, osError, String::Null, LogLevel::Debug);
+}
+
+bool IsStaleMount(const String& directory)
+{
+    struct stat status;
+    return stat(directory.c_str(), &status) != 0
+        && (errno == ESTALE || errno == EHOSTDOWN || errno == ENOTCONN);
+}
+
+/// Returns the child's standard error once it has exited. Kills it and throws on timeout.
+String WaitForErrorOutput(Process& process)
+{
+    const auto deadline = std::chrono::steady_clock::now() + k_MountTimeout;
+    String errors;
+    for (;;) {
+        const auto left = deadline - std::chrono::steady_clock::now();
+        if (left.count() <= 0) {
+            process.Kill();
+            FailToMount(Err::TimedOut, "The file server did not answer in time");
+        }
+
+        const Process::Activity activity = process.WaitForActivity(left);
+        if (activity.error) {
+            unsigned char buffer[1024];
+            const int count = process.ErrorPipe()->Read(buffer, sizeof buffer);
+            errors += std::string_view(reinterpret_cast<const char*>(buffer), count);
+        } else if (activity.exited) {
+            return errors;
+        }
+    }
+}
+
+void RunMountTool(const vector<String>& arguments)
+{
+    Path tool = arguments.front();
+    if (!Process::FindExecutableInPATH(tool))
+        FailToMount(Err::NotFound, "The program '" + arguments.front() + "' cannot be found");
+
+    Process process(Process::k_ErrorPipe);
+    process.Start(arguments);
+    String errors = WaitForErrorOutput(process);
+    if (process.Result() == 0)
+        return;
+    if (errors.Trim().Empty())
+        errors = SFormat("%s failed with exit code %d", tool.c_str(), process.Result());
+    FailToMount(Err::CallFailed, errors.Replace("\n", " "));
+}
+
+}
+
+bool IsMountPoint(const Path& directory)
+{
+    struct statx status;
+    return statx(AT_FDCWD, directory.SystemName().c_str(), 0, STATX_TYPE, &status) == 0
+        && (status.stx_attributes & STATX_ATTR_MOUNT_ROOT);
+}
+
+void MountShare(const String& share, const Path& directory, const ShareCredentials& credentials)
+{
+    _CallEntry here;
+
+    // These checks also keep either name from being read as an option.
+    const String target = directory.SystemName();
+    if (!target.StartsWith("/"))
+        FailToMount(Err::BadArgument, "'" + directory + "' is not an absolute Linux directory");
+    const String source = String(share).Replace("\\", "/");
+    if (!source.StartsWith("//"))
+        FailToMount(Err::BadArgument, "'" + share + "' is not a network share");
+
+    if (IsStaleMount(target))
+        RunMountTool({"umount", "-l", target});
+    directory.MakeDir();
+
+    Platform::TempEnvMap environment;
+    environment.Set("USER",
+                    credentials.user.Empty() ? Platform::GetCurrentUserName() : credentials.user);
+    environment.Set("PASSWD", credentials.password);
+
+    vector<String> arguments = {"mount", "-t", "cifs", source, target};
+    // Without any password, the mount helper would prompt for one.
+    if (credentials.password.Empty())
+        arguments.insert(arguments.end(), {"-o", "password="});
+    RunMountTool(arguments);
+}
+
+}
