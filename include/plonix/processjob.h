@@ -73,7 +73,7 @@ public:
 
 protected:
     ProcessJob();
-    /// The copy shares the running program, and starts with the errors seen so far.
+    /// The copy shares the running program.
     ProcessJob(const ProcessJob& other);
 
     /// Mounts the network resources that are missing. Returns false, with a note, if one fails.
@@ -81,6 +81,9 @@ protected:
     /// Returns the result of CreateCommandLine, with a missing program replaced by the one from PATH
     /// or GetLatestExecutable.
     String CreateRealCommandLine();
+
+    /// Logs a warning and reports it as "LastError".
+    void ReportFailure(const String& reason);
 
     /// Whether output lines are tested for errors.
     bool AllowProcessError() const;
@@ -102,7 +105,7 @@ private:
     int InterruptStatus() const { return m_Run.Lock()->interruptStatus; }
     int RunProgram(const String& commandLine);
     void StartProgram(const std::shared_ptr<ProcessInfo>& info, const String& commandLine);
-    int DecideStatus(Process& process, bool successSatisfied);
+    int DecideStatus(Process& process, bool successSatisfied, float minimumTime);
 
     Guarded<Run> m_Run;
     std::atomic<bool> m_ErrorSeen = false;

@@ -1,0 +1,113 @@
+#include <plonix/processjob.h>
+#include <plonix/product.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+#include "process/errordetector.h"
+
+namespace plonix {
+
+void ProcessJob::ProcessLine(const String& line)
+{
+    DetectErrorLine(line);
+}
+
+bool ProcessJob::AllowProcessError() const
+{
+    return m_Errors->IsEnabled(*this);
+}
+
+bool ProcessJob::DetectErrorLine(const String& line)
+{
+    const std::optional<String> error = m_Errors->FindError(*this, line);
+    if (error)
+        ProcessErrorLine(*error);
+    return error.has_value();
+}
+
+void ProcessJob::ProcessErrorLine(const String& line)
+{
+    if (!AllowProcessError())
+        return;
+    m_ErrorSeen = true;
+    LogWarning("Job '" + Name() + "' found error in work process output line:\n\t" + line);
+    DoWorkParameterChange(p_LastError, line);
+    Interrupt(JobStatus::Unsuccessful);
+}
+
+int ProcessJob::CheckResult(int exitCode)
+{
+    if (m_Errors->ExcusesExitCode(*this)) {
+        LogInfo("Not checking result code because of ignored error");
+        return JobStatus::Complete;
+    }
+    if (!GetParameterOrOption(p_CheckReturnValue).Bool()) {
+        LogInfo(WhoDecides(*this, p_CheckReturnValue) + String(" requests not to check exit code"));
+        return JobStatus::Complete;
+    }
+    if (exitCode != 0) {
+        ReportFailure(SFormat("Process returned an unsuccessful exit code: %d", exitCode));
+        return JobStatus::Unsuccessful;
+    }
+    LogInfo("Process finished successfully");
+    return JobStatus::Complete;
+}
+
+// Merging values and restoring a default call no set handlers.
+
+void ProcessJob::UpdateFromParent(const Job& parent)
+{
+    const String extended = Get(p_ExtendIgnoredErrors);
+    Job::UpdateFromParent(parent);
+    m_Errors->OnSettingsChanged();
+    if (Get(p_ExtendIgnoredErrors) != extended)
+        m_Errors->OnExtendChanged(*this);
+}
+
+bool ProcessJob::SetParameter(const String& name, const String& value)
+{
+    const bool wasStored = Has(name);
+    const bool known = Job::SetParameter(name, value);
+    if (wasStored && !Has(name))
+        m_Errors->OnSettingsChanged();
+    return known;
+}
+
+/// Runs when the library is loaded, because a parameter can only name an installed handler.
+struct InstallProcessJobHandlers {
+    InstallProcessJobHandlers()
+    {
+        Product::InstallSetHandler(set_NoteAsMemoryUsage, SetMemoryUsage);
+        Product::InstallSetHandler(set_ResetErrorDetection, SetErrorSetting);
+        Product::InstallSetHandler(set_RebuildErrorLists, SetErrorSetting);
+        Product::InstallSetHandler(set_ResetExtendIgnoredErrors, SetExtendIgnoredErrors);
+    }
+
+    static void SetMemoryUsage(PlonixObject& object, const String& name, const String& value)
+    {
+        object.Set(name, value);
+        if (object.Parent())
+            object.SetNote("Peak memory usage: " + value + " MB");
+    }
+
+    static void SetErrorSetting(PlonixObject& object, const String& name, const String& value)
+    {
+        object.Set(name, value);
+        if (auto* job = dynamic_cast<ProcessJob*>(&object))
+            job->m_Errors->OnSettingsChanged();
+    }
+
+    static void SetExtendIgnoredErrors(PlonixObject& object, const String& name,
+                                       const String& value)
+    {
+        object.Set(name, value);
+        if (auto* job = dynamic_cast<ProcessJob*>(&object))
+            job->m_Errors->OnExtendChanged(*job);
+    }
+};
+
+namespace {
+const InstallProcessJobHandlers s_InstallProcessJobHandlers;
+}
+
+}
