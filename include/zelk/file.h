@@ -81,11 +81,16 @@ public:
 
     static bool Exists(const Path& path);
     static bool IsDirectory(const Path& path, bool throwOnError = false);
+    /// True for the link itself, even if its target is missing.
+    static bool IsSymbolicLink(const Path& path);
     static bool IsDotOrDotDot(const Path& path);
     /// Returns -1 on failure.
     static int64 Size(const Path& path);
     /// Deletes a file, or a directory recursively. Removes symbolic links, not their targets.
     static bool Delete(const Path& path, bool throwOnError = false);
+    /// Returns false if the directory is missing or not empty, which is decided atomically. Throws a
+    /// FileException on any other failure.
+    static bool RemoveEmptyDirectory(const Path& path);
     /// Throws a FileException on failure, including when `to` exists.
     static void Move(const Path& from, const Path& to);
     /// Copies a file and its modification time. `to` may be a directory. Throws a FileException on

@@ -31,6 +31,15 @@ bool FailToDelete(const Path& path, const char* message, bool throwOnError)
     return false;
 }
 
+/// With a trailing separator, a symbolic link would resolve to its target directory.
+String EntryName(const Path& path)
+{
+    String name = path.SystemName();
+    while (name.Length() > 1 && name.EndsWith("/"))
+        name = name.Left(name.Length() - 1);
+    return name;
+}
+
 /// Works relative to the open directory `folder`, so that a concurrent change to a symbolic link
 /// cannot redirect the deletion. `path` is used only in exceptions.
 bool DeleteEntry(int folder, const char* name, const Path& path, bool throwOnError)
@@ -121,6 +130,12 @@ bool File::IsDirectory(const Path& path, bool throwOnError)
     return false;
 }
 
+bool File::IsSymbolicLink(const Path& path)
+{
+    struct stat info;
+    return lstat(EntryName(path).c_str(), &info) == 0 && S_ISLNK(info.st_mode);
+}
+
 bool File::IsDotOrDotDot(const Path& path)
 {
     return IsDots(path.Leaf());
@@ -146,11 +161,18 @@ bool File::Delete(const Path& path, bool throwOnError)
 {
     _CallEntry here;
 
-    // With a trailing separator, a symbolic link would resolve to its target directory.
-    String name = path.SystemName();
-    while (name.Length() > 1 && name.EndsWith("/"))
-        name = name.Left(name.Length() - 1);
-    return DeleteEntry(AT_FDCWD, name.c_str(), path, throwOnError);
+    return DeleteEntry(AT_FDCWD, EntryName(path).c_str(), path, throwOnError);
+}
+
+bool File::RemoveEmptyDirectory(const Path& path)
+{
+    _CallEntry here;
+
+    const String name = EntryName(path);
+    if (rmdir(name.c_str()) == 0)
+        return true;
+    const bool expected = errno == ENOTEMPTY || errno == EEXIST || errno == ENOENT;
+    return FailToDelete(path, "Failed to remove directory", /*throwOnError=*/!expected);
 }
 
 void File::Move(const Path& from, const Path& to)
