@@ -36,6 +36,7 @@
 //   journal /tmp/runs; frames {after:-s} {after:-e} write /tmp/out/image.{frame4}.exr; wait /tmp/go
 
 #include <fcntl.h>
+#include <sys/auxv.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -354,7 +355,7 @@ void Run(const string& command)
 }
 
 /// Removes a script that is given as an argument from the arguments.
-string TakeScript(const string& program)
+string TakeScript()
 {
     const auto option = std::ranges::find(s_Arguments, "--script");
     if (s_Arguments.end() - option >= 2) {
@@ -365,6 +366,8 @@ string TakeScript(const string& program)
     if (const string script = Variable("FAKE_RENDERER_SCRIPT"); !script.empty())
         return script;
 
+    // Unlike argv[0], this is a path even if the program was found in PATH.
+    const string program = reinterpret_cast<const char*>(getauxval(AT_EXECFN));
     const string named = Variable("FAKE_RENDERER_FILE");
     std::ostringstream contents;
     contents << std::ifstream(named.empty() ? program + ".script" : named).rdbuf();
@@ -376,7 +379,7 @@ string TakeScript(const string& program)
 int main(int argc, char** argv)
 {
     s_Arguments.assign(argv + 1, argv + argc);
-    string script = TakeScript(argv[0]);
+    string script = TakeScript();
     std::ranges::replace(script, ';', '\n');
 
     try {
