@@ -76,6 +76,8 @@ public:
     int64 Size() const override;
     /// Blocks until the kernel has written the file to disk.
     void Sync();
+    /// Cuts the open file to `size` bytes. Does not move the position.
+    void Truncate(int64 size);
 
     // Operations on paths
 

@@ -234,6 +234,12 @@ void File::Sync()
                        k_LastOSError);
 }
 
+void File::Truncate(int64 size)
+{
+    if (TEMP_FAILURE_RETRY(ftruncate(m_Descriptor, size)) != 0)
+        RaiseException("Truncate", Err::WriteFailed, "Could not truncate the file", k_LastOSError);
+}
+
 void File::RaiseException(const String& method, int error, const String& message, int osError) const
 {
     FileException::Throw(m_Name.Leaf(), "File", method, error, message, ExceptionLevel(), osError);
