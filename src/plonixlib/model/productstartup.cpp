@@ -1,4 +1,5 @@
 #include <plonix/appevents.h>
+#include <plonix/appqueries.h>
 #include <plonix/jobfactory.h>
 #include <plonix/productevents.h>
 #include <zelk/application.h>
@@ -23,7 +24,9 @@ private:
             this, [](Event&) { ProductManager::LoadDefaultProducts(); });
 
         const auto reset = [](Event&) { ProductManager::ResetProducts(); };
-        MessengerDisconnectedEvt::AddHandler(this, reset);
+        // Units of work keep running without a master, and need their products' parameters.
+        if (!AppQueries::Current().IsAnEngine())
+            MessengerDisconnectedEvt::AddHandler(this, reset);
         PrimaryMasterCleanupEvt::AddHandler(this, reset);
 
         Application::GetApplication()->StatisticsReport.Connect(this, &ProductStartup::Report);
