@@ -95,7 +95,7 @@ bool CompleteFirstWork(const Job& job, const std::shared_ptr<Job>& unit)
                 RouteJobEvent(unit, Job::k_OnFirstWork);
             return true;
         }
-    } while (!unit->IsCanceled() && !unit->IsFailed());
+    } while (unit->IsStarted());
     return false;
 }
 
