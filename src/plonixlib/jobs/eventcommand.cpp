@@ -3,18 +3,14 @@
 #include <algorithm>
 
 #include <plonix/appqueries.h>
+#include <plonix/eventprocess.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
-#include <zelk/process.h>
-
-#include "expansion.h"
 
 namespace plonix {
 
 namespace {
-
-enum class CommandWait { Never, Always, UnlessGivenUp };
 
 /// The parameters that hold an event's commands; null where the event has none.
 struct EventCommandSlot {
@@ -42,18 +38,6 @@ constexpr EventCommandSlot k_EventCommandSlots[] = {
     {Job::k_OnDeletingJob, nullptr, p_DeleteJobEvt, CommandWait::Never},
 };
 
-struct ExpandedCommand {
-    String text;
-    bool holdsSecret;
-};
-
-ExpandedCommand ExpandCommand(const Job& job, const String& command)
-{
-    const Expansion expansion;
-    const String text = job.FormatStringWithParameters(command);
-    return {text, Expansion::Loggable(text) != text};
-}
-
 /// One event's command for one job, from choosing it to reporting its result.
 class EventCommand {
 public:
@@ -61,7 +45,7 @@ public:
         : m_Job(job),
           m_ForMaster(!slot.onEngine || (slot.onMaster && AppQueries::Current().IsTheMaster())),
           m_Name(m_ForMaster ? slot.onMaster : slot.onEngine),
-          m_Wait(slot.wait)
+          m_Process(job, m_Name, slot.wait)
     {
     }
 
@@ -71,7 +55,7 @@ public:
             if (const String command = FindCommand(subject); !command.Empty())
                 Execute(command);
         } catch (const Exception& e) {
-            ReportException(e);
+            m_Process.ReportException(e);
         }
     }
 
@@ -101,77 +85,22 @@ private:
         return {};
     }
 
-    bool MustWait() const
-    {
-        if (m_Wait != CommandWait::UnlessGivenUp)
-            return m_Wait == CommandWait::Always;
-        const int status = m_Job.Status();
-        return !m_Job.IsFinished(status) || !(m_Job.IsCanceled(status) || m_Job.IsFailed(status));
-    }
-
     void Execute(const String& command)
     {
         const String announcement =
             SFormat("Job responding to '%s' with command: ", m_Name) + command;
-        const ExpandedCommand expanded = ExpandCommand(m_Job, command);
+        const EventProcess::Command expanded = m_Process.Expand(command);
         if (expanded.text.Empty())
             return LogInfo(announcement
                            + "\n\tNot executing: command evaluated to an empty string");
         LogInfo(announcement);
-
-        // A map of its own, because a map that the work thread prepared may no longer be in effect.
-        Platform::TempEnvMap environment;
-        m_Job.PrepareEnvironment(environment);
-        Process process(/*options=*/0u);
-        if (expanded.holdsSecret)
-            process.StartLogLevel(LogLevel::Nothing);
-        process.Start(expanded.text);
-        if (MustWait() && WaitForResult(process) != 0)
-            ReportNonZeroResult();
-    }
-
-    int WaitForResult(Process& process)
-    {
-        try {
-            m_Job.EventProcessStarted.Emit(process);
-            process.WaitFor();
-        } catch (...) {
-            // The receivers must not keep a reference to the process.
-            m_Job.EventProcessFinished.Emit(process);
-            throw;
-        }
-        m_Job.EventProcessFinished.Emit(process);
-        return process.Result();
-    }
-
-    void ReportNonZeroResult()
-    {
-        m_Job.SetStatus(JobStatus::Unsuccessful);
-        const String error = SFormat(
-            "Event '%s' command returned non-zero result: setting status to Unsuccessful.", m_Name);
-        LogStatus(error);
-        m_Job.DoWorkParameterChange(p_LastError, error);
-    }
-
-    void ReportException(const Exception& e)
-    {
-        LogWarning(SFormat("Process failed for event '%s' due to exception", m_Name));
-        if (!MustWait())
-            return;
-
-        m_Job.DoWorkParameterChange(p_Note, e.Message());
-        if (!e.DebugMessage().Empty())
-            m_Job.DoWorkParameterChange(p_Note, e.DebugMessage());
-        m_Job.DoWorkParameterChange(
-            p_LastError,
-            SFormat("Event '%s' failed due to exception: setting status to Unsuccessful", m_Name));
-        m_Job.SetStatus(JobStatus::Unsuccessful);
+        m_Process.Run(expanded);
     }
 
     Job& m_Job;
     const bool m_ForMaster;
     const char* const m_Name; // of the parameter
-    const CommandWait m_Wait;
+    EventProcess m_Process;
 };
 
 }

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <zelk/exception.h>
+
+namespace zelk {
+class Process;
+}
+
+namespace plonix {
+using namespace zelk;
+
+class Job;
+
+enum class CommandWait {
+    Never,
+    Always,
+    UnlessGivenUp ///< Not if the job has failed or was canceled permanently.
+};
+
+/// The process of one event command, whether the command belongs to a job or to an engine.
+///
+/// A command that is waited for and fails makes the job Unsuccessful. Other failures are only logged.
+/// Not thread-safe; the job's EventProcessStarted signal lets another thread kill the process.
+class EventProcess {
+public:
+    struct Command {
+        String text;
+        bool holdsSecret; ///< If so, `text` must not be logged or shown.
+    };
+
+    /// `event` is the name for messages.
+    EventProcess(Job& job, const char* event, CommandWait wait)
+        : m_Job(job),
+          m_Event(event),
+          m_Wait(wait)
+    {
+    }
+
+    /// Replaces the references to the job's parameters.
+    Command Expand(const String& command) const;
+    /// Starts the command in the job's environment. Throws if it cannot be started.
+    void Run(const Command& command);
+    /// Reports an exception from Expand or Run.
+    void ReportException(const Exception& e);
+
+private:
+    bool MustWait() const;
+    int WaitForResult(Process& process);
+    void ReportNonZeroResult();
+
+    Job& m_Job;
+    const char* const m_Event;
+    const CommandWait m_Wait;
+};
+
+}
