@@ -1,0 +1,63 @@
+#include "announce.h"
+
+#include <plonix/engineevents.h>
+#include <plonix/enginemessages.h>
+#include <plonix/infomessages.h>
+#include <plonix/job.h>
+#include <plonix/jobevents.h>
+#include <plonix/jobfactory.h>
+#include <plonix/settingmessages.h>
+#include <plonix/setupoptions.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+#include "enginerecord.h"
+#include "workthreads.h"
+
+namespace plonix {
+namespace {
+
+/// To the master a unit is in progress until its result arrives, even if it has ended here.
+std::shared_ptr<Job> CopyAsRunning(const std::shared_ptr<Job>& unit)
+{
+    if (!JobFactory::GetProduct(unit->Type()))
+        return unit; // a job cannot be copied without its product
+
+    const std::shared_ptr<Job> copy = SDuplicateJob(*unit, /*copyDistributor=*/false);
+    if (!copy->IsStarted())
+        copy->SetStatus(JobStatus::InProgress);
+    return copy;
+}
+
+void Subscribe(MasterLink& master)
+{
+    const auto options = GetMasterOptionsMsg::Create();
+    options->m_Names = {o_OutputFileCleanup};
+    master.Send(options);
+
+    const auto events = NotifyOnEventMsg::Create();
+    events->m_IDs = {NewJobEvt::TYPE(),      EngineDefaultChangedEvt::TYPE(),
+                     JobUpdatedEvt::TYPE(),  JobParameterChangedEvt::TYPE(),
+                     FinishedJobEvt::TYPE(), DeletingJobEvt::TYPE()};
+    master.Send(events);
+}
+
+}
+
+void AnnounceEngine(MasterLink& master, EngineRecord& engine, WorkThreads& threads)
+{
+    _CallEntry here;
+
+    LogDebug("Engine has connected: sending engine connect message ");
+    const vector<std::shared_ptr<Job>> units = threads.Units();
+    const auto connect = EngineConnectMsg::Create(engine.GoOnline());
+    for (const std::shared_ptr<Job>& unit : units)
+        connect->AddWork(CopyAsRunning(unit));
+    master.SendFirst(connect);
+    LogStatus(SFormat("PlonixEngine connecting to Master with %zu jobs", units.size()));
+
+    threads.Results().Resend(WorkResults::Clock::now(), /*age=*/{});
+    Subscribe(master);
+}
+
+}

@@ -1,0 +1,13 @@
+#pragma once
+
+namespace plonix {
+
+class EngineRecord;
+class MasterLink;
+class WorkThreads;
+
+/// Introduces this engine and its work to a master that has just been connected, repeats the
+/// unacknowledged results and subscribes to the changes that a worker needs.
+void AnnounceEngine(MasterLink& master, EngineRecord& engine, WorkThreads& threads);
+
+}

@@ -1,0 +1,7 @@
+#include "plonixengine.h"
+
+namespace {
+
+plonix::PlonixEngine s_Engine;
+
+}

@@ -1,0 +1,133 @@
+#include "workthreads.h"
+
+#include <plonix/distributornames.h>
+#include <plonix/job.h>
+#include <plonix/jobevents.h>
+#include <plonix/workmessages.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+namespace plonix {
+
+WorkThreads::WorkThreads(const EngineRecord& engine, MasterLink& master)
+    : m_Engine(engine),
+      m_Results(master)
+{
+    WorkParameterChangedEvt::AddHandler(this, &WorkThreads::OnWorkParameterChanged);
+}
+
+WorkThreads::~WorkThreads()
+{
+    ShutdownAll();
+    DisconnectAll();
+}
+
+void WorkThreads::StartJob(const Assignment& assignment)
+{
+    _CallEntry here;
+
+    const auto thread = JobThread::Create(assignment, m_Engine, m_Results);
+    const size_t slot = Occupy(thread);
+    JobThread::Launch(thread);
+    LogDebug("Job '" + assignment.job->Name() + "' work '" + assignment.work->Name()
+             + SFormat("' running in slot %zu", slot));
+}
+
+size_t WorkThreads::Occupy(const std::shared_ptr<JobThread>& thread)
+{
+    const auto slots = m_Slots.Lock();
+    auto slot = std::ranges::find_if(*slots, [](const auto& held) { return held.expired(); });
+    if (slot == slots->end()) {
+        LogDebug("WorkThreads::StartJob added new thread");
+        slot = slots->emplace(slot);
+    }
+    *slot = thread;
+    return slot - slots->begin();
+}
+
+void WorkThreads::Interrupt(const UID& workID, int status, const String& reason)
+{
+    _CallEntry here;
+
+    const auto slots = Slots();
+    const auto slot = std::ranges::find_if(slots, [&](const auto& thread) {
+        return thread && thread->Work()->ID() == workID && !thread->HasEnded();
+    });
+    if (slot == slots.end()) {
+        if (!m_Results.IsKept(workID))
+            m_Results.Send(FinishedWorkMsg::Create(workID, JobStatus::Lost),
+                           WorkResults::Clock::now());
+        return;
+    }
+
+    Job& work = *(*slot)->Work();
+    LogDebug("Job {" + workID.ToString() + "} found '" + work.Name()
+             + SFormat("' in slot %td to interrupt", slot - slots.begin()));
+    work.DoWorkParameterChange(p_Note, "INTERRUPTED: " + reason);
+    (*slot)->Interrupt(status);
+}
+
+void WorkThreads::JobUpdated(const std::shared_ptr<Job>& job)
+{
+    for (const auto& thread : Running())
+        thread->JobUpdated(job);
+}
+
+void WorkThreads::ShutdownAll(std::chrono::milliseconds grace)
+{
+    _CallEntry here;
+
+    for (auto running = Running(); !running.empty(); running = Running()) {
+        for (const auto& thread : running)
+            thread->Interrupt(JobStatus::AdministratorAbort);
+        const auto deadline = std::chrono::steady_clock::now() + grace;
+        for (const auto& thread : running)
+            thread->WaitUntilEnded(deadline);
+    }
+    for (const auto& thread : Slots()) {
+        if (thread)
+            thread->WaitFor();
+    }
+}
+
+vector<std::shared_ptr<Job>> WorkThreads::Units() const
+{
+    // The running units come first: one that ends meanwhile is then found among the kept ones.
+    vector<std::shared_ptr<Job>> units;
+    for (const auto& thread : Running())
+        units.push_back(thread->Work());
+    for (const auto& kept : m_Results.KeptUnits()) {
+        if (std::ranges::find(units, kept->ID(), &Job::ID) == units.end())
+            units.push_back(kept);
+    }
+    return units;
+}
+
+vector<std::shared_ptr<JobThread>> WorkThreads::Slots() const
+{
+    vector<std::shared_ptr<JobThread>> threads;
+    for (const std::weak_ptr<JobThread>& slot : m_Slots.Copy())
+        threads.push_back(slot.lock());
+    return threads;
+}
+
+vector<std::shared_ptr<JobThread>> WorkThreads::Running() const
+{
+    vector<std::shared_ptr<JobThread>> threads = Slots();
+    std::erase_if(threads, [](const auto& thread) { return !thread || thread->HasEnded(); });
+    return threads;
+}
+
+void WorkThreads::OnWorkParameterChanged(WorkParameterChangedEvt& event)
+{
+    // If the report of a partial image is lost but the unit's result arrives, its job waits forever
+    // for that image. Such a unit has to be rendered again instead.
+    if (!(event.name %= p_SharedOutput))
+        return;
+    for (const auto& thread : Running()) {
+        if (thread->Work() == event.job)
+            thread->DoNotKeepResult();
+    }
+}
+
+}
