@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include <zelk/binary.h>
@@ -50,11 +51,16 @@ public:
     /// Replaces all sections with those of `other`. The caller must hold both locks.
     void CopyData(const IniFile& other);
     void CopySection(const IniFile& other, const String& name);
+    /// Grows with every change to a key, so that readers can cache what they have parsed. Takes no
+    /// lock.
+    uint64 ChangeCount() const { return m_ChangeCount; }
 
     // Sections
 
     unsigned int SectionCount() const;
     bool HasSection(const String& name) const;
+    /// Returns a copy of the section's keys; none if it does not exist.
+    Keys GetSection(const String& name) const;
     /// Makes the section current, and creates it if necessary.
     void InsertSection(const String& name);
     /// If the section does not exist, returns false and leaves no section current.
@@ -195,6 +201,7 @@ private:
     static bool FromText(const String& text, Time& value);
 
     Sections m_Sections;
+    std::atomic<uint64> m_ChangeCount = 0;
     bool m_Notify = true;
     std::unique_ptr<RWLock> m_Lock;
     std::unique_ptr<Cursors> m_Cursors;

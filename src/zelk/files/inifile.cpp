@@ -252,6 +252,7 @@ void IniFile::Parse(std::string_view text)
         } else if (last) {
             // A line without '=' continues the previous value.
             (last->second += ' ') += line;
+            ++m_ChangeCount;
             if (m_Notify)
                 ChangingKey(section->first, last->first, false);
         } else {
@@ -327,6 +328,7 @@ void IniFile::CopyData(const IniFile& other)
 {
     if (this != &other)
         m_Sections = other.m_Sections;
+    ++m_ChangeCount;
     m_Cursors->ResetAll();
 }
 
@@ -360,6 +362,13 @@ bool IniFile::HasSection(const String& name) const
 {
     ReadLock lock(*this);
     return m_Sections.contains(name);
+}
+
+IniFile::Keys IniFile::GetSection(const String& name) const
+{
+    ReadLock lock(*this);
+    const auto section = m_Sections.find(name);
+    return section == m_Sections.end() ? Keys() : section->second;
 }
 
 void IniFile::InsertSection(const String& name)
@@ -410,6 +419,7 @@ void IniFile::ClearAll()
 {
     WriteLock lock(*this);
     m_Sections.clear();
+    ++m_ChangeCount;
     m_Cursors->ResetAll();
 }
 
@@ -422,6 +432,7 @@ void IniFile::ClearSection(const String& name)
 
     const bool current = FindNamed(m_Sections, m_Cursors->ForThisThread().section) == section;
     m_Sections.erase(section);
+    ++m_ChangeCount;
     if (current)
         SetSection(k_Empty);
 }
@@ -432,6 +443,7 @@ void IniFile::ClearSection()
     const auto section = FindNamed(m_Sections, m_Cursors->ForThisThread().section);
     if (section != m_Sections.end())
         m_Sections.erase(section);
+    ++m_ChangeCount;
     ResetCurrentSection();
 }
 
@@ -502,6 +514,7 @@ bool IniFile::ClearKey(const String& section, const String& key)
     const auto found = m_Sections.find(section);
     if (found == m_Sections.end() || found->second.erase(key) == 0)
         return false;
+    ++m_ChangeCount;
     if (m_Notify)
         ChangingKey(found->first, key, true);
     return true;
@@ -515,6 +528,7 @@ IniFile::Keys::value_type& IniFile::Store(Sections::value_type& section, const S
     Keys& keys = section.second;
     // Keys usually arrive in sorted order, so the end is a good hint.
     const auto entry = keys.insert_or_assign(keys.end(), key, std::move(value));
+    ++m_ChangeCount;
     if (m_Notify)
         ChangingKey(section.first, key, false);
     return *entry;
