@@ -47,6 +47,9 @@ struct Farm {
     std::atomic<int> maxJobFailures = -1;
     std::atomic<int> maxTypeFailures = -1;
 
+    /// The object lock of the options, limits and restrictions. The options file's lock is a leaf.
+    CommonMutex<> settingsLock;
+
     const Database database;
     Masters masters{host};
     ShellsToNotify shells{host};

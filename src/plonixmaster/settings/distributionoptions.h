@@ -2,20 +2,21 @@
 
 #include <memory>
 
-#include <zelk/string.h>
-
-namespace zelk {
-class IniFile;
-}
+#include <plonix/stringhelpers.h>
 
 namespace plonix {
 
 using namespace zelk;
 
+inline constexpr const char* o_Distribution = "Distribution";
+
 /// The section "Distribution" of the master's options, with its defaults. Each member has the name
 /// of its key.
 struct DistributionOptions {
     static DistributionOptions Read(const IniFile& options);
+
+    /// The options that clients are sent, as strings under the names of their keys.
+    OptionMap ForClients() const;
 
     bool allowDynamicPackSize = false;
     bool allowFewerCPUs = false;

@@ -1,0 +1,113 @@
+#include "settings/distributionoptions.h"
+
+#include <variant>
+
+#include <plonix/plonixapp.h>
+#include <zelk/format.h>
+
+namespace plonix {
+namespace {
+
+template <class T>
+using OptionMember = T DistributionOptions::*;
+
+struct DistributionKey {
+    const char* name;
+    std::variant<OptionMember<bool>, OptionMember<int>, OptionMember<unsigned int>,
+                 OptionMember<float>, OptionMember<String>>
+        member;
+    bool sentToClients = true;
+};
+
+constexpr DistributionKey k_DistributionKeys[] = {
+    {"AllowDynamicPackSize", &DistributionOptions::allowDynamicPackSize},
+    {"AllowFewerCPUs", &DistributionOptions::allowFewerCPUs},
+    {"AllowJobFailureDeleteReset", &DistributionOptions::allowJobFailureDeleteReset},
+    {"AllowMirrors", &DistributionOptions::allowMirrors},
+    {"ArchiveFolder", &DistributionOptions::archiveFolder},
+    {"ArchiveOnDelete", &DistributionOptions::archiveOnDelete},
+    {"AutoDelete", &DistributionOptions::autoDelete},
+    {"CreatorMode", &DistributionOptions::creatorMode},
+    {"DeleteAfter", &DistributionOptions::deleteAfter},
+    {"DistributeFrequency", &DistributionOptions::distributeFrequency},
+    {"FIFO", &DistributionOptions::fifo},
+    {"GlobalStaggerCount", &DistributionOptions::globalStaggerCount},
+    {"GlobalStaggerDelay", &DistributionOptions::globalStaggerDelay},
+    {"IgnorePoolPriority", &DistributionOptions::ignorePoolPriority},
+    {"LogDispatch", &DistributionOptions::logDispatch},
+    {"LostWorkTimeout", &DistributionOptions::lostWorkTimeout},
+    {"MaxJobFailures", &DistributionOptions::maxJobFailures},
+    {"MaxTotalJobFailures", &DistributionOptions::maxTotalJobFailures},
+    {"MaxTypeFailures", &DistributionOptions::maxTypeFailures},
+    {"MinOnlineEngines", &DistributionOptions::minOnlineEngines},
+    {"OutputFileCleanup", &DistributionOptions::outputFileCleanup},
+    {"OverloadEngine", &DistributionOptions::overloadEngine},
+    {"PackEngine", &DistributionOptions::packEngine},
+    {"PriorityZeroIsPaused", &DistributionOptions::priorityZeroIsPaused},
+    {"ResetCreationTime", &DistributionOptions::resetCreationTime},
+    {"StartWorkTimeout", &DistributionOptions::startWorkTimeout},
+    {"UserLimits", &DistributionOptions::userLimits},
+    {"UseWholeSystem", &DistributionOptions::useWholeSystem},
+    {"WOLStaggerCount", &DistributionOptions::wolStaggerCount},
+    {"WOLStaggerDelay", &DistributionOptions::wolStaggerDelay},
+    {"DelayDistribution", &DistributionOptions::delayDistribution, /*sentToClients=*/false},
+    {"ExceptMirrors", &DistributionOptions::exceptMirrors, /*sentToClients=*/false},
+    {"GlobalPriorityBoost", &DistributionOptions::globalPriorityBoost, /*sentToClients=*/false},
+    {"LogDispatchTime", &DistributionOptions::logDispatchTime, /*sentToClients=*/false},
+    {"MaxEngineHistoryItems", &DistributionOptions::maxEngineHistoryItems, /*sentToClients=*/false},
+};
+
+template <class T>
+String FormatOption(const T& value)
+{
+    if constexpr (std::same_as<T, String>)
+        return value;
+    else if constexpr (std::same_as<T, float>)
+        return SFormat("%g", value);
+    else
+        return String().AppendSigned(value);
+}
+
+}
+
+DistributionOptions DistributionOptions::Read(const IniFile& options)
+{
+    // A copy, so that all values are from one moment and the caller's current section stays.
+    IniFile copy;
+    copy.CopySection(options, o_Distribution);
+    copy.SetSection(o_Distribution);
+
+    DistributionOptions result;
+    for (const DistributionKey& key : k_DistributionKeys)
+        std::visit([&](auto member) { copy.GetValue(key.name, result.*member); }, key.member);
+    return result;
+}
+
+OptionMap DistributionOptions::ForClients() const
+{
+    const auto format = [this](auto member) { return FormatOption(this->*member); };
+
+    OptionMap values;
+    for (const DistributionKey& key : k_DistributionKeys) {
+        if (key.sentToClients)
+            values[key.name] = std::visit(format, key.member);
+    }
+    return values;
+}
+
+std::shared_ptr<const DistributionOptions> Distribution()
+{
+    // One cache for each thread, so that readers share neither a lock nor a reference count.
+    thread_local std::shared_ptr<const DistributionOptions> t_Cached;
+    thread_local uint64 t_ChangeCount = 0;
+
+    const OptionsFile& options = PlonixApp::GetOptions();
+    const uint64 changeCount = options.ChangeCount();
+    if (!t_Cached || changeCount != t_ChangeCount) {
+        t_Cached = std::make_shared<DistributionOptions>(DistributionOptions::Read(options));
+        t_ChangeCount = changeCount;
+    }
+    return t_Cached;
+}
+
+}

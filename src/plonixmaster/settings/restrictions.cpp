@@ -1,0 +1,84 @@
+#include <plonix/plonixapp.h>
+#include <plonix/settingevents.h>
+#include <plonix/settingmessages.h>
+#include <zelk/log.h>
+
+#include "farm.h"
+#include "settings/sections.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* o_Restrictions = "Restrictions";
+
+constexpr const char* k_DefaultRestrictions[] = {
+    "Job Custom Pool",      "GPU Distribution",    "RAM Distribution", "Event Commands",
+    "Core Process Control", "Save Default Engine", "Save Default Job"};
+
+void WriteRestrictions(OptionsFile& options, const map<String, bool>& restrictions)
+{
+    options.InsertSection(o_Restrictions);
+    for (const auto& [name, restricted] : restrictions)
+        options.SetValue(o_Restrictions, name, String(restricted ? k_Yes : k_No));
+}
+
+void OnSetMasterRestrictionsMsg(Farm& farm,
+                                const std::shared_ptr<SetMasterRestrictionsMsg>& message,
+                                const Client& client)
+{
+    _CallEntry here;
+
+    LogStatus(NameOf(client) + " sent new restrictions");
+    const auto notice = SetMasterRestrictionsMsg::Create();
+    for (const auto& [name, restricted] : message->m_Restrictions) {
+        RestrictionChangedEvt event;
+        event.name = name;
+        event.restricted = restricted;
+        event.Trigger();
+        if (event.allow)
+            notice->m_Restrictions[event.name] = event.restricted;
+    }
+
+    ChangeSettings(
+        farm, [&](OptionsFile& options) { WriteRestrictions(options, notice->m_Restrictions); },
+        [&] { AnnounceSettings(farm, RestrictionChangedEvt::TYPE(), notice); });
+}
+
+void OnGetMasterRestrictionsMsg(Farm& farm,
+                                const std::shared_ptr<GetMasterRestrictionsMsg>& request,
+                                const Client& client)
+{
+    _CallEntry here;
+
+    const CommonMutex<>::Hold inOrder(farm.settingsLock);
+    OptionsFile& options = PlonixApp::GetOptions();
+    const auto answer = SetMasterRestrictionsMsg::Create();
+    if (request->m_Names.empty()) {
+        if (!options.HasSection(o_Restrictions))
+            return LogDebug("A Shell asked for all restrictions, but we have none.");
+        LogDebug(NameOf(client) + " asked for all restrictions");
+        for (const auto& [name, value] : options.GetSection(o_Restrictions))
+            answer->m_Restrictions[name] = value.Bool();
+    }
+    for (const String& name : request->m_Names) {
+        LogDebug("A Shell asked for the state of restriction: " + name);
+        answer->m_Restrictions[name] = options.GetValue(o_Restrictions, name, true);
+    }
+    farm.host.SendTo(client, answer);
+}
+
+}
+
+void InstallRestrictionHandlers(Farm& farm)
+{
+    farm.handlers.Add(Route::Primary, OnSetMasterRestrictionsMsg);
+    farm.handlers.Add(Route::Local, OnGetMasterRestrictionsMsg);
+}
+
+void SetDefaultRestrictions()
+{
+    for (const char* name : k_DefaultRestrictions)
+        WriteRestrictions(PlonixApp::GetOptions(), {{name, true}});
+}
+
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <functional>
+
+#include <zelk/optionsfile.h>
+
+#include "host.h"
+
+// What the files in this directory share.
+namespace plonix {
+
+struct Farm;
+
+/// Calls `write` under the lock of the options file and then `announce`, both under the settings
+/// lock. Saves the file once, after releasing them.
+void ChangeSettings(Farm& farm, const std::function<void(OptionsFile&)>& write,
+                    const std::function<void()>& announce);
+
+/// Relays a change to the mirrors and notifies the watchers of `event`.
+void AnnounceSettings(Farm& farm, const UID& event, const std::shared_ptr<Message>& notice);
+
+void InstallLimitHandlers(Farm& farm);
+void InstallMachineSettingHandlers(Farm& farm);
+void InstallOptionHandlers(Farm& farm);
+void InstallRestrictionHandlers(Farm& farm);
+
+/// In a section without a version, -1 meant no limit.
+void ConvertOldLimits();
+void RequestLimits(Farm& farm);
+void SetDefaultRestrictions();
+
+}

@@ -1,0 +1,53 @@
+#include "settings/settings.h"
+
+#include <plonix/plonixapp.h>
+#include <plonix/settingmessages.h>
+
+#include "farm.h"
+#include "handlers/handlers.h"
+#include "settings/sections.h"
+
+namespace plonix {
+
+void InstallSettingHandlers(Farm& farm)
+{
+    InstallLimitHandlers(farm);
+    InstallMachineSettingHandlers(farm);
+    InstallOptionHandlers(farm);
+    InstallRestrictionHandlers(farm);
+}
+
+void PrepareOptions(bool optionsRead)
+{
+    const OptionsFile::PauseAutoWrite pause(PlonixApp::GetOptions());
+    ConvertOldLimits();
+    if (!optionsRead)
+        SetDefaultRestrictions();
+}
+
+void RequestLimitsAndRestrictions(Farm& farm)
+{
+    RequestLimits(farm);
+    farm.host.SendToPrimary(GetMasterRestrictionsMsg::Create());
+}
+
+void ChangeSettings(Farm& farm, const std::function<void(OptionsFile&)>& write,
+                    const std::function<void()>& announce)
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    const OptionsFile::PauseAutoWrite pause(options);
+    const CommonMutex<>::Hold inOrder(farm.settingsLock);
+
+    IniFile::WriteLock writing(options);
+    write(options);
+    writing.Unlock();
+    announce();
+}
+
+void AnnounceSettings(Farm& farm, const UID& event, const std::shared_ptr<Message>& notice)
+{
+    farm.masters.Update(notice);
+    farm.shells.DoNotify({event}, notice);
+}
+
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+
+// The settings that a master keeps for the whole farm, in its options file and in
+// "Translations.ini".
+namespace plonix {
+
+class MasterDefaultStartupMsg;
+class PathTranslationsMsg;
+struct Farm;
+
+// Sections of the options file
+inline constexpr const char* o_Limit = "Limit";
+inline constexpr const char* o_PoolExtInfo = "PoolExtInfo";
+inline constexpr const char* o_Setup = "Setup";
+
+/// Converts old limits, and stores the default restrictions if there was no options file. Call it
+/// once, after the options have been read.
+void PrepareOptions(bool optionsRead);
+
+/// Makes a mirror ask its primary for both.
+void RequestLimitsAndRestrictions(Farm& farm);
+
+/// Also sets the directories in which options files are searched from then on, so call it before
+/// other threads use files.
+void LoadTranslations();
+
+std::shared_ptr<PathTranslationsMsg> MakePathTranslationsMsg();
+std::shared_ptr<MasterDefaultStartupMsg> MakeDefaultStartupMsg();
+
+}
