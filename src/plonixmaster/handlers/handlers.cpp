@@ -18,6 +18,7 @@ void InstallHandlers(Farm& farm)
     InstallStopHandlers(farm);
     InstallWatchHandlers(farm);
     InstallWorkHandlers(farm);
+    InstallEngineUpdateHandlers(farm);
     InstallJoinHandlers(farm);
     InstallUpdateHandlers(farm);
 }

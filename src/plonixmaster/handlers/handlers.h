@@ -30,6 +30,7 @@ void InstallWorkHandlers(Farm& farm);
 
 // The same for the files in mirror/.
 
+void InstallEngineUpdateHandlers(Farm& farm);
 void InstallJoinHandlers(Farm& farm);
 void InstallUpdateHandlers(Farm& farm);
 

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <optional>
+
 #include <plonix/engine.h>
+#include <zelk/guarded.h>
 #include <zelk/lock.h>
 
 namespace plonix {
@@ -23,13 +26,13 @@ public:
         bool maintenance = false; // the unit booked last came from the maintenance queue
     };
 
-    ClientEngine();
-    explicit ClientEngine(const Engine& engine);
+    ClientEngine() = default;
+    explicit ClientEngine(const Engine& engine) : Engine(engine) {}
 
     /// The object lock. Recursive; may be taken under a job's entry lock.
-    CommonMutex<>::Hold Lock() const;
+    CommonMutex<>::Hold Lock() const { return CommonMutex<>::Hold(m_ObjectLock); }
 
-    // Booked units. Their GPUs are part of the record's values, so the two operations that return
+    // Booked units. Their GPUs are part of the record's values, so the operations that return
     // true for a change of the ready GPUs need the object lock and then Engines::Save.
 
     /// Books the unit with its cores, memory and GPUs, and counts it for its job. A unit that is
@@ -37,6 +40,11 @@ public:
     bool InsertRunningWork(const Job& unit);
     /// Undoes all of that, also for a unit that is pending or lost, and restarts the idle time.
     bool DelRunningWork(const UID& unit);
+    /// Makes the ready GPUs those of "UseGPUs" that no booked unit holds.
+    bool RefreshReadyGPUs();
+    /// Takes over the values that a client sent, except for the status and the ready GPUs, which
+    /// may be stale. Needs the object lock.
+    void ReplaceValues(const Engine& sent);
 
     /// Marks a booked unit as sent, until the engine reports on it.
     void AddPendingWork(const UID& unit, Time sent);
@@ -70,6 +78,8 @@ public:
     std::shared_ptr<EngineHistoryElementMsg> PushHistoryElement(const String& text, const UID& job);
     void PushHistoryElement(const EngineHistoryElement& element);
     EngineHistory History() const;
+    /// Returns the message that announces the newest element, or null if there is none.
+    std::shared_ptr<EngineHistoryElementMsg> NewestHistoryElement() const;
 
     // Forms
 
@@ -77,6 +87,32 @@ public:
     void DoPack(OutStream& out) const;
     /// Throws if the data is damaged.
     void DoUnpack(InStream& in, unsigned int version);
+    /// Takes over what DoPack writes: the values, the options and the history.
+    void CopyStoredState(const ClientEngine& other);
+
+private:
+    struct Booking {
+        UID job;
+        int cpus = 0;
+        int ram = 0;
+        vector<String> gpus;
+        bool running = true;
+        std::optional<Time> pendingSince = std::nullopt;
+    };
+
+    struct Books {
+        map<UID, Booking> units;
+        bool maintenance = false;
+        Time idleDeadline;
+    };
+
+    /// Returns a copy of `values` with the ready GPUs that follow from the bookings.
+    Engine WithReadyGPUs(Engine values) const;
+
+    mutable CommonMutex<> m_ObjectLock;
+    Guarded<Books> m_Books;
+    Guarded<ProductOptions> m_TypeOptions;
+    Guarded<EngineHistory> m_History;
 };
 
 }

@@ -2,6 +2,8 @@
 
 #include <cstdio>
 
+#include <plonix/saver.h>
+
 #include "store/clientengine.h"
 #include "store/database.h"
 
@@ -14,8 +16,12 @@ class Masters;
 /// Thread-safe. The collection's lock is a leaf. Triggers no events and notifies no clients.
 class Engines : public Store {
 public:
-    /// How soon a change must reach the disk.
-    enum class Change { Settings, HistoryOnly };
+    enum class Change {
+        Settings,
+        /// One element was appended to the history, in the same hold of the object lock. Only that
+        /// element is relayed, and the file is written with a delay.
+        HistoryOnly,
+    };
 
     Engines(const Database& database, Masters& masters);
 
@@ -38,6 +44,11 @@ public:
     /// Relays the erasure. Returns false, and does nothing, if the engine is unknown or online.
     [[nodiscard]] bool Erase(const UID& id);
 
+    // Both remove from every record what now equals the default, and save those that changed.
+
+    void EngineDefaultChanged();
+    void EngineDefaultOptionChanged(const UID& type, const OptionMap& defaults);
+
     void Load() override;
     void Flush() override;
     void Clear() override;
@@ -46,6 +57,32 @@ public:
     void AbandonFullUpdate() override;
 
     void ReportStatistics(FILE* out) const;
+
+private:
+    using Record = std::shared_ptr<ClientEngine>;
+
+    struct Entry {
+        Record record;
+        signed char priority;
+    };
+
+    struct Table {
+        map<UID, Entry> entries;
+        set<UID> awaited;
+        mutable std::shared_ptr<const vector<Record>> index; // null while it is out of date
+    };
+
+    std::pair<Record, bool> InsertIfAbsent(const Record& engine);
+    bool UpdateEntry(const Record& engine);
+    void LoadFile(const Path& file);
+    void WriteFile(const UID& id) const;
+    bool HasNewFile(const UID& id) const;
+
+    const Database& m_Database;
+    Masters& m_Masters;
+    Stash m_Stash;
+    SharedGuarded<Table> m_Table;
+    Saver m_Saver; // last, so that its thread ends first
 };
 
 }

@@ -1,5 +1,10 @@
 #pragma once
 
+#include <plonix/saver.h>
+#include <zelk/guarded.h>
+#include <zelk/lock.h>
+
+#include "host.h"
 #include "store/database.h"
 
 namespace plonix {
@@ -24,6 +29,8 @@ public:
     /// Returns the ID as a string for an unknown pool.
     String Get(const UID& id) const;
     map<UID, String> GetAll() const;
+    /// Sends one message with every pool.
+    void SendAll(Host& host, const Client& client) const;
 
     void Load() override;
     void Flush() override;
@@ -31,6 +38,22 @@ public:
     void BeginFullUpdate() override;
     void EndFullUpdate() override;
     void AbandonFullUpdate() override;
+
+private:
+    using Names = map<UID, String>;
+
+    Path FilePath() const;
+    Names ReadFile() const;
+    void WriteFile() const;
+    void MarkDirty();
+
+    const Database& m_Database;
+    Masters& m_Masters;
+    ShellsToNotify& m_Shells;
+    mutable CommonMutex<> m_ObjectLock;
+    Guarded<Names> m_Names; // a leaf, so that names can be looked up under any lock
+    Names m_BeforeFullUpdate; // used only on the main thread
+    Saver m_Saver; // last, so that its thread ends first
 };
 
 }

@@ -1,17 +1,27 @@
 #pragma once
 
+#include <atomic>
+
+#include <plonix/handlerlist.h>
+#include <plonix/saver.h>
+#include <zelk/guarded.h>
+
 #include "host.h"
 #include "store/database.h"
 
 namespace plonix {
 
+class Product;
+class ProductMsg;
+
 /// Keeps the installed products in their file, and sends them and their changes to the clients.
 ///
-/// Thread-safe.
+/// Thread-safe. Its lock is an object lock: messages are queued under it.
 class Products : public Store {
 public:
     /// `saved` runs on the saver's thread after each write of the file.
     Products(const Database& database, Host& host, std::function<void()> saved);
+    ~Products() override;
 
     /// Sends the help texts, every product and the end marker.
     void SendAll(const Client& client) const;
@@ -20,6 +30,36 @@ public:
     void Flush() override;
     /// Products stay installed until the next Load.
     void Clear() override {}
+
+private:
+    /// What the file holds.
+    struct Contents {
+        vector<String> help;
+        vector<std::shared_ptr<const Product>> products;
+    };
+
+    /// What the clients have been sent.
+    struct Sent {
+        vector<String> help;
+        map<UID, std::shared_ptr<ProductMsg>> messages; // kept, so that each is packed only once
+
+        std::shared_ptr<ProductMsg> MessageFor(const UID& type);
+    };
+
+    void Installed(const UID& type);
+    void ListEnded();
+    void Removed(const UID& type);
+    void MarkDirty();
+    void WriteFile() const;
+
+    const Database& m_Database;
+    Host& m_Host;
+    const std::function<void()> m_Saved;
+    std::atomic<bool> m_Loading = false;
+    mutable Guarded<Sent> m_Sent;
+    Guarded<Contents> m_ToSave; // a leaf
+    Saver m_Saver;
+    Receiver m_Receiver;
 };
 
 }

@@ -1,0 +1,74 @@
+#include <plonix/poolmessages.h>
+#include <plonix/settingevents.h>
+#include <zelk/log.h>
+
+#include "farm.h"
+#include "handlers/eventsenders.h"
+#include "handlers/handlers.h"
+
+namespace plonix {
+namespace {
+
+void OnPoolMsg(Farm& farm, const std::shared_ptr<PoolMsg>& message, const Client& client)
+{
+    _CallEntry here;
+
+    LogDebug(NameOf(client) + " sent " + message->DisplayAsString());
+    for (const auto& [id, name] : message->m_Pools) {
+        ChangePoolEvt event;
+        event.poolID = id;
+        event.name = name;
+        event.Trigger();
+        if (event.allow)
+            farm.pools.Insert(id, name);
+    }
+}
+
+void OnGetPoolsMsg(Farm& farm, const std::shared_ptr<GetPoolsMsg>&, const Client& client)
+{
+    LogDebug(NameOf(client) + " has asked for all known Pools");
+    farm.pools.SendAll(farm.host, client);
+}
+
+void RemoveEngineFromPool(Farm& farm, const std::shared_ptr<ClientEngine>& engine, const UID& pool)
+{
+    auto lock = engine->Lock();
+    if (!engine->RemovePool(pool))
+        return;
+
+    farm.engines.Save(engine);
+    lock.Unlock();
+    SendEngineUpdatedEvent(farm, engine);
+}
+
+void OnDeletePoolMsg(Farm& farm, const std::shared_ptr<DeletePoolMsg>& message, const Client&)
+{
+    _CallEntry here;
+
+    const UID& id = message->m_ID;
+    const bool known = farm.pools.Has(id);
+    const String name = known ? farm.pools.Get(id) : String();
+
+    DeletePoolEvt event;
+    event.poolID = id;
+    event.name = name;
+    event.Trigger();
+    if (!known || !event.allow)
+        return;
+
+    LogInfo("Removed Pool {" + id.ToString() + "} '" + name + "'");
+    farm.pools.Erase(id);
+    for (const auto& engine : farm.engines.GetAllEngines())
+        RemoveEngineFromPool(farm, engine, id);
+}
+
+}
+
+void InstallPoolHandlers(Farm& farm)
+{
+    farm.handlers.Add(Route::Primary, OnPoolMsg);
+    farm.handlers.Add(Route::Primary, OnDeletePoolMsg);
+    farm.handlers.Add(Route::Local, OnGetPoolsMsg);
+}
+
+}

@@ -1,0 +1,103 @@
+#include "mirror/engineupdates.h"
+
+#include <plonix/appevents.h>
+#include <plonix/enginemessages.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+#include "farm.h"
+#include "handlers/handlers.h"
+#include "handlers/lifecycle.h"
+#include "mirror/mastermessages.h"
+
+namespace plonix {
+namespace {
+
+void OnMasterEngineMsg(Farm& farm, const MasterEngineMsg& message)
+{
+    LogInfo("Received Engine: " + message.m_Engine->Name());
+    farm.engines.InsertFromPrimary(message.m_Engine);
+}
+
+void OnEraseEngineMsg(Farm& farm, const MasterEraseEngineMsg& message)
+{
+    LogInfo("Received erase Engine: " + message.m_ID.ToString());
+    RemoveEngine(farm, message.m_ID);
+}
+
+void OnEngineHistory(Farm& farm, const EngineHistoryElementMsg& message)
+{
+    const auto engine = farm.engines.Find(message.m_EngineID);
+    if (!engine)
+        return;
+
+    if (WouldLog(LogLevel::Debug))
+        LogDebug("Received log item for engine: " + engine->Name());
+    const auto lock = engine->Lock();
+    engine->PushHistoryElement({message.m_Time, message.m_JobID, message.m_Text});
+    farm.engines.Save(engine, Engines::Change::HistoryOnly);
+}
+
+void OnInsertPoolMsg(Farm& farm, const MasterInsertPoolMsg& message)
+{
+    LogInfo("Received Pool: {" + message.m_PoolID.ToString() + "} " + message.m_Name);
+    farm.pools.Insert(message.m_PoolID, message.m_Name);
+}
+
+void OnErasePoolMsg(Farm& farm, const MasterErasePoolMsg& message)
+{
+    LogInfo("Received Erase Pool: {" + message.m_ID.ToString() + "}");
+    farm.pools.Erase(message.m_ID);
+}
+
+/// The engines that an earlier role left online have to connect to this master first.
+void StartMaster(Farm& farm)
+{
+    LogStatus("Setting all previously known Engines to offline and all previously known work to "
+              "the lost work map");
+    for (const auto& engine : farm.engines.GetAllEngines()) {
+        const auto lock = engine->Lock();
+        if (!engine->Online())
+            continue;
+
+        const set<UID> units = engine->SetOffline(/*asleep=*/false);
+        LogInfo(engine->Name() + SFormat(" being set to offline with %zu workers", units.size()));
+        farm.lostWork.Insert({engine->ID(), units}, engine->Name(), Time::CurrentTime());
+    }
+}
+
+}
+
+void InstallEngineUpdateHandlers(Farm& farm)
+{
+    farm.handlers.AddMirrorUpdate(OnMasterEngineMsg);
+    farm.handlers.AddMirrorUpdate(OnEraseEngineMsg);
+    farm.handlers.AddMirrorUpdate(OnEngineHistory);
+    farm.handlers.AddMirrorUpdate(OnInsertPoolMsg);
+    farm.handlers.AddMirrorUpdate(OnErasePoolMsg);
+    PrimaryMasterStartupEvt::AddHandler(&farm.eventReceiver,
+                                        [&farm](PrimaryMasterStartupEvt&) { StartMaster(farm); });
+}
+
+void SendEnginesToMirror(Farm& farm, const Client& mirror)
+{
+    _CallEntry here;
+
+    LogInfo("Updating Engines database to " + mirror->Name());
+    for (const auto& engine : farm.engines.GetAllEngines()) {
+        const auto lock = engine->Lock();
+        LogInfo(" ... Sending " + engine->Name() + (engine->Online() ? " online" : " offline"));
+        farm.host.SendTo(mirror, MasterEngineMsg::Create(engine));
+    }
+}
+
+void SendPoolsToMirror(Farm& farm, const Client& mirror)
+{
+    _CallEntry here;
+
+    LogInfo("Updating all pools to mirror " + mirror->Name());
+    for (const auto& [id, name] : farm.pools.GetAll())
+        farm.host.SendTo(mirror, MasterInsertPoolMsg::Create(id, name));
+}
+
+}

@@ -1,0 +1,312 @@
+#include "store/clientengine.h"
+
+#include <plonix/enginemessages.h>
+#include <plonix/job.h>
+#include <plonix/jobfactory.h>
+#include <plonix/product.h>
+#include <plonix/wire.h>
+#include <zelk/application.h>
+#include <zelk/format.h>
+
+#include "settings/distributionoptions.h"
+
+namespace plonix {
+namespace {
+
+constexpr unsigned int k_EngineHistoryAdded = 0x400f0005;
+
+/// A unit's "GPUs" value lists its devices. A negative number means that it uses none.
+vector<String> GPUsOf(const Job& unit)
+{
+    const String devices = unit.GetParameterString(p_GPUs);
+    return devices.Empty() || devices.Int() < 0 ? vector<String>() : StringToStrings(devices);
+}
+
+bool IsMaintenanceUnit(const Job& unit)
+{
+    const auto product = JobFactory::GetProduct(unit.Type());
+    return product && product->Queue() == Product::Maintenance;
+}
+
+int SaturatingAdd(int a, int b)
+{
+    using Limits = std::numeric_limits<int>;
+    return static_cast<int>(std::clamp<int64>(int64{a} + b, Limits::min(), Limits::max()));
+}
+
+void RemoveProductDefaults(ProductOptions& optionsByProduct)
+{
+    for (auto& [type, options] : optionsByProduct) {
+        if (const auto product = JobFactory::GetProduct(type))
+            product->FilterOutDefaults(options);
+    }
+    std::erase_if(optionsByProduct, [](const auto& entry) { return entry.second.empty(); });
+}
+
+std::shared_ptr<EngineHistoryElementMsg> MakeElementMsg(const UID& engine,
+                                                        const EngineHistoryElement& element)
+{
+    const auto message = EngineHistoryElementMsg::Create();
+    message->m_EngineID = engine;
+    message->m_Time = element.time;
+    message->m_JobID = element.id;
+    message->m_Text = element.text;
+    return message;
+}
+
+}
+
+// Booked units
+
+bool ClientEngine::InsertRunningWork(const Job& unit)
+{
+    const UID id = unit.ID();
+    Booking booking{unit.Parent(), unit.CPUs(), unit.RAM(), GPUsOf(unit)};
+    const bool maintenance = IsMaintenanceUnit(unit);
+
+    const bool usesGPUs = m_Books.With([&](Books& books) {
+        Booking& held = books.units.try_emplace(id, std::move(booking)).first->second;
+        held.running = true;
+        books.maintenance = maintenance;
+        return !held.gpus.empty();
+    });
+    return usesGPUs && RefreshReadyGPUs();
+}
+
+bool ClientEngine::DelRunningWork(const UID& unit)
+{
+    const auto booking = m_Books.Lock()->units.extract(unit);
+    ResetIdleTime(Time::CurrentTime());
+    return booking && !booking.mapped().gpus.empty() && RefreshReadyGPUs();
+}
+
+Engine ClientEngine::WithReadyGPUs(Engine values) const
+{
+    vector<String> busy;
+    for (const auto books = m_Books.Lock(); const auto& [id, booking] : books->units)
+        busy.insert(busy.end(), booking.gpus.begin(), booking.gpus.end());
+
+    values.Clear(p_ReadyGPUs);
+    if (!busy.empty())
+        values.ConsumeGPUs(busy);
+    return values;
+}
+
+bool ClientEngine::RefreshReadyGPUs()
+{
+    // Computed on a copy, so that readers never see a booked device as ready.
+    const Engine refreshed = WithReadyGPUs(*this);
+    if (!refreshed.Has(p_ReadyGPUs))
+        return Clear(p_ReadyGPUs);
+
+    const String ready = refreshed.Get(p_ReadyGPUs);
+    if (Has(p_ReadyGPUs) && Get(p_ReadyGPUs) == ready)
+        return false;
+    Set(p_ReadyGPUs, ready);
+    return true;
+}
+
+void ClientEngine::ReplaceValues(const Engine& sent)
+{
+    Engine values = WithReadyGPUs(sent);
+    values.Set(p_Status, Get(p_Status));
+    Clone(values);
+}
+
+void ClientEngine::AddPendingWork(const UID& unit, Time sent)
+{
+    const auto books = m_Books.Lock();
+    if (const auto found = books->units.find(unit); found != books->units.end())
+        found->second.pendingSince = sent;
+}
+
+void ClientEngine::DelPendingWork(const UID& unit)
+{
+    const auto books = m_Books.Lock();
+    if (const auto found = books->units.find(unit); found != books->units.end())
+        found->second.pendingSince.reset();
+}
+
+vector<UID> ClientEngine::TakePendingWork(Time cutoff)
+{
+    vector<UID> overdue;
+    for (const auto books = m_Books.Lock(); auto& [id, booking] : books->units) {
+        if (booking.pendingSince && *booking.pendingSince <= cutoff) {
+            booking.pendingSince.reset();
+            overdue.push_back(id);
+        }
+    }
+    return overdue;
+}
+
+set<UID> ClientEngine::GetRunningWork() const
+{
+    set<UID> running;
+    for (const auto books = m_Books.Lock(); const auto& [id, booking] : books->units) {
+        if (booking.running)
+            running.insert(running.end(), id);
+    }
+    return running;
+}
+
+ClientEngine::Load ClientEngine::GetLoad() const
+{
+    const auto books = m_Books.Lock();
+    Load load;
+    for (const auto& [id, booking] : books->units) {
+        if (!booking.running)
+            continue;
+        ++load.units;
+        load.cpus = SaturatingAdd(load.cpus, booking.cpus);
+        load.ram = SaturatingAdd(load.ram, booking.ram);
+    }
+    load.maintenance = books->maintenance && load.units > 0;
+    return load;
+}
+
+bool ClientEngine::IsWorkingOnJob(const UID& job) const
+{
+    const auto books = m_Books.Lock();
+    return std::ranges::any_of(books->units,
+                               [&](const auto& unit) { return unit.second.job == job; });
+}
+
+// Status
+
+set<UID> ClientEngine::SetOffline(bool asleep)
+{
+    SetStatus(asleep ? k_Asleep : k_Offline);
+    SetInfoPeer(IPPeer());
+
+    const auto books = m_Books.Lock();
+    books->idleDeadline.Reset();
+    set<UID> lost;
+    for (auto& [id, booking] : books->units) {
+        if (std::exchange(booking.running, false))
+            lost.insert(id);
+    }
+    return lost;
+}
+
+void ClientEngine::ResetIdleTime(Time now)
+{
+    const Time deadline = now + std::chrono::minutes(GetIdleSleepTime());
+    m_Books.Lock()->idleDeadline = deadline;
+}
+
+Time ClientEngine::IdleDeadline() const
+{
+    return m_Books.Lock()->idleDeadline;
+}
+
+// Options for products
+
+map<UID, OptionMap> ClientEngine::TypeOptions() const
+{
+    return m_TypeOptions.Copy();
+}
+
+void ClientEngine::SetTypeOptions(const UID& type, const OptionMap& options)
+{
+    if (options.empty())
+        m_TypeOptions.Lock()->erase(type);
+    else
+        m_TypeOptions.Lock()->insert_or_assign(type, options);
+}
+
+bool ClientEngine::ConformTypeOptions(const UID& type, const OptionMap& defaults)
+{
+    const auto isDefault = [&](const auto& option) {
+        const auto found = defaults.find(option.first);
+        return found != defaults.end() && found->second == option.second;
+    };
+
+    const auto all = m_TypeOptions.Lock();
+    const auto options = all->find(type);
+    return options != all->end() && std::erase_if(options->second, isDefault) > 0;
+}
+
+// History
+
+std::shared_ptr<EngineHistoryElementMsg> ClientEngine::PushHistoryElement(const String& text,
+                                                                          const UID& job)
+{
+    const EngineHistoryElement element{Time::CurrentTime(), job, text};
+    PushHistoryElement(element);
+    return MakeElementMsg(ID(), element);
+}
+
+void ClientEngine::PushHistoryElement(const EngineHistoryElement& element)
+{
+    const unsigned int maximum = Distribution()->maxEngineHistoryItems;
+    m_History.Lock()->Push(element, maximum);
+}
+
+EngineHistory ClientEngine::History() const
+{
+    return m_History.Copy();
+}
+
+std::shared_ptr<EngineHistoryElementMsg> ClientEngine::NewestHistoryElement() const
+{
+    const auto newest = m_History.With([](const EngineHistory& history) {
+        return history.empty() ? std::nullopt : std::optional(history.back());
+    });
+    return newest ? MakeElementMsg(ID(), *newest) : nullptr;
+}
+
+// Forms
+
+String ClientEngine::Report() const
+{
+    map<UID, int> unitsByJob;
+    for (const auto books = m_Books.Lock(); const auto& [id, booking] : books->units)
+        ++unitsByJob[booking.job];
+
+    String report = "\n\t" + Name() + ": \n\tJobs----";
+    for (const auto& [job, count] : unitsByJob)
+        report += "\n\t" + job.ToString() + SFormat(": %d", count);
+    report += "\n\tWork----";
+    for (const UID& unit : GetRunningWork())
+        report += "\n\t" + unit.ToString();
+    return report + "\n";
+}
+
+void ClientEngine::DoPack(OutStream& out) const
+{
+    ProductOptions options = TypeOptions();
+    deque<EngineHistoryElement> history = History();
+
+    Send(out);
+    Wire(out, k_PlonixVersion)(options, history);
+}
+
+void ClientEngine::DoUnpack(InStream& in, unsigned int version)
+{
+    Engine values;
+    ProductOptions options;
+    EngineHistory history;
+
+    values.Read(in);
+    Wire wire(in, version);
+    wire(options);
+    if (version >= k_EngineHistoryAdded)
+        wire(history);
+
+    values.ConformDefaults();
+    values.SetParent(k_DefaultEngineID);
+    RemoveProductDefaults(options);
+
+    Clone(values);
+    m_TypeOptions.Exchange(std::move(options));
+    m_History.Exchange(std::move(history));
+}
+
+void ClientEngine::CopyStoredState(const ClientEngine& other)
+{
+    Clone(other);
+    m_TypeOptions.Exchange(other.TypeOptions());
+    m_History.Exchange(other.History());
+}
+
+}

@@ -1,0 +1,192 @@
+#include "store/defaultengine.h"
+
+#include <plonix/engine.h>
+#include <plonix/jobfactory.h>
+#include <plonix/product.h>
+#include <plonix/secrets.h>
+#include <zelk/calltrace.h>
+#include <zelk/inifile.h>
+#include <zelk/log.h>
+
+#include "store/secretfiles.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* k_EngineSection = "Engine";
+
+set<UID> ProductsDisabledByDefault()
+{
+    set<UID> disabled;
+    for (const UID& type : JobFactory::ListProducts()) {
+        if (const auto product = JobFactory::GetProduct(type);
+            product && !product->DefaultEnabled())
+            disabled.insert(type);
+    }
+    return disabled;
+}
+
+CommonEngine HardCodedEngineDefaults()
+{
+    constexpr unsigned char k_MondayToFriday = 0b0111110;
+
+    CommonEngine engine;
+    engine.SetParent(UID::Null); // or values that equal the current defaults would not be stored
+    engine.SetEnabled(true);
+    engine.SetUseCores(0);
+    engine.Restrict(false);
+    engine.RestrictCores(0);
+    engine.RestrictDays(k_MondayToFriday);
+    engine.RestrictTimes(Time(0, 8, 30, 0, 1), Time(0, 18, 30, 0, 1));
+    engine.SetPriority(50);
+    engine.SetForceCores(-1);
+    engine.SetMinSleepTime(0);
+    engine.SetIdleSleepTime(0);
+    engine.DisableProducts(ProductsDisabledByDefault());
+    return engine;
+}
+
+/// The parser accepts any bytes, but every file that we write begins with a section header.
+bool LooksDamaged(const IniFile& file)
+{
+    return file.SectionCount() == 0 || file.HasSection(String::Null);
+}
+
+void StartSectionAnew(IniFile& file, const String& section)
+{
+    file.ClearSection(section);
+    file.InsertSection(section);
+}
+
+}
+
+DefaultEngine::DefaultEngine(const Database& database)
+    : m_Database(database),
+      m_Saver("DefaultEngineSaver", [this](const UID&) { WriteFile(); })
+{
+}
+
+map<UID, OptionMap> DefaultEngine::ProductDefaults() const
+{
+    return m_State.Lock()->productDefaults;
+}
+
+void DefaultEngine::SaveSettings()
+{
+    m_State.Lock()->changedSettings = true;
+    MarkDirty();
+}
+
+void DefaultEngine::SaveProductDefaults(const UID& type, const OptionMap& options)
+{
+    m_State.With([&](State& state) {
+        state.productDefaults[type] = options;
+        state.changedProducts.insert(type);
+    });
+    MarkDirty();
+}
+
+void DefaultEngine::Load()
+{
+    _CallEntry here;
+
+    CommonEngine engine = HardCodedEngineDefaults();
+    if (File::Exists(FilePath()))
+        ReadFile(engine);
+    else
+        LogInfo("Engines will use hard-coded default settings");
+
+    // ApplyDefault merges, and nothing may be left over from an earlier role.
+    PlonixObject::Erase(k_DefaultEngineID);
+    CommonEngine::ApplyDefault(engine);
+}
+
+void DefaultEngine::Flush()
+{
+    m_Saver.Flush();
+}
+
+void DefaultEngine::Clear()
+{
+    m_Saver.Discard();
+    m_State.Exchange({});
+}
+
+Path DefaultEngine::FilePath() const
+{
+    return m_Database.Directory() / "DefaultEngine.ini";
+}
+
+void DefaultEngine::ReadFile(CommonEngine& engine)
+{
+    try {
+        IniFile file(FilePath());
+        if (LooksDamaged(file)) {
+            LogWarning("The default Engine file is damaged: " + FilePath());
+            m_Database.CopyAside(FilePath());
+        }
+
+        if (file.SetSection(k_EngineSection))
+            engine.Load(file);
+        else
+            LogDebug("DefaultEngine file does not have an Engine section for common engine "
+                     "properties");
+        for (const UID& type : JobFactory::ListProducts())
+            ApplyProductSection(type, file.GetSection(type.ToString()));
+        LogInfo("Loaded default Engine from " + FilePath());
+    } catch (const Exception&) {
+        LogWarning("Exception reading defaults: Engines will use hard-coded default settings");
+    }
+}
+
+void DefaultEngine::ApplyProductSection(const UID& type, const OptionMap& section)
+{
+    if (section.empty())
+        return;
+
+    const auto product = ProductManager::SetDefaults(type, section);
+    if (!product)
+        return LogError("... No Product struct found for: " + type.ToString());
+
+    for (const auto& [name, value] : section) {
+        if (!product->FindParam(name))
+            continue;
+        m_State.Lock()->productDefaults[type][name] = value;
+        LogDebug("... Updated '" + name
+                 + "' default to: " + MaskSecret(name, value, product.get()));
+    }
+}
+
+/// Never replaces a file that cannot be read, because its other sections would be lost.
+void DefaultEngine::WriteFile() const
+{
+    const State state = m_State.Copy();
+    try {
+        IniFile file;
+        if (File::Exists(FilePath()))
+            file.Load(FilePath());
+
+        if (state.changedSettings) {
+            StartSectionAnew(file, k_EngineSection);
+            CommonEngine::GetDefault().Save(file);
+        }
+        for (const UID& type : state.changedProducts) {
+            StartSectionAnew(file, type.ToString());
+            OptionsToFile(state.productDefaults.at(type), file);
+        }
+        file.Save(FilePath(), PermissionsFor(state.productDefaults));
+    } catch (const Exception&) {
+        LogWarning("Updated default Engine product options could not save the changes to "
+                   "persistent storage");
+        throw;
+    }
+    LogInfo("Saved default engine to file: " + FilePath());
+}
+
+void DefaultEngine::MarkDirty()
+{
+    if (m_Database.IsUsed())
+        m_Saver.MarkDirty(k_DefaultEngineID);
+}
+
+}

@@ -1,0 +1,184 @@
+#include "store/pools.h"
+
+#include <plonix/poolmessages.h>
+#include <plonix/settingevents.h>
+#include <plonix/wire.h>
+#include <zelk/application.h>
+#include <zelk/filestream.h>
+#include <zelk/log.h>
+
+#include "mirror/mastermessages.h"
+#include "mirror/masters.h"
+#include "shellstonotify.h"
+
+namespace plonix {
+namespace {
+
+std::shared_ptr<PoolMsg> MakePoolMsg(map<UID, String> pools)
+{
+    const auto message = PoolMsg::Create();
+    message->m_Pools = std::move(pools);
+    return message;
+}
+
+}
+
+Pools::Pools(const Database& database, Masters& masters, ShellsToNotify& shells)
+    : m_Database(database),
+      m_Masters(masters),
+      m_Shells(shells),
+      m_Saver("PoolSaver", [this](const UID&) { WriteFile(); })
+{
+}
+
+void Pools::Insert(const UID& id, const String& name)
+{
+    LogInfo("Updated Pool name {" + id.ToString() + "}: " + name);
+
+    const CommonMutex<>::Hold lock(m_ObjectLock);
+    m_Names.Lock()->insert_or_assign(id, name);
+    m_Masters.Update([&] { return MasterInsertPoolMsg::Create(id, name); });
+    MarkDirty();
+    m_Shells.DoNotify({ChangePoolEvt::TYPE()}, MakePoolMsg({{id, name}}));
+}
+
+void Pools::Erase(const UID& id)
+{
+    const CommonMutex<>::Hold lock(m_ObjectLock);
+    const bool erased = m_Names.Lock()->erase(id) > 0;
+    m_Masters.Update([&] { return MasterErasePoolMsg::Create(id); });
+    if (!erased)
+        return;
+
+    MarkDirty();
+    m_Shells.DoNotify({DeletePoolEvt::TYPE()}, DeletePoolMsg::Create(id));
+}
+
+bool Pools::Has(const UID& id) const
+{
+    return m_Names.Lock()->contains(id);
+}
+
+UID Pools::Find(const String& name) const
+{
+    const auto names = m_Names.Lock();
+    const auto found = std::ranges::find(*names, name, &Names::value_type::second);
+    return found == names->end() ? UID::Null : found->first;
+}
+
+String Pools::Get(const UID& id) const
+{
+    const auto names = m_Names.Lock();
+    const auto found = names->find(id);
+    return found == names->end() ? id.ToString() : found->second;
+}
+
+map<UID, String> Pools::GetAll() const
+{
+    return m_Names.Copy();
+}
+
+void Pools::SendAll(Host& host, const Client& client) const
+{
+    const CommonMutex<>::Hold lock(m_ObjectLock);
+    host.SendTo(client, MakePoolMsg(GetAll()));
+}
+
+// The file
+
+Path Pools::FilePath() const
+{
+    return m_Database.Directory() / "pools.db";
+}
+
+/// Of a damaged file, keeps a copy and returns the pools before the damage.
+Pools::Names Pools::ReadFile() const
+{
+    Names names;
+    try {
+        InFile in(FilePath(), /*useAltFolders=*/false, /*bufferSize=*/-1, /*binaryString=*/true);
+        unsigned int version = 0;
+        unsigned int count = 0;
+        in.Get(version);
+        in.Get(count);
+        while (count-- > 0) {
+            UID id;
+            String name;
+            Wire(in, version)(id, name);
+            names[id] = name;
+        }
+    } catch (const Exception& e) {
+        LogInfo("Did not load Pool Database: " + e.DebugMessage());
+        if (File::Exists(FilePath())) {
+            LogWarning("The Pool Database is damaged: " + FilePath());
+            m_Database.CopyAside(FilePath());
+        }
+    }
+    return names;
+}
+
+void Pools::WriteFile() const
+{
+    Names names = GetAll();
+    const auto write = [&](OutFile& out) {
+        out.Put(k_PlonixVersion);
+        Wire(out, k_PlonixVersion)(names);
+    };
+    ReplaceFile(FilePath(), write, /*binaryString=*/true);
+    LogDebug("Saved Pools to: " + FilePath());
+}
+
+void Pools::MarkDirty()
+{
+    if (m_Database.IsUsed())
+        m_Saver.MarkDirty(UID::Full);
+}
+
+void Pools::Load()
+{
+    _CallEntry here;
+
+    if (!m_Database.IsUsed())
+        return LogStatus("Not loading pools in multiple mode");
+
+    LogStatus("Loading Pools from: " + FilePath());
+    m_Names.Exchange(ReadFile());
+}
+
+void Pools::Flush()
+{
+    m_Saver.Flush();
+}
+
+void Pools::Clear()
+{
+    // The retry of a failed save would write the empty list.
+    m_Saver.Discard();
+    m_Names.Exchange({});
+}
+
+void Pools::BeginFullUpdate()
+{
+    LogStatus("Erasing all Pool data from the database disk cache");
+    Clear();
+    if (m_Database.IsUsed() && File::Exists(FilePath())) {
+        m_Database.CopyAside(FilePath());
+        m_BeforeFullUpdate.merge(ReadFile());
+    }
+    MarkDirty();
+}
+
+void Pools::EndFullUpdate()
+{
+    m_BeforeFullUpdate.clear();
+    Flush();
+}
+
+void Pools::AbandonFullUpdate()
+{
+    m_Names.Lock()->merge(std::exchange(m_BeforeFullUpdate, {}));
+    MarkDirty();
+    Flush();
+}
+
+}

@@ -1,0 +1,175 @@
+#include "store/products.h"
+
+#include <plonix/appqueries.h>
+#include <plonix/clientmessages.h>
+#include <plonix/help.h>
+#include <plonix/jobfactory.h>
+#include <plonix/product.h>
+#include <plonix/productdatabase.h>
+#include <plonix/productevents.h>
+#include <plonix/productmessages.h>
+#include <plonix/secrets.h>
+#include <plonix/wire.h>
+#include <zelk/application.h>
+#include <zelk/filestream.h>
+#include <zelk/log.h>
+
+namespace plonix {
+namespace {
+
+constexpr const char* k_ProductsFile = "Products.db";
+
+std::shared_ptr<SyncHelpMsg> MakeHelpMsg(vector<String> help)
+{
+    const auto message = SyncHelpMsg::Create();
+    message->m_HelpTexts = std::move(help);
+    return message;
+}
+
+bool HasSecretDefault(const std::shared_ptr<const Product>& product)
+{
+    for (size_t i = 0; i < product->GetParamCount(); ++i) {
+        const auto parameter = product->GetParam(i);
+        if (IsSecret(*parameter) && !parameter->GetDefault().Empty())
+            return true;
+    }
+    return false;
+}
+
+}
+
+Products::Products(const Database& database, Host& host, std::function<void()> saved)
+    : m_Database(database),
+      m_Host(host),
+      m_Saved(std::move(saved)),
+      m_Saver("ProductSaver", [this](const UID&) { WriteFile(); })
+{
+    ProductInstalledEvt::AddHandler(
+        &m_Receiver, [this](ProductInstalledEvt& event) { Installed(event.product->GetType()); });
+    ProductRemovedEvt::AddHandler(&m_Receiver,
+                                  [this](ProductRemovedEvt& event) { Removed(event.typeID); });
+    EndProductsMsg::s_Signal.Connect(&m_Receiver, [this](const auto&) { ListEnded(); });
+}
+
+Products::~Products()
+{
+    m_Receiver.DisconnectAll();
+}
+
+/// Returns null if the product is not installed.
+std::shared_ptr<ProductMsg> Products::Sent::MessageFor(const UID& type)
+{
+    const auto product = JobFactory::GetProduct(type);
+    if (!product)
+        return nullptr;
+
+    std::shared_ptr<ProductMsg>& message = messages[type];
+    if (!message || message->m_Product != product)
+        message = ProductMsg::Create(product);
+    return message;
+}
+
+void Products::SendAll(const Client& client) const
+{
+    _CallEntry here;
+
+    const auto sent = m_Sent.Lock();
+    if (client->ClientType() != k_EngineClient)
+        m_Host.SendTo(client, MakeHelpMsg(SGetAllHelp()));
+    for (const UID& type : JobFactory::ListProducts()) {
+        if (const auto message = sent->MessageFor(type))
+            m_Host.SendTo(client, message);
+    }
+    m_Host.SendTo(client, EndProductsMsg::Create());
+}
+
+void Products::Installed(const UID& type)
+{
+    const auto sent = m_Sent.Lock();
+    const auto message = sent->MessageFor(type);
+    if (!message)
+        return;
+
+    // The table's own change flag would not do: a save or a connecting client resets it.
+    if (vector<String> help = SGetAllHelp(); help != sent->help) {
+        sent->help = help;
+        m_Host.SendToAll(MakeHelpMsg(std::move(help)), Host::Audience::AllButEngines);
+    }
+    m_Host.SendToAll(message, Host::Audience::Everyone);
+    m_Host.SendToAll(EndProductsMsg::Create(), Host::Audience::Everyone);
+    if (!AppQueries::Current().IsAMirror())
+        MarkDirty();
+}
+
+/// A mirror saves only complete lists, in case its primary dies while sending one.
+void Products::ListEnded()
+{
+    const auto inOrder = m_Sent.Lock();
+    if (AppQueries::Current().IsAMirror())
+        MarkDirty();
+}
+
+void Products::Removed(const UID& type)
+{
+    const auto sent = m_Sent.Lock();
+    sent->messages.erase(type);
+    m_Host.SendToAll(RemoveProductMsg::Create(type), Host::Audience::Everyone);
+    MarkDirty();
+}
+
+void Products::MarkDirty()
+{
+    if (m_Loading || !m_Database.IsUsed())
+        return;
+
+    // Collected now, because a retry can come after a change of role has reset the products.
+    Contents contents;
+    contents.help = SGetAllHelp();
+    for (const UID& type : JobFactory::ListProducts()) {
+        if (auto product = JobFactory::GetProduct(type))
+            contents.products.push_back(std::move(product));
+    }
+    m_ToSave.Exchange(std::move(contents));
+    m_Saver.MarkDirty(UID::Full);
+}
+
+void Products::WriteFile() const
+{
+    Contents contents = m_ToSave.Copy();
+    const auto write = [&](OutFile& out) {
+        LogDebug("Saving products to: " + out.Filename());
+        out.Put(k_PlonixVersion);
+        Wire(out, k_PlonixVersion)(contents.help);
+        for (const auto& product : contents.products)
+            SSaveProduct(*product, out);
+    };
+
+    const Path file = m_Database.Directory() / k_ProductsFile;
+    const int permissions = std::ranges::any_of(contents.products, HasSecretDefault) ? 0600 : 0;
+    ReplaceFile(file, write, /*binaryString=*/true, permissions);
+    LogInfo("Saved products to: " + file);
+    m_Saved();
+}
+
+void Products::Load()
+{
+    _CallEntry here;
+
+    LogStatus("Master Loading Products");
+    Flush();
+    m_Loading = true;
+    try {
+        SLoadProducts(m_Database.Directory() / k_ProductsFile);
+    } catch (...) {
+        m_Loading = false;
+        throw;
+    }
+    m_Loading = false;
+}
+
+void Products::Flush()
+{
+    m_Saver.Flush();
+}
+
+}
