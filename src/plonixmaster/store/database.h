@@ -9,6 +9,9 @@ namespace plonix {
 
 using namespace zelk;
 
+/// Returns the ID that a file is named after, or the null ID.
+UID IDOfFile(const Path& file);
+
 /// The directory that holds the master's files, and its subdirectory "invalid" for files that are
 /// damaged or superseded.
 ///
@@ -24,6 +27,7 @@ public:
     bool IsUsed() const { return m_Persistence == Persistence::On; }
     /// `extension` includes the dot.
     Path FileOf(const UID& id, const char* extension) const;
+    Path InvalidDirectory() const { return m_Directory / "invalid"; }
 
     /// Calls `load` for each file that matches the pattern, on several threads, and returns when all
     /// calls have. `load` handles its own errors.
@@ -57,9 +61,11 @@ public:
     void Restore(const WasReceived& wasReceived);
 
 private:
+    bool IsSuperseded(const Path& name, const WasReceived& wasReceived) const;
+
     const Database& m_Database;
     vector<String> m_Patterns;
-    vector<Path> m_Stashed; // by the update in progress
+    set<Path> m_Stashed; // the names of the files that the update in progress has moved
 };
 
 /// What the master's role logic does with each collection that has files.
