@@ -1,21 +1,34 @@
 #pragma once
 
+#include <cstdio>
 #include <functional>
 
-#include <plonix/jobhistory.h>
+#include <plonix/saver.h>
+#include <zelk/guarded.h>
 
 #include "host.h"
+#include "store/historyfiles.h"
 
 namespace plonix {
+
+class Jobs;
+class Masters;
+class ShellsToNotify;
 
 /// The histories of the jobs: a cache in front of their files, which one thread reads and writes.
 ///
 /// Thread-safe. Each history has an object lock, which may be taken under its job's entry lock.
 class HistoryMap {
 public:
+    /// Only stores the reference to `jobs`, which is still being constructed.
+    HistoryMap(Jobs& jobs, const Database& database, Host& host, Masters& masters,
+               ShellsToNotify& shells);
+
     /// Records an element, relays it to the mirrors and queues it for the file and for the watchers
     /// of the job. Triggers no event.
     void PushHistoryElement(const Job& unit, const UID& engine, const WorkHistoryElement& element);
+    /// The same for a mirror, which may already have the element from a full update.
+    void PushFromPrimary(const Job& unit, const UID& engine, const WorkHistoryElement& element);
     /// Replaces a history, and its file, with the one that the primary sent.
     void Set(const UID& job, JobHistory history);
 
@@ -31,6 +44,70 @@ public:
 
     /// Drops the records of idle histories. Does nothing if it ran less than 15 seconds ago.
     void Prune(Time now, const std::function<bool(const UID& job)>& hasWorkOut);
+
+    /// Waits for the queued loads and writes, and so for the answers to earlier calls of SendTo.
+    /// Call it without a lock.
+    void Flush() { m_Writer.Flush(); }
+
+    void ReportStatistics(FILE* out) const;
+
+private:
+    friend class Jobs;
+
+    enum class Start { Empty, InFile };
+    enum class Source { ThisMaster, Primary };
+
+    struct PendingLoad;
+    struct State;
+    using Entry = std::shared_ptr<Guarded<State>>;
+
+    // For Jobs, which keeps one history for each job that it holds
+
+    void Add(const UID& job, Start start);
+    /// Also deletes the file.
+    void Erase(const UID& job);
+    void Clear();
+    void Preload(const UID& job);
+    /// Relays the whole history, now or once it has been loaded.
+    void RelayToMirrors(const UID& job);
+
+    /// Both wait for their turn on the writer's thread, and throw on failure.
+    std::string ReadFile(const UID& job);
+    void RestoreFile(const UID& job, const std::string& contents);
+
+    void BeginFullUpdate();
+    void EndFullUpdate();
+    void AbandonFullUpdate();
+
+    Entry Find(const UID& job) const;
+    /// Calls `use(State&)` under the history's lock, unless the job is not held.
+    void With(const UID& job, auto use) const;
+    bool WasReceived(const UID& job) const;
+    void Push(const Job& unit, const UID& engine, const WorkHistoryElement& element, Source source);
+
+    /// Returns null if the history is in memory, and otherwise the load that is queued for it.
+    PendingLoad* EnsureLoaded(const UID& job, State& state);
+    void Load(const Job& job, const std::shared_ptr<PendingLoad>& load);
+    /// Stores a complete history, and sends it to everybody who is waiting for it.
+    void Complete(const UID& job, State& state, JobHistory& history);
+    void SupplyFinishedTime(const UID& job, Time latest);
+
+    /// Does nothing without a database.
+    void PostWrite(const UID& job, Saver::Task write);
+    /// Frees the records on the writer's thread, because a large history takes a while.
+    void Discard(JobHistory& history);
+
+    Jobs& m_Jobs;
+    const Database& m_Database;
+    Host& m_Host;
+    Masters& m_Masters;
+    ShellsToNotify& m_Shells;
+
+    SharedGuarded<map<UID, Entry>> m_Entries; // a leaf
+    Guarded<Time> m_NextPrune;
+    Stash m_Stash;
+    HistoryFiles m_Files; // used only on the writer's thread
+    Saver m_Writer; // runs only posted tasks
 };
 
 }

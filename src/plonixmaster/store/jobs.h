@@ -2,84 +2,37 @@
 
 #include <cstdio>
 
-#include <plonix/job.h>
+#include <plonix/saver.h>
 
 #include "host.h"
 #include "store/database.h"
 #include "store/historymap.h"
+#include "store/jobentry.h"
+#include "store/recentlydeletedjobs.h"
 
 namespace plonix {
 
 class Masters;
 class ShellsToNotify;
-
-/// One held job. It outlives its removal from the collection for as long as somebody points to it.
-class JobEntry {
-public:
-    const UID& ID() const;
-    /// The state after the latest change, which nobody modifies. Takes only a leaf lock.
-    std::shared_ptr<const Job> Published() const;
-};
-
-/// A held job under its entry lock; false if the job is unknown or has been erased. Movable.
-///
-/// Every operation that changes the job also publishes it, and saves and relays it as stated. While
-/// holding one, never trigger an event, run a command or lock another job. Queue the notifications
-/// about a change before releasing it, so that they keep the order of the changes.
-class [[nodiscard]] LockedJob {
-public:
-    enum class Relay { No, Yes };
-
-    explicit operator bool() const;
-    void Unlock();
-
-    /// The held job itself. After changing it directly, call Save.
-    Job& operator*() const;
-    Job* operator->() const;
-    /// For a message that is sent under this lock.
-    const std::shared_ptr<Job>& Shared() const;
-
-    void Publish();
-    /// Publishes, marks the job for saving and optionally relays the whole job.
-    void Save(Relay relay);
-    /// Takes over the values of `job` except "Created", and on request its progress. Saves and relays.
-    void Replace(const Job& job, bool withDistributor);
-    /// Returns false if the job refuses the value. A date in `value` is replaced with the number that
-    /// was stored. Saves, and relays the one value.
-    [[nodiscard]] bool ModifyParameter(const String& name, String& value);
-
-    // Units of work. The job's owners are the units that hold work from its distributor.
-
-    /// Makes the unit an owner. Returns null if the distributor has nothing for the engine.
-    std::shared_ptr<Job> GetNextChildJob(const Engine& engine);
-    /// Returns true if the unit is an owner, or the distributor accepts it as one. Saves and relays.
-    [[nodiscard]] bool ChildJobStarted(const Job& unit, const Engine& engine);
-    /// Returns the distributor's value for "WorkFinished". The unit stays an owner. Saves and relays.
-    String ChildJobFinished(const Job& unit);
-    /// Returns the name of the job's value that changed as a result, and then saves and relays.
-    String ModifyChildParameter(const Job& unit, const String& name, const String& value);
-    bool IsOwner(const UID& unit) const;
-    void RemoveOwner(const UID& unit);
-    size_t OwnerCount() const;
-
-    // The end of the job
-
-    void DeleteWhenFinished();
-    bool IsDeleteWhenFinished() const;
-    /// Returns true for the one caller that may process the end of the job. A new owner, or a change
-    /// that leaves a finished job unfinished, allows it again.
-    [[nodiscard]] bool ClaimFinish();
-    /// Relays the erasure and queues the removal of the files, after archiving if that is on. From
-    /// now on the job is recently deleted and cannot be locked.
-    void Erase();
-};
+struct ArchivedJob;
 
 /// The master's jobs, their files and their histories.
 ///
 /// Thread-safe. The collection's own lock is a leaf.
 class Jobs : public Store {
 public:
+    /// How a deletion ended. Called on the saver's thread, without an entry lock.
+    struct DeletionListeners {
+        std::function<void(const Job&)> deleted;
+        /// The archive could not be written, so the job is held again.
+        std::function<void(const Job&)> kept;
+    };
+
     Jobs(const Database& database, Host& host, Masters& masters, ShellsToNotify& shells);
+    ~Jobs() override;
+
+    /// Call it before the first job is erased.
+    void SetDeletionListeners(DeletionListeners listeners) { m_Listeners = std::move(listeners); }
 
     // Lookups. They read the published copies and take no entry lock.
 
@@ -99,6 +52,8 @@ public:
     /// The jobs of one queue and pool that are neither finished nor paused, in no particular order.
     /// `UID::Full` means every pool.
     vector<std::shared_ptr<const JobEntry>> GetJobsForPool(const UID& pool, int queue) const;
+    /// The unfinished jobs that run once on each engine.
+    vector<UID> GetPerEngineJobs() const { return m_Index.GetPerEngine(); }
     /// Counts every publication, insertion and removal of a job.
     uint64 ChangeCount() const;
 
@@ -120,8 +75,8 @@ public:
     /// Expires the record of recently deleted jobs.
     void Cull(Time now);
 
-    HistoryMap& Histories();
-    const HistoryMap& Histories() const;
+    HistoryMap& Histories() { return m_Histories; }
+    const HistoryMap& Histories() const { return m_Histories; }
 
     void Load() override;
     void Flush() override;
@@ -131,6 +86,42 @@ public:
     void AbandonFullUpdate() override;
 
     void ReportStatistics(FILE* out) const;
+
+private:
+    friend class LockedJob;
+
+    /// Jobs are added and removed only inside the saver's exclusion for their ID.
+    void Add(const std::shared_ptr<Job>& job, HistoryMap::Start history);
+    InsertResult WriteAndAdd(const std::shared_ptr<Job>& job);
+    /// Sends a job that the mirrors do not have, with its history.
+    void RelayWithHistory(const UID& id);
+    bool IsHeld(const UID& id) const { return m_Index.Find(id) != nullptr; }
+
+    void Write(const UID& id) const;
+    bool LoadFile(const Path& file);
+    vector<UID> LoadFiles();
+    bool Revive(const ArchivedJob& archived, const Path& archive);
+    void AddLoaded(const std::shared_ptr<Job>& job, const Path& file);
+
+    void QueueDeletion(const std::shared_ptr<JobEntry>& entry);
+    /// Waits until an erased job is gone, so that its ID can be used again.
+    void AwaitDeletion(const UID& id);
+    bool Archive(const Job& job, const String& folder);
+    void Delete(const std::shared_ptr<JobEntry>& entry);
+    void Keep(const std::shared_ptr<JobEntry>& entry);
+
+    const Database& m_Database;
+    Host& m_Host;
+    Masters& m_Masters;
+    ShellsToNotify& m_Shells;
+    DeletionListeners m_Listeners;
+
+    JobIndex m_Index;
+    RecentlyDeletedJobs m_RecentlyDeleted;
+    std::atomic<uint64> m_ChangeCount = 0;
+    Stash m_Stash;
+    HistoryMap m_Histories;
+    Saver m_Saver;
 };
 
 }

@@ -1,0 +1,441 @@
+#include "store/historymap.h"
+
+#include <future>
+
+#include <plonix/workevents.h>
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+#include "mirror/mastermessages.h"
+#include "mirror/masters.h"
+#include "shellstonotify.h"
+#include "store/bytes.h"
+#include "store/jobfiles.h"
+#include "store/jobs.h"
+
+namespace plonix {
+namespace {
+
+constexpr std::chrono::seconds k_HistoryPruneInterval(15);
+constexpr std::chrono::minutes k_HistoryIdleTime(5);
+
+struct HistoryRecord {
+    String unitName;
+    UID work;
+    UID engine;
+    WorkHistoryElement element;
+
+    void AppendTo(JobHistory& history, const Job& job) const
+    {
+        history.Append(job, unitName, work, engine, element);
+    }
+
+    bool IsIn(const JobHistory& history) const
+    {
+        const WorkRun& run = history.FindWork(work);
+        return std::find(run.begin(), run.end(), element) != run.end();
+    }
+
+    std::string Pack() const
+    {
+        return PackBytes([&](OutStream& out) { element.Save(out, unitName, work, engine); });
+    }
+};
+
+void NotifyOfRecord(const ShellsToNotify& shells, const UID& job, const HistoryRecord& record)
+{
+    if (!shells.IsWatched({WorkHistoryAddedEvt::TYPE(), job}))
+        return;
+
+    const auto message = WorkHistoryElementMsg::Create();
+    message->Copy(record.element);
+    message->m_WorkID = record.work;
+    message->m_JobID = job;
+    message->m_EngineID = record.engine;
+    shells.DoNotify({WorkHistoryAddedEvt::TYPE(), job}, message);
+}
+
+template <class Msg>
+std::shared_ptr<Message> HistoryMessage(const UID& job, const JobHistory& history)
+{
+    const auto message = Msg::Create();
+    message->m_JobID = job;
+    message->m_History = history;
+    return message;
+}
+
+void SendHistory(Host& host, const Client& client, const UID& job, const JobHistory& history)
+{
+    if (!client)
+        return;
+
+    const bool toMirror = client->ClientType() == k_MasterClient;
+    host.SendTo(client, toMirror ? HistoryMessage<MasterJobHistoryMsg>(job, history)
+                                 : HistoryMessage<JobHistoryMsg>(job, history));
+}
+
+/// Runs `task` after the writer's queued tasks, and returns its result or rethrows its exception.
+template <class Task>
+auto AwaitInOrder(Saver& writer, const UID& job, Task task)
+{
+    const auto shared = std::make_shared<std::packaged_task<decltype(task())()>>(task);
+    auto result = shared->get_future();
+    writer.Post(job, [shared] { (*shared)(); });
+    return result.get();
+}
+
+}
+
+struct HistoryMap::PendingLoad {
+    /// Their writes are queued behind the load, so it does not find them in the file.
+    vector<HistoryRecord> laterRecords;
+    set<UID> clients;
+    bool relay = false;
+};
+
+struct HistoryMap::State {
+    JobHistory history; // only the statistics unless `loaded`
+    bool loaded = false;
+    std::shared_ptr<PendingLoad> load;
+    Time lastAccess;
+    bool received = false; // as a whole, from the primary
+    bool erased = false;
+};
+
+HistoryMap::HistoryMap(Jobs& jobs, const Database& database, Host& host, Masters& masters,
+                       ShellsToNotify& shells)
+    : m_Jobs(jobs),
+      m_Database(database),
+      m_Host(host),
+      m_Masters(masters),
+      m_Shells(shells),
+      m_Stash(database, {String("*") + k_HistoryExtension}),
+      m_Files(database),
+      m_Writer("HistoryWriter", /*write=*/nullptr)
+{
+}
+
+HistoryMap::Entry HistoryMap::Find(const UID& job) const
+{
+    const auto entries = m_Entries.Read();
+    const auto found = entries->find(job);
+    return found == entries->end() ? nullptr : found->second;
+}
+
+void HistoryMap::With(const UID& job, auto use) const
+{
+    const Entry entry = Find(job);
+    if (!entry)
+        return;
+
+    if (const auto state = entry->Lock(); !state->erased)
+        use(*state);
+}
+
+void HistoryMap::PostWrite(const UID& job, Saver::Task write)
+{
+    if (m_Database.IsUsed())
+        m_Writer.Post(job, std::move(write));
+}
+
+void HistoryMap::Discard(JobHistory& history)
+{
+    if (history.Empty())
+        return;
+
+    auto records = std::make_shared<JobHistory>();
+    records->Offline(history);
+    m_Writer.Post(UID::Null, [records = std::move(records)] {});
+}
+
+void HistoryMap::Add(const UID& job, Start start)
+{
+    if (start == Start::Empty)
+        PostWrite(job, [this, job] { m_Files.Create(job); });
+
+    const Entry entry = std::make_shared<Guarded<State>>();
+    entry->With([&](State& state) {
+        state.loaded = start == Start::Empty || !m_Database.IsUsed();
+        state.lastAccess = Time::CurrentTime();
+    });
+    m_Entries.Lock()->insert_or_assign(job, entry);
+}
+
+void HistoryMap::Erase(const UID& job)
+{
+    // Once it is marked, no write can be queued behind the deletion.
+    With(job, [](State& state) { state.erased = true; });
+    const auto node = m_Entries.Lock()->extract(job);
+    PostWrite(job, [this, job] { m_Files.Delete(job); });
+}
+
+void HistoryMap::Clear()
+{
+    LogDebug("Clearing history map");
+    for (const auto& [job, entry] : m_Entries.Exchange({}))
+        entry->Lock()->erased = true;
+    AwaitInOrder(m_Writer, UID::Null, [this] { m_Files.Forget(); });
+}
+
+void HistoryMap::PushHistoryElement(const Job& unit, const UID& engine,
+                                    const WorkHistoryElement& element)
+{
+    Push(unit, engine, element, Source::ThisMaster);
+}
+
+void HistoryMap::PushFromPrimary(const Job& unit, const UID& engine,
+                                 const WorkHistoryElement& element)
+{
+    // Whole histories and files are on the primary's clock.
+    Push(unit, engine, {element.Status(), element.At().GetOriginalTime(), element.Note()},
+         Source::Primary);
+}
+
+void HistoryMap::Push(const Job& unit, const UID& engine, const WorkHistoryElement& element,
+                      Source source)
+{
+    _CallEntry here;
+
+    const UID id = unit.Parent();
+    const auto job = m_Jobs.FindPublished(id);
+    if (!job) {
+        LogError("Cannot push history element, because job is not found");
+        return;
+    }
+
+    const HistoryRecord record{unit.Name(), unit.ID(), engine, element};
+    With(id, [&](State& state) {
+        if (source == Source::Primary && record.IsIn(state.history))
+            return;
+
+        if (PendingLoad* load = EnsureLoaded(id, state))
+            load->laterRecords.push_back(record);
+        else
+            record.AppendTo(state.history, *job);
+        state.lastAccess = Time::CurrentTime();
+
+        PostWrite(id, [this, id, record] { m_Files.Append(id, record.Pack()); });
+        m_Masters.Update(
+            [&] { return MasterHistoryElementMsg::Create(record.work, engine, element); });
+        NotifyOfRecord(m_Shells, id, record);
+    });
+}
+
+void HistoryMap::Set(const UID& job, JobHistory history)
+{
+    _CallEntry here;
+
+    With(job, [&](State& state) {
+        PostWrite(job, [this, job, history] { history.Save(job, m_Files.FileOf(job)); });
+        state.received = true;
+        Complete(job, state, history);
+    });
+}
+
+void HistoryMap::SendTo(const UID& job, const Client& client)
+{
+    _CallEntry here;
+
+    if (!client)
+        return;
+
+    With(job, [&](State& state) {
+        state.lastAccess = Time::CurrentTime();
+        if (PendingLoad* load = EnsureLoaded(job, state)) {
+            LogDebug("... will send history pending load");
+            load->clients.insert(client->ID());
+        } else {
+            SendHistory(m_Host, client, job, state.history);
+        }
+    });
+}
+
+void HistoryMap::RelayToMirrors(const UID& job)
+{
+    With(job, [&](State& state) {
+        if (PendingLoad* load = EnsureLoaded(job, state))
+            load->relay = true;
+        else
+            m_Masters.Update(HistoryMessage<MasterJobHistoryMsg>(job, state.history));
+    });
+}
+
+void HistoryMap::Preload(const UID& job)
+{
+    With(job, [&](State& state) { EnsureLoaded(job, state); });
+}
+
+uint64 HistoryMap::GetFinishedWorkCount(const UID& job)
+{
+    uint64 count = 0;
+    With(job, [&](State& state) { count = EnsureLoaded(job, state) ? 0 : state.history.size(); });
+    return count;
+}
+
+Time HistoryMap::GetAverageWorkTime(const UID& job) const
+{
+    Time average;
+    With(job, [&](const State& state) { average = state.history.AverageWorkTime(); });
+    return average;
+}
+
+HistoryMap::PendingLoad* HistoryMap::EnsureLoaded(const UID& job, State& state)
+{
+    if (state.loaded || state.load)
+        return state.load.get();
+
+    // The job's present state goes with the records that are in the file by now: if it finishes
+    // before the load runs, the load must not cancel the tries whose end is still queued.
+    const auto published = m_Jobs.FindPublished(job);
+    if (!published)
+        return nullptr;
+
+    if (WouldLog(LogLevel::Debug))
+        LogDebug("Adding pending history load for: " + published->Name());
+    state.load = std::make_shared<PendingLoad>();
+    m_Writer.Post(job, [this, published, load = state.load] { Load(*published, load); });
+    return state.load.get();
+}
+
+void HistoryMap::Load(const Job& job, const std::shared_ptr<PendingLoad>& load)
+{
+    _CallEntry here;
+
+    const UID id = job.ID();
+    JobHistory history;
+    Time latest;
+    try {
+        latest = m_Files.Load(job, history);
+        if (WouldLog(LogLevel::Debug)) {
+            LogDebug(">>>[{{}}]    Loaded History for '" + job.Name() + "' (" + job.TypeString()
+                     + ") from " + m_Files.FileOf(id));
+        }
+    } catch (const std::exception&) {
+        LogWarning("... Ignored history file because of exception: " + m_Files.FileOf(id));
+    }
+
+    With(id, [&](State& state) {
+        if (state.load != load)
+            return;
+
+        for (const HistoryRecord& record : load->laterRecords)
+            record.AppendTo(history, job);
+        if (m_Shells.IsWatched({id}))
+            m_Shells.DoNotify({id}, HistoryMessage<JobHistoryMsg>(id, history));
+        Complete(id, state, history);
+    });
+
+    if (latest && job.IsFinished() && !job.FinishedTime())
+        SupplyFinishedTime(id, latest);
+}
+
+void HistoryMap::Complete(const UID& job, State& state, JobHistory& history)
+{
+    state.history.Swap(history);
+    state.loaded = true;
+    state.lastAccess = Time::CurrentTime();
+
+    const auto load = std::exchange(state.load, nullptr);
+    if (!load)
+        return;
+
+    if (load->relay)
+        m_Masters.Update([&] { return HistoryMessage<MasterJobHistoryMsg>(job, state.history); });
+    for (const UID& client : load->clients) {
+        LogDebug("... Sending history for Job: " + m_Jobs.FindJobName(job) + " to "
+                 + client.ToString());
+        SendHistory(m_Host, m_Host.FindClient(client), job, state.history);
+    }
+}
+
+void HistoryMap::SupplyFinishedTime(const UID& id, Time latest)
+{
+    LockedJob job = m_Jobs.FindAndLock(id);
+    if (!job || !job->IsFinished() || job->FinishedTime())
+        return;
+
+    job->SetFinishedTime(latest);
+    job.Save(LockedJob::Relay::Yes);
+}
+
+void HistoryMap::Prune(Time now, const std::function<bool(const UID& job)>& hasWorkOut)
+{
+    // Without a database the records in memory are the only ones.
+    if (!m_Database.IsUsed() || m_NextPrune.Copy() >= now)
+        return;
+
+    _CallEntry here;
+
+    m_NextPrune.Exchange(now + k_HistoryPruneInterval);
+    const Time cutoff = now - k_HistoryIdleTime;
+    const auto isIdle = [&](const State& state) {
+        return state.loaded && state.lastAccess < cutoff;
+    };
+
+    const auto entries = m_Entries.Copy();
+    LogDebug(SFormat("Pruning History: %zu in set,  last access < ", entries.size())
+             + cutoff.Format());
+
+    String pruned;
+    for (const auto& [job, entry] : entries) {
+        if (!entry->With(isIdle) || hasWorkOut(job))
+            continue;
+
+        const auto state = entry->Lock();
+        if (!isIdle(*state))
+            continue;
+
+        Discard(state->history);
+        state->loaded = false;
+        pruned += "\r\n\t{" + job.ToString() + "} " + m_Jobs.FindJobName(job)
+            + "  last accessed: " + state->lastAccess.Format();
+    }
+    if (!pruned.Empty())
+        LogDebug(">>>[{{}}]    Pruned history:" + pruned);
+}
+
+std::string HistoryMap::ReadFile(const UID& job)
+{
+    if (!m_Database.IsUsed())
+        return {};
+    return AwaitInOrder(m_Writer, job, [&] { return m_Files.Read(job); });
+}
+
+void HistoryMap::RestoreFile(const UID& job, const std::string& contents)
+{
+    AwaitInOrder(m_Writer, job, [&] { ReplaceBytes(m_Files.FileOf(job), contents); });
+}
+
+bool HistoryMap::WasReceived(const UID& job) const
+{
+    bool received = false;
+    With(job, [&](const State& state) { received = state.received; });
+    return received;
+}
+
+void HistoryMap::BeginFullUpdate()
+{
+    m_Stash.StashOldData();
+}
+
+void HistoryMap::EndFullUpdate()
+{
+    m_Stash.CleanOldData([this](const UID& job) { return WasReceived(job); });
+}
+
+void HistoryMap::AbandonFullUpdate()
+{
+    m_Stash.Restore([this](const UID& job) { return WasReceived(job); });
+}
+
+void HistoryMap::ReportStatistics(FILE* out) const
+{
+    const auto entries = m_Entries.Copy();
+    const auto loaded = std::ranges::count_if(
+        entries, [](const auto& entry) { return entry.second->Lock()->loaded; });
+    _DoFTrace(out, "Master Jobs History database\n\t%zu known, %td loaded\n\n", entries.size(),
+              loaded);
+}
+
+}
