@@ -20,7 +20,7 @@ void InstallHandlers(Farm& farm)
     InstallWorkHandlers(farm);
     InstallEngineUpdateHandlers(farm);
     InstallJoinHandlers(farm);
-    InstallUpdateHandlers(farm);
+    InstallJobUpdateHandlers(farm);
 }
 
 }
