@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <plonix/fileserver.h>
 #include <plonix/jobmessages.h>
+#include <zelk/libstatic.h>
 
 #include "plonixlib/testprocess.h"
 #include "support/application.h"
