@@ -15,6 +15,8 @@ inline constexpr const char* k_SecretMask = "**********";
 bool IsSecret(const Parameter& parameter);
 /// Returns true if the value `name` is a secret. Without a product only the name decides.
 bool IsSecret(std::string_view name, const Product* product = nullptr);
+/// For a value whose job is not at hand.
+bool IsSecretInAnyProduct(const String& name);
 
 // These prepare values for display. Never store or send their results.
 

@@ -20,15 +20,6 @@ void TransferStatus(Wire& wire, Job& job)
         job.GetDistributor().PackStatus(job, wire.Out());
 }
 
-/// For a parameter whose job, and therefore whose product, is not at hand.
-bool IsSecretInAnyProduct(const String& name)
-{
-    const auto isSecretIn = [&](const UID& type) {
-        return IsSecret(name, JobFactory::GetProduct(type).get());
-    };
-    return IsSecret(name) || std::ranges::any_of(JobFactory::ListProducts(), isSecretIn);
-}
-
 }
 
 String JobMsg::DisplayAsString() const

@@ -1,5 +1,6 @@
 #include <plonix/secrets.h>
 
+#include <plonix/jobfactory.h>
 #include <plonix/plonixobject.h>
 #include <plonix/product.h>
 
@@ -14,6 +15,14 @@ bool IsSecret(std::string_view name, const Product* product)
 {
     const Parameter* parameter = product ? product->FindParam(name) : nullptr;
     return parameter ? IsSecret(*parameter) : EqualNoCase(name, "Password");
+}
+
+bool IsSecretInAnyProduct(const String& name)
+{
+    const auto isSecretIn = [&](const UID& type) {
+        return IsSecret(name, JobFactory::GetProduct(type).get());
+    };
+    return IsSecret(name) || std::ranges::any_of(JobFactory::ListProducts(), isSecretIn);
 }
 
 String MaskSecret(std::string_view name, const String& value, const Product* product)
