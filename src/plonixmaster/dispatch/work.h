@@ -4,7 +4,9 @@
 #include <optional>
 
 #include <plonix/job.h>
+#include <zelk/guarded.h>
 
+#include "dispatch/worktally.h"
 #include "host.h"
 
 namespace plonix {
@@ -66,6 +68,28 @@ public:
     uint64 OutstandingForCreator(const String& creator, const UID& engine = UID::Null) const;
 
     void ReportStatistics(FILE* out) const;
+
+private:
+    struct Entry {
+        WorkInfo info;
+        bool ending = false;
+        bool overtime = false;
+    };
+
+    struct Tables {
+        map<UID, Entry> units;
+        map<UID, set<UID>> unitsByJob;
+        WorkTally<UID> byJob;
+        WorkTally<UID> byType;
+        WorkTally<UID> byPool;
+        WorkTally<String> byCreator; // in lower case
+
+        Entry* Find(const UID& unit);
+        void Count(const WorkInfo& info, int change);
+    };
+
+    Masters& m_Masters;
+    Guarded<Tables> m_Tables;
 };
 
 }
