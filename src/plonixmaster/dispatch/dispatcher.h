@@ -10,11 +10,14 @@ namespace plonix {
 
 using namespace zelk;
 
+class JobLastDispatchMap;
 struct Farm;
 
 /// Gives units of work to the engines that have room for them.
 ///
-/// Thread-safe. Passes never overlap.
+/// Thread-safe. Passes never overlap: each holds a mutex that comes after the role mutex and before
+/// every entry lock. Events and their commands run under it, so a handler must not call ProcessJobs
+/// or Clear.
 class Dispatcher {
 public:
     /// Only stores the reference: the farm is still being constructed.
@@ -27,6 +30,8 @@ public:
     /// The next pass sends the client its log lines about the job or the engine.
     void WatchJob(const UID& job, const UID& client);
     void WatchEngine(const UID& engine, const UID& client);
+
+    JobLastDispatchMap& LastDispatches();
 
     /// Forgets the cached job lists and the record of past dispatches.
     void Clear();

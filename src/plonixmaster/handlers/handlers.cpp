@@ -21,6 +21,7 @@ void InstallHandlers(Farm& farm)
     InstallEngineUpdateHandlers(farm);
     InstallJoinHandlers(farm);
     InstallJobUpdateHandlers(farm);
+    InstallWorkUpdateHandlers(farm);
 }
 
 }

@@ -33,6 +33,7 @@ void InstallWorkHandlers(Farm& farm);
 void InstallEngineUpdateHandlers(Farm& farm);
 void InstallJoinHandlers(Farm& farm);
 void InstallJobUpdateHandlers(Farm& farm);
+void InstallWorkUpdateHandlers(Farm& farm);
 
 // What a full update sends to a mirror, and other answers that several handlers give.
 

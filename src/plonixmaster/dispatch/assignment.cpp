@@ -1,0 +1,238 @@
+#include <plonix/jobfactory.h>
+#include <plonix/product.h>
+#include <plonix/workmessages.h>
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+
+#include "dispatch/jobtests.h"
+#include "dispatch/pass.h"
+#include "handlers/eventsenders.h"
+#include "handlers/lifecycle.h"
+
+namespace plonix {
+namespace {
+
+/// One attempt to give an engine the next unit of a job.
+class Assignment {
+public:
+    Assignment(Pass& pass, EngineVisit& visit, const Choice& choice)
+        : m_Pass(pass),
+          m_Farm(pass.farm),
+          m_Visit(visit),
+          m_Engine(*visit.engine),
+          m_Row(*choice.row),
+          m_Pool(choice.pool)
+    {
+    }
+
+    bool Run();
+    /// Ends the unit, if there is one, without sending it.
+    void Abandon(int status);
+
+private:
+    bool AllocateChildJob();
+    void Book();
+    void ReserveResources();
+    String ReserveGPUs();
+    bool CanSendChildJob();
+    bool Send();
+    void LogAssignment();
+
+    Pass& m_Pass;
+    Farm& m_Farm;
+    EngineVisit& m_Visit;
+    ClientEngine& m_Engine;
+    JobRow& m_Row;
+    const UID m_Pool;
+
+    std::shared_ptr<Job> m_HeldJob;
+    std::shared_ptr<Job> m_Unit;
+};
+
+bool Assignment::Run()
+{
+    m_Pass.log.Write([&] {
+        return "Found best job: " + m_Row.job->Name() + " for engine: " + m_Engine.Name() + "\n";
+    });
+    if (!AllocateChildJob()) {
+        m_Pass.log.Write("Master job distributor did not allocate a child work job\n");
+        return false;
+    }
+    if (!CanSendChildJob()) {
+        Abandon(m_Unit->Status());
+        m_Pass.log.Write("Allocated child job denied by master event handler\n");
+        return false;
+    }
+    return Send();
+}
+
+void Assignment::Abandon(int status)
+{
+    if (m_Unit)
+        EngineFinishedWork(m_Farm, m_Unit->ID(), status, AddHistory::No);
+}
+
+/// Whoever else locks the job sees the unit either not at all or completely registered.
+bool Assignment::AllocateChildJob()
+{
+    LockedJob job = m_Farm.jobs.FindAndLock(m_Row.id);
+    if (!job)
+        return false;
+
+    m_Row.Update();
+    if (Trial trial{m_Pass, m_Visit, m_Row}; RepeatTests(trial) != Verdict::Accepted)
+        return false;
+
+    m_HeldJob = job.Shared();
+    m_Unit = job.GetNextChildJob(m_Engine);
+    if (!m_Unit)
+        return false;
+
+    const auto insertWork = [&] {
+        m_Farm.work.InsertWork(m_Unit, job->Name(), m_Visit.id, m_Pool);
+    };
+    try {
+        Book();
+    } catch (...) {
+        insertWork(); // only a registered unit can be ended
+        throw;
+    }
+    insertWork();
+    return true;
+}
+
+void Assignment::Book()
+{
+    m_Unit->SetParent(m_Row.id);
+    m_Unit->SetStatus(JobStatus::Assigned);
+    m_Unit->SetCreated(m_Pass.now);
+    m_Unit->SetWorkEngine(m_Visit.id);
+    if (!Platform::GetEnv("PLONIX_NO_WORK_ID_NOTE").Bool())
+        m_Unit->SetNote(m_Unit->ID().ToString());
+
+    const auto lock = m_Engine.Lock();
+    ReserveResources();
+    const bool gpusChanged = m_Engine.InsertRunningWork(*m_Unit);
+    // Event commands for earlier units can have delayed the pass.
+    m_Engine.AddPendingWork(m_Unit->ID(), std::max(m_Pass.now, Time::CurrentTime()));
+    if (gpusChanged)
+        m_Farm.engines.Save(m_Visit.engine);
+}
+
+void Assignment::ReserveResources()
+{
+    const auto product = JobFactory::GetProduct(m_Row.type);
+    if (product && product->Queue() == Product::LargeFileTransfer) {
+        m_Unit->SetCPUs(0);
+        m_Unit->SetRAM(0);
+        m_Unit->SetParameter(p_GPUs, "-1"); // the job's count would be booked as a device
+        return;
+    }
+
+    const Needs& needs = m_Row.needs;
+    const int cores = m_Visit.room.CoresToReserve(needs.cpus, m_Pass.options.overloadEngine);
+    m_Unit->SetCPUs(cores);
+    m_Unit->SetDispatchCPUs(needs.cpus);
+    if (needs.ram <= 0)
+        m_Unit->SetRAM(needs.ram == 0 ? static_cast<int>(m_Visit.room.RAM()) : 0);
+    const String gpus = ReserveGPUs();
+
+    if (WouldLog(LogLevel::Info)) {
+        LogInfo(SFormat("Engine '%s' consuming CPUs: work = %d / dispatch = %d  RAM: %d  GPUs: %s",
+                        m_Engine.Name().c_str(), cores, needs.cpus, m_Unit->RAM(), gpus.c_str()));
+    }
+}
+
+String Assignment::ReserveGPUs()
+{
+    const int wanted = m_Row.needs.gpus;
+    if (wanted < 0)
+        return {};
+
+    vector<String> devices = m_Engine.ReadyGPUs();
+    if (devices.empty())
+        LogError("No GPUs? Why no GPUs? You said you had GPUs earlier. What's up with that?");
+    else if (wanted > 0)
+        devices.resize(wanted);
+
+    const String list = StringsToString(devices);
+    m_Unit->SetParameter(p_GPUs, list);
+    return list;
+}
+
+/// A handler refuses the unit by changing its status.
+bool Assignment::CanSendChildJob()
+{
+    if (!m_Pass.lastDispatches.WasDispatched(m_Row.id)) {
+        SendFirstWorkEvent(m_Farm, m_HeldJob, m_Unit, m_Engine);
+        if (LockedJob job = m_Farm.jobs.FindAndLock(m_Row.id))
+            job.Publish();
+    }
+    if (m_Unit->IsStarted())
+        SendWorkAssignedEvent(m_Farm, m_HeldJob, m_Unit, m_Engine);
+    return m_Unit->IsStarted();
+}
+
+bool Assignment::Send()
+{
+    const auto message = CreateMessage<StartWorkMsg>();
+    message->m_Job = m_Farm.jobs.Find(m_Row.id);
+    message->m_Work = m_Unit;
+
+    // The engine can have left, and the unit can have been stopped, while the events ran.
+    const Client client = m_Farm.host.FindClient(m_Visit.id);
+    if (!client || !m_Engine.Online() || !message->m_Job || m_Farm.work.IsEnding(m_Unit->ID())) {
+        Abandon(JobStatus::Lost);
+        return false;
+    }
+
+    m_Pass.lastDispatches.DispatchedFrom(m_Row.id, m_Unit->ID(), m_Visit.id,
+                                         StaggerOf(m_Pass, m_Row, m_Pool), m_Pass.now);
+    LogAssignment();
+    PushHistoryElement(m_Farm, m_Unit, m_Visit.id);
+    m_Farm.host.SendTo(client, message);
+    return true;
+}
+
+void Assignment::LogAssignment()
+{
+    if (!WouldLog(LogLevel::Status) && !m_Pass.log.IsRead())
+        return;
+
+    const String work = m_Row.job->Name() + ":" + m_Unit->Name();
+    const String resources = SFormat("(CPUs=%d RAM=%d GPUs=%s)", m_Unit->CPUs(), m_Unit->RAM(),
+                                     m_Unit->GetParameterString(p_GPUs).c_str());
+    LogStatus("Assigned work:  " + work + "   to Engine:  " + m_Engine.Name() + "  " + resources);
+    m_Pass.log.Write([&] { return "  >>>>    Assigned work: " + work + " " + resources; });
+}
+
+/// Returns false, after logging it, if `step` throws.
+bool TryAssignmentStep(const EngineVisit& visit, const JobRow& row, std::invocable auto step)
+{
+    try {
+        step();
+        return true;
+    } catch (const std::exception& e) {
+        LogError("Could not send work of Job '" + row.job->Name() + "' to Engine '"
+                 + visit.engine->Name() + "': " + e.what());
+        return false;
+    }
+}
+
+}
+
+bool SendNextChildJob(Pass& pass, EngineVisit& visit, const Choice& choice)
+{
+    _CallEntry here;
+
+    if (pass.farm.IsMirror() || !pass.farm.host.FindClient(visit.id))
+        return false;
+
+    Assignment assignment(pass, visit, choice);
+    bool sent = false;
+    if (!TryAssignmentStep(visit, *choice.row, [&] { sent = assignment.Run(); }))
+        TryAssignmentStep(visit, *choice.row, [&] { assignment.Abandon(JobStatus::Unsuccessful); });
+    return sent;
+}
+
+}

@@ -1,0 +1,84 @@
+#include "dispatch/dispatcher.h"
+
+#include <zelk/calltrace.h>
+
+#include "dispatch/pass.h"
+#include "dispatch/userlimits.h"
+
+namespace plonix {
+
+struct Dispatcher::State {
+    /// What one pass leaves for the next.
+    struct BetweenPasses {
+        JobRows rows;
+        UserLimits userLimits;
+        GlobalStagger globalStagger;
+        DispatchLogFile logFile;
+    };
+
+    explicit State(Farm& farm) : farm(farm) {}
+
+    Farm& farm;
+    Guarded<BetweenPasses> betweenPasses; // locked for a whole pass
+    Guarded<DispatchWatches> watches;
+    JobLastDispatchMap lastDispatches;
+    std::atomic<size_t> listCount = 0; // for reports, which must not wait for a pass
+};
+
+Dispatcher::Dispatcher(Farm& farm) : m_State(std::make_unique<State>(farm)) {}
+
+Dispatcher::~Dispatcher() = default;
+
+void Dispatcher::ProcessJobs(Time now)
+{
+    _CallEntry here;
+
+    const auto kept = m_State->betweenPasses.Lock();
+    const auto options = Distribution();
+    kept->logFile.OpenIfRequested(*options, now);
+    kept->userLimits.Update(options->userLimits);
+    kept->rows.Refresh(m_State->farm.jobs, *options);
+    m_State->listCount = kept->rows.Lists().size();
+
+    Pass pass{.farm = m_State->farm,
+              .now = now,
+              .options = *options,
+              .rows = kept->rows,
+              .lastDispatches = m_State->lastDispatches,
+              .globalStagger = kept->globalStagger,
+              .limits = PassLimits(kept->userLimits),
+              .log = DispatchLog(kept->logFile, m_State->watches.Exchange({}))};
+    RunPass(pass);
+    pass.log.Deliver(pass.farm, now);
+}
+
+void Dispatcher::WatchJob(const UID& job, const UID& client)
+{
+    m_State->watches.Lock()->jobs[job].insert(client);
+}
+
+void Dispatcher::WatchEngine(const UID& engine, const UID& client)
+{
+    m_State->watches.Lock()->engines[engine].insert(client);
+}
+
+JobLastDispatchMap& Dispatcher::LastDispatches()
+{
+    return m_State->lastDispatches;
+}
+
+void Dispatcher::Clear()
+{
+    m_State->betweenPasses.Lock()->rows = {};
+    m_State->listCount = 0;
+    m_State->lastDispatches.Clear();
+}
+
+void Dispatcher::ReportStatistics(FILE* out) const
+{
+    fprintf(out, "Dispatch data:\n\ts_engineCPUsMaxAtData 0 items\n\ts_JobsForPool %zu items\n\n",
+            m_State->listCount.load());
+    m_State->lastDispatches.ReportStatistics(out);
+}
+
+}

@@ -1,0 +1,94 @@
+#include "dispatch/engineroom.h"
+
+#include <climits>
+
+#include <zelk/format.h>
+
+#include "dispatch/work.h"
+#include "settings/distributionoptions.h"
+
+namespace plonix {
+namespace {
+
+int ClampToCoreCount(int64 cores)
+{
+    return static_cast<int>(std::clamp<int64>(cores, 0, INT_MAX));
+}
+
+}
+
+Needs Needs::Of(const Job& job)
+{
+    const String gpus = job.GetParameterString(p_GPUs);
+    return {.cpus = job.CPUs(), .ram = job.RAM(), .gpus = gpus.Empty() ? -1 : gpus.Int()};
+}
+
+EngineRoom::EngineRoom(const ClientEngine& engine, const Work& work,
+                       const DistributionOptions& options, Time now)
+    : m_Engine(&engine),
+      m_Work(&work),
+      m_AllowFewerCPUs(options.allowFewerCPUs),
+      m_Load(engine.GetLoad()),
+      m_ForceCores(engine.ForceCores()),
+      m_UsableCores(ClampToCoreCount(engine.UseCPUsAtTime(now))),
+      m_FreeCores(ClampToCoreCount(int64{m_UsableCores} - m_Load.cpus)),
+      m_RAM(engine.RAM()),
+      m_FreeRAM(std::max<int64>(m_RAM - m_Load.ram, 0)),
+      m_GPUs(engine.ReadyGPUs())
+{
+}
+
+EngineRoom::Occupancy EngineRoom::ReadOccupancy() const
+{
+    Occupancy occupancy;
+    for (const UID& id : m_Engine->GetRunningWork()) {
+        const WorkInfo unit = m_Work->Find(id).value_or(WorkInfo());
+        if (unit.cpus == 0)
+            return {Occupancy::Obstacle::OnePerEngineUnit, unit.name};
+        if (unit.cpus > 0 && !m_AllowFewerCPUs)
+            return {Occupancy::Obstacle::OtherUnit, unit.name};
+        occupancy.cores += std::max(unit.cpus, 0);
+    }
+    return occupancy;
+}
+
+String EngineRoom::CoreShortage(int cpus) const
+{
+    if (const int wanted = WantedCores(cpus); wanted > 0)
+        return SFormat("Not enough cores available (Have %d need %d)", m_FreeCores, wanted);
+
+    const Occupancy& occupancy = GetOccupancy();
+    if (occupancy.obstacle == Occupancy::Obstacle::OnePerEngineUnit)
+        return "already working on One-Per-Engine job (" + occupancy.unitName + ")";
+    if (occupancy.obstacle == Occupancy::Obstacle::OtherUnit) {
+        return "Job requests one-per-engine, engine already working, master does not allow fewer "
+               "cores than reqeusted";
+    }
+    return SFormat("No cores left to start one-per-engine job (cpus:%d work:%lld%s)", m_FreeCores,
+                   occupancy.cores, m_AllowFewerCPUs ? " in allow-fewer mode" : "");
+}
+
+String EngineRoom::Shortage(const Needs& needs) const
+{
+    if (!HasEnoughCPUs(needs.cpus))
+        return CoreShortage(needs.cpus);
+    if (!HasEnoughRAM(needs.ram)) {
+        return SFormat("Not enough RAM available (Have %lld need %lld)", m_FreeRAM,
+                       WantedRAM(needs.ram));
+    }
+    return SFormat("Not enough GPUs available (Have [%s] need %d)", StringsToString(m_GPUs).c_str(),
+                   needs.gpus);
+}
+
+int EngineRoom::CoresToReserve(int cpus, bool overloadEngine) const
+{
+    if (cpus < 0 || m_ForceCores == 0)
+        return m_UsableCores;
+    if (m_ForceCores > 0)
+        return m_ForceCores;
+    if (overloadEngine)
+        return cpus > 0 ? cpus : m_UsableCores;
+    return cpus > 0 ? std::min(cpus, m_FreeCores) : m_FreeCores;
+}
+
+}

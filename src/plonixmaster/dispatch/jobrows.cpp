@@ -1,0 +1,136 @@
+#include "dispatch/jobrows.h"
+
+#include <plonix/jobfactory.h>
+#include <plonix/product.h>
+#include <zelk/calltrace.h>
+#include <zelk/log.h>
+
+#include "farm.h"
+#include "settings/distributionoptions.h"
+
+namespace plonix {
+namespace {
+
+constexpr int k_BoostPoints = 100;
+
+std::optional<int> PlainPriorityBoost(const Job& job)
+{
+    const String boost = job.GetParameterString(p_PriorityBoost);
+    return boost.Empty() || boost.Contains("$(") ? std::nullopt : std::optional(boost.Int());
+}
+
+int ExpandPriorityBoost(const Job& job)
+{
+    try {
+        return job.GetParameterOrOption(p_PriorityBoost).Int();
+    } catch (const Exception& e) {
+        LogWarning("Job '" + job.Name() + "' gets no priority boost: " + e.Message());
+        return 0;
+    }
+}
+
+}
+
+JobRow::JobRow(std::shared_ptr<const JobEntry> entry) : entry(std::move(entry)) {}
+
+void JobRow::Update()
+{
+    std::shared_ptr<const Job> published = entry->Published();
+    if (published == job)
+        return;
+
+    job = std::move(published);
+    id = job->ID();
+    type = job->Type();
+    pool = job->Pool();
+    created = job->Created();
+    startAfter = job->StartAfter();
+    paused = job->IsPaused();
+    finished = job->IsFinished();
+    priority = job->Priority();
+    boost = PlainPriorityBoost(*job);
+    failureLimit = job->FailureLimit();
+    usageLimit = job->UsageLimit();
+    needs = Needs::Of(*job);
+    stagger = {job->StaggerCount(), job->StaggerStart(), job->StaggerMode(),
+               StaggerSettings::Source::Job, id};
+    creator = job->Creator();
+    excludeEngines = job->GetParameterString(p_ExcludeEngines);
+    includeEngines = job->IncludeEngines();
+
+    dependencies.clear();
+    for (const auto& [other, kind] : job->GetDependencies())
+        dependencies.push_back({other, kind, nullptr});
+}
+
+bool JobRow::IsWaitingForAnother(const Jobs& jobs)
+{
+    for (Dependency& dependency : dependencies) {
+        std::shared_ptr<const Job> other = jobs.FindPublished(dependency.id);
+        if (other != dependency.seen) {
+            dependency.blocks = other && !other->IsFinished()
+                && (dependency.type == Job::k_WholeJob
+                    || job->GetDistributor().MustWaitForJob(*job, *other));
+            dependency.seen = std::move(other);
+        }
+        if (dependency.blocks)
+            return true;
+    }
+    return false;
+}
+
+int GetEffectivePriority(Farm& farm, const JobRow& row, const DistributionOptions& options)
+{
+    const int ownBoost = row.boost ? *row.boost : ExpandPriorityBoost(*row.job);
+    const int boost = ownBoost < 0 ? options.globalPriorityBoost : ownBoost;
+    if (boost <= 0)
+        return row.priority;
+
+    const uint64 done =
+        farm.jobs.Histories().GetFinishedWorkCount(row.id) + farm.work.OutstandingOfJob(row.id);
+    if (std::cmp_greater_equal(done, boost))
+        return row.priority;
+    return std::min(row.priority, std::numeric_limits<int>::max() - k_BoostPoints) + k_BoostPoints;
+}
+
+unsigned int TotalFailureLimit(int ownLimit, const DistributionOptions& options)
+{
+    return ownLimit == -1 ? options.maxTotalJobFailures : static_cast<unsigned int>(ownLimit);
+}
+
+bool JobRows::ProductsChanged() const
+{
+    return std::ranges::any_of(m_Products, [](const auto& product) {
+        return JobFactory::GetProduct(product.first) != product.second;
+    });
+}
+
+void JobRows::Refresh(const Jobs& jobs, const DistributionOptions& options)
+{
+    _CallEntry here;
+
+    if (ProductsChanged())
+        *this = {};
+    const uint64 changeCount = jobs.ChangeCount();
+    if (changeCount == m_ChangeCount && options.ignorePoolPriority == m_IgnorePoolPriority)
+        return;
+
+    m_IgnorePoolPriority = options.ignorePoolPriority;
+    m_ChangeCount = changeCount;
+    m_Lists.clear();
+    auto previous = std::exchange(m_Rows, {});
+    m_Rows.reserve(previous.size());
+
+    for (int queue : {Product::GeneralPurpose, Product::LargeFileTransfer, Product::Maintenance}) {
+        for (const auto& entry : jobs.GetJobsForPool(UID::Full, queue)) {
+            m_Rows.insert(previous.extract(entry.get()));
+            JobRow& row = m_Rows.try_emplace(entry.get(), entry).first->second;
+            row.Update();
+            m_Lists[{m_IgnorePoolPriority ? UID::Full : row.pool, queue}].push_back(&row);
+            if (!m_Products.contains(row.type))
+                m_Products[row.type] = JobFactory::GetProduct(row.type);
+        }
+    }
+}
+
+}

@@ -1,0 +1,313 @@
+#include "dispatch/jobtests.h"
+
+#include <ranges>
+
+#include <plonix/failures.h>
+#include <plonix/jobevents.h>
+#include <plonix/jobfactory.h>
+#include <zelk/format.h>
+
+namespace plonix {
+namespace {
+
+Verdict RefuseJob(Trial& trial, std::invocable auto reason)
+{
+    LogRefusal(trial.pass, trial.row, reason);
+    return Verdict::Refused;
+}
+
+void LogTestException(Pass& pass, const JobRow& row, const std::exception& e)
+{
+    LogError("Job '" + row.job->Name() + "' is skipped in this dispatch pass: " + e.what());
+    LogRefusal(pass, row, [&] { return e.what(); });
+}
+
+// The job by itself
+
+/// Passes a function that returns the reason for a refusal, as it follows "'<job name>':", to `log`.
+bool HasStartableWork(Pass& pass, JobRow& row, auto log)
+{
+    const Job& job = *row.job;
+    const auto refuse = [&](auto reason) {
+        log([&] { return String(" ") + reason() + "\n"; });
+        return false;
+    };
+
+    if (row.paused)
+        return refuse([] { return "Job is Paused"; });
+    if (row.finished)
+        return refuse([&] { return "Job is at finished status '" + job.StatusAsString() + "'"; });
+    if (row.startAfter > pass.now) {
+        return refuse(
+            [&] { return "Job is scheduled to start in the future: " + row.startAfter.Format(); });
+    }
+
+    const unsigned int limit = TotalFailureLimit(row.failureLimit, pass.options);
+    if (const uint64 failures = Failures::JobFailureCount(row.id);
+        limit != 0 && failures >= limit) {
+        return refuse([&] {
+            return SFormat("Job failures count (%llu) reached maximum total job failure limit (%u)",
+                           failures, limit);
+        });
+    }
+    if (row.IsWaitingForAnother(pass.farm.jobs)) {
+        log([&] { return job.MustWaitForJob(); });
+        return false;
+    }
+    if (!job.WorkAvailable()) {
+        return refuse([&] {
+            return "No more work available\n\t" + pass.farm.work.OutstandingWorkString(row.id);
+        });
+    }
+    return true;
+}
+
+Verdict TestWorkAvailable(Trial& trial)
+{
+    const bool available = HasStartableWork(trial.pass, trial.row, [&](auto reason) {
+        trial.pass.log.Write(
+            [&] { return "\t\tCannot start Job '" + trial.row.job->Name() + "':" + reason(); });
+    });
+    return available ? Verdict::Accepted : Verdict::RefusedEverywhere;
+}
+
+// The job and the engine
+
+Verdict TestProductEnabled(Trial& trial)
+{
+    if (!trial.visit.disabledProducts.contains(trial.row.type))
+        return Verdict::Accepted;
+    return RefuseJob(trial,
+                     [&] { return "Not allowed to render type " + trial.row.job->TypeString(); });
+}
+
+Verdict TestReadyToSend(Trial& trial)
+{
+    if (trial.row.job->IsReadyToSendWork(*trial.visit.engine))
+        return Verdict::Accepted;
+    return RefuseJob(trial, [] { return "Job reports not ready to send work to this Engine"; });
+}
+
+Verdict TestEngineFailures(Trial& trial)
+{
+    const EngineVisit& visit = trial.visit;
+    const auto reached = [&](int limit, auto count, const UID& subject) {
+        return limit >= 0
+            && std::cmp_greater_equal(visit.hasFailures ? count(visit.id, subject) : 0, limit);
+    };
+
+    if (const int limit = trial.pass.farm.maxTypeFailures;
+        reached(limit, Failures::EngineTypeFailureCount, trial.row.type)) {
+        return RefuseJob(trial, [&] {
+            return SFormat("Hit Engine failure limit for this type of job (%d)", limit);
+        });
+    }
+    if (const int limit = trial.pass.farm.maxJobFailures;
+        reached(limit, Failures::EngineJobFailuresCount, trial.row.id)) {
+        return RefuseJob(
+            trial, [&] { return SFormat("Hit Engine failure limit for this job (%d)", limit); });
+    }
+    return Verdict::Accepted;
+}
+
+Verdict TestNotExcluded(Trial& trial)
+{
+    if (!trial.row.excludeEngines.Contains(trial.visit.idText))
+        return Verdict::Accepted;
+    return RefuseJob(trial, [] { return "Specifically excluded"; });
+}
+
+/// A search pool by pool sees only the jobs of the engine's pools in the first place.
+Verdict TestPool(Trial& trial)
+{
+    const DistributionOptions& options = trial.pass.options;
+    const JobRow& row = trial.row;
+
+    trial.pool = row.pool;
+    if (!options.ignorePoolPriority
+        || (row.pool ? trial.visit.IsInPool(row.pool) : options.useWholeSystem))
+        return Verdict::Accepted;
+
+    for (const UID& included : row.includeEngines | std::views::reverse) {
+        if (trial.visit.IsInPool(included)) {
+            trial.pool = included;
+            return Verdict::Accepted;
+        }
+    }
+    return RefuseJob(
+        trial, [] { return "No pool, or specific inclusion for this engine or any of its pools"; });
+}
+
+Verdict TestRoom(Trial& trial)
+{
+    if (trial.visit.room.Fits(trial.row.needs))
+        return Verdict::Accepted;
+    return RefuseJob(trial, [&] { return trial.visit.room.Shortage(trial.row.needs); });
+}
+
+// Limits. A pass only adds units, so a limit in units that is reached stays reached.
+
+template <class Key>
+Verdict CheckWorkLimit(const Trial& trial, int limit,
+                       uint64 (Work::*outstanding)(const Key&, const UID&) const, const Key& key)
+{
+    if (limit == 0)
+        return Verdict::Accepted;
+
+    const uint64 count =
+        (trial.pass.farm.work.*outstanding)(key, limit > 0 ? UID() : trial.visit.id);
+    if (std::cmp_less(count, std::abs(int64{limit})))
+        return Verdict::Accepted;
+    return limit > 0 ? Verdict::RefusedEverywhere : Verdict::Refused;
+}
+
+/// A job with inclusions can reach another engine through another pool, which has other rules.
+Verdict UnlessPoolVaries(const Trial& trial, Verdict refusal)
+{
+    return trial.row.includeEngines.empty() ? refusal : Verdict::Refused;
+}
+
+Verdict TestTypeLimit(Trial& trial)
+{
+    const int limit = trial.pass.limits.TypeLimit(trial.row.type);
+    const Verdict verdict = CheckWorkLimit(trial, limit, &Work::OutstandingOfType, trial.row.type);
+    if (verdict != Verdict::Accepted) {
+        LogRefusal(trial.pass, trial.row, [&] {
+            return SFormat("Hit limit (%d) for this type (%s) of job", limit,
+                           trial.row.job->TypeString().c_str());
+        });
+    }
+    return verdict;
+}
+
+Verdict TestPoolLimit(Trial& trial)
+{
+    const int limit = trial.pass.limits.PoolLimit(trial.pool);
+    const Verdict verdict = CheckWorkLimit(trial, limit, &Work::OutstandingOfPool, trial.pool);
+    if (verdict == Verdict::Accepted)
+        return verdict;
+
+    trial.pass.log.Write([&] {
+        return SFormat("\t\tCannot start Job'%s': Hit limit (%d) for this pool {%s}\n",
+                       trial.row.job->Name().c_str(), limit, trial.pool.ToString().c_str());
+    });
+    return UnlessPoolVaries(trial, verdict);
+}
+
+Verdict TestJobLimit(Trial& trial)
+{
+    const int limit = trial.row.usageLimit;
+    const Verdict verdict = CheckWorkLimit(trial, limit, &Work::OutstandingOfJob, trial.row.id);
+    if (verdict != Verdict::Accepted) {
+        LogRefusal(trial.pass, trial.row,
+                   [&] { return SFormat("Hit limit for this job (%d)", limit); });
+    }
+    return verdict;
+}
+
+Verdict TestStagger(Trial& trial)
+{
+    Pass& pass = trial.pass;
+    const StaggerSettings& rule = StaggerOf(pass, trial.row, trial.pool);
+    if (!pass.lastDispatches.HitStaggerLimit(rule, trial.visit.id, pass.now))
+        return Verdict::Accepted;
+
+    pass.log.Write(
+        [&] { return "\t\tCannot start job '" + trial.row.job->Name() + "': " + rule.Refusal(); });
+    return rule.DependsOnEngine() ? Verdict::Refused
+                                  : UnlessPoolVaries(trial, Verdict::RefusedEverywhere);
+}
+
+Verdict TestUserLimits(Trial& trial)
+{
+    const String& creator = trial.row.creator;
+    for (const int limit : trial.pass.limits.CreatorLimits(creator)) {
+        const Verdict verdict = CheckWorkLimit(trial, limit, &Work::OutstandingForCreator, creator);
+        if (verdict != Verdict::Accepted) {
+            LogRefusal(trial.pass, trial.row, [&] {
+                return SFormat("Job's creator '%s' has already reached worker limit of '%d'",
+                               creator.c_str(), limit);
+            });
+            return verdict;
+        }
+    }
+    return Verdict::Accepted;
+}
+
+// Handlers get copies, because a published job must not change.
+Verdict TestEventHandlers(Trial& trial)
+{
+    CheckJobForWorkEvt event;
+    event.engineID = trial.visit.id;
+    event.job = SDuplicateJob(*trial.row.job, /*copyDistributor=*/true);
+    if (trial.best)
+        event.work = SDuplicateJob(*trial.best->job, /*copyDistributor=*/true);
+    event.Trigger();
+
+    if (event.allow)
+        return Verdict::Accepted;
+    return RefuseJob(trial, [&] { return "CheckJobForWorkEvt denied it: " + event.reason; });
+}
+
+// The orders of the tests
+
+using DispatchTest = Verdict (*)(Trial&);
+
+/// The first refusal in this order is the one that the log gives.
+constexpr DispatchTest k_LoggedOrder[] = {
+    TestWorkAvailable, TestProductEnabled, TestReadyToSend, TestEngineFailures, TestNotExcluded,
+    TestPool,          TestRoom,           TestTypeLimit,   TestPoolLimit,      TestJobLimit,
+    TestStagger,       TestEventHandlers,  TestUserLimits};
+
+/// TestStagger and TestEventHandlers have side effects, so the same tests must precede them.
+constexpr DispatchTest k_QuickOrder[] = {TestProductEnabled, TestPool,        TestNotExcluded,
+                                         TestEngineFailures, TestTypeLimit,   TestPoolLimit,
+                                         TestJobLimit,       TestReadyToSend, TestStagger,
+                                         TestEventHandlers,  TestUserLimits};
+
+constexpr DispatchTest k_RepeatedTests[] = {TestWorkAvailable, TestReadyToSend, TestNotExcluded,
+                                            TestRoom, TestJobLimit};
+
+Verdict FirstRefusal(std::span<const DispatchTest> tests, Trial& trial)
+{
+    try {
+        for (const DispatchTest test : tests) {
+            if (const Verdict verdict = test(trial); verdict != Verdict::Accepted)
+                return verdict;
+        }
+        return Verdict::Accepted;
+    } catch (const std::exception& e) {
+        LogTestException(trial.pass, trial.row, e);
+        return Verdict::RefusedEverywhere;
+    }
+}
+
+}
+
+bool JobWorkAvailable(Pass& pass, JobRow& row)
+{
+    try {
+        return HasStartableWork(pass, row, [](auto) {});
+    } catch (const std::exception& e) {
+        LogTestException(pass, row, e);
+        return false;
+    }
+}
+
+Verdict ApplyTests(Trial& trial)
+{
+    return trial.pass.log.IsRead() ? FirstRefusal(k_LoggedOrder, trial)
+                                   : FirstRefusal(k_QuickOrder, trial);
+}
+
+Verdict RepeatTests(Trial& trial)
+{
+    return FirstRefusal(k_RepeatedTests, trial);
+}
+
+const StaggerSettings& StaggerOf(Pass& pass, const JobRow& row, const UID& pool)
+{
+    return pass.limits.Stagger(row.stagger, pool ? pool : row.pool, row.type);
+}
+
+}
