@@ -22,6 +22,19 @@ public:
 
 protected:
     void Fields(Wire& wire) override;
+
+private:
+    struct Header {
+        UID type;
+        UID messageID;
+        unsigned version = 0;
+
+        void Fields(Wire& wire);
+    };
+
+    void ReadWrapped(Wire& wire);
+
+    int m_Depth = 0; // the number of wrappers around this one
 };
 
 // Joining and leaving
