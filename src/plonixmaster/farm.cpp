@@ -63,6 +63,7 @@ void Farm::ClearData()
 {
     LogStatus("XXXXXXXXXXXXXX      Cleared All Data      XXXXXXXXXXXXXX");
     Flush();
+    masterInfo.Exchange({});
     work.Clear();
     lostWork.Clear();
     dispatcher.Clear();

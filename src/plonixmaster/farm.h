@@ -18,14 +18,16 @@
 
 namespace plonix {
 
+class MasterInfoMsg;
+
 enum class Role { Searching = 0, Mirror = 1, WaitingForClients = 2, Dispatching = 3 };
 
 /// Everything that a master knows about its farm. The message handlers, the dispatcher and the
 /// periodic checks are functions over it.
 ///
-/// Each member is thread-safe. Locks nest in this order: the role mutex, one job's entry lock, one
-/// other object lock, the mirror lock, leaves. Events and commands never run under any of the last
-/// four. Only one farm may exist at a time, because it handles process-wide events.
+/// Each member is thread-safe. Locks nest in this order: one job's entry lock, one
+/// other object lock, the mirror lock, leaves. Events and commands never run under any of them.
+/// Only one farm may exist at a time, because it handles process-wide events.
 struct Farm {
     Farm(Host& host, Database database);
     ~Farm();
@@ -49,6 +51,11 @@ struct Farm {
 
     /// The object lock of the options, limits and restrictions. The options file's lock is a leaf.
     CommonMutex<> settingsLock;
+
+    /// A mirror has set its files aside and has not received all new data yet. Main thread only.
+    bool receivingFullUpdate = false;
+    /// This master's introduction to its clients, which is built on first use.
+    Guarded<std::shared_ptr<MasterInfoMsg>> masterInfo;
 
     const Database database;
     Masters masters{host};

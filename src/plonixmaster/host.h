@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include <zelk/time.h>
 #include <zelk/uid.h>
 
 namespace plonix {
@@ -53,5 +54,8 @@ public:
 
 /// Returns the client's name, or `otherwise` for a null client.
 String NameOf(const Client& client, const char* otherwise = "The Master");
+
+/// Zero if there is no application object.
+Time ProgramStartTime();
 
 }

@@ -1,6 +1,7 @@
 #include "messagehandlers.h"
 
 #include <plonix/clientmessages.h>
+#include <plonix/plonixapp.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
@@ -37,6 +38,8 @@ bool MessageHandlers::Dispatch(const std::shared_ptr<Message>& message, const Cl
 
     handled |= message->CallHandlers();
     handled |= message->CallGlobalHandlers();
+    if (PlonixApp* app = handled ? nullptr : PlonixApp::GetPlonixApp())
+        app->OnUnhandledMessage(message);
     return handled;
 }
 

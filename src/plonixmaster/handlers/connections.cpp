@@ -1,0 +1,111 @@
+// What happens when a client connects or leaves.
+
+#include <plonix/appevents.h>
+#include <plonix/clientmessages.h>
+#include <plonix/enginemessages.h>
+#include <plonix/plonixapp.h>
+#include <plonix/settingmessages.h>
+#include <zelk/log.h>
+#include <zelk/platform.h>
+
+#include "farm.h"
+#include "handlers/handlers.h"
+#include "handlers/lifecycle.h"
+#include "settings/settings.h"
+
+namespace plonix {
+namespace {
+
+std::shared_ptr<MasterInfoMsg> MakeMasterInfoMsg()
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    const auto info = MasterInfoMsg::Create();
+    info->m_MachineName = Application::GetMachineName();
+    info->m_StartTime = ProgramStartTime();
+    info->m_Version = k_PlonixVersion;
+    info->m_ReleaseDate = k_ReleaseDate;
+    info->m_Message = options.GetValue(o_Setup, "WelcomeMessage", "See you in Plonix!");
+    info->m_Administrate = options.GetValue(o_Setup, "Administrate", 0u);
+    info->m_ID = Platform::GetUniqueSystemID();
+    info->m_IdleTimeout = options.GetValue(o_Setup, "IdleTimeout", 5u);
+    LogStatus("Generated new: " + info->DisplayAsString());
+    return info;
+}
+
+std::shared_ptr<MasterInfoMsg> CurrentMasterInfo(Farm& farm)
+{
+    return farm.masterInfo.With([](std::shared_ptr<MasterInfoMsg>& info) {
+        if (!info)
+            info = MakeMasterInfoMsg();
+        return info;
+    });
+}
+
+void SendDefaults(Farm& farm, const Client& client)
+{
+    if (client->ClientType() == k_MinimalClient)
+        return LogDebug("Client asked to skip defaults");
+
+    if (client->ClientType() == k_EngineClient) {
+        LogDebug("Engine gets default messages");
+    } else {
+        LogDebug("Client gets default messages");
+        farm.host.SendTo(client, MakeDefaultStartupMsg());
+    }
+
+    for (auto& [product, options] : farm.defaultEngine.ProductDefaults()) {
+        const auto message = DefaultEngineOptionsMsg::Create();
+        message->m_ProductID = product;
+        message->m_Options = std::move(options);
+        farm.host.SendTo(client, message);
+    }
+}
+
+void OnClientConnectMsg(Farm& farm, const std::shared_ptr<ClientConnectMsg>&, const Client& client)
+{
+    if (!client)
+        return;
+
+    LogDebug(client->DisplayAsString());
+    ClientConnectedEvt event;
+    event.client = client;
+    event.Trigger();
+
+    farm.host.SendTo(client, CurrentMasterInfo(farm));
+    farm.host.SendTo(client, MakePathTranslationsMsg());
+    farm.products.SendAll(client);
+    SendDefaults(farm, client);
+    LogInfo("Client connected: " + client->LogName());
+}
+
+void OnClientDisconnectMsg(Farm& farm, const std::shared_ptr<ClientDisconnectMsg>& message,
+                           const Client& client)
+{
+    if (!client)
+        return;
+
+    if (const auto engine = farm.engines.Find(client->ID()))
+        EngineDisconnected(farm, engine, message->m_Sleeping);
+    else
+        LogInfo("Client disconnected: " + client->Name());
+
+    ClientDisconnectedEvt event;
+    event.client = client;
+    event.Trigger();
+}
+
+}
+
+void AnnounceMasterInfo(Farm& farm)
+{
+    farm.masterInfo.Exchange({});
+    farm.host.SendToAll(CurrentMasterInfo(farm), Host::Audience::Everyone);
+}
+
+void InstallConnectionHandlers(Farm& farm)
+{
+    farm.handlers.Add(Route::Local, OnClientConnectMsg);
+    farm.handlers.Add(Route::Local, OnClientDisconnectMsg);
+}
+
+}
