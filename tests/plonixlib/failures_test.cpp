@@ -113,7 +113,7 @@ TEST_F(FailuresTest, SavesByItselfInAFixedLayout)
 TEST_F(FailuresTest, SurvivesAChangeOfRole)
 {
     Fail(*m_Job, k_Engine, 3);
-    PrimaryMasterCleanupEvt().Trigger();
+    Failures::Clear();
     EXPECT_EQ(Failures::JobFailureCount(m_Job->ID()), 0);
 
     Failures::Load();

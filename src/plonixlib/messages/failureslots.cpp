@@ -18,8 +18,9 @@ private:
     void OnLibStartup(CommandLine&) override
     {
         FailureArchiveMsg::s_Signal.Connect(this, &RestoreArchive::OnFailureArchiveMsg);
-        PrimaryMasterCleanupEvt::AddHandler(this, [](auto&) { Failures::Clear(); });
-        MessengerDisconnectedEvt::AddHandler(this, [](auto&) { Failures::Clear(); });
+        // A master does this itself, once its handlers have finished.
+        if (!AppQueries::Current().IsMasterComponentProcess())
+            MessengerDisconnectedEvt::AddHandler(this, [](auto&) { Failures::Clear(); });
     }
 
     void OnFailureArchiveMsg(const std::shared_ptr<FailureArchiveMsg>& message)

@@ -23,11 +23,13 @@ private:
         InstallDefaultProductsEvt::AddHandler(
             this, [](Event&) { ProductManager::LoadDefaultProducts(); });
 
-        const auto reset = [](Event&) { ProductManager::ResetProducts(); };
-        // Units of work keep running without a master, and need their products' parameters.
-        if (!AppQueries::Current().IsAnEngine())
-            MessengerDisconnectedEvt::AddHandler(this, reset);
-        PrimaryMasterCleanupEvt::AddHandler(this, reset);
+        // A worker's units keep running without a master, and need their products' parameters. A
+        // master resets the products itself, once it has saved its data.
+        const AppQueries& program = AppQueries::Current();
+        if (!program.IsAnEngine() && !program.IsMasterComponentProcess()) {
+            MessengerDisconnectedEvt::AddHandler(this,
+                                                 [](Event&) { ProductManager::ResetProducts(); });
+        }
 
         Application::GetApplication()->StatisticsReport.Connect(this, &ProductStartup::Report);
     }
