@@ -1,0 +1,84 @@
+#include "role/datagramlistenerthread.h"
+
+#include <cerrno>
+
+#include <zelk/application.h>
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+namespace plonix {
+
+using namespace std::chrono_literals;
+
+DatagramListenerThread::DatagramListenerThread(Host& host, unsigned short port)
+    : Thread("DatagramListenerThread"),
+      m_Port(port),
+      m_Socket(port),
+      m_SplitCheck(host, port)
+{
+    m_Socket.ExceptionLevel(LogLevel::Debug);
+    Start();
+}
+
+DatagramListenerThread::~DatagramListenerThread()
+{
+    Signal(0);
+    m_Stop.Signal();
+    WaitFor();
+}
+
+bool DatagramListenerThread::Startup()
+{
+    constexpr int k_ReleaseYear = 2000 + (k_PlonixVersion >> 16 & 0xFF);
+    LogInfo(SFormat("Listening on UDP port %u for master location requests (Plonix %d)", m_Port,
+                    k_ReleaseYear));
+    return true;
+}
+
+bool DatagramListenerThread::Execute()
+{
+    _CallEntry here;
+
+    if (String datagram; m_Socket.Listen(datagram, 250ms))
+        Answer(datagram);
+    m_SplitCheck.Poll(std::chrono::steady_clock::now());
+    return true;
+}
+
+void DatagramListenerThread::Answer(const String& datagram)
+{
+    const IPPeer& sender = m_Socket.Peer();
+    LogDebug("Received '" + datagram + "' request from " + sender.PeerAsString());
+    m_BackOff = k_FirstBackOff;
+
+    LocateMasterMsg request;
+    if (!request.Unpack(datagram))
+        return;
+
+    const auto now = std::chrono::steady_clock::now();
+    IPAddress::Remember(sender.Address(), request.m_MachineName);
+    if (const String answer = m_Responder.Answer(request, sender, now); !answer.Empty())
+        m_Socket.Reply(answer);
+    m_SplitCheck.Postpone(now);
+}
+
+bool DatagramListenerThread::OnException(const Exception* e)
+{
+    m_Socket.CeaseUsing();
+    if (!e || e->OSError() != EADDRINUSE) {
+        _RFlushNameCache();
+        m_Stop.Wait(250ms);
+        return true;
+    }
+
+    LogWarning(SFormat("The requested UDP Port (%u) is already in use. Please make sure no other "
+                       "applications are using this port.",
+                       m_Port));
+    m_Stop.Wait(m_BackOff);
+    if (m_BackOff < 1h)
+        m_BackOff *= 2;
+    return true;
+}
+
+}

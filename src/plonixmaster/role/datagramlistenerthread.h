@@ -1,0 +1,37 @@
+#pragma once
+
+#include <zelk/thread.h>
+#include <zelk/trigger.h>
+
+#include "role/locateresponder.h"
+#include "role/splitcheck.h"
+
+namespace plonix {
+
+/// Answers the programs that search for the master, and searches for a second primary. Runs for as
+/// long as the object exists.
+class DatagramListenerThread final : private Thread {
+public:
+    DatagramListenerThread(Host& host, unsigned short port);
+    ~DatagramListenerThread() override;
+
+private:
+    static constexpr std::chrono::seconds k_FirstBackOff{5};
+
+    bool Startup() override;
+    bool Execute() override;
+    bool OnException(const Exception* e) override;
+
+    void Answer(const String& datagram);
+
+    const unsigned short m_Port;
+    Trigger m_Stop;
+
+    // Used only by the thread.
+    UDPSocketListener m_Socket;
+    LocateResponder m_Responder;
+    SplitCheck m_SplitCheck;
+    std::chrono::seconds m_BackOff = k_FirstBackOff; // while another program has the port
+};
+
+}

@@ -1,0 +1,68 @@
+#include "role/locateresponder.h"
+
+#include <plonix/clienttype.h>
+#include <plonix/mastermessenger.h>
+#include <zelk/application.h>
+#include <zelk/log.h>
+#include <zelk/platform.h>
+#include <zelk/tokenizer.h>
+
+#include "host.h"
+#include "role/recentlymirrored.h"
+#include "settings/distributionoptions.h"
+
+namespace plonix {
+namespace {
+
+bool IsUnwantedMirror(const LocateMasterMsg& request)
+{
+    const auto options = Distribution();
+    if (request.m_ClientType != k_MasterClient || options->allowMirrors)
+        return false;
+
+    const String host = request.m_MachineName.to_lower();
+    return std::ranges::none_of(StringTokenizer(options->exceptMirrors.to_lower(), ',').GetAll(),
+                                [&](const String& prefix) { return host.StartsWith(prefix); });
+}
+
+}
+
+MasterAvailableMsg DescribeThisMaster()
+{
+    return {.m_Host = MasterMessenger::ConnectString(),
+            .m_MachineName = Application::GetMachineName(),
+            .m_MachineID = Platform::GetUniqueSystemID(),
+            .m_Mirrored = RecentlyMirrored::Get(),
+            .m_StartTime = ProgramStartTime()};
+}
+
+String LocateResponder::Answer(const LocateMasterMsg& request, const IPPeer& sender, TimePoint now)
+{
+    constexpr size_t k_MaxRecentAnswers = 20;
+
+    m_Welcomed.Purge(now);
+    m_Refused.Purge(now);
+    if (IsUnwantedMirror(request))
+        return m_Refused.Push(sender, now) ? MasterAvailableMsg::k_Shutdown : "";
+    if (m_Welcomed.Size() > k_MaxRecentAnswers || !m_Welcomed.Push(sender, now))
+        return {};
+    return DescribeThisMaster().Pack();
+}
+
+bool LocateResponder::RequestList::Push(const IPPeer& sender, TimePoint now)
+{
+    if (std::ranges::find(m_Entries, sender, &Entry::sender) != m_Entries.end()) {
+        LogDebug("    RequestList    Push aborted by found peer: " + sender.PeerAsString());
+        return false;
+    }
+    m_Entries.push_back({sender, now});
+    return true;
+}
+
+void LocateResponder::RequestList::Purge(TimePoint now)
+{
+    while (!m_Entries.empty() && m_Entries.front().received < now - m_Period)
+        m_Entries.pop_front();
+}
+
+}

@@ -1,0 +1,68 @@
+#include "role/splitcheck.h"
+
+#include <plonix/communicationoptions.h>
+#include <zelk/calltrace.h>
+#include <zelk/log.h>
+
+#include "role/communicationtime.h"
+#include "role/locateresponder.h"
+#include "role/recentlymirrored.h"
+
+namespace plonix {
+
+void SplitCheck::Poll(TimePoint now)
+{
+    _CallEntry here;
+
+    try {
+        if (m_Search)
+            ReadAnswers(now);
+        else if (now >= m_NextSearch)
+            StartSearch(now);
+    } catch (const Exception&) {
+        LogInfo("Unable to check for split Masters because of the last exception");
+        m_Search.reset();
+        Postpone(now);
+    }
+}
+
+void SplitCheck::Postpone(TimePoint now)
+{
+    m_Interval = k_FirstInterval;
+    m_NextSearch = now + m_Interval;
+}
+
+void SplitCheck::StartSearch(TimePoint now)
+{
+    const auto longest = CommunicationSeconds("CheckForSplitNetwork", 60);
+    m_NextSearch = now + std::min(m_Interval, longest);
+    if (m_Interval < longest)
+        m_Interval *= 2;
+
+    m_SearchEnds = now + CommunicationSeconds(o_LocateMasterTimeout, o_LocateMasterTimeoutDefault);
+    m_Search.emplace(m_Port).SendLocateReqeuest();
+}
+
+void SplitCheck::ReadAnswers(TimePoint now)
+{
+    while (m_Search->WaitForReply(0)) {
+        MasterAvailableMsg other;
+        m_Search->GetMasterAvailableMsg(other);
+
+        // With "-AllowMultiple" a master does not recognise its own request, and answers it.
+        const MasterAvailableMsg own = DescribeThisMaster();
+        if (other.m_MachineID == own.m_MachineID && other.m_StartTime == own.m_StartTime)
+            continue;
+
+        LogWarning("Detected secondary Master on this network: " + other.m_MachineName);
+        if (ThisMasterShouldResign(own, other)) {
+            LogSystem("Resigning as primary master in favor of alternate");
+            m_Host.RequestResignation();
+        }
+        return m_Search.reset();
+    }
+    if (now >= m_SearchEnds)
+        m_Search.reset();
+}
+
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <chrono>
+#include <optional>
+
+#include <plonix/locatemaster.h>
+
+#include "host.h"
+
+namespace plonix {
+
+/// Searches the network for a second primary at growing intervals, and resigns if that one has
+/// precedence. Never blocks, so that its thread can answer other masters meanwhile.
+///
+/// Not thread-safe.
+class SplitCheck {
+public:
+    using TimePoint = std::chrono::steady_clock::time_point;
+
+    SplitCheck(Host& host, unsigned short port) : m_Host(host), m_Port(port) {}
+
+    /// Starts a search if one is due, or reads the answers to the one in progress.
+    void Poll(TimePoint now);
+    /// Delays the next search, and returns to the shortest interval.
+    void Postpone(TimePoint now);
+
+private:
+    static constexpr std::chrono::seconds k_FirstInterval{5};
+
+    void StartSearch(TimePoint now);
+    void ReadAnswers(TimePoint now);
+
+    Host& m_Host;
+    const unsigned short m_Port;
+    std::chrono::nanoseconds m_Interval = k_FirstInterval;
+    TimePoint m_NextSearch;
+    std::optional<LocateMasterSocket> m_Search;
+    TimePoint m_SearchEnds;
+};
+
+}
