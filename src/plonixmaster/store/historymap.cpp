@@ -71,8 +71,9 @@ void SendHistory(Host& host, const Client& client, const UID& job, const JobHist
         return;
 
     const bool toMirror = client->ClientType() == k_MasterClient;
-    host.SendTo(client, toMirror ? HistoryMessage<MasterJobHistoryMsg>(job, history)
-                                 : HistoryMessage<JobHistoryMsg>(job, history));
+    host.SendTo(client,
+                toMirror ? HistoryMessage<MasterJobHistoryMsg>(job, history)
+                         : HistoryMessage<JobHistoryMsg>(job, history));
 }
 
 /// Runs `task` after the writer's queued tasks, and returns its result or rethrows its exception.

@@ -83,8 +83,8 @@ bool Jobs::Archive(const Job& job, const String& folder)
         AnnounceArchive(m_Shells, job, size);
         return true;
     } catch (const std::exception& e) {
-        LogError("Job '" + job.Name() + "' was not deleted, because it could not be archived: "
-                 + e.what());
+        LogError("Job '" + job.Name()
+                 + "' was not deleted, because it could not be archived: " + e.what());
         return false;
     }
 }

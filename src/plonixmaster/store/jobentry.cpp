@@ -78,7 +78,8 @@ void LockedJob::UpdateIndex()
     if (key != State().key)
         m_Jobs->m_Index.Move(m_Entry, std::exchange(State().key, key), key);
 
-    const bool perEngine = !m_Entry->m_Erased && !Shared()->IsFinished() && GenericDistributor::RunsPerEngine(**this);
+    const bool perEngine =
+        !m_Entry->m_Erased && !Shared()->IsFinished() && GenericDistributor::RunsPerEngine(**this);
     if (std::exchange(State().listedPerEngine, perEngine) != perEngine)
         m_Jobs->m_Index.SetPerEngine(m_Entry->ID(), perEngine);
 

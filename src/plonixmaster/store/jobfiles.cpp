@@ -2,26 +2,21 @@
 
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
-#include <plonix/secrets.h>
 #include <zelk/application.h>
 #include <zelk/calltrace.h>
 #include <zelk/file.h>
 
 #include "store/bytes.h"
 #include "store/database.h"
+#include "store/secretfiles.h"
 #include "wx/zip.h"
 
 namespace plonix {
 namespace {
 
-int PermissionsFor(const Job& job)
+int JobPermissions(const Job& job)
 {
-    const auto product = JobFactory::GetProduct(job.Type());
-    const Values values = job.GetValues();
-    const bool holdsSecret = std::ranges::any_of(values, [&](const Values::Entry& value) {
-        return !value.second.Empty() && IsSecret(value.first, product.get());
-    });
-    return holdsSecret ? 0600 : 0;
+    return PermissionsFor({{job.Type(), job.GetValues().ToMap()}});
 }
 
 std::string PackJob(const Job& job)
@@ -60,7 +55,7 @@ void WriteJobFile(const Path& file, const Job& job)
 {
     _CallEntry here;
 
-    ReplaceBytes(file, PackJob(job), PermissionsFor(job));
+    ReplaceBytes(file, PackJob(job), JobPermissions(job));
 }
 
 std::shared_ptr<Job> ReadJobFile(const Path& file)
@@ -75,7 +70,7 @@ uint64 WriteJobArchive(const Path& archive, const Job& job, const std::string& h
     const String id = job.ID().ToString();
     const std::string zip = PackZip(
         {{id + k_JobExtension, PackJob(job)}, {id + k_HistoryExtension, history}}, job.Name());
-    ReplaceBytes(archive, zip, PermissionsFor(job));
+    ReplaceBytes(archive, zip, JobPermissions(job));
     return zip.size();
 }
 
