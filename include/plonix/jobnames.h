@@ -34,6 +34,8 @@ inline constexpr const char* p_WorkEngineAddress = "WorkEngineAddress";
 inline constexpr const char* p_WorkEngineName = "WorkEngineName";
 
 // Values that a job or its distributor computes.
+inline constexpr const char* p_JobIsDeleted = "JobIsDeleted";
+inline constexpr const char* p_JobIsPaused = "JobIsPaused";
 inline constexpr const char* p_JobLocalFolder = "JobLocalFolder";
 inline constexpr const char* p_JobSummary = "JobSummary";
 inline constexpr const char* p_ParentName = "ParentName";

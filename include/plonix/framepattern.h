@@ -1,0 +1,45 @@
+#pragma once
+
+#include <functional>
+
+#include <plonix/frameset.h>
+#include <zelk/path.h>
+
+namespace plonix {
+
+/// A file name with a printf-style placeholder for the frame number, such as "shot.%04d.exr".
+///
+/// Patterns come from jobs and from renderers, so they are never used as format strings. A value
+/// type; not thread-safe.
+class FramePattern {
+public:
+    struct Match;
+    enum class Minus { IsSeparator, IsSign };
+
+    explicit FramePattern(String pattern) : m_Pattern(std::move(pattern)) {}
+
+    /// Doubles each '%', for a literal part of a pattern.
+    static String Escape(String literal);
+    /// Replaces the last run of digits in `name`. The placeholder has a width only if the digits
+    /// begin with 0. Returns nothing if there is no digit.
+    static std::optional<Match> FromName(const String& name, Minus minus);
+
+    const String& Text() const { return m_Pattern; }
+    /// Fills in each integer conversion, turns "%%" into "%" and copies everything else.
+    Path Fill(int frame) const;
+    /// Replaces the first integer conversion with `replace(its width)`, where no width is 0.
+    String ReplaceConversion(const std::function<String(int width)>& replace) const;
+
+    /// Returns the run of frames around `frame` whose files exist.
+    FrameRange FindNeighbours(int frame) const;
+
+private:
+    String m_Pattern;
+};
+
+struct FramePattern::Match {
+    FramePattern pattern;
+    int frame;
+};
+
+}

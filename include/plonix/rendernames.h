@@ -1,0 +1,44 @@
+#pragma once
+
+#include <plonix/distributornames.h>
+#include <plonix/processnames.h>
+
+/// The names of the parameters and commands that RenderJob::FillProduct adds.
+namespace plonix {
+
+// The scene.
+inline constexpr const char* p_Scene = "Scene";
+inline constexpr const char* p_TranslateSceneContents = "TranslateSceneContents";
+inline constexpr const char* p_FontSyncFolder = "FontSyncFolder";
+
+// Detecting and checking images.
+inline constexpr const char* p_ReportImages = "ReportImages";
+inline constexpr const char* p_DetectFormat = "DetectImageFormat";
+inline constexpr const char* p_CheckImages = "CheckImages";
+inline constexpr const char* p_PostJobValidation = "PostJobValidation";
+inline constexpr const char* p_DeleteBadImages = "DeleteBadImages";
+inline constexpr const char* p_MinimumImageSize = "MinimumImageSize";
+inline constexpr const char* p_ImageFormat = "ImageFormat";
+inline constexpr const char* p_InitImageFormat = "InitImageFormat";
+inline constexpr const char* p_ImageFile = "ImageFile";
+inline constexpr const char* p_ImageFileList = "ImageFileList";
+/// Where relative image names lie. Only some products have it.
+inline constexpr const char* p_ImageDir = "ImageDir";
+
+// Viewers.
+inline constexpr const char* p_ViewFrame = "ViewFrame";
+inline constexpr const char* p_ViewSequence = "ViewSequence";
+inline constexpr const char* p_FormatSpecifier = "FormatSpecifier";
+inline constexpr const char* p_RepeatSpecifier = "RepeatSpecifier";
+inline constexpr const char* p_SequenceName = "SequenceName";
+
+// Commands and their itemizers.
+inline constexpr const char* c_ViewCommand = "View Frame";
+inline constexpr const char* c_ViewSequence = "View Sequence";
+inline constexpr const char* c_Framewatchs = "Framewatchs";
+inline constexpr const char* c_GoToScene = "Explore Scene Folder";
+inline constexpr const char* c_GoToImages = "Explore Images Folder";
+inline constexpr const char* i_ViewSequence = "View Sequence Itemizer";
+inline constexpr const char* i_GoToImages = "Go To Images Itemizer";
+
+}

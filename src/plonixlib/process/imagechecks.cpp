@@ -1,0 +1,136 @@
+// The checks that decide whether a renderer has really written its images.
+
+#include <plonix/framepattern.h>
+#include <plonix/renderjob.h>
+#include <zelk/calltrace.h>
+#include <zelk/file.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+namespace plonix {
+namespace {
+
+/// A job without frames, such as a sliced image, is checked as frame 0.
+FrameSet FramesToCheck(const Job& job, bool subRange)
+{
+    const bool isUnit = job.Parent() || job.Has(p_SubRange);
+    FrameSet frames;
+    frames.InsertRanges(job.GetParameterString(subRange && isUnit ? p_SubRange : p_Range));
+    if (frames.empty())
+        frames.insert(0);
+    return frames;
+}
+
+/// A padded sequence that reaches 1000 is detected both as "%04d" and as "%d".
+bool IsSupersededByPadded(const Path& format, const vector<Path>& formats)
+{
+    return std::ranges::any_of(formats, [&](const Path& other) {
+        return other != format
+            && FramePattern(other).ReplaceConversion([](int) { return "%d"; }) == format;
+    });
+}
+
+}
+
+int RenderJob::CheckResult(int exitCode)
+{
+    _CallEntry here;
+
+    if (ErrorSeen()) {
+        SetNote(
+            "Encountered error text: Disable error text detection to ignore output error messages");
+        SetNoteAndLog(Note(), LogLevel::Info);
+        return JobStatus::Unsuccessful;
+    }
+
+    const int result = ProcessJob::CheckResult(exitCode);
+    if (!IsFinished(result)) {
+        LogInfo("Not checking frames because result check shows an unfinished work unit");
+        return result;
+    }
+    if (!AllowCheckFiles())
+        return result;
+
+    const int minimumSize = GetParameterOrOption(p_MinimumImageSize).Int();
+    const bool good =
+        CheckFiles(minimumSize) && CheckExpectedFiles(minimumSize, /*subRange=*/true).Empty();
+    return good ? result : JobStatus::Unsuccessful;
+}
+
+bool RenderJob::AllowCheckFiles() const
+{
+    const String requests =
+        GetBoolOverride(p_CheckImages) == -1 ? "Engine requests " : "Job requests ";
+    if (!GetParameterOrOption(p_CheckImages).Bool()) {
+        LogInfo(requests + " no Image Checking");
+        return false;
+    }
+
+    const bool deletes = GetParameterOrOption(p_DeleteBadImages).Bool();
+    LogInfo(requests + " Image Checking (will " + (deletes ? "" : "not ")
+            + "delete files that fail)");
+    return true;
+}
+
+bool RenderJob::CheckFiles(int minimumSize)
+{
+    const bool deletes = GetParameterOrOption(p_DeleteBadImages).Bool();
+    bool allGood = true;
+    for (const Path& image : GetPaths(p_ImageFileList)) {
+        allGood &= DoCheckFile(image, minimumSize);
+        if (!allGood && !deletes)
+            break;
+    }
+    return allGood;
+}
+
+String RenderJob::CheckExpectedFiles(int minimumSize, bool subRange)
+{
+    _CallEntry here;
+
+    if (RenumbersFrames()) {
+        LogInfo("Not checking for expected files, because the job steps or renumbers its frames");
+        return {};
+    }
+
+    const FrameSet frames = FramesToCheck(*this, subRange);
+    LogInfo(SFormat("Checking for expected files for: %d - %d", frames.head(), frames.tail()));
+
+    vector<FrameRange> missing;
+    const vector<Path> formats = GetPaths(p_ImageFormat);
+    for (const Path& format : formats) {
+        if (IsSupersededByPadded(format, formats))
+            continue;
+
+        LogDebug("Checking for: " + format);
+        for (const int frame : frames) {
+            const Path image = FramePattern(format).Fill(frame);
+            LogDebug("Checking: " + image);
+            if (!DoCheckFile(image, minimumSize))
+                missing.push_back({frame, frame});
+        }
+    }
+    LogDebug(missing.empty() ? "... All good" : "... missing files");
+    return FrameSet(std::move(missing)).as_string();
+}
+
+bool RenderJob::DoCheckFile(const Path& file, int minimumSize)
+{
+    const int64 size = File::IsDirectory(file) ? -1 : File::Size(file);
+    if (size >= 0 && size > minimumSize) {
+        LogDebug("Checked file: " + file);
+        return true;
+    }
+
+    const bool deletes = size >= 0 && GetParameterOrOption(p_DeleteBadImages).Bool();
+    const String error = size < 0 ? "Error checking file: " + file
+                                  : (deletes ? "Deleted '" : "File '") + file
+            + SFormat("' size %lld below minimum required size: %d bytes", size, minimumSize);
+    LogWarning(error);
+    DoWorkParameterChange(p_LastError, error);
+    if (deletes)
+        File::Delete(file);
+    return false;
+}
+
+}

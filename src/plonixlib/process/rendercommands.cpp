@@ -1,0 +1,125 @@
+// The commands that clients offer on render jobs.
+
+#include <plonix/command.h>
+#include <plonix/components.h>
+#include <plonix/framepattern.h>
+#include <plonix/renderjob.h>
+#include <zelk/calltrace.h>
+#include <zelk/commandstring.h>
+#include <zelk/log.h>
+#include <zelk/process.h>
+#include <zelk/tokenizer.h>
+
+namespace plonix {
+namespace {
+
+constexpr const char* k_NoFormatsItem = "DISABLED:No image formats found";
+
+std::function<void(const Path&)>& Explorer()
+{
+    static auto& explore = *new std::function<void(const Path&)>; // never destroyed
+    return explore;
+}
+
+void Explore(const Path& path, const char* what, const char* ifEmpty)
+{
+    LogStatus(path.Empty() ? String(ifEmpty) : "Browsing to " + String(what) + ": " + path);
+    if (!path.Empty() && Explorer())
+        Explorer()(path);
+}
+
+void StartViewer(const vector<String>& command)
+{
+    if (!command.empty())
+        Process(Process::k_ShowWindow).Start(command);
+}
+
+String ListImageFormats(const String&, const Job& job)
+{
+    const String formats = job.GetParameterString(p_ImageFormat);
+    return formats.Empty() ? k_NoFormatsItem : formats;
+}
+
+/// Lists the image formats with the placeholder that the sequence viewer expects.
+String ListViewerSequences(const String& command, const Job& job)
+{
+    const String formats = ListImageFormats(command, job);
+    const String specifier = job.GetParameterOrOption(p_FormatSpecifier);
+    if (specifier.Empty())
+        return formats;
+
+    const bool repeats =
+        specifier.Length() == 1 && job.GetParameterOrOption(p_RepeatSpecifier).Bool();
+    String items;
+    for (const String& format : StringTokenizer(formats, ';').GetAll()) {
+        if (!items.Empty())
+            items += ';';
+        items += FramePattern(format).ReplaceConversion([&](int width) {
+            return repeats && width > 0 ? String(specifier[0], width) : specifier;
+        });
+    }
+    return items;
+}
+
+const bool k_RenderItemizersInstalled = [] {
+    Command::InstallSubMenuItemizer(i_GoToImages, ListImageFormats);
+    Command::InstallSubMenuItemizer(i_ViewSequence, ListViewerSequences);
+    return true;
+}();
+
+}
+
+void RenderJob::SetExploreFolder(std::function<void(const Path&)> explore)
+{
+    Explorer() = std::move(explore);
+}
+
+bool RenderJob::ProcessCommand(const String& command, void* data)
+{
+    _CallEntry here;
+
+    if (ProcessJob::ProcessCommand(command, data))
+        return true;
+
+    if (command == c_ViewCommand) {
+        LogStatus("Trying to view frame from: " + Name());
+        StartViewer(FindViewer(p_ViewFrame));
+    } else if (command == c_ViewSequence) {
+        // The pattern goes into arguments that are already split, so that it cannot add any.
+        const Path sequence = static_cast<const char*>(data);
+        LogStatus("Trying to view sequence:  " + sequence);
+        vector<String> viewer = FindViewer(p_ViewSequence);
+        for (String& argument : viewer)
+            argument.Replace("$(SequenceName)", sequence.Dequote(), /*exact=*/false);
+        StartViewer(viewer);
+    } else if (command == c_GoToScene) {
+        Explore(Get(p_Scene), "scene", "No scene to browse");
+    } else if (command == c_GoToImages) {
+        Explore(static_cast<const char*>(data), "ImageDir", "No image folder to browse");
+    } else if (command == c_Framewatchs) {
+        Components::Start(Components::k_Framewatch, ID().ToString());
+    } else {
+        return false;
+    }
+    return true;
+}
+
+vector<String> RenderJob::FindViewer(const char* parameter)
+{
+    vector<String> command = SplitCommand(GetParameterOrOption(parameter));
+    if (command.empty())
+        return command;
+
+    // A viewer often ships beside the renderer.
+    Path program = command[0];
+    if (Process::FindExecutableInPATH(program)) {
+        command[0] = program.Dequote();
+    } else if (const Path renderer = GetLatestExecutable(); !renderer.Empty()) {
+        program = renderer.Branch() / program.Leaf();
+        if (Process::FindExecutable(program))
+            command[0] = program.Dequote();
+    }
+    return command;
+}
+
+}

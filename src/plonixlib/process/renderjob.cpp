@@ -1,0 +1,171 @@
+#include <plonix/renderjob.h>
+
+#include <plonix/framepattern.h>
+#include <plonix/jobfactory.h>
+#include <plonix/parameter.h>
+#include <plonix/sequencedistributor.h>
+#include <zelk/calltrace.h>
+#include <zelk/filefinder.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+namespace plonix {
+namespace {
+
+constexpr const char* k_FontExtensions[] = {".fon", ".fnt", ".ttf", ".ttc", ".fot", ".otf"};
+
+void GatherFonts(const Path& directory, vector<Path>& fonts)
+{
+    LogDebug("Looking for fonts to synchronize in folder: " + directory);
+
+    FileFinder entry;
+    for (bool found = entry.Find(directory / "*"); found; found = entry.Next()) {
+        const String name = entry.Name().Dequote().to_lower();
+        if (entry.IsDirectory())
+            GatherFonts(entry.Name(), fonts);
+        else if (std::ranges::any_of(k_FontExtensions,
+                                     [&](auto type) { return name.EndsWith(type); }))
+            fonts.push_back(entry.Name());
+    }
+}
+
+}
+
+RenderJob::RenderJob() : RenderJob(std::make_unique<SequenceDistributor>()) {}
+
+RenderJob::RenderJob(std::unique_ptr<Distributor> distributor)
+    : m_Distributor(std::move(distributor))
+{
+}
+
+bool RenderJob::PreExecute()
+{
+    _CallEntry here;
+
+    if (!ValidateResources())
+        return false;
+    InstallFonts();
+    return true;
+}
+
+void RenderJob::InstallFonts() const
+{
+    vector<Path> fonts;
+    for (const String& directory :
+         {GetParameterString(p_FontSyncFolder), GetOption(p_FontSyncFolder)}) {
+        if (!directory.Empty())
+            GatherFonts(directory, fonts);
+    }
+    if (fonts.empty())
+        return;
+
+    LogDebug(SFormat("Asking to install %zu fonts", fonts.size()));
+    for (const Path& font : fonts) {
+        if (!Platform::InstallFont(font))
+            LogWarning("Could not install font: " + font);
+    }
+}
+
+Path RenderJob::DetermineStartDirectory() const
+{
+    const Path directory = ProcessJob::DetermineStartDirectory();
+    return directory.Empty() ? Path(GetParameterString(p_Scene)).Branch().Dequote() : directory;
+}
+
+vector<Path> RenderJob::GetPaths(const char* listName) const
+{
+    vector<Path> paths;
+    if (const auto list = JobFactory::GetTypeParameterInfo(Type(), listName)) {
+        for (const String& item : list->List_Unpack(Get(listName)))
+            paths.push_back(Path(item).Dequote());
+    }
+    return paths;
+}
+
+void RenderJob::ProcessNewFilename(const Path& image)
+{
+    _CallEntry here;
+
+    Path name = image.Dequote().MakeSlashesLocal();
+    if (name.Empty())
+        return;
+    if (!name.IsAbsolute()) {
+        const Path imageDirectory = GetParameterOrOption(p_ImageDir);
+        name = (imageDirectory.Empty() ? ProcessJob::DetermineStartDirectory() : imageDirectory)
+            / name;
+    }
+    name = name.Dequote();
+
+    LogInfo("Found output filename: " + name);
+    Set(p_ImageFile, name);
+    if (std::ranges::count(GetPaths(p_ImageFileList), name) == 0) {
+        const String listed = Get(p_ImageFileList);
+        Set(p_ImageFileList, listed + (listed.Empty() ? "" : " ") + name.Enquote());
+    }
+
+    if (GetParameterOrOption(p_ReportImages).Bool())
+        DoWorkParameterChange(p_ImageFile, name);
+    else
+        LogDebug("... Image reporting is disabled");
+}
+
+Path RenderJob::GetSpecifierFromFilename(const Path& name)
+{
+    const auto match = FramePattern::FromName(name, FramePattern::Minus::IsSign);
+    return match ? match->pattern.Text() : String();
+}
+
+bool RenderJob::GetFrameFromFilename(const String& name, int& frame)
+{
+    constexpr std::string_view k_NumberCharacters = "-1234567890";
+
+    const int last = name.ReverseFindOneOf(k_NumberCharacters);
+    if (last < 0) {
+        LogDebug("No frame number in filename: " + name);
+        return false;
+    }
+
+    frame = name.Mid(name.ReverseFindOneNotOf(k_NumberCharacters, last) + 1).Int();
+    LogDebug(SFormat("Detected frame %d from filename: ", frame) + name);
+    return true;
+}
+
+String RenderJob::OnChildChange(const Job& unit, const String& name, const String& value)
+{
+    if ((name %= p_ImageFile) && GetParameterOrOption(p_DetectFormat).Bool()
+        && AddImageFormat(unit, value))
+        return p_ImageFormat;
+    return ProcessJob::OnChildChange(unit, name, value);
+}
+
+bool RenderJob::AddImageFormat(const Job& unit, const String& image)
+{
+    // A wrong pattern would fail every later unit, so the number must be recognisable as a frame.
+    FrameSet frames;
+    frames.InsertRanges(unit.GetParameterString(p_SubRange));
+    using enum FramePattern::Minus;
+    const auto match = FramePattern::FromName(image, frames.head() < 0 ? IsSign : IsSeparator);
+    if (!match || !(frames.has(match->frame) || RenumbersFrames()))
+        return false;
+
+    const String& pattern = match->pattern.Text();
+    const auto list = JobFactory::GetTypeParameterInfo(Type(), p_ImageFormat);
+    String formats = Get(p_ImageFormat);
+    if (!list || formats.Contains(pattern))
+        return false;
+
+    const String separator = list->List_GetSeparator();
+    if (!formats.Empty())
+        formats += separator;
+    Set(p_ImageFormat, formats + (pattern.Contains(separator) ? '"' + pattern + '"' : pattern));
+    LogInfo("Adding Job '" + Name() + "' image format to '" + pattern + "\n\tfrom Work '"
+            + unit.Name() + "' image file: " + image);
+    return true;
+}
+
+bool RenderJob::RenumbersFrames() const
+{
+    return !FormatStringWithParameters("$(SequenceBy)$(RenumberStart)$(RenumberBy)").Empty();
+}
+
+}

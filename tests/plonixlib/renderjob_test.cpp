@@ -1,0 +1,270 @@
+#include <fstream>
+
+#include <gmock/gmock.h>
+#include <plonix/framepattern.h>
+#include <plonix/jobmessages.h>
+#include <plonix/modules.h>
+#include <plonix/productevents.h>
+#include <plonix/repeatmergejob.h>
+
+#include "support/application.h"
+#include "support/print.h"
+#include "testprocess.h"
+
+namespace test {
+namespace {
+
+using testing::ElementsAre;
+
+TEST(FramePattern, FillsOnlyIntegerConversions)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"a.%04d.exr", "a.0007.exr"}, {"%d/%3i", "7/  7"},      {"100%%.%d", "100%.7"},
+        {"%s%n%x%ld%", "%s%n%x%ld%"}, {"%999999d", "%999999d"}, {"%%d", "%d"},
+    };
+    for (const auto& [pattern, expected] : cases)
+        EXPECT_EQ(FramePattern(pattern).Fill(7), expected);
+}
+
+TEST(FramePattern, IsDerivedFromTheLastDigitsOfAName)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"/out/shot.0001.exr", "/out/shot.%04d.exr"},
+        {"shot.1001.exr", "shot.%d.exr"},
+        {"shot-0010.exr", "shot%05d.exr"},
+        {"0001.exr", "%04d.exr"},
+        {"/50%s/a.7.exr", "/50%%s/a.%d.exr"},
+        {"beauty.exr", ""},
+    };
+    for (const auto& [name, expected] : cases)
+        EXPECT_EQ(RenderJob::GetSpecifierFromFilename(name), expected);
+
+    int frame = 0;
+    EXPECT_TRUE(RenderJob::GetFrameFromFilename("shot-0010.exr", frame));
+    EXPECT_FALSE(RenderJob::GetFrameFromFilename("shot.exr", frame));
+    EXPECT_EQ(frame, -10);
+}
+
+String FakeRendererCommand(const Job& job)
+{
+    return Path(Program("fakerenderer")).Enquote() + " --script \""
+        + job.FormatStringWithParameters(job.Get("Script")) + '"';
+}
+
+/// Every output line that starts with "Wrote " names an image.
+struct ScriptedRender : RenderJob {
+    String CreateCommandLine(Path&) override { return FakeRendererCommand(*this); }
+    void ProcessLine(const String& line) override
+    {
+        if (line.StartsWith("Wrote "))
+            ProcessNewFilename(line.Mid(6));
+        RenderJob::ProcessLine(line);
+    }
+};
+
+class Render : public testing::Test {
+protected:
+    std::shared_ptr<Job> NewRender(OptionMap values) const
+    {
+        values.insert(
+            {{p_StartDirectory, m_Directory}, {p_OutputPath, m_Directory}, {p_Range, "1-3"}});
+        return NewJob(m_Type, values);
+    }
+
+    static UID Install()
+    {
+        const auto product = NewProduct<ScriptedRender>();
+        RenderJob::FillProduct(*product, RenderJob::SequenceRows::Include);
+        AddRow(*product, {.name = p_RenumberStart, .flags = Parameter::JobParameter});
+        JobFactory::InstallProduct(product);
+        return product->GetType();
+    }
+
+    void WriteImage(const std::string& name) const
+    {
+        std::ofstream(m_Directory + "/" + name) << std::string(101, 'x');
+    }
+
+    const std::string m_Directory = NewDirectory();
+    const UID m_Type = Install();
+};
+
+TEST_F(Render, AUnitCompletesOnlyIfItsImagesExist)
+{
+    const String formats = m_Directory + "/a.%04d.exr;" + m_Directory + "/a.%d.exr";
+    const struct {
+        const char* script;
+        OptionMap values;
+        int status;
+    } cases[] = {
+        {"write b.1.exr 101; out Wrote b.1.exr", {}, JobStatus::Complete},
+        {"write short.exr 100; out Wrote short.exr", {}, JobStatus::Unsuccessful},
+        {"out Wrote my missing.exr", {}, JobStatus::Unsuccessful},
+        {"out Wrote missing.exr", {{p_CheckImages, "no"}}, JobStatus::Complete},
+        {"frames 1 2 write a.{frame4}.exr", {{p_ImageFormat, formats}}, JobStatus::Unsuccessful},
+        {"", {{p_ImageFormat, formats}, {p_RenumberStart, "9"}}, JobStatus::Complete},
+        {"write a.0003.exr", {{p_ImageFormat, formats}}, JobStatus::Complete},
+    };
+    for (const auto& c : cases) {
+        const auto unit = NewUnit(*NewRender(c.values));
+        const WorkReports reports(*unit);
+        unit->Set("Script", c.script);
+        EXPECT_EQ(unit->Execute(), c.status) << c.script << ": " << reports.Last(p_LastError);
+    }
+}
+
+TEST_F(Render, DeletesEveryBadImageWhenAsked)
+{
+    const auto unit = NewUnit(
+        *NewRender({{p_DeleteBadImages, "yes"},
+                    {"Script", "frames 1 2 write {frame} 9; frames 1 2 out Wrote {frame}"}}));
+    const WorkReports reports(*unit);
+    EXPECT_EQ(unit->Execute(), JobStatus::Unsuccessful);
+    EXPECT_THAT(reports.Of(p_ImageFile), ElementsAre(m_Directory + "/1", m_Directory + "/2"));
+    EXPECT_EQ(reports.Last(p_LastError),
+              "Deleted '" + m_Directory + "/2' size 9 below minimum required size: 100 bytes");
+    EXPECT_FALSE(File::Exists(m_Directory + "/1"));
+}
+
+TEST_F(Render, LearnsAPatternOnlyFromANumberThatIsOneOfTheUnitsFrames)
+{
+    const struct {
+        const char *subRange, *image, *expected;
+    } cases[] = {
+        {"10", "/o/shot-0010.exr", "/o/shot-%04d.exr"},
+        {"-10--8", "/o/shot.-010.exr", "/o/shot.%04d.exr"},
+        {"5-9", "/out2/beauty.exr", ""},
+        {"5-9", "/o/beauty.exr", ""},
+    };
+    for (const auto& c : cases) {
+        const auto job = NewRender({});
+        const auto unit = NewUnit(*job);
+        unit->Set(p_SubRange, c.subRange);
+        EXPECT_EQ(job->OnChildChange(*unit, p_ImageFile, c.image),
+                  *c.expected ? p_ImageFormat : "");
+        EXPECT_EQ(job->OnChildChange(*unit, p_ImageFile, c.image), "");
+        EXPECT_EQ(job->Get(p_ImageFormat), c.expected);
+    }
+}
+
+TEST_F(Render, TheMasterValidatesTheFramesOfTheRange)
+{
+    const FakeProgram master(FakeProgram::k_Master);
+    const auto job =
+        NewRender({{p_Range, "1,5,9-10"}, {p_InitImageFormat, m_Directory + "/%d.exr"}});
+    NewJobEvt created;
+    created.job = job;
+    created.Trigger();
+    EXPECT_FALSE(job->Has(p_InitImageFormat));
+
+    WriteImage("1.exr");
+    WriteImage("9.exr");
+    const WorkReports reports(*job);
+    EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100, /*subRange=*/true), "5,10");
+
+    const auto isValid = [&] {
+        ValidateJobEvt event(job);
+        event.Trigger();
+        return event.valid;
+    };
+    job->SetName("Shot - fix missing");
+    job->Set(p_Range, "5,10");
+    EXPECT_TRUE(isValid()) << "Validation is off by default";
+    PlonixApp::GetOptions().SetValue(m_Type.ToString(), p_PostJobValidation, true);
+    EXPECT_FALSE(isValid());
+}
+
+TEST_F(Render, OffersItsSequencesToTheViewer)
+{
+    const auto job = NewRender({{p_ImageFormat, "a.%04d.exr;50%%.%d.exr"}});
+    OptionsFile& options = PlonixApp::GetOptions();
+    options.SetValue(m_Type.ToString(), p_FormatSpecifier, "#");
+    options.SetValue(m_Type.ToString(), p_RepeatSpecifier, true);
+    EXPECT_EQ(JobFactory::GetProduct(m_Type)->GetCommand(1)->Itemize(*job),
+              "a.####.exr;50%%.#.exr");
+
+    const std::string seen = m_Directory + "/seen";
+    options.SetValue(m_Type.ToString(), p_ViewSequence,
+                     Program("fakerenderer") + " --script \"write " + seen
+                         + ".{last}\" $(SequenceName)");
+    char chosen[] = "-a";
+    EXPECT_TRUE(job->ProcessCommand(c_ViewSequence, chosen));
+    while (!File::Exists(seen + ".-a"))
+        Platform::Sleep(std::chrono::milliseconds(5));
+}
+
+struct ScriptedMerge : RepeatMerge::Job {
+    String CreateRenderCommand(Path&) override { return FakeRendererCommand(*this); }
+    String CreateMergeCommand(Path&) override { return FakeRendererCommand(*this); }
+    String GetOutputExtension() const override { return ".mxi"; }
+};
+
+struct MergeUnit {
+    explicit MergeUnit(const String& script)
+    {
+        const auto product = NewProduct<ScriptedMerge>();
+        RepeatMerge::FillProduct(*product);
+        JobFactory::InstallProduct(product);
+        const auto job = NewJob(
+            product->GetType(),
+            {{p_Scene, directory + "/a.scene"}, {p_OutputPath, directory}, {"Script", script}});
+        engine.Add(job);
+        unit = NewUnit(*job);
+        reports.emplace(*unit);
+    }
+
+    FakeProgram engine{FakeProgram::k_Engine};
+    const std::string directory = NewDirectory();
+    std::shared_ptr<plonix::Job> unit;
+    std::optional<WorkReports> reports;
+};
+
+TEST(RepeatMergeJob, AUnitWithoutItsImageNeverCountsAsFinished)
+{
+    EXPECT_EQ(MergeUnit("write $(RealOutput)").unit->Execute(), JobStatus::Complete);
+    EXPECT_EQ(MergeUnit("exit 0").unit->Execute(), JobStatus::Unsuccessful);
+
+    const MergeUnit early("write $(RealOutput)");
+    early.unit->Interrupt(RepeatMerge::k_Stopped);
+    EXPECT_FALSE(early.unit->IsFinished(early.unit->Execute()));
+}
+
+TEST(RepeatMergeJob, AStopKeepsThePartialImage)
+{
+    const MergeUnit merge("write $(RealOutput) 500; hang");
+    const Path image = merge.directory + "/a.mxi";
+    std::ofstream(image + "_STOP") << "from an earlier run";
+    std::jthread stopper([&] {
+        while (!File::Exists(image) || File::Size(image) != 500)
+            Platform::Sleep(std::chrono::milliseconds(5));
+        merge.unit->Interrupt(RepeatMerge::k_Stopped);
+    });
+
+    EXPECT_EQ(merge.unit->Execute(), RepeatMerge::k_Stopped);
+    EXPECT_EQ(File::Size(image), 500);
+    EXPECT_FALSE(File::Exists(image + "_STOP"));
+}
+
+TEST(TestJobs, FailAndStopAsConfigured)
+{
+    InstallJobClasses();
+    InstallDefaultProductsEvt().Trigger();
+    const auto run = [](const OptionMap& values, int interrupt = 0) {
+        const auto unit = NewUnit(*NewJob(k_TestSequenceType, values));
+        const WorkReports reports(*unit);
+        if (interrupt)
+            unit->Interrupt(interrupt);
+        const int status = unit->Execute();
+        return std::pair(status, reports.Of(p_Note).size());
+    };
+
+    const OptionMap instant{{"Delay", "0"}, {"Variety", "0"}, {p_Range, "-5--3"}};
+    EXPECT_EQ(run(instant), std::pair(+JobStatus::Complete, size_t{2 + 2 * 3}));
+    EXPECT_EQ(run({{"Delay", "0"}, {"Variety", "0"}, {"FailRatio", "100"}}).first,
+              JobStatus::Unsuccessful);
+    EXPECT_EQ(run({{"Delay", "-9"}}, JobStatus::AdministratorAbort).first,
+              JobStatus::AdministratorAbort);
+}
+
+}
+}
