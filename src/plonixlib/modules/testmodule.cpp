@@ -1,6 +1,7 @@
 // Job types that exercise the farm without rendering anything.
 
 #include <plonix/modules.h>
+#include <plonix/repeatmergejob.h>
 #include <plonix/sequencedistributor.h>
 #include <plonix/slicedistributor.h>
 #include <zelk/format.h>
@@ -110,6 +111,17 @@ private:
     SliceDistributor m_Distributor{this};
 };
 
+class TestMergeJob : public RepeatMerge::Job {
+private:
+    String CreateRenderCommand(Path&) override
+    {
+        return (File::GetAppDir() / "Utilities/FakeRender.sh").Enquote()
+            + FormatStringWithParameters(" \"-mxi:$(RealOutput)\"");
+    }
+    String CreateMergeCommand(Path& executable) override { return CreateRenderCommand(executable); }
+    String GetOutputExtension() const override { return ".mxi"; }
+};
+
 constexpr int k_TestSetting = Parameter::JobParameter | Parameter::NoParentUpdate;
 
 constexpr ParameterRow k_TestRows[] = {
@@ -153,6 +165,8 @@ std::shared_ptr<Job> CreateTestJob(const UID& type)
         return std::make_shared<TestSequenceJob>();
     if (type == k_TestSlicesType)
         return std::make_shared<TestSlicesJob>();
+    if (type == k_TestMergeType)
+        return std::make_shared<TestMergeJob>();
     ThrowUnknownTestType("CreateJob", type);
 }
 
@@ -178,14 +192,20 @@ std::shared_ptr<Product> CreateTestProduct(const ProductSection& section)
         return CreateWaitingProduct(section, "Test Sequence", SequenceDistributor::FillProduct);
     if (section.type == k_TestSlicesType)
         return CreateWaitingProduct(section, "Test Slices", SliceDistributor::FillProduct);
-    ThrowUnknownTestType("GetTypeInfo", section.type);
+    if (section.type != k_TestMergeType)
+        ThrowUnknownTestType("GetTypeInfo", section.type);
+
+    const auto product =
+        section.NewProduct({.className = k_TestClass, .name = "Test Repeat + Merge"});
+    RepeatMerge::FillProduct(*product);
+    return product;
 }
 
 }
 
 constexpr ModuleLoader TestLoader = {
     .classes = {{k_TestClass, CreateTestJob}},
-    .products = {{k_TestSequenceType}, {k_TestSlicesType}},
+    .products = {{k_TestSequenceType}, {k_TestSlicesType}, {k_TestMergeType}},
     .createProduct = CreateTestProduct,
 };
 

@@ -1,0 +1,102 @@
+#pragma once
+
+#include <plonix/renderjob.h>
+#include <plonix/repeatmergedistributor.h>
+#include <zelk/lock.h>
+#include <zelk/trigger.h>
+
+namespace plonix {
+
+struct FileReceivedEvt;
+
+inline constexpr const char* p_MergeExecutable = "MergeExecutable";
+inline constexpr const char* p_Output = "Output";
+// Computed on the engine: the files that a unit writes and merges.
+inline constexpr const char* p_RealOutput = "RealOutput";
+inline constexpr const char* p_RealFileL = "RealFileL";
+inline constexpr const char* p_RealFileR = "RealFileR";
+
+inline constexpr const char* c_StopAllAndMerge = "Stop All Work and Merge";
+inline constexpr const char* c_StopAndMerge = "Stop and Merge";
+
+}
+
+namespace plonix::RepeatMerge {
+
+/// The statuses that these jobs add.
+enum StatusCode : int {
+    k_Merging = 0x10001,
+    k_Stopped = 0x10002, ///< Stopped early with a usable image; counts as finished.
+};
+
+/// Appends the parameters of the distributor, of a render job and of the merge.
+void FillProduct(Product& product);
+
+/// A job whose renderer refines an image by merging repeated renders.
+///
+/// A render writes a partial image and shares it. A merge fetches the input that lies on another
+/// engine, and then runs the merge program. A job class supplies the two command lines.
+///
+/// As thread-safe as ProcessJob.
+class Job : public RenderJob {
+public:
+    using RenderJob::IsFinished;
+    using RenderJob::StatusAsString;
+
+    bool IsFinished(int status) const override;
+    String StatusAsString(int status) const override;
+    void SetFinished() override;
+    bool GetParameter(const String& name, String& value) const override;
+    bool ProcessCommand(const String& command, void* data) override;
+
+    int Execute() override;
+    /// Keeps the partial image as it was before the renderer was killed.
+    void Interrupt(int status) override;
+
+    bool PreExecute() override;
+    String CreateCommandLine(Path& executable) override;
+    String GetLatestExecutable() override;
+    void OnProcessSpawned() override;
+
+    /// Returns the path under which this unit keeps an output that will be merged.
+    Path GetRealPath(const Path& output) const;
+
+protected:
+    Job();
+
+    /// Both are like CreateCommandLine. The program must write "$(RealOutput)".
+    virtual String CreateRenderCommand(Path& executable) = 0;
+    virtual String CreateMergeCommand(Path& executable) = 0;
+    /// Includes the dot.
+    virtual String GetOutputExtension() const = 0;
+    virtual String GetLatestRenderExecutable() { return {}; }
+    virtual String GetLatestMergeExecutable() { return {}; }
+
+    bool IsMerge() const;
+    /// True if the output is an input of a later merge. Valid from CreateCommandLine on.
+    bool WillBeMerged() const { return m_Unit.Lock()->willBeMerged; }
+
+private:
+    struct UnitState {
+        Path realOutput; // fixed when the command line is made
+        Path rightFile;
+        bool willBeMerged = false;
+        bool spawned = false;
+        bool interrupted = false;
+        bool stoppedForMerge = false;
+    };
+
+    Path ComputeRealOutput(bool willBeMerged) const;
+    bool DownloadRightFile(const UID& engine, const UID& share);
+    bool TakeDownload(const FileReceivedEvt& download);
+    void ShareOutput(const Path& output);
+    void WriteMergeLog(const String& text);
+
+    Guarded<UnitState> m_Unit;
+    Trigger m_DownloadEnded;
+    /// Keeps the end of the work from looking for the image while Interrupt has moved it away. Taken
+    /// before any other lock.
+    CommonMutex<> m_EndOfWork;
+};
+
+}

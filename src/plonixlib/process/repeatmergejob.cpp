@@ -1,0 +1,373 @@
+#include <plonix/repeatmergejob.h>
+
+#include <plonix/appqueries.h>
+#include <plonix/filerequest.h>
+#include <plonix/fileserver.h>
+#include <plonix/jobevents.h>
+#include <plonix/jobmessages.h>
+#include <plonix/messenger.h>
+#include <plonix/parameterrows.h>
+#include <plonix/workmessages.h>
+#include <zelk/file.h>
+#include <zelk/format.h>
+#include <zelk/process.h>
+
+namespace plonix::RepeatMerge {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int k_MergeInput =
+    Parameter::Advanced | Parameter::JobParameter | Parameter::NoInputDisplay;
+
+constexpr ParameterRow k_MergeExecutableRow = {
+    .name = p_MergeExecutable,
+    .niceName = "Merge Executable",
+    .type = Parameter::File,
+    .flags = Parameter::Advanced | Parameter::Engine | Parameter::NoParamDefault
+        | Parameter::JobParameter | Parameter::Option,
+    .defaultValue = "mximerge",
+    .help = "Executable used to merge MXIs",
+};
+
+constexpr ParameterRow k_MergeOutputRows[] = {
+    {.name = "Output Parameters",
+     .type = Parameter::Separator,
+     .flags = Parameter::JobParameter | Parameter::NoInputDisplay,
+     .help = "Values that show details about the output from a specific work unit and the final "
+             "output expected from the job."},
+    {.name = p_Output,
+     .niceName = "Output",
+     .type = Parameter::File,
+     .flags = Parameter::JobParameter,
+     .help = "Specifies the full path and name of the image file.",
+     .settings = {{Setting::Prompt, "Specify the path and filename of the rendered image file"}}},
+    {.name = p_ClientL, .type = Parameter::ID, .flags = k_MergeInput},
+    {.name = p_FileL, .type = Parameter::ID, .flags = k_MergeInput},
+    {.name = p_ClientR, .type = Parameter::ID, .flags = k_MergeInput},
+    {.name = p_FileR, .type = Parameter::ID, .flags = k_MergeInput},
+};
+
+/// Keeps each job's partial images shared until the job finishes. Thread-safe.
+class SharedOutputFiles : public Receiver {
+public:
+    static SharedOutputFiles& Instance()
+    {
+        static auto& instance = *new SharedOutputFiles; // never destroyed
+        return instance;
+    }
+
+    UID Share(const UID& job, const Path& file)
+    {
+        FileServer::SharedFiles shares = m_Shares.With([&](auto& all) { return all[job]; });
+        return shares.Share(file);
+    }
+
+private:
+    SharedOutputFiles()
+    {
+        FinishedJobEvt::AddHandler(this, [this](const FinishedJobEvt& event) {
+            const UID job = event.job->ID();
+            const auto unsharedOutsideTheLock = m_Shares.Lock()->extract(job);
+        });
+    }
+
+    Guarded<map<UID, FileServer::SharedFiles>> m_Shares;
+};
+
+UID IDValue(const plonix::Job& job, const char* name)
+{
+    return UID(job.Get(name), /*throwOnError=*/false);
+}
+
+/// Retries, because a file server may refuse to move a file that is being written.
+bool MoveOutOfTheWay(const Path& file, const Path& target)
+{
+    const auto deadline = std::chrono::steady_clock::now() + 15s;
+    while (File::Exists(file) && std::chrono::steady_clock::now() < deadline) {
+        try {
+            File::Delete(target);
+            File::Move(file, target);
+            return true;
+        } catch (const Exception&) {
+            LogDebug("Waiting to interrupt after MXI is no longer in use");
+            Platform::Sleep(100ms);
+        }
+    }
+    return false;
+}
+
+}
+
+void FillProduct(Product& product)
+{
+    Distributor::FillProduct(product);
+    AddRow(product, k_MergeExecutableRow);
+    RenderJob::FillProduct(product, RenderJob::SequenceRows::Omit);
+    AddRows(product, k_MergeOutputRows);
+}
+
+Job::Job() : RenderJob(std::make_unique<RepeatMerge::Distributor>()) {}
+
+bool Job::IsFinished(int status) const
+{
+    return status == k_Stopped || RenderJob::IsFinished(status);
+}
+
+String Job::StatusAsString(int status) const
+{
+    if (status == k_Merging)
+        return "Merging";
+    return status == k_Stopped ? "Stopped" : RenderJob::StatusAsString(status);
+}
+
+void Job::SetFinished()
+{
+    if (Status() != k_Merging)
+        return RenderJob::SetFinished();
+
+    SetStatus(k_Stopped);
+    SetFinishedTime(Time::CurrentTime());
+}
+
+bool Job::IsMerge() const
+{
+    return Get(p_WorkType).Int() == static_cast<int>(WorkType::Merge);
+}
+
+bool Job::GetParameter(const String& name, String& value) const
+{
+    if (name %= p_RealOutput) {
+        const Path fixed = m_Unit.Copy().realOutput;
+        value = fixed.Empty() ? ComputeRealOutput(/*willBeMerged=*/false) : fixed;
+    } else if (name %= p_RealFileL) {
+        value = FileServer::GetPath(IDValue(*this, p_FileL));
+    } else if (name %= p_RealFileR) {
+        value = m_Unit.Copy().rightFile;
+    } else {
+        return RenderJob::GetParameter(name, value);
+    }
+    return true;
+}
+
+Path Job::ComputeRealOutput(bool willBeMerged) const
+{
+    Path output = FormatStringWithParameters("$(Output)");
+    if (output.Empty())
+        output = Path(FormatStringWithParameters("$(Scene)")).SwapExtension(GetOutputExtension());
+    return (willBeMerged ? GetRealPath(output) : output).Dequote();
+}
+
+Path Job::GetRealPath(const Path& output) const
+{
+    const int frame = Get(p_Frame).Int();
+    const String prefix = (IsMerge() ? "M" : "R")
+        + (frame == k_SingleFrame ? String() : SFormat("%04d-", frame))
+        + SFormat("%04d_", GetParameterString(p_Repeat).Int());
+    return GetJobLocalFolder() / (prefix + output.Leaf().Dequote());
+}
+
+bool Job::ProcessCommand(const String& command, void* data)
+{
+    if (command == c_StopAllAndMerge) {
+        LogStatus("Stopping all work from this Job for immediate merging");
+        Messenger::Send(
+            JobParameterMsg::Create(ID(), p_Status, String().AppendSigned(int{k_Merging})));
+        Messenger::Send(StopAllWorkMsg::Create(ID(), k_Stopped, String()));
+        return true;
+    }
+    if (command == c_StopAndMerge) {
+        LogStatus("Stopping this work for immediate merging");
+        Messenger::Send(
+            StopWorkMsg::Create(ID(), k_Stopped, "User requested to stop and merge the work"));
+        return true;
+    }
+    return RenderJob::ProcessCommand(command, data);
+}
+
+int Job::Execute()
+{
+    // A unit that was stopped before its program ran has no image, and must not count as finished.
+    const int status = RenderJob::Execute();
+    return status == k_Stopped && !m_Unit.Copy().spawned ? JobStatus::UserAborted : status;
+}
+
+bool Job::PreExecute()
+{
+    _CallEntry here;
+
+    if (!RenderJob::PreExecute())
+        return false;
+    if (!IsMerge())
+        return true;
+
+    const UID engine = IDValue(*this, p_ClientR);
+    const UID share = IDValue(*this, p_FileR);
+    if (engine != Platform::GetUniqueSystemID())
+        return DownloadRightFile(engine, share);
+
+    const Path file = FileServer::GetPath(share);
+    m_Unit.Lock()->rightFile = file;
+    return true;
+}
+
+bool Job::DownloadRightFile(const UID& engine, const UID& share)
+{
+    Guarded<std::optional<FileReceivedEvt>> result;
+    Receiver receiver;
+    FileReceivedEvt::AddHandler(&receiver, [&](const FileReceivedEvt& event) {
+        if (event.clientID == engine && event.shareID == share) {
+            result.Exchange(event);
+            m_DownloadEnded.Signal();
+        }
+    });
+
+    SetNoteAndLog("Downloading: client {" + engine.ToString() + "} file {" + share.ToString() + "}",
+                  LogLevel::Status);
+    const std::shared_ptr<FileRequest> request =
+        FileServer::Request(engine, share, /*follow=*/false);
+    m_DownloadEnded.Wait();
+    receiver.DisconnectAll();
+    request->Signal(0);
+
+    const UnitState unit = m_Unit.Copy();
+    const std::optional<FileReceivedEvt> download = result.Copy();
+    if (!download || unit.interrupted || unit.stoppedForMerge || !TakeDownload(*download)
+        || !IsStarted())
+        return false;
+
+    DoWorkParameterChange(p_Note, k_Empty);
+    return true;
+}
+
+bool Job::TakeDownload(const FileReceivedEvt& download)
+{
+    const Path name = download.remotePath.Leaf().Dequote();
+    if (download.status != 0 || name.Empty() || File::IsDotOrDotDot(name)) {
+        SetNoteAndLog(SFormat("Error (%d): ", download.status) + download.statusText,
+                      LogLevel::Warning);
+        SetNoteAndLog(SFormat("Result (%d): ", download.osError) + download.detail,
+                      LogLevel::Warning);
+        SetNoteAndLog("Remote MXI download failed", LogLevel::Warning);
+        return false;
+    }
+
+    const Path file = (GetJobLocalFolder() / name).Dequote();
+    File::Delete(file);
+    File::Move(download.localFile, file);
+    m_Unit.Lock()->rightFile = file;
+    SetNoteAndLog("Received MXI: " + name, LogLevel::Info);
+    return true;
+}
+
+String Job::CreateCommandLine(Path& executable)
+{
+    _CallEntry here;
+
+    // A unit's own "Repeat" is the number of its step.
+    const std::shared_ptr<plonix::Job> parent = AppQueries::Current().GetJobByID(Parent());
+    if (!parent) {
+        Exception::Throw("RepeatMerge::Job", "CreateCommandLine", Err::NotFound,
+                         "Cannot find the job of work '" + Name() + "'");
+    }
+    const int repeat = parent->GetParameterString(p_Repeat).Int();
+    const bool willBeMerged =
+        IsMerge() ? GetParameterString(p_Repeat).Int() < repeat - 1 : repeat > 1;
+    const Path output = ComputeRealOutput(willBeMerged);
+    m_Unit.With([&](UnitState& unit) {
+        unit.willBeMerged = willBeMerged;
+        unit.realOutput = output;
+    });
+
+    const String note = (IsMerge() ? String() : FormatStringWithParameters("Seed: $(Seed)"))
+        + (willBeMerged ? "... will be merged" : "... will not be merged");
+    SetNoteAndLog(note, LogLevel::Debug);
+    WriteMergeLog(note);
+    return IsMerge() ? CreateMergeCommand(executable) : CreateRenderCommand(executable);
+}
+
+String Job::GetLatestExecutable()
+{
+    return IsMerge() ? GetLatestMergeExecutable() : GetLatestRenderExecutable();
+}
+
+void Job::OnProcessSpawned()
+{
+    _CallEntry here;
+
+    m_Unit.Lock()->spawned = true;
+    if (IsMerge()) {
+        SetNoteAndLog(FormatStringWithParameters("Merging: $(RealFileL.File) + $(RealFileR.File)"),
+                      LogLevel::Info);
+    }
+    GetProcess()->WaitFor();
+
+    const CommonMutex<>::Hold hold(m_EndOfWork);
+    const UnitState unit = m_Unit.Copy();
+    const String kind = TypeString() + (IsMerge() ? " merge" : " render");
+    if (unit.interrupted) {
+        SetNoteAndLog(kind + " work was interrupted. No merge operations will occur",
+                      LogLevel::Warning);
+        WriteMergeLog("work was interrupted");
+    } else if (!unit.stoppedForMerge && GetProcess()->Result() != 0) {
+        SetNoteAndLog(kind + " work did not finish successfully. No merge operations will occur.",
+                      LogLevel::Warning);
+        WriteMergeLog("work did not finish successfully");
+        // Even if exit codes are not checked, later merges would wait for this image forever.
+        if (unit.willBeMerged)
+            Interrupt(JobStatus::Unsuccessful);
+    } else if (!File::Exists(unit.realOutput)) {
+        SetNoteAndLog("Real Output: " + unit.realOutput, LogLevel::Info);
+        SetNoteAndLog("Error: " + kind + " finished without generating the real output",
+                      LogLevel::Error);
+        WriteMergeLog("finished without generating real output: " + unit.realOutput);
+        Interrupt(JobStatus::Unsuccessful);
+    } else if (unit.willBeMerged) {
+        ShareOutput(unit.realOutput);
+    } else {
+        WriteMergeLog("finished but is not merging");
+    }
+}
+
+void Job::ShareOutput(const Path& output)
+{
+    const UID share = SharedOutputFiles::Instance().Share(Parent(), output);
+    if (!share)
+        return Interrupt(JobStatus::Unsuccessful);
+
+    SetNoteAndLog("Output shared ID: " + share.ToString(), LogLevel::Info);
+    SetNoteAndLog("Output ready to merge: " + output.Leaf(), LogLevel::Info);
+    DoWorkParameterChange(p_SharedOutput,
+                          Messenger::ClientID().ToString() + ":" + share.ToString());
+}
+
+void Job::WriteMergeLog(const String& text)
+{
+    DoWorkParameterChange(p_MergeLog, Name() + " " + text);
+}
+
+void Job::Interrupt(int status)
+{
+    _CallEntry here;
+
+    const CommonMutex<>::Hold hold(m_EndOfWork);
+    if (status == k_Stopped)
+        SetNoteAndLog("Stopped processing at user request", LogLevel::Status);
+    const Path output = m_Unit.With([&](UnitState& unit) {
+        (status == k_Stopped ? unit.stoppedForMerge : unit.interrupted) = true;
+        return unit.realOutput;
+    });
+
+    // A renderer that is killed may leave its image half written.
+    const Path kept = output + "_STOP";
+    const bool moved =
+        !output.Empty() && !File::IsDirectory(output) && MoveOutOfTheWay(output, kept);
+    RenderJob::Interrupt(status);
+    m_DownloadEnded.Signal();
+    if (moved) {
+        File::Delete(output);
+        File::Move(kept, output);
+    }
+}
+
+}
