@@ -91,8 +91,6 @@ std::optional<String> ChangedDistributionOption(const SetMasterOptionsMsg& chang
 
 void AnnounceOptions(Farm& farm, const std::shared_ptr<SetMasterOptionsMsg>& notice)
 {
-    constexpr const char* o_OutputFileCleanup = "OutputFileCleanup";
-
     if (notice->m_Section == o_ViewPresets)
         notice->m_Values.merge(PlonixApp::GetOptions().GetSection(o_ViewPresets));
 
@@ -122,6 +120,8 @@ void OnSetMasterOptionsMsg(Farm& farm, const std::shared_ptr<SetMasterOptionsMsg
         return LogWarning("Empty options message section!");
 
     LogStatus(NameOf(client) + " sent new " + section + " option values");
+    if (!client && farm.IsMirror())
+        LogStatus("Mirrored master is updating its option files to the primary master's");
     ChangeSettings(
         farm, [&](OptionsFile& options) { WriteOptions(options, section, change->m_Values); },
         [&] { section == o_Setup ? AnnounceMasterInfo(farm) : AnnounceOptions(farm, change); });

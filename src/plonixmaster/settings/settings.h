@@ -2,6 +2,8 @@
 
 #include <memory>
 
+#include <plonix/setupoptions.h>
+
 // The settings that a master keeps for the whole farm, in its options file and in
 // "Translations.ini".
 namespace plonix {
@@ -13,7 +15,6 @@ struct Farm;
 // Sections of the options file
 inline constexpr const char* o_Limit = "Limit";
 inline constexpr const char* o_PoolExtInfo = "PoolExtInfo";
-inline constexpr const char* o_Setup = "Setup";
 
 /// Converts old limits, and stores the default restrictions if there was no options file. Call it
 /// once, after the options have been read.

@@ -34,15 +34,6 @@ int SaturatingAdd(int a, int b)
     return static_cast<int>(std::clamp<int64>(int64{a} + b, Limits::min(), Limits::max()));
 }
 
-void RemoveProductDefaults(ProductOptions& optionsByProduct)
-{
-    for (auto& [type, options] : optionsByProduct) {
-        if (const auto product = JobFactory::GetProduct(type))
-            product->FilterOutDefaults(options);
-    }
-    std::erase_if(optionsByProduct, [](const auto& entry) { return entry.second.empty(); });
-}
-
 std::shared_ptr<EngineHistoryElementMsg> MakeElementMsg(const UID& engine,
                                                         const EngineHistoryElement& element)
 {
@@ -293,10 +284,7 @@ void ClientEngine::DoUnpack(InStream& in, unsigned int version)
     if (version >= k_EngineHistoryAdded)
         wire(history);
 
-    values.ConformDefaults();
     values.SetParent(k_DefaultEngineID);
-    RemoveProductDefaults(options);
-
     Clone(values);
     m_TypeOptions.Exchange(std::move(options));
     m_History.Exchange(std::move(history));

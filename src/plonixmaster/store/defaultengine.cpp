@@ -46,16 +46,18 @@ CommonEngine HardCodedEngineDefaults()
     return engine;
 }
 
-/// The parser accepts any bytes, but every file that we write begins with a section header.
+/// The parser accepts any bytes, but a file that we write has keys only below a section header.
 bool LooksDamaged(const IniFile& file)
 {
-    return file.SectionCount() == 0 || file.HasSection(String::Null);
+    return file.SectionCount() == 0 ? File::Size(file.Filename()) > 0
+                                    : file.HasSection(String::Null);
 }
 
-void StartSectionAnew(IniFile& file, const String& section)
+void ReplaceSection(IniFile& file, const String& section, const OptionMap& options)
 {
     file.ClearSection(section);
-    file.InsertSection(section);
+    for (const auto& [name, value] : options)
+        file.SetValue(section, name, value);
 }
 
 }
@@ -96,8 +98,6 @@ void DefaultEngine::Load()
     else
         LogInfo("Engines will use hard-coded default settings");
 
-    // ApplyDefault merges, and nothing may be left over from an earlier role.
-    PlonixObject::Erase(k_DefaultEngineID);
     CommonEngine::ApplyDefault(engine);
 }
 
@@ -110,6 +110,16 @@ void DefaultEngine::Clear()
 {
     m_Saver.Discard();
     m_State.Exchange({});
+    // The next default engine is merged into whatever is registered.
+    PlonixObject::Erase(k_DefaultEngineID);
+}
+
+void DefaultEngine::EndFullUpdate()
+{
+    // The primary has sent all of its defaults, so the file's other sections are out of date.
+    const vector<UID> types = JobFactory::ListProducts();
+    m_State.Lock()->changedProducts.insert(types.begin(), types.end());
+    MarkDirty();
 }
 
 Path DefaultEngine::FilePath() const
@@ -160,20 +170,19 @@ void DefaultEngine::ApplyProductSection(const UID& type, const OptionMap& sectio
 /// Never replaces a file that cannot be read, because its other sections would be lost.
 void DefaultEngine::WriteFile() const
 {
-    const State state = m_State.Copy();
+    State state = m_State.Copy();
     try {
         IniFile file;
         if (File::Exists(FilePath()))
             file.Load(FilePath());
 
         if (state.changedSettings) {
-            StartSectionAnew(file, k_EngineSection);
+            file.ClearSection(k_EngineSection);
+            file.InsertSection(k_EngineSection);
             CommonEngine::GetDefault().Save(file);
         }
-        for (const UID& type : state.changedProducts) {
-            StartSectionAnew(file, type.ToString());
-            OptionsToFile(state.productDefaults.at(type), file);
-        }
+        for (const UID& type : state.changedProducts)
+            ReplaceSection(file, type.ToString(), state.productDefaults[type]);
         file.Save(FilePath(), PermissionsFor(state.productDefaults));
     } catch (const Exception&) {
         LogWarning("Updated default Engine product options could not save the changes to "

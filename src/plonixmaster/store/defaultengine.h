@@ -27,6 +27,7 @@ public:
     void Load() override;
     void Flush() override;
     void Clear() override;
+    void EndFullUpdate() override;
 
 private:
     struct State {

@@ -1,11 +1,12 @@
 #include "store/engines.h"
 
+#include <plonix/enginemessages.h>
+#include <plonix/jobfactory.h>
+#include <plonix/product.h>
 #include <zelk/application.h>
 #include <zelk/calltrace.h>
 #include <zelk/filestream.h>
 #include <zelk/log.h>
-
-#include <plonix/enginemessages.h>
 
 #include "mirror/mastermessages.h"
 #include "mirror/masters.h"
@@ -21,6 +22,17 @@ constexpr std::chrono::seconds k_EngineHistoryDelay(10);
 signed char PriorityOf(const Engine& engine)
 {
     return static_cast<signed char>(engine.Priority());
+}
+
+/// Not done to a record from the primary, whose defaults a mirror may not have applied yet.
+void RemoveDefaults(ClientEngine& engine)
+{
+    engine.ConformDefaults();
+    for (auto [type, options] : engine.TypeOptions()) {
+        if (const auto product = JobFactory::GetProduct(type))
+            product->FilterOutDefaults(options);
+        engine.SetTypeOptions(type, options);
+    }
 }
 
 /// Returns null on failure. A file that merely could not be opened stays where it is.
@@ -252,6 +264,7 @@ void Engines::LoadFile(const Path& file)
     const bool wasOnline = engine->Online();
     engine->SetStatus(Engine::k_Offline);
     engine->Clear(p_ReadyGPUs);
+    RemoveDefaults(*engine);
     if (InsertIfAbsent(engine).second && wasOnline)
         m_Table.Lock()->awaited.insert(id);
     LogInfo("   Loaded Engine '" + engine->Name() + "' {" + id.ToString() + "} from " + file);
