@@ -11,6 +11,8 @@ namespace {
 using FractionalSeconds = std::chrono::duration<double>;
 
 constexpr uint64 k_IdleChecksPerLogLine = 4;
+/// The log keeps many debug lines in memory, and an output line can be a megabyte long.
+constexpr size_t k_MaxLoggedLineLength = 1000;
 
 /// A timeout that is negative or not a number never expires.
 bool HasExpired(const String& timeout, FractionalSeconds elapsed)
@@ -47,7 +49,8 @@ bool ExpectedMessage::Matches(const String& line) const
     if (Compare(line))
         return true;
     if (WouldLog(LogLevel::Debug))
-        LogDebug(String(m_Label) + " Message no " + m_Type + " [" + m_Message + "] in: " + line);
+        LogDebug(String(m_Label) + " Message no " + m_Type + " [" + m_Message
+                 + "] in: " + line.Left(k_MaxLoggedLineLength));
     return false;
 }
 
