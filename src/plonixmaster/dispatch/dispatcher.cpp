@@ -4,6 +4,7 @@
 
 #include "dispatch/pass.h"
 #include "dispatch/userlimits.h"
+#include "dispatch/wolthread.h"
 
 namespace plonix {
 
@@ -16,13 +17,14 @@ struct Dispatcher::State {
         DispatchLogFile logFile;
     };
 
-    explicit State(Farm& farm) : farm(farm) {}
+    explicit State(Farm& farm) : farm(farm), wakeOnLan(farm) {}
 
     Farm& farm;
     Guarded<BetweenPasses> betweenPasses; // locked for a whole pass
     Guarded<DispatchWatches> watches;
     JobLastDispatchMap lastDispatches;
     std::atomic<size_t> listCount = 0; // for reports, which must not wait for a pass
+    WOLThread wakeOnLan;
 };
 
 Dispatcher::Dispatcher(Farm& farm) : m_State(std::make_unique<State>(farm)) {}
@@ -65,6 +67,11 @@ void Dispatcher::WatchEngine(const UID& engine, const UID& client)
 JobLastDispatchMap& Dispatcher::LastDispatches()
 {
     return m_State->lastDispatches;
+}
+
+WOLThread& Dispatcher::WakeOnLan()
+{
+    return m_State->wakeOnLan;
 }
 
 void Dispatcher::Clear()

@@ -11,9 +11,10 @@ namespace plonix {
 using namespace zelk;
 
 class JobLastDispatchMap;
+class WOLThread;
 struct Farm;
 
-/// Gives units of work to the engines that have room for them.
+/// Gives units of work to the engines that have room for them, and wakes engines for waiting work.
 ///
 /// Thread-safe. Passes never overlap: each holds a mutex that comes after the role mutex and before
 /// every entry lock. Events and their commands run under it, so a handler must not call ProcessJobs
@@ -32,6 +33,7 @@ public:
     void WatchEngine(const UID& engine, const UID& client);
 
     JobLastDispatchMap& LastDispatches();
+    WOLThread& WakeOnLan();
 
     /// Forgets the cached job lists and the record of past dispatches.
     void Clear();

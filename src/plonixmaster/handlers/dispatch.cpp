@@ -1,3 +1,4 @@
+#include <plonix/appevents.h>
 #include <plonix/clientmessages.h>
 #include <plonix/dispatchmessages.h>
 #include <plonix/jobmessages.h>
@@ -5,6 +6,7 @@
 #include <zelk/log.h>
 
 #include "dispatch/stagger.h"
+#include "dispatch/wolthread.h"
 #include "farm.h"
 #include "handlers/handlers.h"
 
@@ -44,6 +46,29 @@ void OnReportJobStatusMsg(Farm& farm, const std::shared_ptr<ReportJobStatusMsg>&
                      DispatchResultMsg::Create(id, job->GetDistributor().ReportStatus(*job)));
 }
 
+void ConnectLastDispatches(JobLastDispatchMap& dispatches, Receiver* receiver)
+{
+    FinishedJobEvt::AddHandler(receiver, [&](FinishedJobEvt& event) {
+        if (event.job)
+            dispatches.JobFinished(event.job->ID());
+    });
+    WorkFinishedEvt::AddHandler(receiver, [&](WorkFinishedEvt& event) {
+        if (event.work)
+            dispatches.WorkFinished(event.work->Parent(), event.work->ID(), event.engine.ID());
+    });
+}
+
+void ConnectWakeOnLan(WOLThread& thread, Receiver* receiver)
+{
+    PrimaryMasterStartupEvt::AddHandler(receiver, [&](Event&) { thread.StartWOL(); });
+    PrimaryMasterCleanupEvt::AddHandler(receiver, [&](Event&) { thread.StopWOL(); });
+    PlonixClientAppCleanupEvt::AddHandler(receiver, [&](Event&) { thread.StopWOL(); });
+    NewJobEvt::AddHandler(receiver, [&](NewJobEvt& event) {
+        if (event.job)
+            thread.AddJob(event.job->ID());
+    });
+}
+
 }
 
 void InstallDispatchHandlers(Farm& farm)
@@ -52,16 +77,8 @@ void InstallDispatchHandlers(Farm& farm)
     farm.handlers.Add(Route::Primary, OnWatchEngineDispatchMsg);
     farm.handlers.Add(Route::Primary, OnReportJobStatusMsg);
 
-    FinishedJobEvt::AddHandler(&farm.eventReceiver, [&farm](FinishedJobEvt& event) {
-        if (event.job)
-            farm.dispatcher.LastDispatches().JobFinished(event.job->ID());
-    });
-    WorkFinishedEvt::AddHandler(&farm.eventReceiver, [&farm](WorkFinishedEvt& event) {
-        if (event.work) {
-            farm.dispatcher.LastDispatches().WorkFinished(event.work->Parent(), event.work->ID(),
-                                                          event.engine.ID());
-        }
-    });
+    ConnectLastDispatches(farm.dispatcher.LastDispatches(), &farm.eventReceiver);
+    ConnectWakeOnLan(farm.dispatcher.WakeOnLan(), &farm.eventReceiver);
 }
 
 }

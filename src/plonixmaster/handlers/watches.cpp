@@ -7,6 +7,7 @@
 #include <zelk/file.h>
 #include <zelk/log.h>
 
+#include "dispatch/dispatchlog.h"
 #include "farm.h"
 #include "handlers/handlers.h"
 #include "mirror/mastermessages.h"
@@ -25,7 +26,7 @@ void CreateIfMissing(const Path& file)
 
 std::shared_ptr<MasterLogsMsg> MakeMasterLogsMsg()
 {
-    const Path dispatchLog = Application::GetLogDir() / "Dispatch.log";
+    const Path dispatchLog = DispatchLogPath(Application::GetLogDir());
     CreateIfMissing(dispatchLog);
 
     const auto message = MasterLogsMsg::Create();
