@@ -1,7 +1,9 @@
 #pragma once
 
+#include <map>
 #include <optional>
 
+#include <zelk/guarded.h>
 #include <zelk/time.h>
 #include <zelk/uid.h>
 
@@ -27,6 +29,13 @@ public:
     /// Removes and returns the oldest entry that was inserted before `cutoff`.
     std::optional<Entry> Pop(Time cutoff);
     void Clear();
+
+private:
+    struct NamedEntry : Entry {
+        String engineName;
+    };
+
+    Guarded<std::multimap<Time, NamedEntry>> m_ByTimeOfLoss;
 };
 
 }
