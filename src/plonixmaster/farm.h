@@ -5,6 +5,7 @@
 #include "dispatch/dispatcher.h"
 #include "dispatch/lostworkmap.h"
 #include "dispatch/work.h"
+#include "handlers/enginechangelog.h"
 #include "host.h"
 #include "messagehandlers.h"
 #include "mirror/masters.h"
@@ -71,6 +72,7 @@ struct Farm {
     LostWorkMap lostWork;
     Dispatcher dispatcher{*this};
 
+    EngineChangeLog engineChanges;
     MessageHandlers handlers{*this};
     /// Owns the handlers' connections to events. Last, so that they end before anything they use.
     Receiver eventReceiver;

@@ -12,15 +12,37 @@ using namespace zelk;
 
 class ClientEngine;
 struct Farm;
+struct WorkInfo;
 
-enum class AddHistory { No, Yes };
+enum class AddHistory {
+    No,
+    Yes, ///< To the job's history.
+    Result, ///< To the engine's history too, with the unit's image or error as the note.
+};
 
-/// Ends a unit with the given status: releases all that it holds, informs its job's distributor and
-/// finishes the job if that was its last work. Only the first call for a unit has an effect.
-void EngineFinishedWork(Farm& farm, const UID& unit, int status, AddHistory history);
+/// Applies the status with which a unit has started. Any other status ends the unit.
+void WorkStartReported(Farm& farm, const WorkInfo& info,
+                       const std::shared_ptr<ClientEngine>& engine, int status);
 
 /// Applies a value that a running unit reported. Does nothing for an unknown unit.
 void WorkParameterChanged(Farm& farm, const UID& unit, String name, String value);
+
+/// Ends a unit with the given status: releases all that it holds, informs its job's distributor and
+/// finishes the job if that was its last work. Only the first call for a unit has an effect, and
+/// returns true. Exceptions from event handlers and distributors are logged.
+bool EngineFinishedWork(Farm& farm, const UID& unit, int status, AddHistory history);
+
+/// Ends a unit that its engine no longer runs. Returns false unless the unit was on that engine.
+bool ProcessLostWork(Farm& farm, const UID& unit, const UID& engine);
+
+/// Takes a unit's cores, memory and GPUs off the engine's record, if there is one.
+void ReleaseBooking(Farm& farm, const UID& unit, const UID& engine);
+
+/// Asks the unit's engine to stop it. The unit ends when the engine answers, or at once if the
+/// engine is not connected.
+void DoStopWorker(Farm& farm, const UID& unit, int status, const String& reason);
+
+inline constexpr const char* k_ZombieReason = "Zombie worker";
 
 /// Ends a unit everywhere at once, without waiting for its engine.
 void KillZombie(Farm& farm, const UID& unit, int status);

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <concepts>
+
+#include <plonix/plonixobject.h>
+#include <zelk/exception.h>
+#include <zelk/log.h>
+
+namespace plonix {
+
+/// Runs a step whose failure must not prevent the following ones, such as an event during the end
+/// of a unit. Logs an exception as "Could not <action> '<subject>'", and then returns false.
+bool Attempt(const char* action, const PlonixObject& subject, std::invocable auto step)
+{
+    try {
+        step();
+        return true;
+    } catch (...) {
+        Exception::Current([&](const Exception* e) {
+            LogError(String("Could not ") + action + " '" + subject.Name()
+                     + "': " + (e ? e->Message() : "unknown exception"));
+        });
+        return false;
+    }
+}
+
+}

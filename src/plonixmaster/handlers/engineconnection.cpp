@@ -1,0 +1,281 @@
+// What happens to an engine's record and its units when the engine connects and disconnects.
+
+#include "handlers/engineconnection.h"
+
+#include <plonix/clientmessages.h>
+#include <plonix/enginemessages.h>
+#include <plonix/workmessages.h>
+#include <zelk/calltrace.h>
+#include <zelk/log.h>
+
+#include "farm.h"
+#include "handlers/attempt.h"
+#include "handlers/eventsenders.h"
+#include "handlers/handlers.h"
+#include "handlers/jobchanges.h"
+#include "handlers/lifecycle.h"
+
+namespace plonix {
+namespace {
+
+/// The handling of one EngineConnectMsg.
+class EngineConnection {
+public:
+    EngineConnection(Farm& farm, const EngineConnectMsg& report, const Client& client)
+        : m_Farm(farm),
+          m_Report(report),
+          m_Client(client),
+          m_ID(report.ID())
+    {
+        std::tie(m_Engine, m_IsNew) = farm.engines.FindOrInsert(report);
+        m_IsRepeated = m_Engine->Online();
+        for (const auto& unit : report.m_Work)
+            m_Reported.insert(unit->ID());
+    }
+
+    /// Returns false, and must be repeated, if a client has removed the record meanwhile.
+    bool Run()
+    {
+        LogArrival();
+        const set<UID> lost = m_Farm.lostWork.FindWork(m_ID, m_Report.Name(), m_Reported);
+
+        // Before the engine is online, or it could be given the resources or frames of these units.
+        const String workText = AdoptReportedWork();
+        EndUnreportedWork();
+        RecoverLostWork(lost);
+        if (!SetOnline())
+            return false;
+
+        if (m_IsRepeated)
+            SendEngineUpdatedEvent(m_Farm, m_Engine);
+        else
+            SendEngineConnectedEvent(m_Farm, m_Engine);
+        LogOutcome(workText);
+        return true;
+    }
+
+private:
+    void LogArrival() const
+    {
+        if (m_IsNew) {
+            LogInfo("First time initialization for Engine " + m_Report.Name() + " {"
+                    + m_ID.ToString() + "}");
+        } else if (m_IsRepeated) {
+            LogInfo("Engine '" + m_Report.Name() + "' thinks it is connecting again");
+        }
+    }
+
+    /// Returns a log line for each unit that was not already running on the engine.
+    String AdoptReportedWork()
+    {
+        const set<UID> running = m_Engine->GetRunningWork();
+        String text;
+        for (const auto& reported : m_Report.m_Work) {
+            const std::shared_ptr<Job> unit = Register(reported);
+            if (!m_IsRepeated || !running.contains(unit->ID()))
+                text += k_NL + ("\t" + ContinueOrStop(unit));
+        }
+        return text;
+    }
+
+    /// Enters the unit in all books, whether or not it may continue. Returns the live unit.
+    std::shared_ptr<Job> Register(const std::shared_ptr<Job>& reported)
+    {
+        const UID id = reported->ID();
+        LogDebug("Adding Work '" + reported->Name() + "' to Engine: " + m_Report.Name());
+        const std::optional<WorkInfo> known = m_Farm.work.Find(id);
+        m_Farm.work.InsertWork(reported, m_Farm.jobs.FindJobName(reported->Parent()), m_ID,
+                               UID::Null);
+        if (known && known->engine != m_ID)
+            ReleaseBooking(m_Farm, id, known->engine);
+
+        const std::optional<WorkInfo> info = m_Farm.work.Find(id);
+        if (!info) // it has just ended
+            return reported;
+
+        Book(*info->unit);
+        if (!info->started)
+            m_Farm.work.WorkStarted(id, Time::CurrentTime());
+        return info->unit;
+    }
+
+    void Book(const Job& unit)
+    {
+        {
+            const auto lock = m_Engine->Lock();
+            if (m_Engine->InsertRunningWork(unit))
+                m_Farm.engines.Save(m_Engine);
+            m_Engine->DelPendingWork(unit.ID());
+        }
+        // Whoever is ending the unit may have released it before it was booked again.
+        if (m_Farm.work.IsEnding(unit.ID()))
+            ReleaseBooking(m_Farm, unit.ID(), m_ID);
+    }
+
+    bool MayContinue(const Job& unit) const
+    {
+        LockedJob job = m_Farm.jobs.FindAndLock(unit.Parent());
+        if (!job || m_Farm.work.IsEnding(unit.ID()))
+            return false;
+        if (job.IsDeleteWhenFinished())
+            return job.IsOwner(unit.ID());
+
+        bool accepted = false;
+        Attempt("resume Work", unit, [&] { accepted = job.ChildJobStarted(unit, *m_Engine); });
+        return accepted;
+    }
+
+    /// Returns the unit's line for the log. A stopped unit ends when the engine reports that.
+    String ContinueOrStop(const std::shared_ptr<Job>& unit)
+    {
+        const bool continues = MayContinue(*unit);
+        const std::shared_ptr<Job> job = m_Farm.jobs.Find(unit->Parent());
+        if (!job) {
+            Stop(*unit, JobStatus::Orphaned, "This job is no longer available");
+        } else if (!continues) {
+            Stop(*unit, JobStatus::Restarted,
+                 "This work has already been restarted on another machine");
+        }
+
+        Attempt("announce the start of Work", *unit, [&] {
+            SendWorkStartedEvent(m_Farm, job, unit, *m_Engine);
+            MarkJobInProgress(m_Farm, unit->Parent(), unit->ID());
+        });
+        if (!job)
+            return "Lost: '" + unit->Name() + "' from unknown job {" + unit->Parent().ToString()
+                + "}";
+        return (continues ? "'" : "Already restarted: '") + unit->Name() + "' from Job '"
+            + job->Name() + "'";
+    }
+
+    void Stop(const Job& unit, int status, const char* reason) const
+    {
+        m_Farm.host.SendToClient(m_ID, StopWorkMsg::Create(unit.ID(), status, reason));
+    }
+
+    void EndUnreportedWork()
+    {
+        for (const UID& id : m_Engine->GetRunningWork()) {
+            const std::optional<WorkInfo> info = m_Farm.work.Find(id);
+            if (!info || m_Reported.contains(id))
+                continue;
+
+            // A unit that has not started may still be on its way, so the start timeout decides.
+            if (info->started)
+                ProcessLostWork(m_Farm, id, m_ID);
+            else
+                m_Engine->AddPendingWork(id, Time::CurrentTime());
+        }
+    }
+
+    /// Asks the engine about the units that it had when it left, and has not reported. It may still
+    /// hold their results.
+    void RecoverLostWork(set<UID> units)
+    {
+        std::erase_if(units, [&](const UID& id) {
+            const std::optional<WorkInfo> info = m_Farm.work.Find(id);
+            return !info || info->engine != m_ID;
+        });
+        if (units.empty())
+            return;
+
+        // In case the engine leaves again before it answers.
+        m_Farm.lostWork.Insert({m_ID, units}, m_Report.Name(), Time::CurrentTime());
+        for (const UID& id : units)
+            DoStopWorker(m_Farm, id, JobStatus::Lost, "Master lost work recovery");
+    }
+
+    bool SetOnline()
+    {
+        Engine facts = m_Report;
+        facts.SetStatus(Engine::k_Online);
+        if (const IPPeer peer = facts.InfoPeer(); peer.IsValidAddress())
+            facts.SetInfoPeer(IPPeer(m_Client->m_Address, peer.Port()));
+
+        const auto lock = m_Engine->Lock();
+        if (m_Farm.engines.Find(m_ID) != m_Engine)
+            return false;
+
+        m_Engine->UpdateInstance(facts); // from now on the record cannot be removed
+        m_Engine->ResetIdleTime(Time::CurrentTime());
+        m_Farm.engines.Save(m_Engine);
+        SendEngineHistoryElement(m_Farm, m_Engine, HistoryText());
+        return true;
+    }
+
+    String HistoryText() const
+    {
+        if (m_IsRepeated)
+            return " Engine reconnected and updated its own settings: " + UserAtClient(m_Client);
+        return m_IsNew ? "Engine connected for the first time" : "Engine has reconnected";
+    }
+
+    void LogOutcome(const String& workText) const
+    {
+        const String name = m_Report.Name();
+        if (!m_IsRepeated) {
+            LogSystem("Engine connected: " + name + "\n\tID: " + m_ID.ToString()
+                      + "  Status: " + m_Report.Get(p_Status) + " - real " + m_Engine->Get(p_Status)
+                      + "  Version: " + VER_STRING(m_Report.Version()) + "  Started: "
+                      + m_Report.StartTime().Format() + "  Listening: " + m_Client->m_ListenAddress
+                      + (workText.Empty() ? " ... with no work " : " ... with work" + workText));
+        } else if (!workText.Empty()) {
+            LogWarning("Reconnecting Engine '" + name
+                       + "' connected with unknown workers: " + workText);
+        }
+    }
+
+    Farm& m_Farm;
+    const EngineConnectMsg& m_Report;
+    const Client& m_Client;
+    const UID m_ID;
+    std::shared_ptr<ClientEngine> m_Engine;
+    set<UID> m_Reported;
+    bool m_IsNew = false;
+    bool m_IsRepeated = false; // the master never saw the engine leave
+};
+
+}
+
+String UserAtClient(const Client& client)
+{
+    return client ? client->User() + " @ " + client->Name() : NameOf(client);
+}
+
+void OnEngineConnectMsg(Farm& farm, const std::shared_ptr<EngineConnectMsg>& message,
+                        const Client& client)
+{
+    _CallEntry here;
+
+    if (!client)
+        return;
+
+    while (!EngineConnection(farm, *message, client).Run())
+        LogInfo("Engine '" + message->Name() + "' was removed while it connected: adding it again");
+
+    farm.shells.AddWatch(message->ID(), client);
+    SendEngineTo(farm, message->ID(), client, {.options = true});
+    farm.host.SendTo(client, KeepAliveMsg::Create());
+}
+
+void EngineDisconnected(Farm& farm, const std::shared_ptr<ClientEngine>& engine, bool asleep)
+{
+    _CallEntry here;
+
+    const Time now = Time::CurrentTime();
+    {
+        const auto lock = engine->Lock();
+        set<UID> units = engine->SetOffline(asleep);
+        // If it is the master that stops, the units are not lost: the engine reports them later.
+        if (farm.host.IsRunning() && !units.empty())
+            farm.lostWork.Insert({engine->ID(), std::move(units)}, engine->Name(), now);
+        engine->SetStartTime(now);
+        farm.engines.Save(engine);
+        SendEngineHistoryElement(farm, engine, "Engine has disconnected");
+    }
+    SendEngineDisconnectedEvent(farm, engine);
+    LogSystem("Engine '" + engine->Name() + "' (ID {" + engine->ID().ToString() + "}) "
+              + (asleep ? "sleeping" : "disconnected"));
+}
+
+}

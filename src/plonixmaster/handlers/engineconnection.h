@@ -1,0 +1,17 @@
+#pragma once
+
+#include "host.h"
+
+namespace plonix {
+
+class EngineConnectMsg;
+struct Farm;
+
+/// Reconciles the units that the engine reports with the master's books, and sets it online.
+void OnEngineConnectMsg(Farm& farm, const std::shared_ptr<EngineConnectMsg>& message,
+                        const Client& client);
+
+/// Returns "user @ name", for engine histories.
+String UserAtClient(const Client& client);
+
+}

@@ -1,0 +1,209 @@
+#include "handlers/eventsenders.h"
+
+#include <plonix/distributornames.h>
+#include <plonix/engineevents.h>
+#include <plonix/enginemessages.h>
+#include <plonix/jobfactory.h>
+#include <plonix/workevents.h>
+#include <plonix/workmessages.h>
+#include <zelk/log.h>
+
+#include "farm.h"
+#include "handlers/attempt.h"
+#include "handlers/jobchanges.h"
+#include "handlers/jobending.h"
+
+namespace plonix {
+namespace {
+
+/// Calls `create` only if a client watches one of the keys.
+void Notify(Farm& farm, std::initializer_list<UID> keys, std::invocable auto create)
+{
+    if (farm.shells.IsWatched(keys))
+        farm.shells.DoNotify(keys, create());
+}
+
+/// Triggers the event with a copy of the job. A handler's exception is only logged.
+template <class Evt>
+void TriggerJobEvent(Farm& farm, const UID& id)
+{
+    Evt event;
+    event.job = farm.jobs.Find(id);
+    if (event.job)
+        Attempt("run the event handlers for Job", *event.job, [&] { event.Trigger(); });
+}
+
+template <class Evt>
+void TriggerWorkEvent(const std::shared_ptr<Job>& job, const std::shared_ptr<Job>& unit,
+                      const Engine& engine)
+{
+    Evt event;
+    event.job = job;
+    event.work = unit;
+    event.engine = engine;
+    event.Trigger();
+}
+
+template <class Evt, class Msg>
+void SendUnitEvent(Farm& farm, const std::shared_ptr<Job>& job, const std::shared_ptr<Job>& unit,
+                   const Engine& engine)
+{
+    TriggerWorkEvent<Evt>(job, unit, engine);
+
+    // Otherwise this could follow the notification of the unit's end.
+    if (farm.work.IsEnding(unit->ID()))
+        return;
+    Notify(farm, {Evt::TYPE(), job ? job->ID() : UID::Null, engine.ID()}, [&] {
+        const auto message = Msg::Create(unit);
+        const std::optional<WorkInfo> info = farm.work.Find(unit->ID());
+        message->m_EngineID = engine.ID();
+        message->m_PoolID = info ? info->pool : UID::Null;
+        return message;
+    });
+}
+
+template <class Evt>
+void SendEngineEvent(Farm& farm, const ClientEngine& engine)
+{
+    Evt event;
+    event.Clone(engine);
+    Attempt("run the event handlers for Engine", engine, [&] { event.Trigger(); });
+
+    const auto lock = engine.Lock();
+    Notify(farm, {Evt::TYPE(), engine.ID()}, [&] { return EngineMsg::Create(engine); });
+}
+
+}
+
+void AnnounceLoadedJob(Farm& farm, const UID& id)
+{
+    TriggerJobEvent<NewJobEvt>(farm, id);
+
+    LockedJob job = farm.jobs.FindAndLock(id);
+    if (!job)
+        return;
+
+    NotifyJob(farm, job, NewJobEvt::TYPE());
+    // The master can have stopped between saving the last result and finishing the job.
+    if (!job->IsFinished() && IsDone(job))
+        FinishJob(farm, std::move(job), Validation::Run);
+}
+
+void NotifyJob(Farm& farm, const LockedJob& job, const UID& eventType)
+{
+    Notify(farm, {eventType, job->ID()}, [&] { return JobMsg::Create(job.Shared()); });
+}
+
+void SendJobUpdatedEvent(Farm& farm, const UID& id)
+{
+    TriggerJobEvent<JobUpdatedEvt>(farm, id);
+
+    if (const LockedJob job = farm.jobs.FindAndLock(id))
+        NotifyJob(farm, job, JobUpdatedEvt::TYPE());
+}
+
+void SendJobFinishedEvent(Farm& farm, const UID& id)
+{
+    TriggerJobEvent<FinishedJobEvt>(farm, id);
+
+    const LockedJob job = farm.jobs.FindAndLock(id);
+    if (!job || !job->IsFinished()) // deleted or restarted meanwhile
+        return;
+
+    Notify(farm, {FinishedJobEvt::TYPE(), id}, [&] {
+        const auto message = FinishedJobMsg::Create(job.Shared());
+        message->m_WithStatus = true;
+        return message;
+    });
+}
+
+void SendJobDeletedEvent(Farm& farm, const UID& id)
+{
+    TriggerJobEvent<DeletingJobEvt>(farm, id);
+
+    if (LockedJob job = farm.jobs.FindAndLock(id)) {
+        job.Erase();
+        Notify(farm, {DeletingJobEvt::TYPE(), id}, [&] { return DeleteJobMsg::Create(id); });
+    }
+}
+
+void SendFirstWorkEvent(Farm& farm, const std::shared_ptr<Job>& job,
+                        const std::shared_ptr<Job>& unit, const ClientEngine& engine)
+{
+    TriggerWorkEvent<FirstWorkEvt>(job, unit, engine);
+
+    const LockedJob held = farm.jobs.FindAndLock(unit->Parent());
+    if (!held)
+        return;
+
+    Notify(farm, {FirstWorkEvt::TYPE(), held->ID(), engine.ID()}, [&] {
+        const auto message = FirstWorkStartedMsg::Create(held.Shared());
+        message->m_WorkID = unit->ID();
+        message->m_EngineID = engine.ID();
+        return message;
+    });
+}
+
+void SendWorkAssignedEvent(Farm& farm, const std::shared_ptr<Job>& job,
+                           const std::shared_ptr<Job>& unit, const ClientEngine& engine)
+{
+    SendUnitEvent<WorkAssignedEvt, AssignedWorkMsg>(farm, job, unit, engine);
+}
+
+void SendWorkStartedEvent(Farm& farm, const std::shared_ptr<Job>& job,
+                          const std::shared_ptr<Job>& unit, const Engine& engine)
+{
+    SendUnitEvent<WorkStartedEvt, StartedWorkMsg>(farm, job, unit, engine);
+}
+
+void SendWorkFinishedEvent(Farm& farm, const std::shared_ptr<Job>& job,
+                           const std::shared_ptr<Job>& unit, const Engine& engine)
+{
+    Attempt("run the event handlers for Work", *unit,
+            [&] { TriggerWorkEvent<WorkFinishedEvt>(job, unit, engine); });
+    Notify(farm, {WorkFinishedEvt::TYPE(), unit->Parent(), engine.ID()},
+           [&] { return FinishedWorkMsg::Create(unit->ID(), unit->Status()); });
+}
+
+void PushHistoryElement(Farm& farm, const std::shared_ptr<Job>& unit, const UID& engine)
+{
+    WorkHistoryAddedEvt event;
+    event.Copy({unit->Status(), Time::CurrentTime(), unit->Note()});
+    farm.jobs.Histories().PushHistoryElement(*unit, engine, event);
+
+    event.work = unit;
+    event.engineID = engine;
+    event.Trigger();
+}
+
+void SendEngineConnectedEvent(Farm& farm, const std::shared_ptr<ClientEngine>& engine)
+{
+    LogDebug("Engine Connected Event: " + engine->Name());
+    SendEngineEvent<EngineConnectedEvt>(farm, *engine);
+    UpdatePerEngineJobs(farm, p_EngineUpdated, engine->ID());
+}
+
+void SendEngineUpdatedEvent(Farm& farm, const std::shared_ptr<ClientEngine>& engine)
+{
+    SendEngineEvent<EngineUpdatedEvt>(farm, *engine);
+    UpdatePerEngineJobs(farm, p_EngineUpdated, engine->ID());
+}
+
+void SendEngineDisconnectedEvent(Farm& farm, const std::shared_ptr<ClientEngine>& engine)
+{
+    SendEngineEvent<EngineDisconnectedEvt>(farm, *engine);
+}
+
+void SendEngineHistoryElement(Farm& farm, const std::shared_ptr<ClientEngine>& engine,
+                              const String& text, const UID& job)
+{
+    if (WouldLog(LogLevel::Debug))
+        LogDebug("Engine History Message: " + text);
+
+    const auto lock = engine->Lock();
+    const auto message = engine->PushHistoryElement(text, job);
+    farm.engines.Save(engine, Engines::Change::HistoryOnly);
+    farm.shells.DoNotify({EngineHistoryElementMsg::TYPE(), engine->ID()}, message);
+}
+
+}

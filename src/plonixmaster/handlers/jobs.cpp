@@ -1,0 +1,157 @@
+// The handlers that create and edit jobs.
+
+#include <plonix/clientmessages.h>
+#include <plonix/jobevents.h>
+#include <plonix/jobfactory.h>
+#include <plonix/jobmessages.h>
+#include <plonix/processnames.h>
+#include <zelk/calltrace.h>
+#include <zelk/log.h>
+
+#include "farm.h"
+#include "handlers/answers.h"
+#include "handlers/eventsenders.h"
+#include "handlers/handlers.h"
+#include "handlers/jobchanges.h"
+#include "settings/distributionoptions.h"
+
+namespace plonix {
+namespace {
+
+String JobSenderName(const Client& client)
+{
+    return NameOf(client, "Lead Master");
+}
+
+void ResetRunTimeValues(Job& job)
+{
+    // A negative time is the submitter's way to keep it regardless of the option.
+    if (const Time created = job.Created(); created < Time())
+        job.SetCreated(-created);
+    else if (Distribution()->resetCreationTime)
+        job.SetCreated(Time::CurrentTime());
+
+    for (const char* name : {p_ElapsedProcessTime, p_ElapsedRealTime, p_PeakMemoryUsage})
+        job.SetParameter(name, "0");
+    job.SetParameter(p_LastError, k_Empty);
+    job.SetFinishedTime(Time());
+    if (!job.IsPaused())
+        job.SetStatus(JobStatus::Pending);
+}
+
+/// Replaces the name of a pool with its ID.
+void ConformPool(const Farm& farm, Job& job)
+{
+    const String pool = job.GetParameterString(p_Pool);
+    if (pool.Empty() || UID(pool, /*throwOnError=*/false) || pool == UID::Null.ToString())
+        return;
+
+    const String id = farm.pools.Find(pool).ToString();
+    job.SetParameter(p_Pool, id);
+    LogInfo("Job '" + job.Name() + "' conformed Pool '" + pool + "' to: " + id);
+}
+
+template <class Evt>
+void TriggerForReceivedJob(const std::shared_ptr<Job>& job)
+{
+    Evt event;
+    event.job = job;
+    event.Trigger();
+}
+
+void UpdateJob(Farm& farm, const std::shared_ptr<Job>& received, const Client& client)
+{
+    TriggerForReceivedJob<JobUpdatedEvt>(received);
+
+    const UID id = received->ID();
+    LockedJob job = farm.jobs.FindAndLock(id);
+    if (!job)
+        return AnswerJobIsGone(farm, id, client);
+    if (job.IsDeleteWhenFinished()) {
+        LogWarning("Ignoring update for deleted Job " + job->Name() + " {" + id.ToString() + "}");
+        return SendJobTo(farm, job, client);
+    }
+
+    const JobEdit edit(job);
+    job.Replace(*received, /*withDistributor=*/false);
+    NotifyJob(farm, job, JobUpdatedEvt::TYPE());
+    SendJobTo(farm, job, client);
+    edit.Conclude(farm, std::move(job));
+}
+
+void AddJob(Farm& farm, const std::shared_ptr<Job>& received, const Client& client)
+{
+    if (!received->WorkAvailable() && !received->IsFinished()) {
+        WarnOfNoWork(*received);
+        received->SetFinished();
+    }
+    TriggerForReceivedJob<NewJobEvt>(received);
+
+    const Jobs::InsertResult result = farm.jobs.InsertNew(received);
+    if (result == Jobs::InsertResult::AlreadyHeld) // by another thread, since the lookup
+        return UpdateJob(farm, received, client);
+    if (result == Jobs::InsertResult::WriteFailed) {
+        const String reason = "The Master could not save Job '" + received->Name() + "'";
+        LogError(reason + ", and has not accepted it");
+        return farm.host.SendTo(client, RequestFailedMsg::Create(reason));
+    }
+
+    if (LockedJob job = farm.jobs.FindAndLock(received->ID())) {
+        job.Save(LockedJob::Relay::Yes);
+        NotifyJob(farm, job, NewJobEvt::TYPE());
+        SendJobTo(farm, job, client);
+    }
+}
+
+void OnJobMsg(Farm& farm, const std::shared_ptr<JobMsg>& message, const Client& client)
+{
+    _CallEntry here;
+
+    // A copy, because the sender may be this process and still use its job.
+    const std::shared_ptr<Job> job = SDuplicateJob(*message->m_Job, /*copyDistributor=*/true);
+    const UID id = job->ID();
+    const String sender = JobSenderName(client);
+    if (const auto held = farm.jobs.FindPublished(id)) {
+        LogInfo(sender + " updating Job '" + held->Name() + "' (" + held->TypeString()
+                + ") (now named '" + job->Name() + "')");
+        ConformPool(farm, *job);
+        UpdateJob(farm, job, client);
+    } else if (farm.jobs.WasDeletedRecently(id)) {
+        LogWarning("Job " + job->Name() + " is deleted, so ignoring its update from " + sender);
+        AnswerJobIsGone(farm, id, client);
+    } else {
+        LogInfo(sender + " sent New Job '" + job->Name() + "' (" + job->TypeString() + ")");
+        ResetRunTimeValues(*job);
+        ConformPool(farm, *job);
+        AddJob(farm, job, client);
+    }
+}
+
+void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& message,
+                       const Client& client)
+{
+    _CallEntry here;
+
+    const UID& id = message->m_JobID;
+    const String& name = message->m_Name;
+    const String& value = message->m_Value;
+    if (!farm.jobs.FindPublished(id)) {
+        LogWarning(JobSenderName(client) + " updated parameter '" + name + "' = '"
+                   + LoggableValue(nullptr, name, value) + "' for Job {" + id.ToString()
+                   + "} we don't have");
+        return AnswerJobIsGone(farm, id, client);
+    }
+
+    SendJobParameterEvent(farm, id, name, value);
+    Answer(farm, client, JobParameterMsg::Create(id, name, value));
+}
+
+}
+
+void InstallJobHandlers(Farm& farm)
+{
+    farm.handlers.Add(Route::Primary, OnJobMsg);
+    farm.handlers.Add(Route::Primary, OnJobParameterMsg);
+}
+
+}

@@ -1,0 +1,268 @@
+// How a unit of work ends.
+//
+// A result, a stop, a timeout and a veto can coincide; Work::BeginEnding picks one. The unit then
+// leaves its engine's record first, and `Work` last, together with its job's owners. An engine that
+// reports the unit in between therefore sees that it is ending.
+
+#include <plonix/failures.h>
+#include <plonix/jobfactory.h>
+#include <plonix/rendernames.h>
+#include <plonix/workevents.h>
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+#include "farm.h"
+#include "handlers/attempt.h"
+#include "handlers/eventsenders.h"
+#include "handlers/jobchanges.h"
+#include "handlers/jobending.h"
+#include "handlers/lifecycle.h"
+#include "mirror/mastermessages.h"
+
+namespace plonix {
+namespace {
+
+/// Stands in for the record of an engine that has been removed.
+Engine EngineOrPlaceholder(const Farm& farm, const UID& id)
+{
+    if (const auto record = farm.engines.Find(id))
+        return *record;
+
+    Engine placeholder;
+    placeholder.SetID(id);
+    placeholder.SetName(id.ToString());
+    return placeholder;
+}
+
+/// Sets the unit's note from its result, and adds the result to the engine's history.
+void RecordResult(Farm& farm, Job& unit, const UID& engineID)
+{
+    const bool finished = unit.IsFinished();
+    String note;
+    if (unit.GetParameter(finished ? p_ImageFile : p_LastError, note))
+        unit.SetNote(note);
+
+    const auto engine = farm.engines.Find(engineID);
+    if (!engine)
+        return;
+
+    String text = (finished ? "Finished " : "Requeue ") + farm.jobs.FindJobName(unit.Parent())
+        + ": " + unit.Name() + " - " + unit.StatusAsString();
+    if (!finished && !note.Empty())
+        text += ": " + note;
+    SendEngineHistoryElement(farm, engine, text, unit.Parent());
+}
+
+void AnnounceEnd(Farm& farm, const std::shared_ptr<Job>& unit, const Engine& engine,
+                 AddHistory history)
+{
+    const std::shared_ptr<Job> job = farm.jobs.Find(unit->Parent());
+    LogStatus("Engine '" + engine.Name() + "' finished work '" + unit->Name() + "' from "
+              + (job ? "Job '" + job->Name() + "' with status: " + unit->StatusAsString()
+                     : "missing job {" + unit->Parent().ToString() + "}"));
+
+    Attempt("record the end of Work", *unit, [&] {
+        if (history == AddHistory::Result)
+            RecordResult(farm, *unit, engine.ID());
+        if (history != AddHistory::No)
+            PushHistoryElement(farm, unit, engine.ID());
+    });
+    SendWorkFinishedEvent(farm, job, unit, engine);
+}
+
+/// Gives an owner's result to the distributor, and returns its value for "WorkFinished".
+String ReturnToDistributor(LockedJob& job, Job& unit)
+{
+    // Distributors ignore a restarted unit and count an orphaned one as finished, on the assumption
+    // that it holds no work. An owner does, and has not done it.
+    if (unit.Status() == JobStatus::Restarted || unit.Status() == JobStatus::Orphaned)
+        unit.SetStatus(JobStatus::Lost);
+
+    const int before = job->Status();
+    String progress;
+    const bool accounted = Attempt("account for the finished work of Job", *job,
+                                   [&] { progress = job.ChildJobFinished(unit); });
+
+    int status = job->Status();
+    if (job->IsFinished(before) && (!job->IsFinished() || job.IsDeleteWhenFinished()))
+        status = before; // the distributor must not restart a canceled job
+    else if (!accounted && !job->IsFinished())
+        status = JobStatus::PermanentlyFailed; // nobody will do the unit's work again
+    if (status != job->Status()) {
+        job->SetStatus(status);
+        job.Save(LockedJob::Relay::Yes);
+    }
+    return progress;
+}
+
+void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine)
+{
+    LockedJob job = farm.jobs.FindAndLock(unit.Parent());
+    if (!job || !job.IsOwner(unit.ID()))
+        return;
+
+    // First, so that a failure limit already applies when the work becomes available again.
+    if (unit.IsFailed())
+        Failures::Add(unit, engine);
+    const String progress = ReturnToDistributor(job, unit);
+    if (progress.Empty()) {
+        return LogStatus("Work: " + unit.Name() + " Job: " + job->Name()
+                         + " Distributor finished with empty value");
+    }
+
+    job.Unlock();
+    SendJobParameterEvent(farm, unit.Parent(), p_WorkFinished, progress);
+}
+
+bool IsWaitingForEngines(const LockedJob& job)
+{
+    return job.OwnerCount() == 0 && !job->IsFinished() && !job->IsPaused();
+}
+
+/// Decides how a job continues that has just lost an owner.
+void ContinueJob(Farm& farm, LockedJob job)
+{
+    ResumeIfOnlyMarkedAsStarted(farm, job);
+    const bool hasWork = job->WorkAvailable();
+    if (IsDone(job)) {
+        FinishJob(farm, std::move(job), hasWork ? Validation::Skip : Validation::Run);
+    } else if (IsWaitingForEngines(job)) {
+        const UID id = job->ID();
+        job.Unlock();
+        SendJobParameterEvent(farm, id, p_Status, SFormat("%d", JobStatus::Pending),
+                              IsWaitingForEngines);
+    } else if (job.OwnerCount() > 0 && WouldLog(LogLevel::Debug)) {
+        LogDebug("Job " + job->Name() + " (" + job->TypeString() + ") still going: "
+                 + (hasWork ? "Still has work to distribute" : "No more packets to distribute"));
+    }
+}
+
+void ForgetUnit(Farm& farm, const Job& unit)
+{
+    LockedJob job = farm.jobs.FindAndLock(unit.Parent());
+    const Time runTime = farm.work.EraseWork(unit.ID(), Time::CurrentTime());
+    if (!job)
+        return;
+
+    const bool wasOwner = job.IsOwner(unit.ID());
+    job.RemoveOwner(unit.ID());
+    if (WouldLog(LogLevel::Info)) {
+        LogInfo("Work '" + unit.Name() + "' completed in " + runTime.FormatSpan() + ". Set Job '"
+                + job->Name() + "' average packet time to "
+                + farm.jobs.Histories().GetAverageWorkTime(job->ID()).FormatSpan());
+    }
+    if (wasOwner)
+        ContinueJob(farm, std::move(job));
+}
+
+/// For the one caller that BeginEnding has chosen.
+void EndUnit(Farm& farm, const WorkInfo& info, int status, AddHistory history)
+{
+    _CallEntry here;
+
+    // A copy, because a late report can still change the status of the live unit.
+    const std::shared_ptr<Job> unit = SDuplicateJob(*info.unit, /*copyDistributor=*/true);
+    unit->SetStatus(status);
+
+    const Engine engine = EngineOrPlaceholder(farm, info.engine);
+    AnnounceEnd(farm, unit, engine, history);
+    if (const String gpus = unit->Get(p_GPUs); !gpus.Empty() && gpus.Int() >= 0)
+        LogInfo("Engine '" + engine.Name() + "' Releasing GPUs: " + gpus);
+    ReleaseBooking(farm, unit->ID(), info.engine);
+    Attempt("apply the result of Work", *unit, [&] { ApplyResultToJob(farm, *unit, info.engine); });
+    Attempt("continue the Job of Work", *unit, [&] { ForgetUnit(farm, *unit); });
+}
+
+void EndZombie(Farm& farm, const WorkInfo& info, int status)
+{
+    const UID id = info.unit->ID();
+    farm.host.SendToClient(info.engine, StopWorkMsg::Create(id, status, k_ZombieReason));
+    if (!farm.IsMirror() && farm.jobs.FindPublished(info.job))
+        return EndUnit(farm, info, status, AddHistory::Yes);
+
+    farm.shells.DoNotify({WorkFinishedEvt::TYPE(), info.job, info.engine},
+                         FinishedWorkMsg::Create(id, status));
+    ReleaseBooking(farm, id, info.engine);
+    farm.work.EraseWork(id, Time::CurrentTime());
+}
+
+void LogZombieSteps(bool isKnown, bool hasEngine)
+{
+    LogDebug("ZOMBIE:  Notifying shells following work finished events");
+    LogDebug(isKnown ? "ZOMBIE:  Notifying shells following parent Job"
+                     : "ZOMBIE:  Could not find work to notify shells folowing parent");
+    if (hasEngine) {
+        LogDebug("ZOMBIE:  Notifying shells following the engine and notifying the engine itself");
+        LogDebug("ZOMBIE:  Forcibly removing the work from this engine");
+    } else {
+        LogDebug("ZOMBIE:  Could not find engine that was working on this work");
+    }
+    LogDebug("ZOMBIE:  Removing any reference to this work");
+}
+
+}
+
+bool EngineFinishedWork(Farm& farm, const UID& unit, int status, AddHistory history)
+{
+    const std::optional<WorkInfo> info = farm.work.BeginEnding(unit);
+    if (info)
+        EndUnit(farm, *info, status, history);
+    return info.has_value();
+}
+
+bool ProcessLostWork(Farm& farm, const UID& unit, const UID& engine)
+{
+    const std::optional<WorkInfo> info = farm.work.Find(unit);
+    if (!info || info->engine != engine)
+        return false;
+
+    const int status = info->unit->Status();
+    if (info->unit->IsFinished(status))
+        EngineFinishedWork(farm, unit, status, AddHistory::Yes);
+    else if (farm.jobs.FindPublished(info->job))
+        EngineFinishedWork(farm, unit, JobStatus::Lost, AddHistory::Yes);
+    else
+        KillZombie(farm, unit, JobStatus::Lost);
+    return true;
+}
+
+void ReleaseBooking(Farm& farm, const UID& unit, const UID& engineID)
+{
+    const auto engine = farm.engines.Find(engineID);
+    if (!engine)
+        return;
+
+    const auto lock = engine->Lock();
+    if (engine->DelRunningWork(unit))
+        farm.engines.Save(engine);
+}
+
+void KillZombie(Farm& farm, const UID& unit, int status)
+{
+    _CallEntry here;
+
+    if (!farm.host.IsRunning())
+        return;
+
+    LogWarning("Possible Zombie work {" + unit.ToString() + "}. Initiating cleanup..."
+               + _GetCallStack());
+    const bool isKnown = farm.work.Find(unit).has_value();
+    const std::optional<WorkInfo> info = farm.work.BeginEnding(unit);
+    if (isKnown && !info)
+        return; // another thread is ending it
+
+    LogZombieSteps(info.has_value(), info && farm.engines.Find(info->engine));
+    if (info)
+        EndZombie(farm, *info, status);
+    else
+        farm.shells.DoNotify({WorkFinishedEvt::TYPE()}, FinishedWorkMsg::Create(unit, status));
+
+    // Last, because a mirror needs the unit to apply its final history element.
+    if (!farm.IsMirror()) {
+        LogDebug("ZOMBIE:  Notifying mirrors");
+        farm.masters.Broadcast(MasterKillZombieMsg::Create(unit, status));
+    }
+}
+
+}
