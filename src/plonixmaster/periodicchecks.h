@@ -22,6 +22,31 @@ public:
     void Run(Time now);
     /// Ends the units whose engine has been gone for longer than "LostWorkTimeout".
     void CheckLostWork(Time now);
+
+private:
+    /// Limits how often a check runs.
+    class Interval {
+    public:
+        explicit Interval(Time length) : m_Length(length) {}
+
+        /// Starts the next interval if it returns true. A clock that was set back also ends one.
+        bool HasPassed(Time now);
+
+    private:
+        Time m_Length;
+        Time m_Start;
+    };
+
+    void DelayedDelete(Time now);
+    void CheckWorkNotStarted(Time now);
+    void CheckOvertimeWorkers(Time now);
+    void CheckForIdleEngines(Time now);
+
+    Farm& m_Farm;
+    const IdleEngines m_IdleEngines;
+    Interval m_DeleteInterval{std::chrono::minutes(5)};
+    Interval m_OvertimeInterval{std::chrono::minutes(1)};
+    Interval m_IdleInterval{std::chrono::seconds(5)};
 };
 
 }

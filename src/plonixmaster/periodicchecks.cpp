@@ -1,0 +1,244 @@
+#include "periodicchecks.h"
+
+#include <plonix/machinemessages.h>
+#include <plonix/workmessages.h>
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+#include "farm.h"
+#include "handlers/attempt.h"
+#include "handlers/eventsenders.h"
+#include "handlers/lifecycle.h"
+#include "settings/distributionoptions.h"
+
+namespace plonix {
+namespace {
+
+bool MayBeDeleted(const Job& job, Time cutoff)
+{
+    return job.IsFinished() && job.FinishDisposition() != 0 && job.FinishedTime() < cutoff;
+}
+
+void DeleteIfFinishedBefore(Farm& farm, const UID& id, Time cutoff, Time now)
+{
+    LockedJob job = farm.jobs.FindAndLock(id);
+    if (!job || !MayBeDeleted(*job, cutoff) || job.OwnerCount() > 0 || job.IsDeleteWhenFinished())
+        return;
+
+    // A job that was canceled through its status has no finish time. Its period starts now.
+    if (!job->FinishedTime()) {
+        job->SetFinishedTime(now);
+        return job.Save(LockedJob::Relay::Yes);
+    }
+
+    LogInfo("   Deleting '" + job->Name() + "',  Finished "
+            + job->FinishedTime().Format(k_DateTimeNicer));
+    job.DeleteWhenFinished();
+    job.Unlock();
+    SendJobDeletedEvent(farm, id);
+}
+
+Time StartCutoff(Time now)
+{
+    return now - Time(Distribution()->startWorkTimeout);
+}
+
+void TakeBackUnstartedWork(Farm& farm, const UID& id)
+{
+    const std::optional<WorkInfo> info = farm.work.Find(id);
+    if (!info || info->started || farm.work.IsEnding(id))
+        return;
+
+    LogWarning("Engine never responded to attempt to start work: " + id.ToString());
+    Attempt("set the note of Work", *info->unit, [&] {
+        WorkParameterChanged(farm, id, p_Note, "Engine never responded to attempt to start work");
+    });
+    if (const auto engine = farm.engines.Find(info->engine))
+        WorkStartReported(farm, *info, engine, JobStatus::Lost);
+    else
+        KillZombie(farm, id, JobStatus::Lost);
+}
+
+/// True if the engine's record was removed while the unit was being dispatched, so that no record
+/// has it as pending.
+bool WasNeverBooked(const Farm& farm, const WorkInfo& info, Time now)
+{
+    if (info.started || info.unit->Created() > StartCutoff(now))
+        return false;
+
+    const auto engine = farm.engines.Find(info.engine);
+    return !engine || (engine->Online() && !engine->GetRunningWork().contains(info.unit->ID()));
+}
+
+struct OvertimeWorker {
+    UID unit;
+    int status;
+    String warning; // empty for an orphan
+};
+
+/// Reports a unit as timed out only once, but as an orphan every time.
+std::optional<OvertimeWorker> CheckForOvertime(Farm& farm, const WorkInfo& info, Time now)
+{
+    const UID id = info.unit->ID();
+    const auto job = farm.jobs.FindPublished(info.job);
+    if (!job)
+        return OvertimeWorker{id, JobStatus::Orphaned, {}};
+
+    const float ratio = job->OvertimeKill();
+    if (!(ratio > 0) || !info.started)
+        return std::nullopt;
+
+    const Time average = farm.jobs.Histories().GetAverageWorkTime(info.job);
+    const Time limit(average.TotalMilliseconds() * ratio / 1000.0f);
+    const Time elapsed = now - info.started;
+    if (!average || elapsed <= limit || !farm.work.MarkOvertime(id))
+        return std::nullopt;
+
+    return OvertimeWorker{id, JobStatus::TimedOut,
+                          "Work '" + info.name + "' has gone overtime (elapsed "
+                              + elapsed.FormatSpan() + ", limit " + limit.FormatSpan()
+                              + ", average " + average.FormatSpan()
+                              + SFormat(", kill ratio %g)", ratio)};
+}
+
+void StopOvertimeWorker(Farm& farm, const OvertimeWorker& worker)
+{
+    const std::optional<WorkInfo> info = farm.work.Find(worker.unit);
+    if (!info)
+        return;
+
+    if (!worker.warning.Empty()) {
+        LogWarning(worker.warning);
+        Attempt("set the error of Work", *info->unit, [&] {
+            WorkParameterChanged(farm, worker.unit, p_LastError, worker.warning);
+            WorkParameterChanged(
+                farm, worker.unit, p_Note,
+                "Increase the Job's overtime kill ratio or set it to 0 to skip this test");
+        });
+    }
+    DoStopWorker(farm, worker.unit, worker.status, "Overtime Work check");
+}
+
+bool MaySleep(const ClientEngine& engine)
+{
+    return engine.GetIdleSleepTime() != 0 && engine.Online() && engine.Enabled()
+        && engine.GetLoad().units == 0 && engine.ID() != Platform::GetUniqueSystemID();
+}
+
+}
+
+bool PeriodicChecks::Interval::HasPassed(Time now)
+{
+    if (now >= m_Start && now - m_Start < m_Length)
+        return false;
+
+    m_Start = now;
+    return true;
+}
+
+PeriodicChecks::PeriodicChecks(Farm& farm, IdleEngines idleEngines)
+    : m_Farm(farm),
+      m_IdleEngines(idleEngines)
+{
+}
+
+void PeriodicChecks::Run(Time now)
+{
+    _CallEntry here;
+
+    DelayedDelete(now);
+    CheckWorkNotStarted(now);
+    CheckLostWork(now);
+    CheckOvertimeWorkers(now);
+    CheckForIdleEngines(now);
+}
+
+void PeriodicChecks::DelayedDelete(Time now)
+{
+    const int hours = Distribution()->deleteAfter;
+    if (hours < 1 || !m_DeleteInterval.HasPassed(now))
+        return;
+
+    const Time cutoff = std::max(now - std::chrono::hours(hours), Time(1));
+    LogStatus("Deleting Jobs that finished prior to " + cutoff.Format(k_DateTimeNicer));
+    for (const UID& id : m_Farm.jobs.GetAllJobs()) {
+        if (const auto job = m_Farm.jobs.FindPublished(id); job && MayBeDeleted(*job, cutoff))
+            DeleteIfFinishedBefore(m_Farm, id, cutoff, now);
+    }
+}
+
+void PeriodicChecks::CheckWorkNotStarted(Time now)
+{
+    const Time cutoff = StartCutoff(now);
+    const auto engines = m_Farm.engines.GetIndex();
+    for (const auto& engine : *engines) {
+        for (const UID& unit : engine->TakePendingWork(cutoff))
+            TakeBackUnstartedWork(m_Farm, unit);
+    }
+}
+
+void PeriodicChecks::CheckLostWork(Time now)
+{
+    const Time cutoff = now - std::chrono::seconds(std::max(0, Distribution()->lostWorkTimeout));
+    vector<std::pair<UID, UID>> unitsAndEngines;
+    while (const std::optional<LostWorkMap::Entry> entry = m_Farm.lostWork.Pop(cutoff)) {
+        for (const UID& unit : entry->units) {
+            if (!m_Farm.work.IsEnding(unit))
+                unitsAndEngines.emplace_back(unit, entry->engine);
+        }
+    }
+    if (!unitsAndEngines.empty())
+        LogWarning("Discovered lost work!");
+
+    for (const auto& [unit, engine] : unitsAndEngines) {
+        // The engine may have returned at this very moment, still running the unit.
+        if (ProcessLostWork(m_Farm, unit, engine))
+            m_Farm.host.SendToClient(engine,
+                                     StopWorkMsg::Create(unit, JobStatus::Lost, k_ZombieReason));
+    }
+}
+
+void PeriodicChecks::CheckOvertimeWorkers(Time now)
+{
+    if (!m_OvertimeInterval.HasPassed(now))
+        return;
+
+    vector<OvertimeWorker> workers;
+    for (const WorkInfo& info : m_Farm.work.GetAll()) {
+        if (WasNeverBooked(m_Farm, info, now))
+            TakeBackUnstartedWork(m_Farm, info.unit->ID());
+        else if (std::optional<OvertimeWorker> worker = CheckForOvertime(m_Farm, info, now))
+            workers.push_back(std::move(*worker));
+    }
+
+    if (!workers.empty())
+        LogDebug(
+            SFormat("Found %zu overtime worker%s", workers.size(), workers.size() > 1 ? "s" : ""));
+    for (const OvertimeWorker& worker : workers)
+        StopOvertimeWorker(m_Farm, worker);
+}
+
+void PeriodicChecks::CheckForIdleEngines(Time now)
+{
+    if (m_IdleEngines == IdleEngines::KeepAwake || !m_IdleInterval.HasPassed(now))
+        return;
+
+    std::multimap<Time, std::shared_ptr<ClientEngine>> byDeadline;
+    for (const auto& engine : m_Farm.engines.GetAllEngines()) {
+        if (const Time deadline = engine->IdleDeadline(); deadline && MaySleep(*engine))
+            byDeadline.emplace(deadline, engine);
+    }
+
+    const size_t minimum = Distribution()->minOnlineEngines;
+    while (byDeadline.size() > minimum && byDeadline.begin()->first <= now) {
+        const auto engine = byDeadline.extract(byDeadline.begin()).mapped();
+        LogStatus("Engine " + engine->Name() + " is being sent to sleep for being idle");
+        const auto message = MachineMsg::Create();
+        message->m_Action = MachineMsg::Sleep;
+        message->m_Target = engine->ID();
+        m_Farm.host.SendToClient(engine->ID(), message);
+    }
+}
+
+}
