@@ -1,0 +1,152 @@
+// How a mirror joins its primary and stays in step with it.
+
+#include "mirror/join.h"
+
+#include <plonix/dispatchmessages.h>
+#include <plonix/enginemessages.h>
+#include <plonix/settingmessages.h>
+#include <zelk/calltrace.h>
+#include <zelk/log.h>
+
+#include "farm.h"
+#include "handlers/handlers.h"
+#include "mirror/engineupdates.h"
+#include "mirror/mastermessages.h"
+#include "role/recentlymirrored.h"
+#include "settings/settings.h"
+
+namespace plonix {
+namespace {
+
+// The primary's side
+
+void SendJobsToMirror(Farm& farm, const Client& mirror)
+{
+    LogInfo("Updating Jobs database to " + mirror->Name());
+    for (const UID& job : farm.jobs.GetAllJobs()) {
+        LogInfo("... Sending " + job.ToString());
+        SendJobTo(farm, job, mirror, {.work = true, .history = true});
+    }
+    // A history that is not in memory is sent when it has been read.
+    farm.jobs.Histories().Flush();
+}
+
+void SendFullUpdate(Farm& farm, const Client& mirror)
+{
+    _CallEntry here;
+
+    LogStatus("Mirror " + mirror->Name() + " requires full update.");
+    farm.host.SendTo(mirror, MasterFlushCacheMsg::Create());
+    // The engines come first, so that the mirror can book the jobs' units on them.
+    SendEnginesToMirror(farm, mirror);
+    SendPoolsToMirror(farm, mirror);
+    SendJobsToMirror(farm, mirror);
+    LogInfo("Mirror " + mirror->Name() + " update complete");
+    farm.host.SendTo(mirror, MasterSynchronizedMsg::Create());
+}
+
+void OnMasterUpdateMsg(Farm& farm, const std::shared_ptr<MasterUpdateMsg>& message,
+                       const Client& mirror)
+{
+    if (!mirror)
+        return;
+    LogDebug("Looking for update {" + message->m_ID.ToString()
+             + "} from connecting mirror in update cache");
+    farm.masters.Join(mirror, [&] { SendFullUpdate(farm, mirror); });
+}
+
+void OnMirrorDisconnectMsg(Farm& farm, const std::shared_ptr<ClientDisconnectMsg>&,
+                           const Client& client)
+{
+    if (client)
+        farm.masters.Leave(client);
+}
+
+// The mirror's side
+
+void OnMasterInfoMsg(Farm& farm, const MasterInfoMsg& primary)
+{
+    LogStatus("About to start mirroring: " + primary.m_MachineName);
+    RecentlyMirrored::Add(primary.m_ID);
+
+    // Joining comes first, so that no change is missed between an answer and the first update.
+    farm.host.SendToPrimary(MasterUpdateMsg::Create());
+    farm.host.SendToPrimary(GetMasterOptionsMsg::Create());
+    farm.host.SendToPrimary(GetDefaultEngineMsg::Create());
+    farm.host.SendToPrimary(GetFailureArchiveMsg::Create());
+    RequestLimitsAndRestrictions(farm);
+}
+
+void OnMasterFlushCacheMsg(Farm& farm, const MasterFlushCacheMsg&)
+{
+    LogDebug("Dumping entire Update Cache");
+    AbandonFullUpdate(farm);
+    farm.receivingFullUpdate = true;
+    for (Store* store : farm.Stores())
+        store->BeginFullUpdate();
+}
+
+void OnMasterSynchronizedMsg(Farm& farm, const MasterSynchronizedMsg&)
+{
+    if (!std::exchange(farm.receivingFullUpdate, false))
+        return;
+
+    // The old files may only go once the new ones have been written.
+    farm.Flush();
+    for (Store* store : farm.Stores())
+        store->EndFullUpdate();
+    LogStatus("Mirror is synchronized with the primary Master");
+}
+
+void OnMasterDBUpdateMsg(Farm& farm, const MasterDBUpdateMsg& update)
+{
+    if (WouldLog(LogLevel::Debug)) {
+        LogDebug("Recieved DB update {" + update.MessageID().ToString()
+                 + "}: " + update.DisplayAsString());
+    }
+    farm.handlers.Dispatch(update.m_Wrapped, /*client=*/nullptr);
+}
+
+void OnAllMirrorsMsg(Farm& farm, const MasterAllMirrorsMsg& message)
+{
+    farm.masters.SetMirrors(message.m_Mirrors);
+}
+
+void OnMirrorMsg(Farm& farm, const MasterMirrorMsg& message)
+{
+    farm.masters.AddMirror(message.m_ID);
+}
+
+void OnRemoveMirrorMsg(Farm& farm, const MasterRemoveMirrorMsg& message)
+{
+    farm.masters.RemoveMirror(message.m_ID);
+}
+
+}
+
+void AbandonFullUpdate(Farm& farm)
+{
+    if (!std::exchange(farm.receivingFullUpdate, false))
+        return;
+
+    LogWarning("The full update from the primary Master is incomplete: restoring the older data");
+    farm.Flush();
+    for (Store* store : farm.Stores())
+        store->AbandonFullUpdate();
+}
+
+void InstallJoinHandlers(Farm& farm)
+{
+    farm.handlers.Add(Route::Local, OnMasterUpdateMsg);
+    farm.handlers.Add(Route::Local, OnMirrorDisconnectMsg);
+
+    farm.handlers.AddMirrorUpdate(OnMasterInfoMsg);
+    farm.handlers.AddMirrorUpdate(OnMasterFlushCacheMsg);
+    farm.handlers.AddMirrorUpdate(OnMasterSynchronizedMsg);
+    farm.handlers.AddMirrorUpdate(OnMasterDBUpdateMsg);
+    farm.handlers.AddMirrorUpdate(OnAllMirrorsMsg);
+    farm.handlers.AddMirrorUpdate(OnMirrorMsg);
+    farm.handlers.AddMirrorUpdate(OnRemoveMirrorMsg);
+}
+
+}
