@@ -1,0 +1,228 @@
+#include "plonixmaster.h"
+
+#include <plonix/appevents.h>
+#include <plonix/clienttype.h>
+#include <plonix/failures.h>
+#include <plonix/messenger.h>
+#include <zelk/console.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+#include <zelk/platform.h>
+#include <zelk/threadpool.h>
+
+#include "role/communicationtime.h"
+#include "settings/distributionoptions.h"
+#include "settings/settings.h"
+#include "startup.h"
+
+namespace plonix {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int k_StartFailed = 98;
+
+int TakeFailureLimit(CommandLine& commandLine, const char* name, int otherwise)
+{
+    const int limit = commandLine.GetArgument(name, 0, otherwise);
+    commandLine.RemoveSwitch(name);
+    return limit;
+}
+
+String Banner()
+{
+    return "\r\n\r\n\r\n    PlonixMaster\r\n    " + VER_STRING(k_PlonixVersion)
+        + SFormat("\r\n    Render farm manager\r\n\r\n    Listening on Port %u\r\n\r\n",
+                  Messenger::MasterPort());
+}
+
+/// Never zero, so that the main loop cannot spin.
+std::chrono::nanoseconds TurnInterval()
+{
+    return std::max<std::chrono::nanoseconds>(FromSeconds(Distribution()->distributeFrequency),
+                                              1ms);
+}
+
+}
+
+bool PlonixMaster::Startup(CommandLine& commandLine)
+{
+    _CallEntry here;
+
+    LogDebug("Entering PlonixMaster Startup");
+    if (RunToolSwitch(commandLine))
+        return false;
+
+    const bool started = StartServer(commandLine);
+    LogDebug(SFormat("Leaving PlonixMaster Startup %s", started ? "Successfully" : "FAILED"));
+    return started;
+}
+
+bool PlonixMaster::StartServer(CommandLine& commandLine)
+{
+    m_AllowMultiple = commandLine.HasSwitch("AllowMultiple");
+    if (!m_AllowMultiple && !ClaimMachine()) {
+        Fail(k_StartFailed);
+        return false;
+    }
+
+    Messenger::SetClientInfo(UID(/*generate=*/true), k_MasterClient);
+    PlonixAppStartupEvt::AddHandler(this, &PlonixMaster::CreateFarm);
+    if (!FarmQueries::Startup(commandLine)) {
+        // Without a farm, a query such as "--version" was answered or the exit code is already set.
+        if (m_Farm)
+            Fail(k_StartFailed);
+        return false;
+    }
+
+    ThreadPool::Initialize();
+    const String banner = Banner();
+    LogSystem(banner);
+    if (!IsService())
+        stdOut.Put(banner);
+    return true;
+}
+
+bool PlonixMaster::ClaimMachine()
+{
+    const Path& machineDir = File::GetMachineDir();
+    return m_InstanceLock.Create((File::Exists(machineDir) ? machineDir : File::GetTempDir())
+                                 / "PlonixMaster.lock");
+}
+
+void PlonixMaster::CreateFarm(PlonixAppStartupEvt& event)
+{
+    if (!event.success)
+        return;
+
+    CommandLine& commandLine = event.commandLine;
+    PrepareOptions(event.optionsRead);
+    LoadTranslations();
+
+    m_Farm = std::make_unique<Farm>(m_Host, ChooseDatabase(commandLine));
+    if (m_Farm->database.IsUsed())
+        Failures::SetDatabase(m_Farm->database.Directory());
+    const auto options = Distribution();
+    m_Farm->maxJobFailures =
+        TakeFailureLimit(commandLine, "MaxJobFailures", options->maxJobFailures);
+    m_Farm->maxTypeFailures =
+        TakeFailureLimit(commandLine, "MaxTypeFailures", options->maxTypeFailures);
+
+    using enum PeriodicChecks::IdleEngines;
+    using enum RoleMachine::Discovery;
+    m_Checks.emplace(*m_Farm, commandLine.HasSwitch("NoSleep") ? KeepAwake : SendToSleep);
+    m_Roles.emplace(*m_Farm, m_Host, commandLine.HasSwitch("noudp") ? Off : On);
+    StatisticsReport.Connect(this, &PlonixMaster::ReportFarmStatistics);
+}
+
+bool PlonixMaster::Execute()
+{
+    _CallEntry here;
+
+    const Time now = Time::CurrentTime();
+    m_Farm->jobs.Histories().Prune(
+        now, [this](const UID& job) { return m_Farm->work.OutstandingOfJob(job) > 0; });
+    m_Farm->jobs.Cull(now);
+    if (m_Roles->GotMirrorMessage())
+        return true;
+
+    if (m_Roles->ReadyToDispatch(std::chrono::steady_clock::now())) {
+        // Engines that were told to shut down would never start the work.
+        if (m_Host.IsRunning())
+            m_Farm->dispatcher.ProcessJobs(now);
+        m_Checks->Run(now);
+    }
+
+    m_Host.StopIfLastClientLeft();
+    WaitForNextTurn();
+    m_Exceptions = 0;
+    return true;
+}
+
+void PlonixMaster::WaitForNextTurn()
+{
+    _CallEntry here;
+
+    if (m_Farm->IsMirror())
+        return Messenger::WaitForMessage(1s);
+
+    // A long interval is read again every second, so that a correction takes effect.
+    const auto started = std::chrono::steady_clock::now();
+    std::chrono::nanoseconds left;
+    do
+        left = std::min(started + TurnInterval(), m_Roles->TakeoverTime())
+            - std::chrono::steady_clock::now();
+    while (left > 0s && !m_Host.Sleep(std::min<std::chrono::nanoseconds>(left, 1s)));
+}
+
+void PlonixMaster::Cleanup()
+{
+    _CallEntry here;
+
+    LogDebug("Entering PlonixMaster Cleanup");
+    if (m_Roles) {
+        m_Roles->StopServingClients();
+        if (m_Farm->role >= Role::WaitingForClients)
+            m_Checks->CheckLostWork(Time(std::numeric_limits<int64>::max()));
+        m_Roles->LeaveRole();
+    }
+    m_InstanceLock.Release();
+    FarmQueries::Cleanup();
+    LogDebug("Leaving PlonixMaster Cleanup");
+}
+
+bool PlonixMaster::OnException(const Exception* e)
+{
+    const unsigned int limit = GetOptions().GetValue(o_Setup, "ExceptionLimit", 25u);
+    if (++m_Exceptions >= limit) {
+        // Otherwise a lasting fault would fill the disk with log dumps as fast as it can.
+        m_Host.Sleep(1s);
+        return FarmQueries::OnException(e);
+    }
+
+    LogWarning(SFormat("\n*****************\n\nCaught Exception in PlonixMaster Main Thread!\n"
+                       "Your system may not be working as expected\n"
+                       "Please check that the system is online and connected.\n"
+                       "Received %u Exceptions. Will terminate after %u\n*****************\n",
+                       m_Exceptions, limit));
+    Log::DumpAll("Caught exception in PlonixMaster Main Thread!");
+    return true;
+}
+
+int PlonixMaster::Signal(int level)
+{
+    const int previous = FarmQueries::Signal(level);
+    m_Host.Wake();
+    return previous;
+}
+
+void PlonixMaster::SetLogDir(CommandLine& commandLine)
+{
+    // Several masters on one machine must not share their logs.
+    const bool added = m_AllowMultiple && commandLine.AddSwitch("LogWithPID");
+    FarmQueries::SetLogDir(commandLine);
+    if (added)
+        commandLine.RemoveSwitch("LogWithPID");
+}
+
+String PlonixMaster::OptionsFilename() const
+{
+    // The farm's options must not depend on which user starts the master.
+    list<Path> directories = File::GetAltPaths();
+    if (const auto user = std::ranges::find(directories, File::GetUserDir());
+        user != directories.end())
+        directories.erase(user);
+    File::SetAltPaths(directories);
+    return FarmQueries::OptionsFilename();
+}
+
+void PlonixMaster::ReportFarmStatistics(FILE* out)
+{
+    m_Farm->engines.ReportStatistics(out);
+    m_Farm->jobs.ReportStatistics(out);
+    m_Farm->work.ReportStatistics(out);
+    m_Farm->dispatcher.ReportStatistics(out);
+}
+
+}

@@ -1,0 +1,89 @@
+#include "startup.h"
+
+#include <plonix/keys.h>
+#include <plonix/plonixapp.h>
+#include <zelk/console.h>
+#include <zelk/executable.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+#include <zelk/platform.h>
+
+#include "settings/settings.h"
+#include "wx/stringtotime.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* o_MasterDatabase = "MasterDatabase";
+
+void ParseRTime(const String& text)
+{
+    const Time time = StringToTime(text);
+    if (!time) {
+        stdOut.PutLine("Failed to parse into a time: " + text);
+        return Executable::Fail(1);
+    }
+    stdOut.PutLine(SFormat("%lld", time.TotalMilliseconds()));
+    stdOut.PutLine(time.Format());
+}
+
+void GenerateKeys()
+{
+    const Path directory = Platform::GetCurrentDir();
+    SaveKeyPair(GenerateKeyPair(), directory);
+    for (const char* name : {k_PublicKeyFile, k_PrivateKeyFile})
+        stdOut.PutLine("Saved: " + directory / name);
+}
+
+Path DefaultDataFolder()
+{
+    const Path classic = File::GetMachineDir() / ".data";
+    const Path current = File::GetMachineDir() / "Data";
+    if (!File::Exists(classic))
+        return current;
+
+    try {
+        File::Move(classic, current);
+        LogSystem("Migrated old default data folder to the new default name");
+        return current;
+    } catch (const Exception&) {
+        LogWarning("Unable to update to the new default data folder, using classic folder");
+        return classic;
+    }
+}
+
+}
+
+bool RunToolSwitch(const CommandLine& commandLine)
+{
+    if (commandLine.HasSwitch("RTime"))
+        ParseRTime(commandLine.GetAllArguments("RTime"));
+    else if (commandLine.HasSwitch("keygen"))
+        GenerateKeys();
+    else
+        return false;
+    return true;
+}
+
+Database ChooseDatabase(const CommandLine& commandLine)
+{
+    const String configured = PlonixApp::GetOptions().GetValue(o_Setup, o_MasterDatabase, "");
+    Path directory = commandLine.GetArgument(o_MasterDatabase, 0, configured);
+    if (directory.Empty())
+        directory = DefaultDataFolder();
+
+    try {
+        directory.MakeDir();
+        LogStatus("Using database folder: " + directory);
+    } catch (const Exception&) {
+        LogWarning("Could not create disk database folder: Data will not be saved to peristent "
+                   "storage");
+    }
+
+    // Several masters on one machine must not share the default directory.
+    const bool used =
+        !commandLine.HasSwitch("AllowMultiple") || commandLine.HasSwitch(o_MasterDatabase);
+    return {directory, used ? Database::Persistence::On : Database::Persistence::Off};
+}
+
+}
