@@ -273,10 +273,16 @@ TEST_F(ClientMessengerTest, LongAnswerWaitsForAProgramThatIsBusy)
         ASSERT_EQ(TextOf(Next()), std::to_string(i));
 }
 
-TEST_F(ClientMessengerTest, SendThrowsForAMessageThatCannotTravel)
+TEST_F(ClientMessengerTest, SendThrowsForAMessageThatCannotBePacked)
 {
     EXPECT_THROW(Messenger::Send(Text(std::string(2 << 20, 'x'))), Exception);
+}
 
+TEST_F(ClientMessengerTest, SendThrowsForAMessageThatNoPeerWouldAccept)
+{
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+    GTEST_SKIP() << "a sanitizer's realloc copies the whole buffer each time it grows";
+#endif
     const auto pools = CreateMessage<PoolMsg>();
     for (int i = 0; i < 256; ++i)
         pools->m_Pools[UID(/*generate=*/true)] = String('x', 1 << 20);
