@@ -8,6 +8,7 @@
 #include <plonix/plonixapp.h>
 #include <plonix/sequencedistributor.h>
 #include <plonixlib/testjobs.h>
+#include <support/application.h>
 #include <support/print.h>
 #include <support/sandbox.h>
 
