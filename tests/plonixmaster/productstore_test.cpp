@@ -1,0 +1,89 @@
+#include <plonix/productmessages.h>
+#include <support/application.h>
+
+#include "testfarm.h"
+
+namespace test {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr ParameterRow k_RowsWithHelp[] = {{.name = "Scene", .help = "The scene file to render"}};
+
+class ProductStore : public testing::Test {
+protected:
+    void SetUp() override { ProductManager::ResetProducts(); }
+
+    vector<String> TakeTypeNames(const Client& client)
+    {
+        vector<String> names;
+        for (const auto& message : farm.host.Take(client))
+            names.push_back(message->TypeName());
+        return names;
+    }
+
+    vector<UID> Reload()
+    {
+        farm.Restart();
+        ProductManager::ResetProducts();
+        farm->products.Load();
+        return JobFactory::ListProducts();
+    }
+
+    TestFarm farm;
+};
+
+TEST_F(ProductStore, SendsProductsToEveryoneButHelpNotToEngines)
+{
+    const Client client = farm.host.AddClient("Client");
+    const Client engine = farm.host.AddClient("Engine", k_EngineClient);
+    const auto expectOneProduct = [&] {
+        EXPECT_THAT(TakeTypeNames(client),
+                    ElementsAre("SyncHelpMsg", "ProductMsg", "EndProductsMsg"));
+        EXPECT_THAT(TakeTypeNames(engine), ElementsAre("ProductMsg", "EndProductsMsg"));
+    };
+
+    const UID type = InstallProduct(k_RowsWithHelp);
+    expectOneProduct();
+    farm->products.SendAll(client);
+    farm->products.SendAll(engine);
+    expectOneProduct();
+
+    JobFactory::InstallProduct(JobFactory::GetProduct(type));
+    EXPECT_THAT(TakeTypeNames(client), ElementsAre("ProductMsg", "EndProductsMsg"));
+    farm.Receive(client, RemoveProductMsg::Create(type));
+    EXPECT_EQ(farm.host.Take<RemoveProductMsg>(engine).at(0)->m_ID, type);
+}
+
+TEST_F(ProductStore, SavesInstallationsAndRemovals)
+{
+    const UID kept = InstallProduct(k_RowsWithHelp), removed = InstallProduct();
+    ProductManager::RemoveProduct(removed);
+    EXPECT_THAT(Reload(), ElementsAre(kept));
+
+    File::Delete(farm.directory / "Products.db");
+    Reload();
+    farm->Flush();
+    EXPECT_FALSE(File::Exists(farm.directory / "Products.db")) << "the load wrote the file";
+}
+
+TEST_F(ProductStore, AMirrorSavesOnlyCompleteLists)
+{
+    const UID old = InstallProduct();
+    const auto sent = NewProduct();
+    const auto receiveProduct = [&] {
+        farm.Restart(Role::Mirror);
+        ProductManager::ResetProducts();
+        farm.Receive(nullptr, ProductMsg::Create(sent));
+    };
+
+    receiveProduct();
+    EXPECT_THAT(Reload(), ElementsAre(old));
+
+    receiveProduct();
+    farm.Receive(nullptr, EndProductsMsg::Create());
+    EXPECT_THAT(Reload(), ElementsAre(sent->GetType()));
+}
+
+}
+}
