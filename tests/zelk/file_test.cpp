@@ -297,6 +297,29 @@ TEST_F(FileTest, FailedCopyLeavesNoFile)
     EXPECT_THAT(Entries(m_Folder), ElementsAre("a.txt"));
 }
 
+TEST_F(FileTest, RemovesADirectoryOnlyIfItIsEmpty)
+{
+    const fs::path folder = m_Folder / "folder";
+    Fill(folder / ".hidden", "x");
+    EXPECT_FALSE(File::RemoveEmptyDirectory(folder.string()));
+    EXPECT_EQ(ErrorOf([&] { File::RemoveEmptyDirectory((folder / ".hidden").string()); }),
+              Err::CallFailed);
+
+    fs::remove(folder / ".hidden");
+    EXPECT_TRUE(File::RemoveEmptyDirectory(folder.string()));
+    EXPECT_FALSE(File::RemoveEmptyDirectory(folder.string()));
+}
+
+TEST_F(FileTest, RecognizesSymbolicLinks)
+{
+    fs::create_directory_symlink(m_Folder, m_Folder / "link");
+    fs::create_symlink("nowhere", m_Folder / "dead link");
+
+    EXPECT_TRUE(File::IsSymbolicLink((m_Folder / "link/").string()));
+    EXPECT_TRUE(File::IsSymbolicLink((m_Folder / "dead link").string()));
+    EXPECT_FALSE(File::IsSymbolicLink(m_Folder.string()));
+}
+
 TEST_F(FileTest, DeletesDirectoriesButNotLinkTargets)
 {
     Fill(m_File, "kept");
