@@ -21,19 +21,12 @@ constexpr int o_MinimumDiskSpaceDefault = 5; // megabytes
 
 void DiskSpaceCheck::Poll(Clock::time_point now)
 {
-    // The master's settings replace the result of an earlier check, so check again at once.
-    if (!m_HadSettings && m_Engine.HasSettings()) {
-        m_HadSettings = true;
-        m_NextCheck = now;
-    }
-    if (now < m_NextCheck)
+    if (now < m_NextCheck || !m_Engine.HasSettings() || !m_Engine.Get().Enabled())
         return;
 
     const float seconds = PlonixApp::GetOptions().GetValue(o_Setup, o_CheckDiskSpaceTimeout,
                                                            o_CheckDiskSpaceTimeoutDefault);
     m_NextCheck = now + Timeout(std::chrono::duration<float>(seconds)).Duration();
-    if (!m_Engine.Get().Enabled())
-        return;
     Check(m_Directories[0]);
     std::swap(m_Directories[0], m_Directories[1]);
 }

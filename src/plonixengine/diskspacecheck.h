@@ -22,7 +22,7 @@ public:
     {
     }
 
-    /// Checks one directory if the interval has passed and the engine is enabled.
+    /// Checks one directory if the interval has passed and the master has enabled the engine.
     void Poll(Clock::time_point now);
 
 private:
@@ -31,7 +31,6 @@ private:
     EngineRecord& m_Engine;
     std::array<Path, 2> m_Directories; // the first one is checked next
     Clock::time_point m_NextCheck;
-    bool m_HadSettings = false;
 };
 
 }

@@ -106,8 +106,7 @@ void EngineRecord::Disable(const String& note)
         state.engine.SetEnabled(false);
         state.engine.SetNote(note);
     });
-    if (HasSettings())
-        Publish();
+    Publish();
 }
 
 void EngineRecord::Publish()

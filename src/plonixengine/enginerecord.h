@@ -35,11 +35,13 @@ public:
     /// Takes over the master's record of this engine. If that describes the wrong machine, sends it
     /// back corrected instead.
     void Update(const Engine& received);
-    /// False until Update has accepted a record. Until then the following changes are not sent,
-    /// because they would replace the master's settings for this engine with the defaults.
+    /// False until Update has accepted a record. Sending the record before then
+    /// would replace the master's settings for this engine with the defaults.
     bool HasSettings() const { return m_State.Lock()->hasSettings; }
 
+    /// Sends the record if HasSettings.
     void SetInfoPort(unsigned short port);
+    /// Sends the record.
     void Disable(const String& note);
 
 private:
