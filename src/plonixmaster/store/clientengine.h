@@ -14,7 +14,7 @@ class Job;
 /// The master's record of an engine: its settings and facts, its options for each product, its
 /// history and the units of work that are booked on it.
 ///
-/// Every member is thread-safe by itself and takes only leaf locks, so code under a job's entry lock
+/// Every member is thread-safe and takes only leaf locks, so code under a job's entry lock
 /// may read the record. `Lock` additionally orders the changes that are relayed or announced.
 class ClientEngine : public Engine {
 public:

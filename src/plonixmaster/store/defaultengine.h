@@ -10,7 +10,7 @@ namespace plonix {
 
 class CommonEngine;
 
-/// The file with the settings that engines inherit, and with their default options for each product.
+/// The file with the settings that engines inherit and their default options for each product.
 ///
 /// Thread-safe.
 class DefaultEngine : public Store {
