@@ -96,7 +96,8 @@ void JobHistory::CancelOpenTries(const Job& job, Time at)
                                     "Implicit completion of unfinished work from finished job");
     for (const auto& [name, unit] : m_Records.units) {
         const WorkRun& run = unit.LastRun();
-        if (unit.Tries() > 0 && run.Running())
+        // A try that never started has no finish time even after it has been canceled.
+        if (unit.Tries() > 0 && run.Running() && run.LastStatus() != cancel.Status())
             Append(job, name, run.WorkID(), run.EngineID(), cancel);
     }
 }
