@@ -122,6 +122,21 @@ TEST_F(FileTest, HonorsTheOpenMode)
     }
 }
 
+TEST_F(FileTest, AppendsAfterATruncation)
+{
+    const std::string path = Folder() + "/truncated";
+    Fill(path, "old text");
+
+    File file(Path(path), File::k_Write | File::k_Append);
+    file.BeginUsing();
+    file.Truncate(4);
+    WriteText(file, "news");
+    EXPECT_EQ(Content(path), "old news");
+
+    file.CeaseUsing();
+    EXPECT_EQ(ErrorOf([&] { file.Truncate(0); }), Err::WriteFailed);
+}
+
 TEST_F(FileTest, ThrowsOnInvalidUse)
 {
     EXPECT_EQ(ErrorOf([] { File("", File::k_Read).BeginUsing(); }), Err::NotOpened);
