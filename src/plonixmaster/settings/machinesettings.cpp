@@ -72,7 +72,6 @@ void LoadTranslations()
 {
     _CallEntry here;
 
-    File::SetAltPaths({File::GetMachineDir(), File::GetAppDir()});
     OptionsFile file(k_TranslationsFile);
     Path::LoadTranslations(file);
 }

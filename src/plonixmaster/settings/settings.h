@@ -23,8 +23,6 @@ void PrepareOptions(bool optionsRead);
 /// Makes a mirror ask its primary for both.
 void RequestLimitsAndRestrictions(Farm& farm);
 
-/// Also sets the directories in which options files are searched from then on, so call it before
-/// other threads use files.
 void LoadTranslations();
 
 std::shared_ptr<PathTranslationsMsg> MakePathTranslationsMsg();
