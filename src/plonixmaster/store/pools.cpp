@@ -95,6 +95,11 @@ Path Pools::FilePath() const
 Pools::Names Pools::ReadFile() const
 {
     Names names;
+    if (!File::Exists(FilePath())) {
+        LogInfo("Did not load Pool Database: No such file or directory");
+        return names;
+    }
+
     try {
         InFile in(FilePath(), /*useAltFolders=*/false, /*bufferSize=*/-1, /*binaryString=*/true);
         unsigned int version = 0;
@@ -109,10 +114,8 @@ Pools::Names Pools::ReadFile() const
         }
     } catch (const Exception& e) {
         LogInfo("Did not load Pool Database: " + e.DebugMessage());
-        if (File::Exists(FilePath())) {
-            LogWarning("The Pool Database is damaged: " + FilePath());
-            m_Database.CopyAside(FilePath());
-        }
+        LogWarning("The Pool Database is damaged: " + FilePath());
+        m_Database.CopyAside(FilePath());
     }
     return names;
 }
