@@ -6,6 +6,7 @@
 
 #include "dispatch/jobtests.h"
 #include "dispatch/pass.h"
+#include "handlers/attempt.h"
 #include "handlers/eventsenders.h"
 #include "handlers/lifecycle.h"
 
@@ -206,19 +207,6 @@ void Assignment::LogAssignment()
     m_Pass.log.Write([&] { return "  >>>>    Assigned work: " + work + " " + resources; });
 }
 
-/// Returns false, after logging it, if `step` throws.
-bool TryAssignmentStep(const EngineVisit& visit, const JobRow& row, std::invocable auto step)
-{
-    try {
-        step();
-        return true;
-    } catch (const std::exception& e) {
-        LogError("Could not send work of Job '" + row.job->Name() + "' to Engine '"
-                 + visit.engine->Name() + "': " + e.what());
-        return false;
-    }
-}
-
 }
 
 bool SendNextChildJob(Pass& pass, EngineVisit& visit, const Choice& choice)
@@ -229,9 +217,10 @@ bool SendNextChildJob(Pass& pass, EngineVisit& visit, const Choice& choice)
         return false;
 
     Assignment assignment(pass, visit, choice);
+    const std::shared_ptr<const Job> job = choice.row->job; // the row changes meanwhile
     bool sent = false;
-    if (!TryAssignmentStep(visit, *choice.row, [&] { sent = assignment.Run(); }))
-        TryAssignmentStep(visit, *choice.row, [&] { assignment.Abandon(JobStatus::Unsuccessful); });
+    if (!Attempt("send work of Job", *job, [&] { sent = assignment.Run(); }))
+        assignment.Abandon(JobStatus::Unsuccessful);
     return sent;
 }
 

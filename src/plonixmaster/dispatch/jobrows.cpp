@@ -3,33 +3,10 @@
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
 #include <zelk/calltrace.h>
-#include <zelk/log.h>
 
-#include "farm.h"
 #include "settings/distributionoptions.h"
 
 namespace plonix {
-namespace {
-
-constexpr int k_BoostPoints = 100;
-
-std::optional<int> PlainPriorityBoost(const Job& job)
-{
-    const String boost = job.GetParameterString(p_PriorityBoost);
-    return boost.Empty() || boost.Contains("$(") ? std::nullopt : std::optional(boost.Int());
-}
-
-int ExpandPriorityBoost(const Job& job)
-{
-    try {
-        return job.GetParameterOrOption(p_PriorityBoost).Int();
-    } catch (const Exception& e) {
-        LogWarning("Job '" + job.Name() + "' gets no priority boost: " + e.Message());
-        return 0;
-    }
-}
-
-}
 
 JobRow::JobRow(std::shared_ptr<const JobEntry> entry) : entry(std::move(entry)) {}
 
@@ -48,7 +25,7 @@ void JobRow::Update()
     paused = job->IsPaused();
     finished = job->IsFinished();
     priority = job->Priority();
-    boost = PlainPriorityBoost(*job);
+    hasOwnBoost = !job->GetParameterString(p_PriorityBoost).Empty();
     failureLimit = job->FailureLimit();
     usageLimit = job->UsageLimit();
     needs = Needs::Of(*job);
@@ -77,20 +54,6 @@ bool JobRow::IsWaitingForAnother(const Jobs& jobs)
             return true;
     }
     return false;
-}
-
-int GetEffectivePriority(Farm& farm, const JobRow& row, const DistributionOptions& options)
-{
-    const int ownBoost = row.boost ? *row.boost : ExpandPriorityBoost(*row.job);
-    const int boost = ownBoost < 0 ? options.globalPriorityBoost : ownBoost;
-    if (boost <= 0)
-        return row.priority;
-
-    const uint64 done =
-        farm.jobs.Histories().GetFinishedWorkCount(row.id) + farm.work.OutstandingOfJob(row.id);
-    if (std::cmp_greater_equal(done, boost))
-        return row.priority;
-    return std::min(row.priority, std::numeric_limits<int>::max() - k_BoostPoints) + k_BoostPoints;
 }
 
 unsigned int TotalFailureLimit(int ownLimit, const DistributionOptions& options)

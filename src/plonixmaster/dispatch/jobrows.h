@@ -8,8 +8,6 @@
 
 namespace plonix {
 
-struct Farm;
-
 /// The values of a published job that dispatching depends on, parsed once.
 struct JobRow {
     explicit JobRow(std::shared_ptr<const JobEntry> entry);
@@ -38,8 +36,8 @@ struct JobRow {
     Time startAfter;
     bool paused = false;
     bool finished = false;
+    bool hasOwnBoost = false;
     int priority = 0;
-    std::optional<int> boost; ///< Empty if it depends on an option or on another value.
     int failureLimit = 0;
     int usageLimit = 0;
     Needs needs;
@@ -49,9 +47,6 @@ struct JobRow {
     set<UID> includeEngines;
     vector<Dependency> dependencies;
 };
-
-/// The job's priority, plus 100 until as many units as its boost have been recorded or sent.
-int GetEffectivePriority(Farm& farm, const JobRow& row, const DistributionOptions& options);
 
 /// Resolves a job's "FailureLimit". The result 0 means no limit.
 unsigned int TotalFailureLimit(int ownLimit, const DistributionOptions& options);

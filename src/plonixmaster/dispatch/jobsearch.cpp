@@ -9,6 +9,33 @@ namespace {
 
 /// Jobs with a lower effective priority are never dispatched.
 constexpr int k_LowestDispatchedPriority = -1;
+constexpr int k_BoostPoints = 100;
+
+/// The number of units that a job may start with a raised priority.
+int BoostedUnits(Pass& pass, const JobRow& row)
+{
+    String boost = pass.limits.PriorityBoost(row.type);
+    try {
+        if (row.hasOwnBoost || boost.Contains("$("))
+            boost = row.job->GetParameterOrOption(p_PriorityBoost);
+    } catch (const Exception&) {
+        return 0; // the expansion has logged why it failed
+    }
+    return boost.Empty() || boost.Int() < 0 ? pass.options.globalPriorityBoost : boost.Int();
+}
+
+int GetEffectivePriority(Pass& pass, const JobRow& row)
+{
+    const int boost = BoostedUnits(pass, row);
+    if (boost <= 0)
+        return row.priority;
+
+    const uint64 done = pass.farm.jobs.Histories().GetFinishedWorkCount(row.id)
+        + pass.farm.work.OutstandingOfJob(row.id);
+    if (std::cmp_greater_equal(done, boost))
+        return row.priority;
+    return std::min(row.priority, std::numeric_limits<int>::max() - k_BoostPoints) + k_BoostPoints;
+}
 
 }
 
@@ -83,7 +110,7 @@ JobSearch::Candidates JobSearch::Select(const vector<JobRow*>& rows, Selection s
             if (row->closed)
                 continue;
         }
-        const int priority = GetEffectivePriority(m_Pass.farm, *row, m_Pass.options);
+        const int priority = GetEffectivePriority(m_Pass, *row);
         candidates.push_back({row->needs, priority, row, alwaysVisited});
     }
     std::sort(candidates.begin(), candidates.end());
@@ -158,7 +185,7 @@ void JobSearch::Reconsider(JobRow& row)
     row.closed = leftPool || !JobWorkAvailable(m_Pass, row);
 
     // The unit can have used up the job's priority boost.
-    const int priority = GetEffectivePriority(m_Pass.farm, row, m_Pass.options);
+    const int priority = GetEffectivePriority(m_Pass, row);
     for (auto& [selection, candidates] : m_Candidates[m_LatestKey]) {
         const auto found = std::ranges::find(candidates, &row, &Candidate::row);
         if (found == candidates.end() || found->priority == priority)

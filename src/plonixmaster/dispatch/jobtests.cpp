@@ -7,19 +7,17 @@
 #include <plonix/jobfactory.h>
 #include <zelk/format.h>
 
+#include "handlers/attempt.h"
+
 namespace plonix {
 namespace {
+
+constexpr const char* k_TestAction = "run the dispatch tests for Job";
 
 Verdict RefuseJob(Trial& trial, std::invocable auto reason)
 {
     LogRefusal(trial.pass, trial.row, reason);
     return Verdict::Refused;
-}
-
-void LogTestException(Pass& pass, const JobRow& row, const std::exception& e)
-{
-    LogError("Job '" + row.job->Name() + "' is skipped in this dispatch pass: " + e.what());
-    LogRefusal(pass, row, [&] { return e.what(); });
 }
 
 // The job by itself
@@ -270,28 +268,26 @@ constexpr DispatchTest k_RepeatedTests[] = {TestWorkAvailable, TestReadyToSend, 
 
 Verdict FirstRefusal(std::span<const DispatchTest> tests, Trial& trial)
 {
-    try {
-        for (const DispatchTest test : tests) {
-            if (const Verdict verdict = test(trial); verdict != Verdict::Accepted)
-                return verdict;
-        }
-        return Verdict::Accepted;
-    } catch (const std::exception& e) {
-        LogTestException(trial.pass, trial.row, e);
-        return Verdict::RefusedEverywhere;
-    }
+    Verdict verdict = Verdict::Accepted;
+    const bool completed = Attempt(k_TestAction, *trial.row.job, [&] {
+        for (auto test = tests.begin(); test != tests.end() && verdict == Verdict::Accepted; ++test)
+            verdict = (*test)(trial);
+    });
+    if (completed)
+        return verdict;
+
+    LogRefusal(trial.pass, trial.row,
+               [] { return "A test failed with an error; see the master's log"; });
+    return Verdict::RefusedEverywhere;
 }
 
 }
 
 bool JobWorkAvailable(Pass& pass, JobRow& row)
 {
-    try {
-        return HasStartableWork(pass, row, [](auto) {});
-    } catch (const std::exception& e) {
-        LogTestException(pass, row, e);
-        return false;
-    }
+    bool available = false;
+    Attempt(k_TestAction, *row.job, [&] { available = HasStartableWork(pass, row, [](auto) {}); });
+    return available;
 }
 
 Verdict ApplyTests(Trial& trial)

@@ -30,7 +30,8 @@ const PassLimits::Rules& PassLimits::OfType(const UID& type)
     if (isNew) {
         const auto valueOf = [&](const char* name) { return SGetProductOption(type, name); };
         rules->second = {PlonixApp::GetOptions().GetValue(o_Limit, type.ToString(), 0),
-                         ReadStagger(StaggerSettings::Source::Product, type, valueOf)};
+                         ReadStagger(StaggerSettings::Source::Product, type, valueOf),
+                         valueOf(p_PriorityBoost)};
     }
     return rules->second;
 }

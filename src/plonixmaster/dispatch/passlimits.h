@@ -6,7 +6,7 @@ namespace plonix {
 
 class UserLimits;
 
-/// The limits and stagger rules of products, pools and users, each read once for one pass.
+/// The limits and other dispatch settings of products, pools and users, each read once for one pass.
 ///
 /// A positive limit counts units, a negative one engines; 0 means no limit. Not thread-safe.
 class PassLimits {
@@ -15,6 +15,8 @@ public:
 
     int TypeLimit(const UID& type) { return OfType(type).limit; }
     int PoolLimit(const UID& pool) { return OfPool(pool).limit; }
+    /// The product's option, unexpanded.
+    const String& PriorityBoost(const UID& type) { return OfType(type).priorityBoost; }
     const vector<int>& CreatorLimits(const String& creator);
 
     /// Returns the job's own rule if that is on, or else its pool's, or else its product's.
@@ -24,6 +26,7 @@ private:
     struct Rules {
         int limit = 0;
         StaggerSettings stagger;
+        String priorityBoost = {}; // only for products
     };
 
     const Rules& OfType(const UID& type);
