@@ -48,6 +48,9 @@ void AnnounceEngine(MasterLink& master, EngineRecord& engine, WorkThreads& threa
 {
     _CallEntry here;
 
+    // Asked first, so that the inherited settings arrive before any unit of work that needs them.
+    master.SendFirst(GetDefaultEngineMsg::Create());
+
     LogDebug("Engine has connected: sending engine connect message ");
     const vector<std::shared_ptr<Job>> units = threads.Units();
     const auto connect = EngineConnectMsg::Create(engine.GoOnline());

@@ -45,7 +45,8 @@ public:
     }
     void SendFirst(const std::shared_ptr<Message>& message) override
     {
-        m_Sent.Lock()->push_front(message);
+        const auto sent = m_Sent.Lock();
+        sent->insert(sent->begin() + m_SentFirst++, message);
     }
     /// A message is queued until the test takes it.
     bool IsQueued(const UID& id) const override
@@ -73,6 +74,7 @@ public:
 private:
     Guarded<Messages> m_Sent;
     std::condition_variable m_Changed;
+    int m_SentFirst = 0; // supports one connection only
 };
 
 /// A job whose Execute calls `run`, or without one waits for an interrupt.

@@ -236,6 +236,7 @@ TEST_F(WorkResult, FollowsTheListOfUnitsOnANewConnection)
     const UID running = StartAndWait(NewWork());
     AnnounceEngine(m_Master, m_Engine, m_Threads);
 
+    m_Master.Take<GetDefaultEngineMsg>();
     const auto connect = m_Master.Take<EngineConnectMsg>();
     EXPECT_TRUE(connect->Online());
     vector<UID> listed;
