@@ -1,3 +1,5 @@
+#include <thread>
+
 #include <plonix/genericdistributor.h>
 #include <plonix/singledistributor.h>
 #include <support/mutate.h>
