@@ -1,0 +1,163 @@
+#include <signal.h>
+
+#include <filesystem>
+
+#include <plonix/infoclient.h>
+#include <zelk/format.h>
+
+#include "farm/fixture/localfarm.h"
+
+namespace {
+
+using namespace test;
+using namespace testing;
+using namespace std::chrono_literals;
+
+class RealWorker : public Test {
+protected:
+    RealWorker()
+    {
+        m_Farm.StartMaster();
+        m_Farm.StartWorker(m_Worker);
+    }
+
+    bool Journaled(const std::string& line, size_t times = 1) const
+    {
+        return WaitFor([&] { return m_Farm.CountInJournal(line) >= times; });
+    }
+
+    String File(const char* name) const { return m_Farm.Directory() / name; }
+
+    /// Returns once the master has booked the start of the job's first unit.
+    UID SubmitAndAwaitStart(const String& script, const OptionMap& values = {})
+    {
+        const UID job = m_Farm.SubmitScript("1", script, values);
+        m_Farm.Client().AwaitJob(job, [](const Job& now) { return now.IsStarted(); });
+        EXPECT_TRUE(Journaled("start 1"));
+        return job;
+    }
+
+    /// The number of entries in one of the worker's directories in /proc.
+    size_t CountOf(const char* directory) const
+    {
+        const String path = SFormat("/proc/%lu/%s", m_Worker.ProcessID(), directory);
+        return std::ranges::distance(std::filesystem::directory_iterator(path.c_str()));
+    }
+
+    LocalFarm m_Farm;
+    FarmProgram& m_Worker = m_Farm.AddProgram("PlonixEngine");
+};
+
+TEST_F(RealWorker, DescribesItselfToTheMasterAndToItsRenderers)
+{
+    const UID job = m_Farm.SubmitScript(
+        "1", "append " + File("seen") + " {env:PLONIX_ENGINE_ID} {env:PLONIX_JOB_ID}");
+    EXPECT_EQ(m_Farm.Client().AwaitEnd(job), JobStatus::Complete);
+    EXPECT_EQ(String(ContentsOf(File("seen"))),
+              m_Worker.ID().ToString() + " " + job.ToString() + "\n");
+
+    const Engine engine = *m_Farm.Client().GetEngine(m_Worker.ID());
+    EXPECT_EQ(engine.MaxCores(), Platform::GetCPUCount());
+    EXPECT_TRUE(engine.SharedHistoryLog());
+    InfoClient status(engine.InfoPeer());
+    ASSERT_TRUE(status.Receive(2min));
+    EXPECT_EQ(status.TotalPhysicalMemoryMB(), engine.RAM());
+    EXPECT_THAT(m_Worker.Output(), HasSubstr("Connected to Master: "));
+}
+
+TEST_F(RealWorker, SharesItsMachineOnlyWithAllowMultiple)
+{
+    FarmProgram& second = m_Farm.AddProgram("PlonixEngine");
+    second.SetVariable("PLONIX_MACHINE_FOLDER_BASE", m_Worker.Directory() / "machine");
+    second.Start();
+    EXPECT_EQ(second.Result(), 1);
+
+    second.Arguments().insert(second.Arguments().end(), {"-AllowMultiple", "extra-$(PID)"});
+    second.Start();
+    EXPECT_TRUE(m_Farm.Master().WaitForLog(
+        SFormat("Engine connected: extra-%lu", second.ProcessID()).c_str()));
+}
+
+TEST_F(RealWorker, InheritsTheDefaultEnginesCommandsFromItsFirstUnitOn)
+{
+    m_Worker.Stop();
+    const auto defaults = DefaultEngineMsg::Create();
+    defaults->SetEventCommand(p_FirstWorkEvt, "touch " + File("prepared"));
+    m_Farm.Client().Send(defaults);
+    const UID job = m_Farm.SubmitScript("1", "exit 0");
+
+    m_Farm.StartWorker(m_Worker);
+    EXPECT_EQ(m_Farm.Client().AwaitEnd(job), JobStatus::Complete);
+    EXPECT_TRUE(std::filesystem::exists(File("prepared").c_str()));
+}
+
+TEST_F(RealWorker, StopsARendererWithinASecond)
+{
+    const UID job = SubmitAndAwaitStart("ignore-signals; child hang; hang");
+
+    // An aborted unit is started again. The best of several attempts discounts a busy machine.
+    std::chrono::steady_clock::duration best = 1h;
+    for (size_t attempt = 1; attempt <= 20 && best >= 1s; ++attempt) {
+        const auto start = std::chrono::steady_clock::now();
+        m_Farm.Client().Send(StopAllWorkMsg::Create(job, JobStatus::UserAborted, "Test"));
+        ASSERT_TRUE(Journaled("start 1", attempt + 1));
+        best = std::min(best, std::chrono::steady_clock::now() - start);
+    }
+    EXPECT_LT(best, 1s);
+}
+
+TEST_F(RealWorker, HandsItsWorkBackWhenItIsTerminated)
+{
+    const UID job = SubmitAndAwaitStart("wait " + File("go"));
+    EXPECT_EQ(m_Worker.Stop(), 0);
+    EXPECT_TRUE(m_Farm.Master().WaitForLog("with status: Administrator Abort"));
+
+    m_Farm.Touch("go");
+    m_Farm.StartWorker(m_Worker);
+    EXPECT_EQ(m_Farm.Client().AwaitEnd(job), JobStatus::Complete);
+    EXPECT_EQ(m_Farm.CountInJournal("end 1"), 1u);
+}
+
+TEST_F(RealWorker, RepeatsAResultThatDiedWithTheMaster)
+{
+    const UID job = SubmitAndAwaitStart("wait " + File("go"));
+    m_Farm.Master().Signal(SIGSTOP);
+    m_Farm.Touch("go");
+    ASSERT_TRUE(m_Worker.WaitForLog("with status Complete"));
+    m_Farm.Master().Kill();
+
+    m_Farm.StartMaster();
+    EXPECT_EQ(m_Farm.Client().AwaitEnd(job), JobStatus::Complete);
+    EXPECT_EQ(m_Farm.CountInJournal("start 1"), 1u);
+}
+
+TEST_F(RealWorker, StillChecksItsRenderersWithoutAMaster)
+{
+    SubmitAndAwaitStart("wait " + File("go") + "; out Oops: no license",
+                        {{"ErrorStarts", "Oops:"}, {"DetectErrors", "yes"}});
+    m_Farm.Master().Kill();
+    ASSERT_TRUE(m_Worker.WaitForLog("Set standby timeout"));
+
+    m_Farm.Touch("go");
+    ASSERT_TRUE(m_Worker.WaitForLog("Finished Work"));
+    EXPECT_THAT(m_Worker.Log(), HasSubstr("with status Unsuccessful"));
+}
+
+TEST_F(RealWorker, DoesNotAccumulateThreadsOrDescriptors)
+{
+    const auto render = [this](const String& range) {
+        const UID job = m_Farm.SubmitScript(range, "out done", {{"PacketSize", "1"}});
+        EXPECT_EQ(m_Farm.Client().AwaitEnd(job), JobStatus::Complete);
+    };
+    render("1-10");
+    const size_t threads = CountOf("task");
+    const size_t descriptors = CountOf("fd");
+
+    render("11-210");
+    EXPECT_EQ(m_Farm.CountInJournal("end 210"), 1u);
+    EXPECT_TRUE(WaitFor([&] { return CountOf("task") <= threads && CountOf("fd") <= descriptors; }))
+        << CountOf("task") << " threads after " << threads << ", " << CountOf("fd")
+        << " descriptors after " << descriptors;
+}
+
+}
