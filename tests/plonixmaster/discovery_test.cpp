@@ -1,0 +1,153 @@
+#include <plonix/communicationoptions.h>
+#include <support/network.h>
+#include <support/threads.h>
+#include <zelk/platform.h>
+
+#include "role/datagramlistenerthread.h"
+#include "role/recentlymirrored.h"
+#include "testfarm.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+
+class Discovery : public testing::Test {
+protected:
+    Discovery() { PlonixApp::GetOptions().ClearAll(); }
+
+    String Ask(unsigned short fromPort, int type = k_OrdinaryClient, const char* name = "node")
+    {
+        return m_Responder.Answer({k_PlonixVersion, type, name}, IPPeer("127.0.0.1", fromPort),
+                                  m_Now);
+    }
+
+    LocateResponder m_Responder;
+    LocateResponder::TimePoint m_Now = std::chrono::steady_clock::now();
+};
+
+TEST_F(Discovery, AnswersEachSenderOnceASecondAndAtMost21)
+{
+    MasterAvailableMsg answer;
+    answer.Unpack(Ask(1));
+    EXPECT_EQ(answer.m_MachineID, Platform::GetUniqueSystemID());
+    EXPECT_EQ(Ask(1), "");
+
+    for (unsigned short port = 2; port <= 21; ++port)
+        EXPECT_NE(Ask(port), "") << port;
+    EXPECT_EQ(Ask(22), "");
+
+    m_Now += 1001ms;
+    EXPECT_NE(Ask(1), "");
+}
+
+TEST_F(Discovery, TellsUnwantedMirrorsToShutDown)
+{
+    PlonixApp::GetOptions().SetValue("Distribution", "AllowMirrors", "no");
+    PlonixApp::GetOptions().SetValue("Distribution", "ExceptMirrors", "x,Spare");
+
+    EXPECT_EQ(Ask(1, k_MasterClient), "SHUTDOWN");
+    EXPECT_NO_THROW(MasterAvailableMsg().Unpack(Ask(2, k_MasterClient, "sPARE02")));
+    EXPECT_NO_THROW(MasterAvailableMsg().Unpack(Ask(3, k_EngineClient)));
+    m_Now += 299s;
+    EXPECT_EQ(Ask(1, k_MasterClient), "");
+    m_Now += 2s;
+    EXPECT_EQ(Ask(1, k_MasterClient), "SHUTDOWN");
+}
+
+TEST_F(Discovery, RemembersTheTenLatestPrimaries)
+{
+    const UID stored(true);
+    PlonixApp::GetOptions().SetValue(o_Communication, "RecentlyMirrored",
+                                     "junk, " + stored.ToString());
+    vector<UID> expected = {stored};
+    for (int i = 0; i < 12; ++i) {
+        EXPECT_EQ(RecentlyMirrored::Get(), expected);
+        expected.insert(expected.begin(), UID(true));
+        expected.resize(std::min<size_t>(expected.size(), 10));
+        RecentlyMirrored::Add(expected.front());
+    }
+}
+
+TEST_F(Discovery, ExactlyOneOfTwoPrimariesResigns)
+{
+    const UID low("00000000-0000-0000-0000-000000000001");
+    const UID high("00000000-0000-0000-0000-000000000002");
+    struct Master {
+        UID id;
+        size_t timesMirroredTheOther;
+        int started;
+    };
+    const struct {
+        const char* reason;
+        Master stays, resigns;
+    } cases[] = {
+        {"only one has mirrored", {high, 0, 2}, {low, 1, 1}},
+        {"one has mirrored more often", {high, 1, 2}, {low, 2, 1}},
+        {"both have mirrored equally often", {low, 2, 2}, {high, 2, 1}},
+        {"one is older", {high, 0, 1}, {low, 0, 2}},
+        {"they started together", {low, 0, 1}, {high, 0, 1}},
+        {"they share a machine", {low, 1, 1}, {low, 1, 2}},
+    };
+
+    const auto describe = [](const Master& master, const Master& other) {
+        return MasterAvailableMsg{"", "", master.id,
+                                  vector<UID>(master.timesMirroredTheOther, other.id),
+                                  Time(master.started)};
+    };
+    for (const auto& [reason, stays, resigns] : cases) {
+        const auto a = describe(stays, resigns), b = describe(resigns, stays);
+        EXPECT_FALSE(ThisMasterShouldResign(a, b)) << reason;
+        EXPECT_TRUE(ThisMasterShouldResign(b, a)) << reason;
+    }
+}
+
+TEST_F(Discovery, TheListenerSurvivesJunkAndAnswersARequest)
+{
+    Elsewhere([] {
+        if (!EnterPrivateNetwork())
+            GTEST_SKIP() << "Creating a network namespace is not permitted";
+
+        RecordingHost host;
+        const DatagramListenerThread listener(host, 6870);
+        UDPSocket socket(IPPeer("127.0.0.1", 6870));
+        do {
+            socket.WriteString("junk");
+            socket.WriteString(LocateMasterMsg{k_PlonixVersion, k_EngineClient, "node"}.Pack());
+        } while (!socket.WaitForReply(50ms));
+
+        MasterAvailableMsg answer;
+        answer.Unpack(socket.ReadString());
+        EXPECT_EQ(answer.m_StartTime, ProgramStartTime());
+        EXPECT_FALSE(host.resignationRequested);
+    });
+}
+
+TEST_F(Discovery, APrimaryIgnoresItsOwnAnswerAndResignsForAnOlderOne)
+{
+    Elsewhere([this] {
+        if (!EnterPrivateNetwork())
+            GTEST_SKIP() << "Creating a network namespace is not permitted";
+
+        UDPSocketListener network(6870);
+        network.BeginUsing();
+        RecordingHost host;
+        SplitCheck check(host, 6870);
+        check.Poll(m_Now);
+        String request;
+        ASSERT_TRUE(network.Listen(request, 60s));
+
+        MasterAvailableMsg answer = DescribeThisMaster();
+        network.Reply(answer.Pack());
+        check.Poll(m_Now);
+        EXPECT_FALSE(host.resignationRequested);
+
+        answer.m_StartTime -= 1s;
+        network.Reply(answer.Pack());
+        while (!host.resignationRequested)
+            check.Poll(m_Now);
+    });
+}
+
+}
+}
