@@ -1,0 +1,182 @@
+#include <filesystem>
+
+#include <plonix/infomessages.h>
+#include <plonix/machinemessages.h>
+#include <plonix/settingmessages.h>
+#include <support/files.h>
+#include <zelk/file.h>
+#include <zelk/socket.h>
+
+#include "farm/fixture/localfarm.h"
+
+namespace test {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+class MasterStartup : public testing::Test {
+protected:
+    /// Removes a switch of the first master, with its one argument.
+    void RemoveSwitch(const char* name)
+    {
+        vector<String>& arguments = m_Farm.Master().Arguments();
+        const auto found = std::ranges::find(arguments, String(name));
+        arguments.erase(found, found + 2);
+    }
+
+    UID Submit() { return m_Farm.SubmitScript("1-3", "exit 0"); }
+
+    LocalFarm m_Farm;
+};
+
+TEST_F(MasterStartup, ConvertsATime)
+{
+    FarmProgram& valid = m_Farm.RunTool("PlonixMaster", {"-RTime", "63000000000000"});
+    EXPECT_EQ(valid.Result(), 0);
+    EXPECT_THAT(valid.Output(), StartsWith("63000000000000\n1997/05/2"));
+
+    FarmProgram& invalid = m_Farm.RunTool("PlonixMaster", {"-RTime", "no", "such"});
+    EXPECT_EQ(invalid.Result(), 1);
+    EXPECT_EQ(invalid.Output(), "Failed to parse into a time: no such\n");
+}
+
+TEST_F(MasterStartup, GeneratesKeysThatOnlyTheOwnerCanUse)
+{
+    using std::filesystem::perms;
+
+    FarmProgram& tool = m_Farm.RunTool("PlonixMaster", {"-keygen"});
+    EXPECT_EQ(tool.Result(), 0);
+    const Path privateKey = tool.Directory() / "run1" / k_PrivateKeyFile;
+    EXPECT_THAT(tool.Output(), HasSubstr(("Saved: " + privateKey).c_str()));
+    EXPECT_TRUE(IsValidKey(ContentsOf(privateKey).c_str()));
+    EXPECT_EQ(std::filesystem::status(privateKey.c_str()).permissions(),
+              perms::owner_read | perms::owner_write);
+}
+
+TEST_F(MasterStartup, RefusesASecondMasterOnTheMachine)
+{
+    const FarmProgram& first = m_Farm.StartMaster();
+    EXPECT_THAT(first.Output(), HasSubstr("Listening on Port"));
+
+    FarmProgram& second = m_Farm.Master(1);
+    second.SetVariable("PLONIX_MACHINE_FOLDER_BASE", first.Directory() / "machine");
+    second.Start();
+    EXPECT_EQ(second.Result(), 98);
+    EXPECT_TRUE(m_Farm.Client().GetJob(Submit()));
+}
+
+TEST_F(MasterStartup, ServesOnceItsPortIsFree)
+{
+    std::optional<TCPSocketServer> squatter(std::in_place, m_Farm.Address().port);
+    squatter->BeginUsing();
+    FarmProgram& master = m_Farm.Master();
+    master.Start();
+    ASSERT_TRUE(master.WaitForLog("restarting Master search process"));
+
+    squatter.reset();
+    m_Farm.Reconnect(0);
+    EXPECT_TRUE(m_Farm.Client().GetJob(Submit()));
+}
+
+TEST_F(MasterStartup, FailsWithAnUnusablePrivateKey)
+{
+    FarmProgram& master = m_Farm.Master();
+    Fill((master.OptionsDirectory() / k_PrivateKeyFile).c_str(), "damaged");
+    master.Start();
+    EXPECT_NE(master.Result(), 0);
+    EXPECT_THAT(master.Errors(), HasSubstr(k_PrivateKeyFile));
+}
+
+TEST_F(MasterStartup, TakesTheDatabaseFromTheOptionsUnlessTheSwitchNamesOne)
+{
+    const Path configured = m_Farm.Directory() / "configured";
+    m_Farm.Master().SetOption("Setup", "MasterDatabase", configured);
+    m_Farm.StartMaster();
+    EXPECT_TRUE(File::Exists(m_Farm.Database() / (Submit().ToString() + ".job")));
+    EXPECT_EQ(m_Farm.Master().Stop(), 0);
+
+    RemoveSwitch("-MasterDatabase");
+    m_Farm.StartMaster();
+    EXPECT_TRUE(File::Exists(configured / (Submit().ToString() + ".job")));
+}
+
+TEST_F(MasterStartup, MigratesTheClassicDataDirectory)
+{
+    m_Farm.StartMaster();
+    const UID job = Submit();
+    EXPECT_EQ(m_Farm.Master().Stop(), 0);
+
+    const Path machine = m_Farm.Master().Directory() / "machine" / "PlonixMaster";
+    File::Move(m_Farm.Database(), machine / ".data");
+    RemoveSwitch("-MasterDatabase");
+    m_Farm.StartMaster();
+    EXPECT_TRUE(m_Farm.Client().GetJob(job));
+    EXPECT_TRUE(File::Exists(machine / "Data"));
+}
+
+TEST_F(MasterStartup, KeepsJobsAcrossAStopAndACrash)
+{
+    FarmProgram& master = m_Farm.StartMaster();
+    const UID renamed = Submit();
+    m_Farm.Client().SetParameter(renamed, p_Name, "Renamed");
+    m_Farm.Client().AwaitJob(renamed, [](const Job& job) { return job.Name() == "Renamed"; });
+    EXPECT_EQ(master.Stop(), 0);
+
+    m_Farm.StartMaster();
+    const UID acknowledged = Submit();
+    master.Kill();
+
+    m_Farm.StartMaster();
+    EXPECT_TRUE(m_Farm.Client().GetJob(acknowledged));
+    m_Farm.Client().AwaitJob(renamed, [](const Job& job) { return job.Name() == "Renamed"; });
+}
+
+TEST_F(MasterStartup, DispatchesOnlyOnceItsEnginesAreBack)
+{
+    FarmProgram& master = m_Farm.StartMaster();
+    const Engine record = SimulatedEngine::Describe("Busy");
+    const UID job = m_Farm.SubmitScript("1", "exit 0");
+    std::optional<SimulatedEngine> busy(std::in_place, m_Farm.Address(), record);
+    const std::shared_ptr<Job> unit = busy->StartNext();
+    EXPECT_EQ(master.Stop(), 0);
+    busy.reset();
+
+    m_Farm.StartMaster();
+    const SimulatedEngine idle(m_Farm.Address(), SimulatedEngine::Describe("Idle"));
+    EXPECT_THAT(master.Log(), Not(HasSubstr("ready to dispatch")));
+
+    busy.emplace(m_Farm.Address(), record, list<std::shared_ptr<Job>>{unit});
+    ASSERT_TRUE(master.WaitForLog("Master is now ready to dispatch work!"));
+    busy->Finish(*unit);
+    EXPECT_EQ(m_Farm.Client().AwaitEnd(job), JobStatus::Complete);
+}
+
+TEST_F(MasterStartup, SharesItsLogsWithAClientThatAsks)
+{
+    m_Farm.StartMaster();
+    const auto request = NotifyOnEventMsg::Create();
+    request->AddID(MasterLogsMsg::TYPE());
+    m_Farm.Client().Send(request);
+
+    const auto answer = m_Farm.Client().Await<MasterLogsMsg>();
+    EXPECT_TRUE(answer->m_Logs.at("History.log"));
+    EXPECT_TRUE(answer->m_Logs.at("Dispatch.log"));
+}
+
+TEST_F(MasterStartup, AfterAFarmWideShutdownStopsWithItsLastClient)
+{
+    FarmProgram& master = m_Farm.StartMaster();
+    std::optional<FarmClient> last(std::in_place, m_Farm.Address());
+    m_Farm.Client().Send(ShutdownMsg::Create());
+    last->Await<ShutdownMsg>();
+
+    m_Farm.Client().Send(ClientDisconnectMsg::Create());
+    EXPECT_FALSE(last->GetJob(UID(true)));
+    last.reset();
+    EXPECT_EQ(master.Result(), 0);
+}
+
+}
+}

@@ -1,0 +1,154 @@
+#include <plonix/infomessages.h>
+#include <plonix/jobmessages.h>
+#include <plonix/machinemessages.h>
+#include <plonix/poolmessages.h>
+#include <plonix/settingmessages.h>
+#include <zelk/file.h>
+
+#include "farm/fixture/localfarm.h"
+
+namespace test {
+namespace {
+
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Not;
+using testing::Pair;
+
+/// One of each thing that a master stores.
+class FarmContents {
+public:
+    /// Returns once the master has accepted everything.
+    FarmContents(LocalFarm& farm, const String& name) : m_Name(name)
+    {
+        const auto pool = PoolMsg::Create();
+        pool->m_Pools = {{m_Pool, name}};
+        const auto limit = SetMasterLimitsMsg::Create();
+        limit->m_Limits = {{m_LimitedType, 7}};
+        const auto restriction = SetMasterRestrictionsMsg::Create();
+        restriction->m_Restrictions = {{name, true}};
+        const auto option = SetMasterOptionsMsg::Create();
+        option->m_Section = "Distribution";
+        option->m_Values = {{"UserLimits", name + "=3"}};
+        for (const auto& message :
+             std::initializer_list<std::shared_ptr<Message>>{pool, limit, restriction, option})
+            farm.Client().Send(message);
+
+        SimulatedEngine engine(farm.Address(), m_Engine);
+        m_Job = farm.SubmitScript("1", "exit 0", {{p_Name, name}});
+        engine.Finish(*engine.StartNext());
+        EXPECT_EQ(farm.Client().AwaitEnd(m_Job), JobStatus::Complete);
+    }
+
+    void ExpectIn(FarmClient& master) const
+    {
+        SCOPED_TRACE(m_Name.c_str());
+        EXPECT_EQ(master.AwaitEnd(m_Job), JobStatus::Complete);
+        EXPECT_TRUE(master.GetEngine(m_Engine.ID()));
+
+        const auto history = GetJobInfoMsg::Create();
+        history->AddID(m_Job);
+        history->m_History = true;
+        EXPECT_EQ(Request<JobHistoryMsg>(master, history)->m_History.size(), 1u);
+        EXPECT_THAT(Request<PoolMsg>(master, GetPoolsMsg::Create())->m_Pools,
+                    Contains(Pair(m_Pool, m_Name)));
+        EXPECT_THAT(Request<SetMasterLimitsMsg>(master, GetMasterLimitsMsg::Create())->m_Limits,
+                    Contains(Pair(m_LimitedType, 7)));
+        EXPECT_THAT(Request<SetMasterRestrictionsMsg>(master, GetMasterRestrictionsMsg::Create())
+                        ->m_Restrictions,
+                    Contains(Pair(m_Name, true)));
+    }
+
+    void ExpectOptionsIn(FarmClient& master) const
+    {
+        master.Send(GetMasterOptionsMsg::Create());
+        const auto options = master.Await<SetMasterOptionsMsg>(
+            [](const auto& answer) { return answer.m_Section == "Distribution"; });
+        EXPECT_THAT(options->m_Values, Contains(Pair("UserLimits", m_Name + "=3")));
+    }
+
+private:
+    template <class Answer>
+    static std::shared_ptr<Answer> Request(FarmClient& master,
+                                           const std::shared_ptr<Message>& request)
+    {
+        return Answer::From(master.Ask(request, Answer::TYPE()).back());
+    }
+
+    const String m_Name;
+    const UID m_Pool{true};
+    const UID m_LimitedType{true};
+    const Engine m_Engine = SimulatedEngine::Describe(m_Name);
+    UID m_Job;
+};
+
+TEST(Takeover, AMirrorHasWhatThePrimaryStoredBeforeAndAfterItJoined)
+{
+    LocalFarm farm;
+    FarmProgram& primary = farm.StartMaster();
+    const FarmContents before(farm, "Before");
+    EXPECT_EQ(primary.Stop(), 0); // the history is then only on disk
+    farm.StartMaster();
+
+    const FarmProgram& mirror = farm.StartMirror();
+    const FarmContents after(farm, "After");
+    EXPECT_EQ(primary.Stop(), 0);
+
+    farm.Reconnect(1);
+    before.ExpectIn(farm.Client());
+    after.ExpectIn(farm.Client());
+    after.ExpectOptionsIn(farm.Client());
+    EXPECT_THAT(mirror.Log(), Not(HasSubstr("Unhandled")));
+}
+
+TEST(Takeover, AUnitThatRunsDuringACrashIsRenderedOnce)
+{
+    LocalFarm farm;
+    FarmProgram& primary = farm.StartMaster();
+    farm.StartMirror();
+    farm.StartWorker();
+    const UID job = farm.SubmitScript("1", "wait " + farm.Directory() / "go");
+    ASSERT_TRUE(WaitFor([&] { return farm.CountInJournal("start 1") > 0; }));
+    ASSERT_TRUE(WaitFor([&] { return File::Exists(farm.Database(1) / job.ToString() + ".job"); }));
+
+    primary.Kill();
+    farm.Reconnect(1);
+    ASSERT_TRUE(farm.Master(1).WaitForLog("Master is now ready to dispatch work!"));
+    farm.Touch("go");
+    EXPECT_EQ(farm.Client().AwaitEnd(job), JobStatus::Complete);
+    EXPECT_EQ(farm.CountInJournal("start 1"), 1u);
+}
+
+TEST(Takeover, APrimaryThatResignsMirrorsItsSuccessor)
+{
+    LocalFarm farm;
+    FarmProgram& first = farm.Master();
+    first.SetOption("Communication", "BecomeMasterTimeout", "4");
+    farm.StartMaster();
+    FarmProgram& second = farm.StartMirror();
+    const FarmContents contents(farm, "Contents");
+
+    farm.Client().Send(MasterResignMsg::Create());
+    ASSERT_TRUE(first.WaitForLog("Mirror is synchronized with the primary Master"));
+    farm.Reconnect(1);
+    contents.ExpectIn(farm.Client());
+
+    farm.Client().Send(ShutdownMsg::Create());
+    EXPECT_EQ(first.Result(), 0);
+    EXPECT_THAT(second.Log(), Not(HasSubstr("Leaving primary Master mode")));
+}
+
+TEST(Takeover, APrimaryThatResignsAloneReturnsWithItsData)
+{
+    LocalFarm farm;
+    const FarmProgram& master = farm.StartMaster();
+    const FarmContents contents(farm, "Contents");
+
+    farm.Client().Send(MasterResignMsg::Create());
+    ASSERT_TRUE(master.WaitForLog("Cleared All Data"));
+    farm.Reconnect(0);
+    contents.ExpectIn(farm.Client());
+}
+
+}
+}
