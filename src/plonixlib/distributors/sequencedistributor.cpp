@@ -22,6 +22,13 @@ const SequenceDistributor* AsSequence(const Job& job)
     return dynamic_cast<const SequenceDistributor*>(&job.GetDistributor());
 }
 
+/// A get handler may reshape the sub-range for the renderer, for example into fractional frames.
+bool GetDispatchedSubRange(const Job& unit, String& subRange)
+{
+    const Job::RawValuesScope raw;
+    return unit.GetParameter(p_SubRange, subRange);
+}
+
 FrameRange FramesOfUnit(const String& subRange)
 {
     constexpr int whole = SequenceDistributor::k_WholeSequence;
@@ -199,7 +206,7 @@ bool SequenceDistributor::ChildJobStarted(Job& job, const Job& unit, const Engin
 
     InitializeItemsSets(job);
     String subRange;
-    if (!unit.GetParameter(p_SubRange, subRange))
+    if (!GetDispatchedSubRange(unit, subRange))
         return false;
 
     FrameSet frames;
@@ -218,7 +225,7 @@ String SequenceDistributor::ChildJobFinished(Job& job, const Job& unit)
     }
 
     String subRange;
-    if (!unit.GetParameter(p_SubRange, subRange)) {
+    if (!GetDispatchedSubRange(unit, subRange)) {
         Exception::Throw("SequenceDistributor", "ChildJobFinished", Err::CallFailed,
                          "Unable to get the sub-range of the finished child work");
     }

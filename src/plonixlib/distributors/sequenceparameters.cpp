@@ -135,6 +135,7 @@ String GetUserRangeCount(const PlonixObject& object, const String&)
 String GetActualPacketSize(const PlonixObject& object, const String&)
 {
     const auto* job = dynamic_cast<const Job*>(&object);
+    const Job::RawValuesScope raw;
     String subRange;
     if (!job || !job->GetParameter(p_SubRange, subRange))
         return {};
