@@ -1,0 +1,315 @@
+// Engines that connect, change, leave and return, and the periodic checks that deal with the rest.
+
+#include <plonix/engineevents.h>
+#include <plonix/machinemessages.h>
+#include <plonix/workevents.h>
+
+#include "lifecyclefarm.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+using EngineConnections = LifecycleTest;
+
+TEST_F(EngineConnections, EngineIsAnsweredWithItsRecordAndAReachableInfoPeer)
+{
+    RemoteEngine other(farm, "Other");
+    other.settings.SetInfoPeer(IPPeer("127.0.0.1", 4711));
+    other.client = farm.host.AddClient("Other", k_EngineClient, other.ID());
+    other.client->m_Address = IPAddress("10.1.2.3");
+    other.Send(EngineConnectMsg::Create(other.settings));
+
+    const auto answers = farm.host.Take(other.client);
+    ASSERT_THAT(answers, SizeIs(2));
+    ASSERT_EQ(answers[0]->Type(), EngineMsg::TYPE());
+    EXPECT_TRUE(EngineMsg::From(answers[0])->Online());
+    EXPECT_EQ(EngineMsg::From(answers[0])->InfoPeer().PeerAsString(), "10.1.2.3:4711");
+    EXPECT_EQ(answers[1]->Type(), KeepAliveMsg::TYPE());
+}
+
+TEST_F(EngineConnections, UnitSurvivesReconnectionsAndIsCountedOnce)
+{
+    const UID job = Submit(NewSequenceJob("1", {{p_GPUs, "1"}, {p_Creator, "ann"}}));
+    const Unit unit = Dispatch(engine).at(0); // its start report is lost
+    engine.Disconnect();
+    engine.Connect({unit});
+    engine.Connect({unit});
+    RunChecksAfter(1h);
+
+    EXPECT_THAT(engine.TakeStops(), IsEmpty());
+    EXPECT_EQ(StatusOf(job), JobStatus::InProgress);
+    EXPECT_EQ(farm->work.OutstandingForCreator("ann"), 1u);
+    EXPECT_THAT(engine.Record()->ReadyGPUs(), SizeIs(1));
+    engine.Finish(unit);
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+    ExpectNothingBooked(engine);
+}
+
+TEST_F(EngineConnections, RestartedMasterAdoptsRunningUnitsBeforeTheEngineIsOnline)
+{
+    const UID job = Submit(NewSequenceJob("1", {{p_GPUs, "1"}}));
+    const Unit unit = RunUnit(engine);
+    farm.Restart();
+    WorkStartedEvt::AddHandler(&receiver,
+                               [](WorkStartedEvt& event) { EXPECT_FALSE(event.engine.Online()); });
+    engine.Connect({unit});
+
+    EXPECT_TRUE(farm->work.Find(unit->ID()).value().started);
+    EXPECT_THAT(engine.Record()->ReadyGPUs(), SizeIs(1));
+    engine.Finish(unit);
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+}
+
+TEST_F(EngineConnections, UnitThatWasRestartedElsewhereCannotAffectItsJob)
+{
+    const UID job = Submit(NewSequenceJob("1"));
+    const Unit stale = RunUnit(engine);
+    engine.Disconnect();
+    RunChecksAfter(251s);
+    RemoteEngine other(farm, "Other");
+    other.Connect();
+    const Unit current = RunUnit(other);
+
+    for (const int status : {JobStatus::Restarted, JobStatus::Complete, JobStatus::Lost}) {
+        engine.Connect({stale});
+        EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::Restarted));
+        engine.Finish(stale, status);
+        EXPECT_EQ(StatusOf(job), JobStatus::InProgress);
+        EXPECT_THAT(Dispatch(engine), IsEmpty());
+    }
+    EXPECT_EQ(Failures::JobFailureCount(job), 1u);
+    other.Finish(current);
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+}
+
+TEST_F(EngineConnections, UnitOfAnUnknownJobIsStopped)
+{
+    const Unit orphan = NewUnit(*NewSequenceJob("1", {{p_GPUs, "1"}}));
+    engine.Connect({orphan});
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::Orphaned));
+    RunChecksAfter(0s);
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::Orphaned));
+
+    engine.Finish(orphan, JobStatus::Orphaned);
+    ExpectNothingBooked(engine);
+}
+
+TEST_F(EngineConnections, UnitThatIsReportedWhileItEndsIsStoppedAndLeavesNothingBooked)
+{
+    const UID job = Submit(NewSequenceJob("1-2", {{p_GPUs, "1"}}));
+    const Unit unit = RunUnit(engine);
+    engine.Disconnect();
+    // This event comes after the unit has left the engine's record, and before it leaves its job.
+    WorkFinishedParameterEvt::AddHandler(&receiver, [&](auto&) { engine.Connect({unit}); });
+
+    EngineFinishedWork(*farm, unit->ID(), JobStatus::Complete, AddHistory::Yes);
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::Restarted));
+    EXPECT_EQ(StatusOf(job), JobStatus::Pending);
+    ExpectNothingBooked(engine);
+}
+
+TEST_F(EngineConnections, UnreportedUnitIsAskedForAndEndsEvenWithoutAnAnswer)
+{
+    const UID job = Submit(NewSequenceJob("1", {{p_GPUs, "1"}}));
+    RunUnit(engine);
+    engine.Disconnect();
+    engine.Connect();
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::Lost));
+
+    engine.Disconnect();
+    RunChecksAfter(251s);
+    EXPECT_EQ(StatusOf(job), JobStatus::Pending);
+    ExpectNothingBooked(engine);
+}
+
+TEST_F(EngineConnections, RepeatedConnectionEndsOnlyTheUnitsThatHadStarted)
+{
+    Submit(NewSequenceJob("1-2", {{p_CPUs, "2"}, {p_RAM, "-1"}}));
+    const vector<Unit> units = Dispatch(engine);
+    ASSERT_THAT(units, SizeIs(2));
+    engine.Start(units[0]);
+
+    engine.Connect();
+    EXPECT_THAT(engine.Record()->GetRunningWork(), ElementsAre(units[1]->ID()));
+}
+
+TEST_F(EngineConnections, UnitMovesToTheEngineThatReportsIt)
+{
+    Submit(NewSequenceJob("1", {{p_GPUs, "1"}}));
+    const Unit unit = RunUnit(engine);
+    engine.Disconnect();
+    RemoteEngine other(farm, "Other");
+    other.Connect({unit});
+
+    RunChecksAfter(251s);
+    EXPECT_THAT(other.Record()->GetRunningWork(), ElementsAre(unit->ID()));
+    other.Finish(unit);
+    ExpectNothingBooked(engine);
+    ExpectNothingBooked(other);
+}
+
+TEST_F(EngineConnections, EngineThatIsRemovedWhileItConnectsIsAddedAgain)
+{
+    Submit(NewSequenceJob("1"));
+    const Unit unit = RunUnit(engine);
+    engine.Disconnect();
+    bool removed = false;
+    WorkStartedEvt::AddHandler(&receiver, [&](WorkStartedEvt&) {
+        if (!std::exchange(removed, true))
+            RemoveEngine(*farm, engine.ID());
+    });
+
+    engine.Connect({unit});
+    ASSERT_TRUE(engine.Record());
+    EXPECT_TRUE(engine.Record()->Online());
+    EXPECT_THAT(engine.Record()->GetRunningWork(), ElementsAre(unit->ID()));
+}
+
+TEST_F(EngineConnections, EditFromAnOutdatedCopyKeepsTheStatusAndTheBookedGPUs)
+{
+    const auto edit = EngineMsg::Create(*engine.Record());
+    edit->SetPriority(9);
+    edit->SetStatus(Engine::k_Offline);
+    Submit(NewSequenceJob("1", {{p_GPUs, "1"}}));
+    RunUnit(engine);
+
+    farm.Receive(user, edit);
+    const auto notices = engine.Take<EngineMsg>();
+    ASSERT_THAT(notices, SizeIs(1));
+    EXPECT_EQ(notices[0]->Priority(), 9);
+    EXPECT_TRUE(notices[0]->Online());
+    EXPECT_THAT(notices[0]->ReadyGPUs(), SizeIs(1));
+}
+
+TEST_F(EngineConnections, OptionsThatEqualTheDefaultsAreNotKept)
+{
+    const UID product = NewSequenceJob("1")->Type();
+    const auto setPacketSize = [&](const String& value) {
+        const auto message = EngineOptionsMsg::Create();
+        message->m_Engines = {UID(true), engine.ID()};
+        message->m_ProductID = product;
+        message->AddOption(p_PacketSize, value);
+        farm.Receive(user, message);
+    };
+
+    engine.Take<EngineOptionsMsg>();
+    setPacketSize("17");
+    EXPECT_EQ(engine.Record()->TypeOptions()[product][p_PacketSize], "17");
+    setPacketSize(JobFactory::GetTypeParameterInfo(product, p_PacketSize)->GetDefault());
+    EXPECT_THAT(engine.Record()->TypeOptions(), IsEmpty());
+    EXPECT_THAT(engine.Take<EngineOptionsMsg>(), SizeIs(2));
+}
+
+TEST_F(EngineConnections, PerEngineJobFollowsTheEnginesThatComeAndGo)
+{
+    const UID job = Submit(NewPerEngineJob());
+    RemoteEngine late(farm, "Late");
+    late.Connect();
+    late.Disconnect();
+    engine.Finish(RunUnit(engine));
+    EXPECT_EQ(StatusOf(job), JobStatus::Pending);
+
+    farm->shells.AddWatch(EngineRemovedEvt::TYPE(), user);
+    farm.Receive(user, RemoveEngineMsg::Create(UID::Null));
+    EXPECT_THAT(farm.host.Take<RemoveEngineMsg>(user), SizeIs(1));
+    EXPECT_TRUE(engine.Record());
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+}
+
+using Housekeeping = LifecycleTest;
+
+TEST_F(Housekeeping, LostWorkEndsAfterItsTimeoutEvenIfItsEngineWasRemoved)
+{
+    const UID job = Submit(NewSequenceJob("1"));
+    RunUnit(engine);
+    const Time beforeLoss = Time::CurrentTime();
+    engine.Disconnect();
+    RemoveEngine(*farm, engine.ID());
+
+    PeriodicChecks(*farm, PeriodicChecks::IdleEngines::KeepAwake).CheckLostWork(beforeLoss + 250s);
+    EXPECT_EQ(StatusOf(job), JobStatus::InProgress);
+    RunChecksAfter(251s);
+    EXPECT_EQ(StatusOf(job), JobStatus::Pending);
+    EXPECT_THAT(farm->work.GetAll(), IsEmpty());
+}
+
+TEST_F(Housekeeping, WorkThatNeverStartsIsTakenBack)
+{
+    Submit(NewSequenceJob("1", {{p_GPUs, "1"}}));
+    const Unit unit = Dispatch(engine).at(0);
+    RunChecksAfter(200s);
+    EXPECT_TRUE(farm->work.Find(unit->ID()));
+
+    RunChecksAfter(421s);
+    ExpectNothingBooked(engine);
+    engine.Start(unit);
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::Orphaned));
+    EXPECT_THAT(Dispatch(engine), SizeIs(1));
+}
+
+TEST_F(Housekeeping, OvertimeWorkIsStoppedOnce)
+{
+    const UID job = Submit(NewSequenceJob("1-2", {{p_OvertimeKill, "10"}}));
+    const Unit earlier = NewUnit(*farm->jobs.Find(job));
+    const Time now = Time::CurrentTime();
+    HistoryMap& histories = farm->jobs.Histories();
+    histories.PushHistoryElement(*earlier, engine.ID(), {JobStatus::InProgress, now - 1h});
+    histories.PushHistoryElement(*earlier, engine.ID(), {JobStatus::Complete, now});
+    RunUnit(engine);
+
+    RunChecksAfter(9h);
+    EXPECT_THAT(engine.TakeStops(), IsEmpty());
+    RunChecksAfter(11h);
+    RunChecksAfter(12h);
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::TimedOut));
+}
+
+TEST_F(Housekeeping, FinishedJobsAreDeletedAfterTheirPeriod)
+{
+    SetOption("DeleteAfter", 1);
+    const UID kept = Submit(NewSequenceJob("1", {{p_FinishDisposition, "0"}}));
+    engine.Finish(RunUnit(engine));
+    const UID complete = Submit(NewSequenceJob("1"));
+    engine.Finish(RunUnit(engine));
+    const UID canceled = Submit(NewSequenceJob("1"));
+    SetParameter(canceled, p_Status, "8");
+    const UID waiting = Submit(NewSequenceJob("1"));
+
+    RunChecksAfter(2h);
+    EXPECT_FALSE(StatusOf(complete));
+    EXPECT_TRUE(StatusOf(canceled)) << "without a finish time, its period has only begun";
+    RunChecksAfter(4h);
+    EXPECT_FALSE(StatusOf(canceled));
+    EXPECT_TRUE(StatusOf(kept));
+    EXPECT_TRUE(StatusOf(waiting));
+}
+
+TEST_F(Housekeeping, IdleEnginesSleepInTheOrderOfTheirDeadlines)
+{
+    std::deque<RemoteEngine> sleepers;
+    for (const unsigned int minutes : {300, 100, 200}) {
+        sleepers.emplace_back(farm, "Sleeper").settings.SetIdleSleepTime(minutes);
+        sleepers.back().Connect();
+    }
+    const auto orders = [&] {
+        vector<size_t> counts;
+        for (const RemoteEngine& sleeper : sleepers)
+            counts.push_back(sleeper.Take<MachineMsg>().size());
+        return counts;
+    };
+
+    PeriodicChecks(*farm, PeriodicChecks::IdleEngines::KeepAwake).Run(Time::CurrentTime() + 24h);
+    EXPECT_THAT(orders(), ElementsAre(0, 0, 0));
+    RunChecksAfter(150min);
+    EXPECT_THAT(orders(), ElementsAre(0, 1, 0));
+    RunChecksAfter(24h);
+    EXPECT_THAT(orders(), ElementsAre(0, 1, 1)) << "one engine must stay online";
+}
+
+}
+}

@@ -1,0 +1,454 @@
+// Jobs and their units, from submission to deletion.
+
+#include <filesystem>
+
+#include <plonix/dispatchmessages.h>
+#include <plonix/infomessages.h>
+#include <plonix/processnames.h>
+#include <plonix/workevents.h>
+
+#include "handlers/eventsenders.h"
+#include "lifecyclefarm.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+using JobLifecycle = LifecycleTest;
+
+TEST_F(JobLifecycle, RunsEveryFrameAndFinishesOnce)
+{
+    const auto finished = Count<FinishedJobEvt>();
+    const UID job = Submit(NewSequenceJob("1-2", {{p_GPUs, "1"}}));
+    EXPECT_THAT(farm.host.Take<JobMsg>(user), SizeIs(1));
+    farm->shells.AddWatch(job, user);
+
+    const Unit first = RunUnit(engine);
+    EXPECT_EQ(StatusOf(job), JobStatus::InProgress);
+    engine.Finish(first);
+    EXPECT_THAT(engine.Take<FinishedWorkMsg>(), SizeIs(1)) << "the worker waits for this";
+    EXPECT_EQ(StatusOf(job), JobStatus::Pending);
+
+    engine.Finish(RunUnit(engine));
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+    EXPECT_EQ(*finished, 1);
+    EXPECT_THAT(farm.host.Take<FinishedJobMsg>(user), SizeIs(1));
+    EXPECT_EQ(engine.Record()->History().back().text, "Finished Job: 0002 - Complete");
+    ExpectNothingBooked(engine);
+}
+
+TEST_F(JobLifecycle, NewJobLosesItsRunTimeValuesAndGetsItsPoolID)
+{
+    const UID pool(true);
+    farm->pools.Insert(pool, "Fast");
+    const auto job =
+        NewSequenceJob("1", {{p_Pool, "Fast"}, {p_Status, "7"}, {p_FinishedTime, "5"}});
+    const Time created(2020, 1, 1, 0, 0, 0, 0);
+    job->SetCreated(-created);
+
+    const auto held = farm->jobs.Find(Submit(job));
+    EXPECT_EQ(held->Status(), JobStatus::Pending);
+    EXPECT_EQ(held->FinishedTime(), Time());
+    EXPECT_EQ(held->Created(), created);
+    EXPECT_EQ(held->Pool(), pool);
+    EXPECT_EQ(StatusOf(Submit(NewSequenceJob("1", {{p_Status, "-1"}}))), JobStatus::Paused);
+}
+
+TEST_F(JobLifecycle, JobThatCannotBeSavedIsRefused)
+{
+    const auto job = NewSequenceJob("1");
+    farm->shells.AddWatch(NewJobEvt::TYPE(), user);
+    std::filesystem::create_directories(farm->database.FileOf(job->ID(), ".job/obstacle").c_str());
+
+    EXPECT_EQ(StatusOf(Submit(job)), std::nullopt);
+    const auto answers = farm.host.Take(user);
+    ASSERT_THAT(answers, SizeIs(1));
+    EXPECT_EQ(answers[0]->Type(), RequestFailedMsg::TYPE());
+}
+
+TEST_F(JobLifecycle, OnlyAFinalStatusTakesAFrameOffTheJob)
+{
+    using namespace JobStatus;
+    const std::pair<int, bool> cases[] = {{UserAborted, true},
+                                          {Unsuccessful, true},
+                                          {Lost, true},
+                                          {Restarted, true},
+                                          {Orphaned, true},
+                                          {Complete, false},
+                                          {PermanentlyCanceled, false},
+                                          {PermanentlyFailed, false},
+                                          {AdministratorCancel, false}};
+    for (const auto& [status, runsAgain] : cases) {
+        SCOPED_TRACE(status);
+        const UID job = Submit(NewSequenceJob("1"));
+        engine.Finish(RunUnit(engine), status);
+        EXPECT_EQ(StatusOf(job), runsAgain ? Pending : Complete);
+        if (runsAgain)
+            engine.Finish(RunUnit(engine));
+        EXPECT_EQ(StatusOf(job), Complete);
+    }
+}
+
+TEST_F(JobLifecycle, UnitThatFailsToStartIsRequeuedAndCounted)
+{
+    const UID job = Submit(NewSequenceJob("1"));
+    engine.Start(Dispatch(engine).at(0), JobStatus::Unsuccessful);
+
+    EXPECT_EQ(Failures::EngineJobFailuresCount(engine.ID(), job), 1u);
+    ExpectNothingBooked(engine);
+    EXPECT_THAT(Dispatch(engine), SizeIs(1));
+}
+
+TEST_F(JobLifecycle, OnlyTheFirstEndOfAUnitTakesEffect)
+{
+    const UID job = Submit(NewSequenceJob("1"));
+    const Unit unit = RunUnit(engine);
+    int ends = 0;
+    WorkFinishedEvt::AddHandler(&receiver, [&](WorkFinishedEvt&) {
+        ++ends;
+        engine.Finish(unit, JobStatus::Complete);
+        KillZombie(*farm, unit->ID(), JobStatus::PermanentlyCanceled);
+    });
+
+    engine.Finish(unit, JobStatus::Unsuccessful);
+    EXPECT_EQ(ends, 1);
+    EXPECT_EQ(StatusOf(job), JobStatus::Pending);
+}
+
+TEST_F(JobLifecycle, HandlersThatThrowOrVetoDoNotKeepAJobOpen)
+{
+    const auto fail = [](auto&) { throw std::runtime_error("handler"); };
+    WorkStartedEvt::AddHandler(&receiver, fail);
+    WorkFinishedEvt::AddHandler(&receiver, fail);
+    FinishedJobEvt::AddHandler(&receiver, fail);
+    DeletingJobEvt::AddHandler(&receiver, fail);
+    int calls = 0;
+    WorkFinishedParameterEvt::AddHandler(&receiver, [&](WorkFinishedParameterEvt& event) {
+        event.allow = false;
+        if (++calls == 2)
+            fail(event);
+    });
+
+    const UID job = Submit(NewSequenceJob("1-2", {{p_FinishDisposition, "1"}}));
+    engine.Finish(RunUnit(engine));
+    engine.Finish(RunUnit(engine));
+    EXPECT_EQ(StatusOf(job), std::nullopt);
+    ExpectNothingBooked(engine);
+}
+
+TEST_F(JobLifecycle, UnknownUnitIsStoppedWhenItStartsButNotWhenItEnds)
+{
+    const Unit unknown = NewUnit(*NewSequenceJob("1"));
+    engine.Start(unknown);
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::Orphaned));
+
+    engine.Finish(unknown);
+    const auto answers = farm.host.Take(engine.client);
+    ASSERT_THAT(answers, SizeIs(1));
+    EXPECT_EQ(answers[0]->Type(), FinishedWorkMsg::TYPE());
+}
+
+TEST_F(JobLifecycle, FailedValidationFailsTheJob)
+{
+    ValidateJobEvt::AddHandler(&receiver, [](ValidateJobEvt& event) { event.valid = false; });
+    const UID job = Submit(NewSequenceJob("1"));
+    engine.Finish(RunUnit(engine));
+    EXPECT_EQ(StatusOf(job), JobStatus::PermanentlyFailed);
+}
+
+TEST_F(JobLifecycle, JobThatGetsMoreFramesDuringValidationContinues)
+{
+    const UID job = Submit(NewSequenceJob("1"));
+    ValidateJobEvt::AddHandler(&receiver,
+                               [&](ValidateJobEvt&) { SetParameter(job, p_Range, "5"); });
+    engine.Finish(RunUnit(engine));
+    EXPECT_NE(StatusOf(job), JobStatus::Complete);
+
+    engine.Finish(RunUnit(engine));
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+}
+
+TEST_F(JobLifecycle, JobThatIsDeletedDuringValidationIsDeletedOnce)
+{
+    const auto finished = Count<FinishedJobEvt>();
+    const auto deleted = Count<DeletingJobEvt>();
+    const UID job = Submit(NewSequenceJob("1", {{p_FinishDisposition, "1"}}));
+    ValidateJobEvt::AddHandler(&receiver, [&](ValidateJobEvt&) { Delete(job, false); });
+    DeletingJobEvt::AddHandler(&receiver, [&](DeletingJobEvt&) { Delete(job, false); });
+
+    engine.Finish(RunUnit(engine));
+    EXPECT_EQ(StatusOf(job), std::nullopt);
+    EXPECT_EQ(*finished, 1);
+    EXPECT_EQ(*deleted, 1);
+}
+
+TEST_F(JobLifecycle, RestartedJobFinishesAgain)
+{
+    const auto finished = Count<FinishedJobEvt>();
+    const UID job = Submit(NewSingleJob());
+    engine.Finish(RunUnit(engine));
+    SetParameter(job, p_Status, "0");
+    engine.Finish(RunUnit(engine));
+
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+    EXPECT_EQ(*finished, 2);
+}
+
+TEST_F(JobLifecycle, EditThatRemovesTheRemainingWorkValidatesAndFinishes)
+{
+    const auto validated = Count<ValidateJobEvt>();
+    const UID job = Submit(NewSequenceJob("1-2"));
+    engine.Finish(RunUnit(engine));
+
+    SetParameter(job, p_Range, "1");
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+    EXPECT_EQ(*validated, 1);
+}
+
+TEST_F(JobLifecycle, EditsDoNotCompleteASingleJobThatHasNotRun)
+{
+    const UID job = Submit(NewSingleJob());
+    const Unit unit = RunUnit(engine);
+    const auto whileRunning = farm->jobs.Find(job);
+    Submit(whileRunning);
+    EXPECT_EQ(StatusOf(job), JobStatus::InProgress);
+
+    engine.Finish(unit, JobStatus::Unsuccessful);
+    Submit(whileRunning);
+    EXPECT_EQ(StatusOf(job), JobStatus::Pending);
+}
+
+TEST_F(JobLifecycle, CanceledJobEndsWithItsLastUnitAndStaysCanceled)
+{
+    for (const auto& submitted : {NewSequenceJob("1-5"), NewSingleJob()}) {
+        const auto finished = Count<FinishedJobEvt>();
+        const UID job = Submit(submitted);
+        const Unit unit = RunUnit(engine);
+        SetParameter(job, p_Status, "8");
+        EXPECT_EQ(*finished, 0);
+
+        engine.Finish(unit, JobStatus::Unsuccessful);
+        EXPECT_EQ(StatusOf(job), JobStatus::PermanentlyCanceled);
+        EXPECT_EQ(*finished, 1);
+    }
+}
+
+TEST_F(JobLifecycle, LoadedJobWithoutWorkIsFinished)
+{
+    const UID id = Submit(NewSequenceJob("1"));
+    if (LockedJob job = farm->jobs.FindAndLock(id)) {
+        job->SetParameter(p_WorkFinished, "1");
+        job.Save(LockedJob::Relay::No);
+    }
+    farm.Restart();
+
+    AnnounceLoadedJob(*farm, id);
+    EXPECT_EQ(StatusOf(id), JobStatus::Complete);
+}
+
+TEST_F(JobLifecycle, DispositionDecidesWhetherAFinishedJobStays)
+{
+    const struct {
+        const char* disposition;
+        bool autoDelete;
+        int deleteAfter;
+        bool stays;
+    } cases[] = {{"1", false, 0, false},
+                 {"0", true, 0, true},
+                 {"-1", true, 0, false},
+                 {"-1", true, 24, true},
+                 {"-1", false, 0, true}};
+    for (const auto& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        SetOption("AutoDelete", row.autoDelete);
+        SetOption("DeleteAfter", row.deleteAfter);
+        const UID job = Submit(NewSequenceJob("1", {{p_FinishDisposition, row.disposition}}));
+        engine.Finish(RunUnit(engine));
+        EXPECT_EQ(StatusOf(job).has_value(), row.stays);
+    }
+}
+
+TEST_F(JobLifecycle, DeletedJobWaitsForItsUnitAndCannotBeRevivedByEdits)
+{
+    const auto submitted = NewSingleJob();
+    const UID job = Submit(submitted);
+    const Unit unit = RunUnit(engine);
+    Delete(job, /*immediately=*/false);
+    EXPECT_THAT(engine.TakeStops(), IsEmpty());
+
+    SetParameter(job, p_Status, "0");
+    Submit(submitted);
+    EXPECT_EQ(StatusOf(job), JobStatus::PermanentlyCanceled);
+
+    Delete(job, /*immediately=*/true);
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::PermanentlyCanceled));
+    engine.Finish(unit, JobStatus::Unsuccessful);
+    EXPECT_EQ(StatusOf(job), std::nullopt);
+
+    Submit(submitted);
+    EXPECT_EQ(StatusOf(job), std::nullopt);
+    EXPECT_THAT(farm.host.Take<DeleteJobMsg>(user), SizeIs(1));
+}
+
+TEST_F(JobLifecycle, ImmediateDeletionDoesNotWaitForAnOfflineEngine)
+{
+    const UID job = Submit(NewSequenceJob("1-5", {{p_GPUs, "1"}}));
+    RunUnit(engine);
+    engine.Disconnect();
+
+    Delete(job, /*immediately=*/true);
+    EXPECT_EQ(StatusOf(job), std::nullopt);
+    ExpectNothingBooked(engine);
+}
+
+TEST_F(JobLifecycle, StoppingAUnitOfAnOfflineEngineRequeuesItsFrames)
+{
+    const UID job = Submit(NewSequenceJob("1", {{p_GPUs, "1"}}));
+    const Unit unit = RunUnit(engine);
+    engine.Disconnect();
+    farm->shells.AddWatch(job, user);
+
+    farm.Receive(user, StopWorkMsg::Create(unit->ID(), JobStatus::UserAborted, "Test"));
+    EXPECT_THAT(farm.host.Take<FinishedWorkMsg>(user), SizeIs(1));
+    ExpectNothingBooked(engine);
+    engine.Connect();
+    EXPECT_THAT(Dispatch(engine), SizeIs(1));
+}
+
+TEST_F(JobLifecycle, UsurpingGoesByTheJobsCurrentPriority)
+{
+    const UID job = Submit(NewSequenceJob("1", {{p_Priority, "10"}}));
+    RunUnit(engine);
+    const auto usurp = UsurpWorkMsg::Create();
+    usurp->m_Priority = 50;
+
+    SetParameter(job, p_Priority, "50");
+    farm.Receive(user, usurp);
+    EXPECT_THAT(engine.TakeStops(), IsEmpty());
+
+    SetParameter(job, p_Priority, "49");
+    farm.Receive(user, usurp);
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::UserAborted));
+}
+
+TEST_F(JobLifecycle, ParameterIsEchoedButAnnouncedOnlyIfAccepted)
+{
+    const UID job = Submit(NewSequenceJob("1"));
+    const Client watcher = farm.host.AddClient("Watcher");
+    for (const Client& client : {watcher, engine.client})
+        farm->shells.AddWatch(job, client);
+    JobParameterChangedEvt::AddHandler(
+        &receiver, [](JobParameterChangedEvt& event) { event.allow = event.value != "Vetoed"; });
+
+    SetParameter(job, p_Note, "Vetoed");
+    SetParameter(job, "NoSuchName", "1");
+    SetParameter(job, p_Status, "-1");
+    SetParameter(job, p_Priority, "7");
+    EXPECT_THAT(farm.host.Take<JobParameterMsg>(user), SizeIs(4));
+    EXPECT_THAT(farm.host.Take<JobParameterMsg>(watcher), SizeIs(2));
+    const auto toEngine = engine.Take<JobParameterMsg>();
+    ASSERT_THAT(toEngine, SizeIs(1)) << "units do not take over their job's status";
+    EXPECT_EQ(toEngine[0]->m_Name, p_Priority);
+
+    SetParameter(UID(true), p_Priority, "7");
+    EXPECT_THAT(farm.host.Take<DeleteJobMsg>(user), SizeIs(1));
+}
+
+TEST_F(JobLifecycle, WorkParameterChangesTheUnitButNotItsIdentityOrAFailure)
+{
+    const ParameterRow rows[] = {{.name = p_OutputPeer}};
+    Submit(NewJob(InstallProduct<JobWith<SingleDistributor>>(rows)));
+    const UID id = RunUnit(engine)->ID();
+    const Unit live = farm->work.Find(id)->unit;
+    engine.client->m_Address = IPAddress("10.1.2.3");
+
+    engine.Send(WorkParameterChangedMsg::Create(id, p_OutputPeer, "localhost:4711"));
+    engine.Send(WorkParameterChangedMsg::Create(id, p_ID, UID(true).ToString()));
+    EXPECT_EQ(live->Get(p_OutputPeer), "10.1.2.3:4711");
+    EXPECT_EQ(live->ID(), id);
+    EXPECT_EQ(live->Status(), JobStatus::Changed);
+
+    live->SetStatus(JobStatus::Unsuccessful);
+    WorkParameterChanged(*farm, id, p_Note, "The command failed");
+    EXPECT_EQ(live->Status(), JobStatus::Unsuccessful);
+}
+
+TEST_F(JobLifecycle, FailureResetReachesTheEnginesThatFailed)
+{
+    const UID job = Submit(NewSequenceJob("1"));
+    engine.Finish(RunUnit(engine), JobStatus::Unsuccessful);
+
+    farm.Receive(user, ResetJobFailuresMsg::Create(job));
+    EXPECT_EQ(Failures::JobFailureCount(job), 0u);
+    EXPECT_THAT(engine.Take<ResetJobFailuresMsg>(), SizeIs(1));
+}
+
+TEST_F(JobLifecycle, MirrorNeverFinishesAJobItself)
+{
+    const auto finished = Count<FinishedJobEvt>();
+    farm.Restart(Role::Mirror);
+    const auto job = NewSequenceJob("1");
+    farm.Receive(nullptr, JobMsg::Create(job));
+    farm.Receive(nullptr, JobParameterMsg::Create(job->ID(), p_WorkFinished, "1"));
+
+    EXPECT_EQ(StatusOf(job->ID()), JobStatus::Pending);
+    EXPECT_EQ(*finished, 0);
+}
+
+class FarmInfo : public LifecycleTest {
+protected:
+    vector<std::string> AnswersTo(const std::shared_ptr<Message>& request)
+    {
+        farm.host.Take(user);
+        farm.Receive(user, request);
+        vector<std::string> types;
+        for (const auto& answer : farm.host.Take(user))
+            types.emplace_back(answer->TypeName());
+        return types;
+    }
+};
+
+TEST_F(FarmInfo, ListsJobsWithTheirWorkAndHistory)
+{
+    const auto request = GetJobInfoMsg::Create();
+    request->m_IDs = {Submit(NewSequenceJob("1")), UID(true)};
+    request->m_Work = request->m_History = true;
+    RunUnit(engine);
+
+    EXPECT_THAT(AnswersTo(request),
+                ElementsAre("StartJobInfoMsg", "JobMsg", "StartedWorkMsg", "JobHistoryMsg",
+                            "DeleteJobMsg", "EndJobInfoMsg"));
+}
+
+TEST_F(FarmInfo, EmptyQueryMatchesEveryJob)
+{
+    Submit(NewSequenceJob("1", {{p_Name, "Wanted"}}));
+    Submit(NewSequenceJob("1"));
+    Query query;
+    EXPECT_THAT(AnswersTo(QueryJobsMsg::Create(query)), SizeIs(4));
+
+    query.elements.push_back({.name = p_Name, .value = "Wanted"});
+    EXPECT_THAT(AnswersTo(QueryJobsMsg::Create(query)),
+                ElementsAre("StartJobInfoMsg", "JobMsg", "EndJobInfoMsg"));
+}
+
+TEST_F(FarmInfo, ListsEnginesWithTheirOptionsWorkAndHistory)
+{
+    Submit(NewSequenceJob("1"));
+    RunUnit(engine);
+    engine.Record()->SetTypeOptions(UID(true), {{"Executable", "/opt/render"}});
+    const auto request = GetEngineInfoMsg::Create();
+    request->m_IDs = {UID(true), UID::Full};
+    request->m_Options = request->m_Work = request->m_History = true;
+
+    EXPECT_THAT(AnswersTo(request),
+                ElementsAre("StartEngineInfoMsg", "EngineMsg", "EngineOptionsMsg", "StartedWorkMsg",
+                            "EngineHistoryMsg", "EndEngineInfoMsg"));
+}
+
+}
+}
