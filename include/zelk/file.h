@@ -85,6 +85,8 @@ public:
     static bool IsDirectory(const Path& path, bool throwOnError = false);
     /// True for the link itself, even if its target is missing.
     static bool IsSymbolicLink(const Path& path);
+    /// True if both paths exist and lead to one file, also through symbolic or hard links.
+    static bool IsSameFile(const Path& first, const Path& second);
     static bool IsDotOrDotDot(const Path& path);
     /// Returns -1 on failure.
     static int64 Size(const Path& path);
@@ -95,6 +97,8 @@ public:
     static bool RemoveEmptyDirectory(const Path& path);
     /// Throws a FileException on failure, including when `to` exists.
     static void Move(const Path& from, const Path& to);
+    /// Like Move, but atomically replaces a file that exists at `to`.
+    static void MoveReplacing(const Path& from, const Path& to);
     /// Copies a file and its modification time. `to` may be a directory. Throws a FileException on
     /// failure.
     static void Copy(const Path& from, const Path& to, bool failIfExists = false);

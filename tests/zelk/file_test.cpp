@@ -259,6 +259,21 @@ void FileTest::MoveAround()
     EXPECT_THAT(Entries(m_Folder), UnorderedElementsAre("a.txt", "there.txt", "renamed"));
 }
 
+TEST_F(FileTest, MovesOverAnExistingFile)
+{
+    const Path otherFileSystem = "/dev/shm/plonix-replaced-" + std::to_string(getpid());
+    for (const Path& target : {Path((m_Folder / "there.txt").string()), otherFileSystem}) {
+        Fill(m_File, "new");
+        Fill(target.c_str(), "old");
+        EXPECT_FALSE(File::IsSameFile(m_Path, target));
+
+        File::MoveReplacing(m_Path, target);
+        EXPECT_FALSE(File::Exists(m_Path));
+        EXPECT_EQ(Content(target.c_str()), "new");
+        File::Delete(target);
+    }
+}
+
 TEST_F(FileTest, MovesWithoutReplacing)
 {
     MoveAround();

@@ -111,6 +111,14 @@ std::string TempNamePattern(const Path& folder, const String& prefix)
     return name.SystemName() + "XXXXXX";
 }
 
+/// Follows a failed rename. Throws unless the cause was that `to` is on another file system.
+void MoveByCopying(const Path& from, const Path& to, bool replace)
+{
+    if (errno != EXDEV || !CopyAtomically(from, to, replace) || !File::Delete(from))
+        FileException::Throw(from, "File", "Move", Err::CallFailed, to, LogLevel::Error,
+                             k_LastOSError);
+}
+
 }
 
 bool File::Exists(const Path& path)
@@ -179,12 +187,23 @@ void File::Move(const Path& from, const Path& to)
 {
     _CallEntry here;
 
-    if (RenameNoReplace(from.SystemName(), to.SystemName()))
-        return;
-    // Moving to another file system requires a copy.
-    if (errno == EXDEV && CopyAtomically(from, to, false) && Delete(from))
-        return;
-    FileException::Throw(from, "File", "Move", Err::CallFailed, to, LogLevel::Error, k_LastOSError);
+    if (!RenameNoReplace(from.SystemName(), to.SystemName()))
+        MoveByCopying(from, to, /*replace=*/false);
+}
+
+void File::MoveReplacing(const Path& from, const Path& to)
+{
+    _CallEntry here;
+
+    if (rename(from.SystemName().c_str(), to.SystemName().c_str()) != 0)
+        MoveByCopying(from, to, /*replace=*/true);
+}
+
+bool File::IsSameFile(const Path& first, const Path& second)
+{
+    struct stat a, b;
+    return stat(first.SystemName().c_str(), &a) == 0 && stat(second.SystemName().c_str(), &b) == 0
+        && a.st_dev == b.st_dev && a.st_ino == b.st_ino;
 }
 
 void File::Copy(const Path& from, const Path& to, bool failIfExists)
