@@ -10,4 +10,12 @@ using namespace zelk;
 /// are escaped; bytes above 0x7F pass through unchanged.
 String QuoteJSON(std::string_view text);
 
+/// Returns `"name":"value"`, a member of an object.
+String JSONPair(std::string_view name, std::string_view value);
+
+// The parts must already be JSON.
+
+String JSONObject(const vector<String>& members);
+String JSONArray(const vector<String>& values);
+
 }

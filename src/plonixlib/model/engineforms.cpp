@@ -20,11 +20,6 @@ namespace {
 
 constexpr const char* k_EngineSection = "Engine";
 
-String JSONPair(std::string_view name, const String& value)
-{
-    return QuoteJSON(name) + ':' + QuoteJSON(value);
-}
-
 String ProductOptionsToJSON(const UID& type, const OptionMap& options)
 {
     const auto product = JobFactory::GetProduct(type);
@@ -33,7 +28,7 @@ String ProductOptionsToJSON(const UID& type, const OptionMap& options)
         if (!IsSecret(name, product.get()))
             members.push_back(JSONPair(name, value));
     }
-    return QuoteJSON(type.ToString()) + ":{" + JoinStrings(members, ",") + '}';
+    return QuoteJSON(type.ToString()) + ':' + JSONObject(members);
 }
 
 /// Reads a JSON object, or failing that an option string. A nested object is returned as JSON.
@@ -81,7 +76,7 @@ String CommonEngine::ToJSON(const ProductOptions& options) const
     for (const auto& [type, values] : options)
         members.push_back(ProductOptionsToJSON(type, values));
 
-    return (s_Called.exchange(true) ? ",{" : "{") + JoinStrings(members, ",") + '}';
+    return (s_Called.exchange(true) ? "," : "") + JSONObject(members);
 }
 
 void CommonEngine::FromJSON(const String& text, ProductOptions& options)

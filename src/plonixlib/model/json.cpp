@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include <plonix/stringhelpers.h>
 #include <zelk/format.h>
 
 #include "model/jsonparser.h"
@@ -71,6 +72,21 @@ String QuoteJSON(std::string_view text)
     }
     quoted += '"';
     return quoted;
+}
+
+String JSONPair(std::string_view name, std::string_view value)
+{
+    return QuoteJSON(name) + ':' + QuoteJSON(value);
+}
+
+String JSONObject(const vector<String>& members)
+{
+    return "{" + JoinStrings(members, ",") + '}';
+}
+
+String JSONArray(const vector<String>& values)
+{
+    return "[" + JoinStrings(values, ",") + ']';
 }
 
 String ParseJSON(const String& text, picojson::value& result)
