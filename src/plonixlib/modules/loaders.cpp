@@ -12,6 +12,8 @@ namespace {
 /// type ID, the later one stays.
 constexpr const ModuleLoader* k_Loaders[] = {
     &GenericLoader,
+    &MayaLoader,
+    &ModoLoader,
     &TestLoader,
 };
 

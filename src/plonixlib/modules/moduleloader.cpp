@@ -7,6 +7,16 @@
 
 namespace plonix {
 
+vector<ProductSection> ProductSection::AllOf(IniFile& file)
+{
+    vector<ProductSection> sections;
+    for (file.ResetCurrentSection(); file.SetNextSection();) {
+        if (UID type; type.FromString(file.GetCurrentSection()))
+            sections.push_back({file, file.GetCurrentSection(), type});
+    }
+    return sections;
+}
+
 String ProductSection::Get(const String& key, const String& fallback) const
 {
     return file.GetValue(name, key, fallback);
@@ -67,17 +77,11 @@ void ModuleLoader::ReadModuleFile(IniFile& file) const
 
 void ModuleLoader::InstallSections(IniFile& file) const
 {
-    // Building a product moves the file's cursor.
-    vector<String> names;
-    for (file.ResetCurrentSection(); file.SetNextSection();)
-        names.push_back(file.GetCurrentSection());
-
-    for (const String& name : names) {
+    for (const ProductSection& section : ProductSection::AllOf(file)) {
         try {
-            if (UID type; type.FromString(name))
-                JobFactory::InstallProduct(Build({file, name, type}));
+            JobFactory::InstallProduct(Build(section));
         } catch (const Exception& e) {
-            LogWarning("Skipped the product " + name + ": " + e.what());
+            LogWarning("Skipped the product " + section.name + ": " + e.what());
         }
     }
 }

@@ -25,6 +25,9 @@ struct ProductSection {
     /// The class that a product editor asked for; empty while the default products are installed.
     String requestedClass = {};
 
+    /// Returns the sections whose names are IDs, in the order of their names.
+    static vector<ProductSection> AllOf(IniFile& file);
+
     String Get(const String& key, const String& fallback = {}) const;
     bool GetBool(const String& key, bool fallback) const;
 
@@ -80,6 +83,8 @@ std::shared_ptr<Job> CreateJobOf(const UID&)
 // The modules
 
 extern const ModuleLoader GenericLoader;
+extern const ModuleLoader MayaLoader;
+extern const ModuleLoader ModoLoader;
 extern const ModuleLoader TestLoader;
 
 }

@@ -1,0 +1,146 @@
+// Converts image sequences from one format to another with Maya's "imgcvt".
+
+#include <plonix/framepattern.h>
+#include <plonix/parameterrows.h>
+#include <plonix/product.h>
+
+#include "modules/mayajob.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* p_InSequence = "InSequence";
+constexpr const char* p_OutSequence = "OutSequence";
+
+constexpr ParameterRow k_ImgCvtSequenceRows[] = {
+    {.name = "Image Sequences",
+     .type = Parameter::Separator,
+     .flags = Parameter::JobParameter,
+     .help = "Set the input and output image file sequences"},
+    {.name = p_InSequence,
+     .niceName = "In Sequence",
+     .type = Parameter::File,
+     .flags = Parameter::Required | Parameter::JobParameter,
+     .help = "The input sequence. Selecting one of its files selects the whole sequence."},
+    {.name = p_OutSequence,
+     .niceName = "Out Sequence",
+     .type = Parameter::File,
+     .flags = Parameter::Required | Parameter::JobParameter,
+     .help = "The output sequence. Selecting one of its files selects the whole sequence."},
+};
+
+constexpr ChoiceRows k_ImgCvtFormats = {
+    {"als", "Alias"},
+    {"bmp", "BMP (Microsoft Windows Bitmap)"},
+    {"dds", "DDS"},
+    {"gif", "GIF"},
+    {"jpg", "JPEG"},
+    {"cin", "Kodak Cineon"},
+    {"maya", "Maya Image"},
+    {"png", "PNG"},
+    {"eps", "PostScript (Encapsulated)"},
+    {"yuv", "Quantel"},
+    {"sgi", "Silicon Graphics"},
+    {"si", "Softimage"},
+    {"sony", "Sony Playstation"},
+    {"tga", "Targa"},
+    {"tif", "TIFF"},
+    {"rla", "Wavefront RLA"},
+    {"xpm", "XPM"},
+};
+
+constexpr ParameterRow k_ImgCvtSwitches[] = {
+    {.name = "-f",
+     .niceName = "Input Format",
+     .type = Parameter::Choice,
+     .flags = Parameter::Required,
+     .help = "The input file format. You only need to add this if imgcvt cannot determine the "
+             "format from the extension or file data.",
+     .choices = k_ImgCvtFormats},
+    {.name = "-t",
+     .niceName = "Output Format",
+     .type = Parameter::Choice,
+     .flags = Parameter::Required,
+     .help = "The output file format. You only need to add this if imgcvt cannot determine the "
+             "format from the extension or file data.",
+     .choices = k_ImgCvtFormats},
+    {.name = "-R",
+     .niceName = "Output Range",
+     .flags = Parameter::Required,
+     .help = "The output range. You can use this to change or reverse the sequence."},
+    {.name = "-V",
+     .niceName = "YUV Video Mode",
+     .type = Parameter::Choice,
+     .flags = Parameter::Required,
+     .help = "The Video mode for Quantel YUV format",
+     .choices = {{"ntsc", "NTSC"}, {"pal", "PAL"}}},
+    {.name = "-C",
+     .niceName = "TIFF Compression",
+     .type = Parameter::Choice,
+     .flags = Parameter::Required,
+     .help = "The compression type for TIFF files (default is lzw)",
+     .choices = {{"LZW"}, {"NONE"}}},
+    {.name = "-q",
+     .niceName = "JPEG Quality",
+     .type = Parameter::Int,
+     .flags = Parameter::Required,
+     .help = "The JPEG quality level (0 .. 100; 75 default)",
+     .settings = {{Setting::Range, "0|100"}}},
+    {.name = "-m",
+     .niceName = "Explore Map Format",
+     .type = Parameter::None,
+     .help = "Explore map format"},
+};
+
+constexpr ParameterRow k_ImgCvtOptionsRow = {
+    .name = "Options",
+    .type = Parameter::Parameters,
+    .subParameters = k_ImgCvtSwitches,
+};
+
+constexpr int k_HiddenRow = Parameter::NoInputDisplay | Parameter::NoOutputDisplay;
+
+constexpr ParameterChange k_ImgCvtChanges[] = {
+    {.name = p_Scene, .addFlags = k_HiddenRow, .removeFlags = ~k_HiddenRow},
+    {.name = p_Executable, .defaultValue = "imgcvt"},
+    {.name = p_FindExecutableWindowsBinary, .defaultValue = "bin\\imgcvt.exe"},
+    {.name = p_FindExecutableMacBinary, .defaultValue = "Maya.app/Contents/bin/imgcvt"},
+    {.name = p_FindExecutableLinuxBinary, .defaultValue = "bin/imgcvt"},
+};
+
+String ImgCvtPlaceholder(int width)
+{
+    return width == 4 ? String("#") : String('@', std::max(width, 1));
+}
+
+}
+
+void AddImgCvtSequenceRows(Product& product)
+{
+    AddRows(product, k_ImgCvtSequenceRows);
+}
+
+void AddImgCvtOptionRows(Product& product)
+{
+    ChangeRows(product, k_ImgCvtChanges);
+    MutableParameterInfo inputFormat = AddRow(product, k_ImgCvtOptionsRow).GetMutableSubParam(0);
+    inputFormat.AddChoice("hdr", "Radiance Picture File HDR");
+}
+
+void DetectImgCvtSequence(const String& changed, OptionMap& values)
+{
+    const bool isInput = changed %= p_InSequence;
+    if (!isInput && !(changed %= p_OutSequence))
+        return;
+
+    String& image = values[changed];
+    const auto match = FramePattern::FromName(image, FramePattern::Minus::IsSign);
+    if (!match || image.ContainsOneOf("%#@") || !Path(image).Leaf().ContainsOneOf("0123456789"))
+        return;
+
+    image = match->pattern.ReplaceConversion(ImgCvtPlaceholder);
+    if (isInput)
+        values[p_Range] = match->pattern.FindNeighbours(match->frame).ToString();
+}
+
+}

@@ -1,0 +1,156 @@
+#include "modules/mayajob.h"
+
+#include <cmath>
+
+#include <plonix/frameset.h>
+#include <plonix/jobfactory.h>
+#include <zelk/calltrace.h>
+#include <zelk/file.h>
+#include <zelk/format.h>
+
+namespace plonix {
+namespace {
+
+vector<String> DefaultItemsOf(const UID& type, const char* name)
+{
+    const auto list = JobFactory::GetTypeParameterInfo(type, name);
+    return list ? list->List_Unpack(list->GetDefault()) : vector<String>();
+}
+
+/// Returns what the line has between the two parts of `check`.
+std::optional<String> ApplyImageCheck(const String& check, const String& line)
+{
+    const String start = check.LeftFirst("/");
+    const int found = line.Find(start);
+    if (found < 0)
+        return std::nullopt;
+
+    const int begin = found + start.Length();
+    const String end = check.Mid(start.Length() + 1);
+    if (end.Empty())
+        return line.Mid(begin);
+    const int length = line.ReverseFind(end) - begin;
+    return length > 0 ? std::optional(line.Mid(begin, length)) : std::nullopt;
+}
+
+bool HasFieldSuffix(const Path& image)
+{
+    return image.EndsWithOneOf("eo");
+}
+
+}
+
+MayaImageInfo::MayaImageInfo(const UID& type)
+    : m_Checks(DefaultItemsOf(type, p_ImageCheck)),
+      m_NotStarts(DefaultItemsOf(type, p_ImageNotStart)),
+      m_NotEnds(DefaultItemsOf(type, p_ImageNotEnd))
+{
+}
+
+Path MayaImageInfo::FindImage(const String& line) const
+{
+    if (std::ranges::any_of(m_NotStarts, [&](const String& text) { return line.StartsWith(text); })
+        || std::ranges::any_of(m_NotEnds, [&](const String& text) { return line.EndsWith(text); }))
+        return {};
+
+    for (const String& check : m_Checks) {
+        if (std::optional<String> text = ApplyImageCheck(check, line)) {
+            const Path name = Path(text->Trim()).Dequote();
+            const bool isScene = name.EndsWith(".ma") || name.EndsWith(".mb");
+            return isScene ? Path() : name;
+        }
+    }
+    return {};
+}
+
+String MayaJob::CreateCommandLine(Path& executable)
+{
+    executable = GetParameterOrOption(p_Executable);
+    String commandLine = executable.Enquote();
+    AppendSeparated(commandLine, " ", GetParameterOrOption(p_CommandString));
+    return commandLine;
+}
+
+void MayaJob::PrepareEnvironment(Platform::TempEnvMap& environment)
+{
+    RenderJob::PrepareEnvironment(environment);
+
+    String options = "NumThread=" + Get(p_CPUs);
+    if (const String verbosity = GetParameterOrOption(p_mrVerbosity); !verbosity.Empty())
+        options += ";LogVerbosity=" + verbosity;
+    environment.Set("MI_MAYA_BATCH_OPTIONS", options);
+
+    // The crash reporter waits for a user, which would keep a crashed unit running.
+    if (Platform::GetEnv("REPORTERROR").Empty()
+        && JobFactory::GetTypeParameterInfo(Type(), p_ReportCrash)
+        && !SGetProductOption(Type(), p_ReportCrash).Bool()) {
+        environment.Set("REPORTERROR", "0");
+        environment.Set("MAYA_DEBUG_ENABLE_CRASH_REPORTING", "0");
+    }
+}
+
+void MayaJob::ProcessLine(const String& line)
+{
+    if (DetectErrorLine(line))
+        return;
+
+    if (!m_ImageInfo)
+        m_ImageInfo.emplace(Type());
+    const Path image = m_ImageInfo->FindImage(line);
+    if (image.Empty())
+        return;
+
+    if (HasFieldSuffix(image) && m_SuffixState == SuffixState::None)
+        m_SuffixState = SuffixState::FieldsReported;
+    else if (!HasFieldSuffix(image) && m_SuffixState == SuffixState::FieldsReported)
+        m_SuffixState = SuffixState::FieldsMerged;
+    ProcessNewFilename(image);
+}
+
+bool MayaJob::CheckFiles(int minimumSize)
+{
+    _CallEntry here;
+
+    const bool deletes = GetParameterOrOption(p_DeleteBadImages).Bool();
+    bool allGood = true;
+    Path lastMerged;
+    for (Path image : GetPaths(p_ImageFileList)) {
+        if (HasFieldSuffix(image)) {
+            // A missing field is not an error, so DoCheckFile must not report it.
+            const bool fieldIsGone = m_SuffixState == SuffixState::FieldsReported
+                && !(File::Exists(image) && DoCheckFile(image, minimumSize));
+            image = image.Left(image.Length() - 1);
+            if (fieldIsGone)
+                m_SuffixState = SuffixState::FieldsMerged;
+            else if (image == lastMerged)
+                continue;
+            lastMerged = image;
+        }
+
+        allGood &= DoCheckFile(image, minimumSize);
+        if (!allGood && !deletes)
+            break;
+    }
+    return allGood;
+}
+
+String SubRangeHandler(const PlonixObject& object, const String&)
+{
+    constexpr double k_RoundingError = 1e-6;
+    constexpr double k_MarginAfterLastStep = 0.005;
+
+    const String subRange = object.Get(p_SubRange);
+    if (subRange.Empty())
+        return object.Get(p_Range);
+
+    const double step = object.Get(p_SequenceBy).Float64();
+    if (!(step > 0 && step < 1) || Job::AutoTransformsAreDisabled())
+        return subRange;
+
+    const double first = subRange.Int();
+    const double last = FrameRange::Parse(subRange.RightLast(",").Trim()).last;
+    const double steps = std::max(std::ceil((last + 1 - first) / step - k_RoundingError) - 1, 0.0);
+    return SFormat("%.3f-%.3f", first, first + steps * step + k_MarginAfterLastStep);
+}
+
+}

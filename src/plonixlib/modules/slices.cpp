@@ -1,0 +1,148 @@
+#include "modules/slices.h"
+
+#include <plonix/jobfactory.h>
+#include <plonix/parameterrows.h>
+#include <plonix/product.h>
+#include <zelk/format.h>
+
+namespace plonix {
+namespace {
+
+constexpr ParameterRow k_SliceImageRow = {
+    .name = p_SliceImage,
+    .niceName = "Slice Image",
+    .type = Parameter::Multi,
+    .flags = Parameter::Required | Parameter::JobParameter | Parameter::NoParentUpdate,
+    .help = "The number of slices in each direction (horizontally and vertically). Use 1 to render "
+            "the entire image in the given dimension.",
+    .fields = {"Horizontal", "Vertical"},
+};
+
+/// A product editor can remove any parameter; a plain one then stands in for it.
+std::shared_ptr<const Parameter> MultiParameterOf(const PlonixObject& object, const String& name)
+{
+    const auto parameter = JobFactory::GetTypeParameterInfo(UID(object.Get(p_Type)), name);
+    return parameter ? parameter : std::make_shared<Parameter>(Parameter::Multi);
+}
+
+vector<int> ParseFields(const Parameter& parameter, const String& value, size_t count)
+{
+    vector<int> numbers;
+    for (size_t i = 0; i < count; ++i)
+        numbers.push_back(parameter.Multi_GetField(value, i).Int());
+    return numbers;
+}
+
+/// Slices are numbered from 1, row by row.
+GridCell CellOfSlice(const Job& job, int slice)
+{
+    const vector<int> grid = ReadFields(job, p_SliceImage, 2);
+    const int columns = std::max(grid[0], 1);
+    return {.column = {(slice - 1) % columns, columns},
+            .row = {(slice - 1) / columns, std::max(grid[1], 1)}};
+}
+
+/// Returns the slice that a parameter name asks for, unless the job has no such slice.
+std::optional<int> RequestedSlice(const Job& job, const String& name)
+{
+    const int named = name.RightFirst(":").Int();
+    const int slice = named != 0 ? named : job.GetParameterString(p_Slice).Int();
+    if (slice < 1 || slice > job.GetParameterString(p_Slices).Int())
+        return std::nullopt;
+    return slice;
+}
+
+/// Turns "$(Pair)" and "$(Pair.X)" into "$(Pair:3)" and "$(Pair:3.X)".
+void BindToSlice(String& text, std::span<const SliceParameters::Pair> pairs, int slice)
+{
+    for (const SliceParameters::Pair& pair : pairs) {
+        for (const char next : {')', '.'}) {
+            text.Replace(SFormat("$(%s%c", pair.name, next),
+                         SFormat("$(%s:%d%c", pair.name, slice, next), /*exact=*/false);
+        }
+    }
+}
+
+}
+
+void AddSliceRows(Product& product, const char* setHandler)
+{
+    SliceDistributor::FillProduct(product);
+    MutableParameterInfo total = product.GetMutableParam(p_Slices);
+    total.SetName(p_Slices, "Total Slices");
+    total.SetFlags(k_ComputedForSlice);
+
+    AddRow(product, k_SliceImageRow).SetHandler(setHandler);
+}
+
+void SliceImageHandler(PlonixObject& object, const String& name, const String& value)
+{
+    if (auto* job = dynamic_cast<Job*>(&object)) {
+        const vector<int> grid = ParseFields(*MultiParameterOf(object, name), value, 2);
+        job->SetParameter(p_Slices, String().AppendSigned(int64{grid[0]} * grid[1]));
+
+        // The count was refused. Slices of two different grids would leave holes in the image.
+        const auto* slices = dynamic_cast<const SliceDistributor*>(&job->GetDistributor());
+        if (slices && slices->HasBegun())
+            return;
+    }
+    object.Set(name, value);
+}
+
+vector<int> ReadFields(const PlonixObject& object, const String& name, size_t count)
+{
+    const auto parameter = MultiParameterOf(object, name);
+    return ParseFields(*parameter, parameter->Get(object, name), count);
+}
+
+String AssemblePair(const PlonixObject& object, const String& name, const String& first,
+                    const String& second)
+{
+    return MultiParameterOf(object, name)->Multi_Assemble({first, second});
+}
+
+bool SliceParameters::Get(const Job& job, const String& name, String& value) const
+{
+    const auto asksFor = [&](std::string_view prefix) {
+        return EqualNoCase(std::string_view(name).substr(0, prefix.size()), prefix);
+    };
+
+    if (asksFor(imageName)) {
+        value.Clear();
+        job.Job::GetParameter(imageName, value);
+        if (const std::optional<int> slice = RequestedSlice(job, name))
+            BindToSlice(value, pairs, *slice);
+        return true;
+    }
+
+    const auto pair = std::ranges::find_if(pairs, asksFor, &Pair::name);
+    if (pair == pairs.end())
+        return false;
+
+    const std::optional<int> slice = RequestedSlice(job, name);
+    const GridCell cell = slice ? CellOfSlice(job, *slice) : GridCell();
+    value = AssemblePair(job, pair->name, pair->compute(job, k_Horizontal, cell.column),
+                         pair->compute(job, k_Vertical, cell.row));
+    return true;
+}
+
+bool SliceParameters::Announce(Job& unit) const
+{
+    const int slice = unit.GetParameterString(p_Slice).Int();
+    if (slice > SliceDistributor::k_Stitch) {
+        const auto [column, row] = CellOfSlice(unit, slice);
+        unit.DoWorkParameterChange(
+            p_Note,
+            SFormat("Starting section [ %d, %d ]: ", column.index + 1, row.index + 1)
+                + unit.FormatStringWithParameters(area));
+        return true;
+    }
+
+    unit.DoWorkParameterChange(p_Note, "Stitching...");
+    if (!unit.GetParameterOrOption(p_CompositeCommand).Empty())
+        return true;
+    unit.DoWorkParameterChange(p_Note, "No stitch command supplied");
+    return false;
+}
+
+}
