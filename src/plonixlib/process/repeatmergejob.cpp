@@ -1,7 +1,6 @@
 #include <plonix/repeatmergejob.h>
 
 #include <plonix/appqueries.h>
-#include <plonix/filerequest.h>
 #include <plonix/fileserver.h>
 #include <plonix/jobevents.h>
 #include <plonix/jobmessages.h>
@@ -11,6 +10,8 @@
 #include <zelk/file.h>
 #include <zelk/format.h>
 #include <zelk/process.h>
+
+#include "process/download.h"
 
 namespace plonix::RepeatMerge {
 namespace {
@@ -86,8 +87,7 @@ bool MoveOutOfTheWay(const Path& file, const Path& target)
     const auto deadline = std::chrono::steady_clock::now() + 15s;
     while (File::Exists(file) && std::chrono::steady_clock::now() < deadline) {
         try {
-            File::Delete(target);
-            File::Move(file, target);
+            File::MoveReplacing(file, target);
             return true;
         } catch (const Exception&) {
             LogDebug("Waiting to interrupt after MXI is no longer in use");
@@ -213,25 +213,12 @@ bool Job::PreExecute()
 
 bool Job::DownloadRightFile(const UID& engine, const UID& share)
 {
-    Guarded<std::optional<FileReceivedEvt>> result;
-    Receiver receiver;
-    FileReceivedEvt::AddHandler(&receiver, [&](const FileReceivedEvt& event) {
-        if (event.clientID == engine && event.shareID == share) {
-            result.Exchange(event);
-            m_DownloadEnded.Signal();
-        }
-    });
-
     SetNoteAndLog("Downloading: client {" + engine.ToString() + "} file {" + share.ToString() + "}",
                   LogLevel::Status);
-    const std::shared_ptr<FileRequest> request =
-        FileServer::Request(engine, share, /*follow=*/false);
-    m_DownloadEnded.Wait();
-    receiver.DisconnectAll();
-    request->Signal(0);
+    const std::optional<FileReceivedEvt> download = AwaitDownload(
+        m_DownloadEnded, [&] { return FileServer::Request(engine, share, /*follow=*/false); });
 
     const UnitState unit = m_Unit.Copy();
-    const std::optional<FileReceivedEvt> download = result.Copy();
     if (!download || unit.interrupted || unit.stoppedForMerge || !TakeDownload(*download)
         || !IsStarted())
         return false;
@@ -253,8 +240,7 @@ bool Job::TakeDownload(const FileReceivedEvt& download)
     }
 
     const Path file = (GetJobLocalFolder() / name).Dequote();
-    File::Delete(file);
-    File::Move(download.localFile, file);
+    File::MoveReplacing(download.localFile, file);
     m_Unit.Lock()->rightFile = file;
     SetNoteAndLog("Received MXI: " + name, LogLevel::Info);
     return true;
@@ -364,10 +350,8 @@ void Job::Interrupt(int status)
         !output.Empty() && !File::IsDirectory(output) && MoveOutOfTheWay(output, kept);
     RenderJob::Interrupt(status);
     m_DownloadEnded.Signal();
-    if (moved) {
-        File::Delete(output);
-        File::Move(kept, output);
-    }
+    if (moved)
+        File::MoveReplacing(kept, output);
 }
 
 }
