@@ -1,0 +1,18 @@
+#pragma once
+
+#include <zelk/commandline.h>
+
+namespace plonix {
+
+using namespace zelk;
+
+/// Returns the words that follow the switch; none if it is absent.
+vector<String> ArgumentsOf(const CommandLine& commandLine, const char* name);
+
+/// Returns the words before the first switch.
+inline vector<String> PlainWords(const CommandLine& commandLine)
+{
+    return ArgumentsOf(commandLine, " ");
+}
+
+}
