@@ -13,9 +13,9 @@ namespace {
 /// A job without frames, such as a sliced image, is checked as frame 0.
 FrameSet FramesToCheck(const Job& job, bool subRange)
 {
-    const bool isUnit = job.Parent() || job.Has(p_SubRange);
+    const String own = subRange ? job.Get(p_SubRange) : String();
     FrameSet frames;
-    frames.InsertRanges(job.GetParameterString(subRange && isUnit ? p_SubRange : p_Range));
+    frames.InsertRanges(own.Empty() ? job.GetParameterString(p_Range) : own);
     if (frames.empty())
         frames.insert(0);
     return frames;

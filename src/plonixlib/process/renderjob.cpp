@@ -142,7 +142,7 @@ bool RenderJob::AddImageFormat(const Job& unit, const String& image)
 {
     // A wrong pattern would fail every later unit, so the number must be recognisable as a frame.
     FrameSet frames;
-    frames.InsertRanges(unit.GetParameterString(p_SubRange));
+    frames.InsertRanges(unit.Get(p_SubRange));
     using enum FramePattern::Minus;
     const auto match = FramePattern::FromName(image, frames.head() < 0 ? IsSign : IsSeparator);
     if (!match || !(frames.has(match->frame) || RenumbersFrames()))
