@@ -6,11 +6,11 @@
 #include <plonix/productjson.h>
 #include <plonix/secrets.h>
 #include <zelk/calltrace.h>
-#include <zelk/file.h>
-#include <zelk/filefinder.h>
 #include <zelk/format.h>
 #include <zelk/guarded.h>
 #include <zelk/log.h>
+
+#include "model/moduledirectory.h"
 
 namespace plonix {
 
@@ -125,18 +125,6 @@ void KeepSecretDefaults(Product& product, const Product& replaced)
     }
 }
 
-vector<Path> ModuleProductFiles()
-{
-    vector<Path> files;
-    FileFinder finder;
-    for (bool more = finder.Find(File::GetAppDir() / "Modules" / "*"); more; more = finder.Next()) {
-        if (finder.Name().to_lower().EndsWith(".json"))
-            files.push_back(finder.Name());
-    }
-    std::ranges::sort(files, std::less<String>());
-    return files;
-}
-
 }
 
 ProductUsage::~ProductUsage()
@@ -213,7 +201,7 @@ void ProductManager::LoadDefaultProducts()
 {
     _CallEntry here;
 
-    for (const Path& file : ModuleProductFiles()) {
+    for (const Path& file : ListModuleFiles(".json")) {
         if (const auto product = SLoadProductFile(file))
             JobFactory::InstallProduct(product);
         else

@@ -15,6 +15,9 @@ constexpr const ModuleLoader* k_Loaders[] = {
     &MayaLoader,
     &ModoLoader,
     &TestLoader,
+    &FTJInfo,
+    // Last, so that a module file cannot take the ID of a built-in product.
+    &PpxLoader,
 };
 
 void LoadModules(InstallDefaultProductsEvt&)

@@ -85,6 +85,8 @@ std::shared_ptr<Job> CreateJobOf(const UID&)
 extern const ModuleLoader GenericLoader;
 extern const ModuleLoader MayaLoader;
 extern const ModuleLoader ModoLoader;
+extern const ModuleLoader FTJInfo;
+extern const ModuleLoader PpxLoader;
 extern const ModuleLoader TestLoader;
 
 }

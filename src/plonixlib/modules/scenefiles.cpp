@@ -1,0 +1,71 @@
+#include "modules/scenefiles.h"
+
+#include <plonix/distributornames.h>
+#include <plonix/plonixobject.h>
+#include <zelk/exception.h>
+#include <zelk/format.h>
+
+namespace plonix {
+namespace {
+
+String SequenceNameOf(String prefix, std::string_view trimmed)
+{
+    if (prefix.EndsWith(".") || prefix.EndsWith("_") || prefix.EndsWith("-")
+        || prefix.EndsWith(" "))
+        prefix = prefix.Left(prefix.Length() - 1);
+    return prefix.Left(prefix.ReverseFindOneNotOf(trimmed) + 1);
+}
+
+}
+
+std::optional<SceneSequence> SceneSequence::Find(const Path& scene, const Rules& rules)
+{
+    constexpr std::string_view k_Digits = "0123456789";
+
+    const Path path = scene.Dequote();
+    const int leaf = path.ReverseFindOneOf("/\\") + 1;
+    const int last = path.ReverseFindOneOf(k_Digits);
+    if (last < leaf)
+        return std::nullopt;
+
+    const int first = path.ReverseFindOneNotOf(k_Digits, last) + 1;
+    const int width = last + 1 - first;
+    if (width < rules.minimumDigits || width > rules.maximumDigits)
+        return std::nullopt;
+
+    const FramePattern pattern(FramePattern::Escape(path.Left(first)) + SFormat("%%0%dd", width)
+                               + FramePattern::Escape(path.Mid(last + 1)));
+    const FrameRange frames = pattern.FindNeighbours(path.Mid(first, width).Int());
+    if (frames.first == frames.last)
+        return std::nullopt;
+
+    const String name = SequenceNameOf(path.Mid(leaf, first - leaf), rules.trimFromName);
+    return SceneSequence{name.Empty() ? path.Leaf(/*withExtension=*/false) : name, pattern, frames};
+}
+
+void SceneSequence::Describe(OptionMap& values) const
+{
+    values[p_Name] = name;
+    values[p_Range] = frames.ToString();
+}
+
+String ListSceneFiles(const FramePattern& pattern, const vector<FrameRange>& frames,
+                      const std::function<String(const Path&)>& toArgument)
+{
+    constexpr int k_LongestCommandLine = 2 << 20;
+
+    String files;
+    int count = 0; // bounds the loop even if the arguments are empty
+    for (const FrameRange range : frames) {
+        for (int64 frame = range.first; frame <= range.last; ++frame) {
+            AppendSeparated(files, " ", toArgument(pattern.Fill(static_cast<int>(frame))));
+            if (std::max(++count, files.Length()) > k_LongestCommandLine) {
+                Exception::Throw("RenderJob", p_ActualScene, Err::TooLarge,
+                                 "Too many scene files for one command line");
+            }
+        }
+    }
+    return files;
+}
+
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <climits>
+
+#include <plonix/framepattern.h>
+#include <plonix/stringhelpers.h>
+
+/// Scenes that consist of one numbered file per frame.
+namespace plonix {
+
+/// The FramePattern of the scene's files; empty if the scene is a single file.
+inline constexpr const char* p_SceneNameFormat = "SceneNameFormat";
+/// Computed: the scene files of a unit's frames.
+inline constexpr const char* p_ActualScene = "ActualScene";
+
+struct SceneSequence {
+    struct Rules {
+        int minimumDigits = 1;
+        int maximumDigits = INT_MAX;
+        const char* trimFromName = "._-";
+    };
+
+    /// Takes the last digits in the file's name as its frame. Returns nothing unless a file for the
+    /// previous or the next frame exists.
+    static std::optional<SceneSequence> Find(const Path& scene, const Rules& rules);
+
+    /// Sets "Name" and "Range".
+    void Describe(OptionMap& values) const;
+
+    String name;
+    FramePattern pattern;
+    FrameRange frames;
+};
+
+/// Returns `toArgument` of each frame's file, separated by spaces. Throws if the result would be too
+/// long for a command line.
+String ListSceneFiles(const FramePattern& pattern, const vector<FrameRange>& frames,
+                      const std::function<String(const Path&)>& toArgument);
+
+}
