@@ -9,6 +9,7 @@
 #include <zelk/log.h>
 
 #include "farm.h"
+#include "handlers/attempt.h"
 #include "handlers/handlers.h"
 #include "mirror/engineupdates.h"
 #include "mirror/mastermessages.h"
@@ -23,9 +24,12 @@ namespace {
 void SendJobsToMirror(Farm& farm, const Client& mirror)
 {
     LogInfo("Updating Jobs database to " + mirror->Name());
-    for (const UID& job : farm.jobs.GetAllJobs()) {
-        LogInfo("... Sending " + job.ToString());
-        SendJobTo(farm, job, mirror, {.work = true, .history = true});
+    for (const UID& id : farm.jobs.GetAllJobs()) {
+        LogInfo("... Sending " + id.ToString());
+        if (const auto job = farm.jobs.FindPublished(id)) {
+            Attempt("send the mirror the job", *job,
+                    [&] { SendJobTo(farm, id, mirror, {.work = true, .history = true}); });
+        }
     }
     // A history that is not in memory is sent when it has been read.
     farm.jobs.Histories().Flush();
@@ -70,6 +74,7 @@ void OnMasterInfoMsg(Farm& farm, const MasterInfoMsg& primary)
     RecentlyMirrored::Add(primary.m_ID);
 
     // Joining comes first, so that no change is missed between an answer and the first update.
+    LogInfo("Last update: " + UID::Null.ToString());
     farm.host.SendToPrimary(MasterUpdateMsg::Create());
     farm.host.SendToPrimary(GetMasterOptionsMsg::Create());
     farm.host.SendToPrimary(GetDefaultEngineMsg::Create());
