@@ -77,6 +77,8 @@ bool PlonixMaster::StartServer(CommandLine& commandLine)
     }
 
     ThreadPool::Initialize();
+    MasterStartupEvt().Trigger();
+
     const String banner = Banner();
     LogSystem(banner);
     if (!IsService())

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <plonix/event.h>
 #include <plonix/plonixclientexecutable.h>
 #include <zelk/singleinstancer.h>
 
@@ -10,6 +11,9 @@
 namespace plonix {
 
 struct PlonixAppStartupEvt;
+
+/// The master has started, but has no role and no data yet.
+struct MasterStartupEvt : EventType<MasterStartupEvt, "6f1c7a52-93d4-4b0e-8a67-d2c54e0b19f3"> {};
 
 /// The master program: its startup, its main loop and its end.
 class PlonixMaster final : public FarmQueries<PlonixClientExecutable> {

@@ -52,10 +52,12 @@ void Masters::Update(const std::shared_ptr<Message>& change)
 
     const auto state = m_State.Lock();
     for (auto& [id, connection] : state->connections) {
-        if (connection.joining)
+        if (connection.joining) {
+            DebugRelay("Update delayed for: ", *update);
             connection.delayed.push_back(update);
-        else
+        } else {
             m_Host.SendTo(connection.client, update);
+        }
     }
 }
 

@@ -22,6 +22,7 @@ bool MessageIntake::Admit(const Received& received)
 
     const UID& client = received.client->ID();
     if (state->mode == Mode::Holding || state->kept.contains(client)) {
+        LogDebug("Save message for later");
         state->kept[client].push_back(received);
         return false;
     }
