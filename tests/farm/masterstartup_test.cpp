@@ -67,6 +67,21 @@ TEST_F(MasterStartup, RefusesASecondMasterOnTheMachine)
     EXPECT_TRUE(m_Farm.Client().GetJob(Submit()));
 }
 
+TEST_F(MasterStartup, AnExtraMasterNeedsNoLockAndKeepsNoFiles)
+{
+    RemoveSwitch("-MasterDatabase");
+    FarmProgram& master = m_Farm.Master();
+    master.Arguments().push_back("-AllowMultiple");
+    master.Start();
+
+    FarmClient client(m_Farm.Address());
+    EXPECT_TRUE(client.Submit(LocalFarm::NewJob(k_GenericScriptType, {{"Command", "true"}})));
+    const Path machine = master.Directory() / "machine" / "PlonixMaster";
+    EXPECT_FALSE(File::Exists(machine / "PlonixMaster.lock"));
+    EXPECT_EQ(master.Stop(), 0);
+    EXPECT_THAT(Entries((machine / "Data").c_str()), testing::IsEmpty());
+}
+
 TEST_F(MasterStartup, ServesOnceItsPortIsFree)
 {
     std::optional<TCPSocketServer> squatter(std::in_place, m_Farm.Address().port);
