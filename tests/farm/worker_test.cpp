@@ -10,10 +10,10 @@
 namespace {
 
 using namespace test;
-using namespace testing;
+using testing::HasSubstr;
 using namespace std::chrono_literals;
 
-class RealWorker : public Test {
+class RealWorker : public testing::Test {
 protected:
     RealWorker()
     {

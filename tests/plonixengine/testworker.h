@@ -36,14 +36,14 @@ inline bool Eventually(const std::function<bool()>& condition)
 /// Collects what the worker sends. Thread-safe.
 class FakeMaster : public MasterLink {
 public:
-    using Messages = deque<std::shared_ptr<Message>>;
+    using Messages = deque<std::shared_ptr<plonix::Message>>;
 
-    void Send(const std::shared_ptr<Message>& message) override
+    void Send(const std::shared_ptr<plonix::Message>& message) override
     {
         m_Sent.Lock()->push_back(message);
         m_Changed.notify_all();
     }
-    void SendFirst(const std::shared_ptr<Message>& message) override
+    void SendFirst(const std::shared_ptr<plonix::Message>& message) override
     {
         const auto sent = m_Sent.Lock();
         sent->insert(sent->begin() + m_SentFirst++, message);
@@ -51,7 +51,7 @@ public:
     /// A message is queued until the test takes it.
     bool IsQueued(const UID& id) const override
     {
-        return std::ranges::count(m_Sent.Copy(), id, &Message::MessageID) > 0;
+        return std::ranges::count(m_Sent.Copy(), id, &plonix::Message::MessageID) > 0;
     }
 
     size_t Count() const { return m_Sent.Lock()->size(); }
@@ -63,7 +63,7 @@ public:
         auto sent = m_Sent.Lock();
         if (!sent.WaitFor(m_Changed, 2min, [&] { return !sent->empty(); }))
             throw std::runtime_error(std::string("No ") + Msg::TYPE_NAME());
-        const std::shared_ptr<Message> message = sent->front();
+        const std::shared_ptr<plonix::Message> message = sent->front();
         sent->pop_front();
         if (message->Type() != Msg::TYPE())
             throw std::runtime_error(std::string("Unexpected ")
