@@ -7,6 +7,8 @@
 
 namespace plonix {
 
+class FramePattern;
+
 /// A job whose units run a renderer. It installs the scene's fonts, learns the names of the images
 /// from the renderer's output, and fails a unit whose images are missing or too small.
 ///
@@ -53,6 +55,8 @@ protected:
 
     /// Records an image that the renderer has named, and reports it to the master.
     void ProcessNewFilename(const Path& image);
+    /// Does the same for the frame's image in each pattern of "ImageFormat".
+    void ProcessNewFrame(int frame);
 
     /// True if the images are not numbered like the job's frames, so that their names cannot be
     /// predicted.
@@ -68,6 +72,8 @@ protected:
     vector<Path> GetPaths(const char* listName) const;
 
 private:
+    /// Returns the patterns in "ImageFormat" that each frame must have an image for.
+    vector<FramePattern> ImagePatterns() const;
     void InstallFonts() const;
     bool AddImageFormat(const Job& unit, const String& image);
     /// Returns the viewer's program and arguments; empty if none is configured.

@@ -84,6 +84,17 @@ bool RenderJob::CheckFiles(int minimumSize)
     return allGood;
 }
 
+vector<FramePattern> RenderJob::ImagePatterns() const
+{
+    vector<FramePattern> patterns;
+    const vector<Path> formats = GetPaths(p_ImageFormat);
+    for (const Path& format : formats) {
+        if (!IsSupersededByPadded(format, formats))
+            patterns.emplace_back(format);
+    }
+    return patterns;
+}
+
 String RenderJob::CheckExpectedFiles(int minimumSize, bool subRange)
 {
     _CallEntry here;
@@ -97,14 +108,10 @@ String RenderJob::CheckExpectedFiles(int minimumSize, bool subRange)
     LogInfo(SFormat("Checking for expected files for: %d - %d", frames.head(), frames.tail()));
 
     vector<FrameRange> missing;
-    const vector<Path> formats = GetPaths(p_ImageFormat);
-    for (const Path& format : formats) {
-        if (IsSupersededByPadded(format, formats))
-            continue;
-
-        LogDebug("Checking for: " + format);
+    for (const FramePattern& pattern : ImagePatterns()) {
+        LogDebug("Checking for: " + pattern.Text());
         for (const int frame : frames) {
-            const Path image = FramePattern(format).Fill(frame);
+            const Path image = pattern.Fill(frame);
             LogDebug("Checking: " + image);
             if (!DoCheckFile(image, minimumSize))
                 missing.push_back({frame, frame});

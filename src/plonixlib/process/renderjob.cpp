@@ -109,6 +109,12 @@ void RenderJob::ProcessNewFilename(const Path& image)
         LogDebug("... Image reporting is disabled");
 }
 
+void RenderJob::ProcessNewFrame(int frame)
+{
+    for (const FramePattern& pattern : ImagePatterns())
+        ProcessNewFilename(pattern.Fill(frame));
+}
+
 Path RenderJob::GetSpecifierFromFilename(const Path& name)
 {
     const auto match = FramePattern::FromName(name, FramePattern::Minus::IsSign);
