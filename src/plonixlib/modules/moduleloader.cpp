@@ -32,7 +32,7 @@ std::shared_ptr<Product> ProductSection::NewProduct(const ProductIdentity& ident
     const auto product = std::make_shared<Product>(identity.className, type);
     product->SetName(Get("Name", identity.name));
     for (const String& alias : StringTokenizer(Get("Alias", identity.aliases), ',').GetAll())
-        product->AddAlias(alias);
+        product->AddAlias(DequoteAndUnescape(alias));
     product->SetDefaultEnabled(GetBool("DefaultEnabled", true));
     product->SetHelp(Get("ShortHelp", identity.shortHelp), Get("LongHelp", identity.longHelp));
     return product;
@@ -68,8 +68,8 @@ void ModuleLoader::ReadModuleFile(IniFile& file) const
     const Path path = File::GetAppDir() / "Modules" / (String(moduleFile) + ".ini");
     try {
         file.ExceptionLevel(LogLevel::Debug);
-        file.Load(path);
-        LogInfo("Loaded " + String(moduleFile) + ".px Products from " + path);
+        file.Load(path, /*altFolders=*/true);
+        LogInfo("Loaded " + String(moduleFile) + ".px Products from " + file.Filename());
     } catch (const Exception&) {
         // Module files are optional.
     }
