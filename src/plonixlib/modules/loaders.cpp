@@ -11,9 +11,13 @@ namespace {
 /// The order is fixed so that all masters install the same products: of two products with the same
 /// type ID, the later one stays.
 constexpr const ModuleLoader* k_Loaders[] = {
+    &AELoader,
     &GenericLoader,
+    &MaxLoader,
     &MayaLoader,
+    &MRLoader,
     &ModoLoader,
+    &NukeLoader,
     &TestLoader,
     &FTJInfo,
     // Last, so that a module file cannot take the ID of a built-in product.

@@ -18,6 +18,11 @@ String SequenceNameOf(String prefix, std::string_view trimmed)
 
 }
 
+String SceneName(const Path& scene)
+{
+    return scene.Dequote().Leaf(/*withExtension=*/false);
+}
+
 std::optional<SceneSequence> SceneSequence::Find(const Path& scene, const Rules& rules)
 {
     constexpr std::string_view k_Digits = "0123456789";
@@ -40,7 +45,7 @@ std::optional<SceneSequence> SceneSequence::Find(const Path& scene, const Rules&
         return std::nullopt;
 
     const String name = SequenceNameOf(path.Mid(leaf, first - leaf), rules.trimFromName);
-    return SceneSequence{name.Empty() ? path.Leaf(/*withExtension=*/false) : name, pattern, frames};
+    return SceneSequence{name.Empty() ? SceneName(path) : name, pattern, frames};
 }
 
 void SceneSequence::Describe(OptionMap& values) const

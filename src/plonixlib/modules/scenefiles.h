@@ -13,6 +13,9 @@ inline constexpr const char* p_SceneNameFormat = "SceneNameFormat";
 /// Computed: the scene files of a unit's frames.
 inline constexpr const char* p_ActualScene = "ActualScene";
 
+/// Returns the name for a job that renders `scene`: its file name without quotes and extension.
+String SceneName(const Path& scene);
+
 struct SceneSequence {
     struct Rules {
         int minimumDigits = 1;
