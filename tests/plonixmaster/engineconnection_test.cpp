@@ -92,6 +92,8 @@ TEST_F(EngineConnections, UnitOfAnUnknownJobIsStopped)
     const Unit orphan = NewUnit(*NewSequenceJob("1", {{p_GPUs, "1"}}));
     engine.Connect({orphan});
     EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::Orphaned));
+    engine.Connect({orphan});
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::Orphaned)) << "the first may be lost";
     RunChecksAfter(0s);
     EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::Orphaned));
 

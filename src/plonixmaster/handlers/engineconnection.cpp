@@ -65,14 +65,14 @@ private:
         }
     }
 
-    /// Returns a log line for each unit that was not already running on the engine.
+    /// Returns a log line for each unit that was not already at work on the engine.
     String AdoptReportedWork()
     {
         const set<UID> running = m_Engine->GetRunningWork();
         String text;
         for (const auto& reported : m_Report.m_Work) {
             const std::shared_ptr<Job> unit = Register(reported);
-            if (!m_IsRepeated || !running.contains(unit->ID()))
+            if (!m_IsRepeated || !running.contains(unit->ID()) || !IsOwner(*unit))
                 text += k_NL + ("\t" + ContinueOrStop(unit));
         }
         return text;
@@ -110,6 +110,12 @@ private:
         // Whoever is ending the unit may have released it before it was booked again.
         if (m_Farm.work.IsEnding(unit.ID()))
             ReleaseBooking(m_Farm, unit.ID(), m_ID);
+    }
+
+    bool IsOwner(const Job& unit) const
+    {
+        const LockedJob job = m_Farm.jobs.FindAndLock(unit.Parent());
+        return job && job.IsOwner(unit.ID());
     }
 
     bool MayContinue(const Job& unit) const
