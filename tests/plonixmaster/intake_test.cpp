@@ -1,6 +1,7 @@
 #include <future>
 #include <latch>
 #include <numeric>
+#include <thread>
 
 #include <plonix/engineevents.h>
 #include <plonix/enginemessages.h>

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include <zelk/guarded.h>
 
 #include "host.h"
