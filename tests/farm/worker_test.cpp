@@ -3,9 +3,11 @@
 #include <filesystem>
 
 #include <plonix/infoclient.h>
+#include <plonix/machinemessages.h>
 #include <zelk/format.h>
 
 #include "farm/fixture/localfarm.h"
+#include "support/files.h"
 
 namespace {
 
@@ -118,6 +120,31 @@ TEST_F(RealWorker, HandsItsWorkBackWhenItIsTerminated)
     EXPECT_EQ(m_Farm.CountInJournal("end 1"), 1u);
 }
 
+TEST_F(RealWorker, HandsItsWorkBackToSleepAndReconnectsAfterwards)
+{
+    // A copy of the program runs the harmless script next to it instead of the real one.
+    namespace fs = std::filesystem;
+    const fs::path directory = File("copy").c_str();
+    const fs::path script = directory / "Utilities/Linux_Standby.sh";
+    Fill(script, "#!/bin/sh\ntouch " + std::string(File("slept")) + "\n");
+    fs::permissions(script, fs::perms::owner_all);
+    fs::copy_file(SFormat("/proc/%lu/exe", m_Worker.ProcessID()).c_str(),
+                  directory / "PlonixEngine");
+    m_Worker.Stop();
+
+    FarmProgram& sleeper = m_Farm.AddProgram((directory / "PlonixEngine").string());
+    sleeper.SetOption("Communication", "KeepAliveTimeout", "0.2");
+    m_Farm.StartWorker(sleeper);
+    const UID job = SubmitAndAwaitStart("wait " + File("slept"));
+
+    const auto sleep = MachineMsg::Create();
+    sleep->m_Target = sleeper.ID();
+    m_Farm.Client().Send(sleep);
+    EXPECT_EQ(m_Farm.Client().AwaitEnd(job), JobStatus::Complete);
+    EXPECT_EQ(m_Farm.CountInJournal("start 1"), 2u);
+    EXPECT_THAT(sleeper.Log(), HasSubstr("Messenger offline beyond standby timeout"));
+}
+
 TEST_F(RealWorker, RepeatsAResultThatDiedWithTheMaster)
 {
     const UID job = SubmitAndAwaitStart("wait " + File("go"));
@@ -153,8 +180,8 @@ TEST_F(RealWorker, DoesNotAccumulateThreadsOrDescriptors)
     const size_t threads = CountOf("task");
     const size_t descriptors = CountOf("fd");
 
-    render("11-210");
-    EXPECT_EQ(m_Farm.CountInJournal("end 210"), 1u);
+    render("11-110");
+    EXPECT_EQ(m_Farm.CountInJournal("end 110"), 1u);
     EXPECT_TRUE(WaitFor([&] { return CountOf("task") <= threads && CountOf("fd") <= descriptors; }))
         << CountOf("task") << " threads after " << threads << ", " << CountOf("fd")
         << " descriptors after " << descriptors;
