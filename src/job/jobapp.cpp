@@ -1,0 +1,49 @@
+#include "jobapp.h"
+
+#include <plonix/appevents.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+#include "commandtable.h"
+#include "tools/output.h"
+
+namespace plonix {
+
+bool JobApp::Startup(CommandLine& commandLine)
+{
+    PlonixAppStartupEvt::AddHandler(this, &JobApp::OnPlonixAppStartupEvt);
+    return ToolApp::Startup(commandLine);
+}
+
+void JobApp::OnPlonixAppStartupEvt(PlonixAppStartupEvt& event)
+{
+    if (!event.success)
+        return;
+
+    if (event.commandLine.HasSwitch("h") || !DetermineCommand(event.commandLine, m_Request)) {
+        event.success = false;
+        return ShowUsage();
+    }
+    LogDebug(SFormat("Detected IDs: %zu", m_Request.ids.size()));
+    LogStatus("Job starting up with command: " + m_Request.name);
+}
+
+void JobApp::OnConnected(bool first)
+{
+    _CallEntry here;
+
+    if (first) {
+        if (!m_Request.filter.ResolveTypes())
+            return ShowUsage();
+        m_Command = m_Request.create(*this, m_Request);
+    }
+    m_Command->Ask();
+}
+
+void JobApp::ShowUsage()
+{
+    Finish(k_ExitUsage);
+    Print(JobUsage());
+}
+
+}

@@ -1,0 +1,7 @@
+#include "jobapp.h"
+
+namespace {
+
+plonix::JobApp s_Job;
+
+}
