@@ -46,7 +46,7 @@ constexpr DistributionKey k_DistributionKeys[] = {
     {"PriorityZeroIsPaused", &DistributionOptions::priorityZeroIsPaused},
     {"ResetCreationTime", &DistributionOptions::resetCreationTime},
     {"StartWorkTimeout", &DistributionOptions::startWorkTimeout},
-    {"UserLimits", &DistributionOptions::userLimits},
+    {o_UserLimits, &DistributionOptions::userLimits},
     {"UseWholeSystem", &DistributionOptions::useWholeSystem},
     {"WOLStaggerCount", &DistributionOptions::wolStaggerCount},
     {"WOLStaggerDelay", &DistributionOptions::wolStaggerDelay},

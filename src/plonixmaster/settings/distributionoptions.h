@@ -2,13 +2,12 @@
 
 #include <memory>
 
+#include <plonix/setupoptions.h>
 #include <plonix/stringhelpers.h>
 
 namespace plonix {
 
 using namespace zelk;
-
-inline constexpr const char* o_Distribution = "Distribution";
 
 /// The section "Distribution" of the master's options, with its defaults. Each member has the name
 /// of its key.

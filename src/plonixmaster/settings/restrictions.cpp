@@ -1,6 +1,7 @@
 #include <plonix/plonixapp.h>
 #include <plonix/settingevents.h>
 #include <plonix/settingmessages.h>
+#include <plonix/setupoptions.h>
 #include <zelk/log.h>
 
 #include "farm.h"
@@ -8,8 +9,6 @@
 
 namespace plonix {
 namespace {
-
-constexpr const char* o_Restrictions = "Restrictions";
 
 constexpr const char* k_DefaultRestrictions[] = {
     "Job Custom Pool",      "GPU Distribution",    "RAM Distribution", "Event Commands",

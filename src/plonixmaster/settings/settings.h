@@ -12,8 +12,7 @@ class MasterDefaultStartupMsg;
 class PathTranslationsMsg;
 struct Farm;
 
-// Sections of the options file
-inline constexpr const char* o_Limit = "Limit";
+/// A section of the options file.
 inline constexpr const char* o_PoolExtInfo = "PoolExtInfo";
 
 /// Converts old limits, and stores the default restrictions if there was no options file. Call it
