@@ -1,0 +1,7 @@
+#include "wardletapp.h"
+
+namespace {
+
+plonix::WardletApp s_Wardlet;
+
+}

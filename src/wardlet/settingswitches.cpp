@@ -1,0 +1,161 @@
+// The switches that change one of the master's settings.
+
+#include <plonix/jobfactory.h>
+#include <plonix/product.h>
+#include <plonix/secrets.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+#include "switches.h"
+
+namespace plonix {
+namespace {
+
+bool SetRestriction(SwitchArguments& arguments, WardletRequests& requests, bool add)
+{
+    if (!arguments.Expect(1))
+        return false;
+    const String name = arguments.Take();
+    if (name.Empty())
+        return RefuseSwitch(SFormat("Cannot %s empty restriction name", add ? "add" : "remove"));
+
+    requests.restrictions[name] = add;
+    LogSystem((add ? "Adding restriction: " : "Removing restriction: ") + name);
+    return true;
+}
+
+}
+
+bool AddOption(SwitchArguments& arguments, WardletRequests& requests)
+{
+    if (!arguments.Expect(2))
+        return false;
+    const String name = arguments.Take();
+    const String value = arguments.Take();
+    if (name.Empty())
+        return RefuseSwitch("Empty option names are not allowed for commandline switch -Option");
+
+    requests.distributionOptions[name] = value;
+    LogSystem("Setting Distribution option '" + name + "' to '" + MaskSecret(name, value) + "'");
+    return true;
+}
+
+bool AddTypeOption(SwitchArguments& arguments, WardletRequests& requests)
+{
+    if (!arguments.Expect(3))
+        return false;
+    const String typeName = arguments.Take();
+    const String name = arguments.Take();
+    const String value = arguments.Take();
+
+    UID type;
+    if (!JobFactory::FindType(typeName, type))
+        return RefuseSwitch("Could not determine Product type from " + typeName
+                            + " for -TypeOption");
+    const auto product = JobFactory::GetProduct(type);
+    if (!product) {
+        return RefuseSwitch("Could not get Type Information for -TypeOption for type: "
+                            + type.ToString());
+    }
+    if (name.Empty())
+        return RefuseSwitch(
+            "Empty option names are not allowed for commandline switch -TypeOption");
+
+    requests.productOptions[type].values[name] = value;
+    LogSystem("Setting '" + product->Name() + "' option '" + name + "' to '"
+              + MaskSecret(name, value, product.get()) + "'");
+    return true;
+}
+
+bool AddLimit(SwitchArguments& arguments, WardletRequests& requests)
+{
+    if (!arguments.Expect(2))
+        return false;
+    const String typeName = arguments.Take();
+    const int limit = arguments.Take().Int();
+
+    UID type;
+    if (!JobFactory::FindType(typeName, type))
+        return RefuseSwitch("Could not determine Product type from '" + typeName + "' for -Limit");
+
+    requests.limits[type] = limit;
+    LogSystem("Setting '" + typeName + SFormat("' Limit %d", limit));
+    return true;
+}
+
+bool AddRestriction(SwitchArguments& arguments, WardletRequests& requests)
+{
+    return SetRestriction(arguments, requests, /*add=*/true);
+}
+
+bool RemoveRestriction(SwitchArguments& arguments, WardletRequests& requests)
+{
+    return SetRestriction(arguments, requests, /*add=*/false);
+}
+
+bool SetUserLimit(SwitchArguments& arguments, WardletRequests& requests)
+{
+    if (!arguments.Expect(2))
+        return false;
+    const String user = arguments.Take();
+    const int limit = arguments.Take().Int();
+    if (limit < 0)
+        return RefuseSwitch("Cannot set limits without a valid (positive) limit value");
+    if (user.Empty())
+        return RefuseSwitch("Cannot set limits for empty Creator user names");
+    if (!FitsUserLimits(user))
+        return RefuseSwitch(
+            "Cannot set limits for Creator user names that contain ';', '=' or an unmatched '\"'");
+
+    requests.userLimit = UserLimitRequest{UserLimitRequest::Set, user, limit};
+    LogSystem("Setting user limit for '" + user + SFormat("' to: %d", limit));
+    return true;
+}
+
+bool RemoveUserLimit(SwitchArguments& arguments, WardletRequests& requests)
+{
+    if (arguments.Remaining() == 0) {
+        requests.userLimit = UserLimitRequest{UserLimitRequest::RemoveAll};
+        LogSystem("Removing all user Limits");
+        return true;
+    }
+
+    const String user = arguments.Take();
+    if (user.Empty())
+        return RefuseSwitch("Cannot remove limits for empty Creator user names");
+
+    requests.userLimit = UserLimitRequest{UserLimitRequest::Remove, user};
+    LogSystem("Removing user Limit for: " + user);
+    return true;
+}
+
+bool GetUserLimits(SwitchArguments&, WardletRequests& requests)
+{
+    requests.userLimit = UserLimitRequest{UserLimitRequest::Display};
+    LogSystem("Requesting to display user Limit information");
+    return true;
+}
+
+bool AddPathTranslation(SwitchArguments& arguments, WardletRequests& requests)
+{
+    constexpr int k_Platforms = 3;
+
+    if (arguments.Remaining() < k_Platforms)
+        return RefuseSwitch("Not enough roots supplied to add a path translation");
+
+    Path::Translation& translation = requests.translations.added.emplace_back();
+    for (int platform = 0; platform < k_Platforms; platform++)
+        translation[platform] = arguments.Take();
+    return true;
+}
+
+bool RemovePathTranslation(SwitchArguments& arguments, WardletRequests& requests)
+{
+    if (arguments.Remaining() == 0)
+        return RefuseSwitch("No root supplied to remove");
+
+    requests.translations.removedRoots.insert(arguments.Take());
+    return true;
+}
+
+}
