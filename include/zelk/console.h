@@ -12,4 +12,7 @@ extern InFile& stdIn;
 extern OutFile& stdOut;
 extern OutFile& stdErr;
 
+/// Returns true if standard output is a pipe that has lost its reader. Does not block.
+bool IsOutputPipeClosed();
+
 }

@@ -1,6 +1,7 @@
 #include <zelk/console.h>
 
 #include <fcntl.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -70,6 +71,12 @@ struct StandardStreams final : LibStatic {
 InFile& stdIn = *new ConsoleIn;
 OutFile& stdOut = *new ConsoleOut(STDOUT_FILENO);
 OutFile& stdErr = *new ConsoleOut(STDERR_FILENO);
+
+bool IsOutputPipeClosed()
+{
+    pollfd output{STDOUT_FILENO, 0, 0};
+    return poll(&output, 1, 0) == 1 && (output.revents & POLLERR);
+}
 
 namespace {
 [[maybe_unused]] LibStatic& s_Closer = *new StandardStreams;
