@@ -12,12 +12,16 @@ namespace {
 /// type ID, the later one stays.
 constexpr const ModuleLoader* k_Loaders[] = {
     &AELoader,
+    &FryLoader,
     &GenericLoader,
+    &IndigoLoader,
     &MaxLoader,
+    &MaxwellLoader,
     &MayaLoader,
     &MRLoader,
     &ModoLoader,
     &NukeLoader,
+    &TheaLoader,
     &TestLoader,
     &FTJInfo,
     // Last, so that a module file cannot take the ID of a built-in product.

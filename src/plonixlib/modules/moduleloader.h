@@ -83,12 +83,16 @@ std::shared_ptr<Job> CreateJobOf(const UID&)
 // The modules
 
 extern const ModuleLoader AELoader;
+extern const ModuleLoader FryLoader;
 extern const ModuleLoader GenericLoader;
+extern const ModuleLoader IndigoLoader;
 extern const ModuleLoader MaxLoader;
+extern const ModuleLoader MaxwellLoader;
 extern const ModuleLoader MayaLoader;
 extern const ModuleLoader MRLoader;
 extern const ModuleLoader ModoLoader;
 extern const ModuleLoader NukeLoader;
+extern const ModuleLoader TheaLoader;
 extern const ModuleLoader FTJInfo;
 extern const ModuleLoader PpxLoader;
 extern const ModuleLoader TestLoader;
