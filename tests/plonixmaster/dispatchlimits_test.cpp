@@ -1,0 +1,197 @@
+#include <plonix/jobevents.h>
+
+#include "dispatchfixture.h"
+
+namespace {
+
+using namespace plonix;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class DispatchLimits : public test::DispatchFixture {
+protected:
+    void AddThreeEngines()
+    {
+        for (const char* name : {"a", "b", "c"})
+            AddEngine(name, {{p_MaxCores, "2"}});
+    }
+
+    const UID type = InstallSequenceProduct();
+    const String pool = UID(true).ToString();
+};
+
+TEST_F(DispatchLimits, CountUnitsIfPositiveAndEnginesIfNegative)
+{
+    const struct {
+        std::function<void(const UID& job, const String& limit)> set;
+        const char* line;
+    } k_Limits[] = {
+        {[&](auto&, auto& limit) { SetOption(type.ToString(), limit, o_Limit); },
+         "Job 'j': Hit limit (-2) for this type (Other) of job\n"},
+        {[&](auto&, auto& limit) { SetOption(pool, "Limit=" + limit, o_PoolExtInfo); },
+         "Job'j': Hit limit (-2) for this pool {"},
+        {[&](auto& job, auto& limit) { Edit(job, p_UsageLimit, limit); },
+         "Job 'j': Hit limit for this job (-2)\n"},
+        {[&](auto&, auto& limit) { SetOption("UserLimits", "bob=1;render.*=" + limit); },
+         "Job's creator 'renderfarm' has already reached worker limit of '-2'\n"},
+    };
+    for (const auto& limit : k_Limits) {
+        SCOPED_TRACE(limit.line);
+        Reset();
+        for (const char* name : {"a", "b", "c"})
+            AddEngine(name, {{p_MaxCores, "2"}, {p_Pools, pool}});
+        const UID job = AddJob("j", {{p_Pool, pool}, {p_Creator, "renderfarm"}}, type);
+
+        limit.set(job, "2");
+        EXPECT_THAT(Dispatch(), ElementsAre("j@a", "j@b"));
+        limit.set(job, "-2");
+        EXPECT_THAT(Dispatch(), ElementsAre("j@a", "j@b"));
+        EXPECT_THAT(Explain(job), HasSubstr(limit.line));
+        limit.set(job, "0");
+        EXPECT_THAT(Dispatch(), ElementsAre("j@c", "j@c"));
+    }
+}
+
+TEST_F(DispatchLimits, BadUserPatternsDoNotStopDispatching)
+{
+    SetOption("UserLimits", "ada(=1;(x+x+)+y=1");
+    AddEngine("e");
+    AddJob("plain", {{p_Creator, "ada("}});
+    AddJob("complex", {{p_Creator, String('x', 200)}, {p_Range, "1-2"}});
+
+    EXPECT_THAT(Dispatch(), ElementsAre("plain@e", "complex@e", "complex@e"));
+}
+
+TEST_F(DispatchLimits, FailuresStopAnEngineAndThenTheJob)
+{
+    farm->maxJobFailures = 1;
+    AddThreeEngines();
+    const UID job = AddJob("j", {{p_Range, "1"}, {p_FailureLimit, "2"}});
+    for (const char* expected : {"j@a", "j@b"}) {
+        ASSERT_THAT(Dispatch(), ElementsAre(expected));
+        Finish(units[0]->ID(), JobStatus::Unsuccessful);
+    }
+    EXPECT_THAT(Explain(job), HasSubstr("count (2) reached maximum total job failure limit (2)"));
+
+    Edit(job, p_FailureLimit, "0");
+    EXPECT_THAT(
+        Explain(job),
+        HasSubstr("b: \t\tCannot start Job 'j': Hit Engine failure limit for this job (1)"));
+    EXPECT_THAT(units, SizeIs(1));
+
+    farm->maxTypeFailures = 1;
+    AddJob("k", {{p_Range, "1"}});
+    EXPECT_THAT(Dispatch(), ElementsAre("k@c"));
+}
+
+TEST_F(DispatchLimits, AJobStartsOnceItsTimeHasComeAndItsDependencyHasFinished)
+{
+    AddEngine("e");
+    const UID first = AddJob("first", {{p_Range, "1"}});
+    AddJob("second", {{p_Range, "1"}, {p_WaitForJobID, first.ToString()}});
+    AddJob("later",
+           {{p_Range, "1"}, {p_StartAfter, std::to_string((now + 1min).TotalMilliseconds())}});
+
+    EXPECT_THAT(Dispatch(), ElementsAre("first@e"));
+    EXPECT_THAT(Dispatch(), IsEmpty());
+    FinishAll();
+    EXPECT_THAT(Dispatch(), ElementsAre("second@e"));
+    now += 1min;
+    EXPECT_THAT(Dispatch(), ElementsAre("later@e"));
+}
+
+TEST_F(DispatchLimits, AOnePerEngineJobSharesAnEngineOnlyIfFewerCoresAreAllowed)
+{
+    AddEngine("e");
+    AddJob("small", {{p_Range, "1"}, {p_CPUs, "2"}});
+    const UID whole = AddJob("whole", {{p_CPUs, "0"}});
+    EXPECT_THAT(Dispatch(), ElementsAre("small@e"));
+    EXPECT_THAT(Explain(whole), HasSubstr("master does not allow fewer cores"));
+
+    SetOption("AllowFewerCPUs", "yes");
+    EXPECT_THAT(Dispatch(), ElementsAre("whole@e"));
+    EXPECT_THAT(Explain(whole), HasSubstr("already working on One-Per-Engine job (whole: "));
+}
+
+TEST_F(DispatchLimits, StaggerModes)
+{
+    const std::pair<const char*, Names> k_Modes[] = {
+        {"0", {"j@a"}},
+        {"1", {"j@a", "j@b", "j@c"}},
+        {"2", {"j@a", "j@a"}},
+        {"7", {"j@a"}},
+    };
+    for (const auto& [mode, expected] : k_Modes) {
+        Reset();
+        AddThreeEngines();
+        AddJob("j", {{p_StaggerCount, "1"}, {p_StaggerStart, "10"}, {p_StaggerMode, mode}});
+        EXPECT_EQ(Dispatch(), expected) << "mode " << mode;
+    }
+}
+
+TEST_F(DispatchLimits, AStaggerWindowFreesPlacesWhenUnitsFinishOrItCloses)
+{
+    SetOption(p_StaggerCount, "2", type.ToString());
+    SetOption(p_StaggerStart, "10", type.ToString());
+    AddEngine("e");
+    const UID job = AddJob("j", {{p_StaggerCount, "5"}}, type);
+
+    ASSERT_THAT(Dispatch(), SizeIs(2));
+    Finish(units[0]->ID());
+    EXPECT_THAT(Dispatch(), SizeIs(1));
+    now += 10s;
+    EXPECT_THAT(
+        Explain(job),
+        HasSubstr("job 'j': Hit Product stagger limit (2 workers each 10 seconds [all work])\n"));
+    EXPECT_THAT(units, IsEmpty());
+    now += 1ms;
+    EXPECT_THAT(Dispatch(), SizeIs(2));
+}
+
+TEST_F(DispatchLimits, AnIncludedPoolsStaggerCountsTheUnitsThatItAdmits)
+{
+    SetOption("IgnorePoolPriority", "yes");
+    SetOption(pool, "StaggerCount=1,StaggerStart=10", o_PoolExtInfo);
+    AddEngine("e", {{p_Pools, pool}});
+    AddJob("j", {{p_Pool, UID(true).ToString()}, {p_IncludeEngines, pool}});
+
+    EXPECT_THAT(Dispatch(), SizeIs(1));
+}
+
+TEST_F(DispatchLimits, TheGlobalStaggerWaitsForItsWindowOrForNewSettings)
+{
+    SetOption("GlobalStaggerCount", "2");
+    SetOption("GlobalStaggerDelay", "60");
+    AddEngine("e");
+    AddJob("j");
+
+    EXPECT_THAT(Dispatch(), SizeIs(2));
+    now += 59s;
+    EXPECT_THAT(Dispatch(), IsEmpty());
+    now += 1s;
+    EXPECT_THAT(Dispatch(), SizeIs(2));
+    SetOption("GlobalStaggerCount", "1");
+    EXPECT_THAT(Dispatch(), SizeIs(1));
+}
+
+TEST_F(DispatchLimits, AHandlerCanDenyAJobAndCannotAbortThePass)
+{
+    AddEngine("e");
+    const UID denied = AddJob("denied");
+    AddJob("broken");
+    AddJob("fine", {{p_Range, "1"}});
+    CheckJobForWorkEvt::AddHandler(&receiver, [&](CheckJobForWorkEvt& event) {
+        if (event.job->Name() == "broken")
+            throw std::runtime_error("broken handler");
+        event.allow = event.job->ID() != denied;
+        event.reason = "no license";
+    });
+
+    EXPECT_THAT(Dispatch(), ElementsAre("fine@e"));
+    EXPECT_THAT(Explain(denied), HasSubstr("CheckJobForWorkEvt denied it: no license\n"));
+}
+
+}
