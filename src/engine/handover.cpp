@@ -1,0 +1,87 @@
+#include "handover.h"
+
+#include <zelk/calltrace.h>
+#include <zelk/log.h>
+
+#include "commands.h"
+#include "tools/arguments.h"
+#include "tools/output.h"
+
+namespace plonix {
+namespace {
+
+/// They configure the console program, not the request.
+constexpr const char* k_ConsoleSwitches[] = {"Heartbeat",   "ReportStatistics",  "AllowMultiple",
+                                             "LogMessages", "ListenForShutdown", "LogDisplayLevel",
+                                             "LogFileLevel"};
+
+bool SuitsService(const EngineRequest& request)
+{
+    const CommandLine& commandLine = request.commandLine;
+    const bool mayBeAnotherFarm =
+        commandLine.HasSwitch("Master") || commandLine.HasSwitch("MasterPort");
+    // Switches are removed and reordered, which would change a parameter that looks like one.
+    const bool parametersArePlain = PlainWords(commandLine).size() >= request.firstTarget;
+
+    return request.command->Has(EngineCommand::k_Forwarded) && !request.parameterIsFile
+        && !mayBeAnotherFarm && parametersArePlain;
+}
+
+vector<String> WordsForService(CommandLine commandLine)
+{
+    vector<String> words = PlainWords(commandLine);
+    commandLine.RemoveSwitch(" ");
+    for (const char* name : k_ConsoleSwitches)
+        commandLine.RemoveSwitch(name);
+
+    vector<String> switches;
+    commandLine.GetSwitches(switches);
+    for (const String& name : switches) {
+        words.push_back("-" + name);
+        std::ranges::copy(ArgumentsOf(commandLine, name.c_str()), std::back_inserter(words));
+    }
+    return words;
+}
+
+}
+
+std::optional<String> LineForService(const EngineRequest& request)
+{
+    if (!SuitsService(request))
+        return std::nullopt;
+
+    const vector<String> words = WordsForService(request.commandLine);
+    String line;
+    for (const String& word : words)
+        AppendSeparated(line, " ", word.Empty() || word.Contains(" ") ? '"' + word + '"' : word);
+
+    const CommandLine received = SplitServiceLine(line);
+    if (!std::ranges::equal(received.Argv() | std::views::drop(1), words))
+        return std::nullopt;
+    return line;
+}
+
+CommandLine SplitServiceLine(const String& line)
+{
+    return CommandLine("EngineService " + String(line).Trim());
+}
+
+bool HandToService(const EngineRequest& request)
+{
+    _CallEntry here;
+
+    const std::optional<String> line = LineForService(request);
+    if (!line)
+        return false;
+    if (!Application::SendRequest(k_EngineServicePipe, *line)) {
+        LogStatus("Unable to send command line to service ... reverting to normal operation");
+        return false;
+    }
+
+    const String text = "Sent '" + *line + "' request to Engine Service";
+    LogStatus(text);
+    TryPrintLine(text);
+    return true;
+}
+
+}

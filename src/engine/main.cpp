@@ -1,0 +1,7 @@
+#include "engineapp.h"
+
+namespace {
+
+plonix::EngineApp s_EngineApp;
+
+}

@@ -1,0 +1,106 @@
+#include "request.h"
+
+#include <plonix/jobfactory.h>
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+#include <zelk/platform.h>
+
+#include "commands.h"
+#include "download.h"
+#include "tools/arguments.h"
+
+namespace plonix {
+namespace {
+
+void AddTarget(EngineTargets& targets, const String& word)
+{
+    if (UID id; id.FromString(word)) {
+        LogDebug("... found UID: " + id.ToString());
+        targets.ids.insert(id);
+    } else {
+        LogDebug("... found name: " + word);
+        targets.names.insert(word);
+    }
+}
+
+/// The service could not report a malformed pattern to the user.
+std::optional<Refusal> CheckPatterns(const vector<String>& patterns)
+{
+    try {
+        for (const String& pattern : patterns)
+            String().RegexMatch(pattern);
+        return std::nullopt;
+    } catch (const Exception& e) {
+        return Refuse(e.Message());
+    }
+}
+
+std::optional<Refusal> ReadTargets(EngineRequest& request)
+{
+    LogDebug(SFormat("About to scan for engines, starting with arg %zu", request.firstTarget));
+    const vector<String> words = PlainWords(request.commandLine);
+    if (request.command->Has(EngineCommand::k_OneTarget) && words.size() > request.firstTarget + 1)
+        return RefuseSeveralDownloads();
+
+    EngineTargets& targets = request.targets;
+    for (size_t i = request.firstTarget; i < words.size(); ++i)
+        AddTarget(targets, words[i]);
+    targets.patterns = ArgumentsOf(request.commandLine, "regex");
+    if (targets.Empty() && !request.command->Has(EngineCommand::k_AllByDefault))
+        targets.ids.insert(Platform::GetUniqueSystemID());
+    return CheckPatterns(targets.patterns);
+}
+
+}
+
+bool EngineTargets::Match(const Engine& engine) const
+{
+    const auto matches = [&](const String& pattern) {
+        return engine.Name().RegexMatch(pattern) || engine.ID().ToString().RegexMatch(pattern)
+            || engine.Note().RegexMatch(pattern);
+    };
+    return Empty() || ids.contains(engine.ID()) || names.contains(engine.Name())
+        || std::ranges::any_of(patterns, matches);
+}
+
+Refusal Refuse(const String& error, ExitCode exitCode)
+{
+    LogError(error);
+    return {"Error: " + error + "\n", exitCode};
+}
+
+std::optional<Refusal> DetermineCommand(const CommandLine& commandLine, EngineRequest& request)
+{
+    _CallEntry here;
+
+    const String word = commandLine.GetArgument(nullptr, 0);
+    LogInfo("command = '" + word + "'");
+    request.commandLine = commandLine;
+    request.command = FindEngineCommand(word);
+    if (!request.command)
+        return Refusal();
+
+    request.needsWork = request.command->Has(EngineCommand::k_NeedsWork);
+    if (auto refusal = request.command->readParameter(request))
+        return refusal;
+    if (!request.parameter.Empty())
+        LogInfo("   Parameter = " + request.parameter);
+    return ReadTargets(request);
+}
+
+std::optional<Refusal> ResolveProduct(EngineRequest& request)
+{
+    const bool setsOption = request.command->Has(EngineCommand::k_SetsProductOption);
+    if (!setsOption && !request.command->Has(EngineCommand::k_SwitchesProduct))
+        return std::nullopt;
+
+    if (JobFactory::FindType(request.parameter, request.product)) {
+        LogInfo("Found product: " + request.product.ToString());
+        return std::nullopt;
+    }
+    return setsOption ? Refuse("The Product '" + request.parameter + "' does not exist")
+                      : Refuse("Cannot find product: " + request.parameter, k_ExitFailure);
+}
+
+}
