@@ -24,6 +24,8 @@ inline constexpr const char* p_ImageFile = "ImageFile";
 inline constexpr const char* p_ImageFileList = "ImageFileList";
 /// Where relative image names lie. Only some products have it.
 inline constexpr const char* p_ImageDir = "ImageDir";
+/// The template of the renderer's arguments. Only some products have it.
+inline constexpr const char* p_CommandString = "CommandString";
 
 // Viewers.
 inline constexpr const char* p_ViewFrame = "ViewFrame";

@@ -6,7 +6,6 @@
 
 namespace plonix {
 
-inline constexpr const char* p_CommandString = "CommandString";
 inline constexpr const char* p_ImageCheck = "ImageCheck";
 inline constexpr const char* p_ImageNotEnd = "ImageNotEnd";
 inline constexpr const char* p_ImageNotStart = "ImageNotStart";

@@ -6,7 +6,6 @@
 
 namespace plonix {
 
-inline constexpr const char* p_CommandString = "CommandString";
 inline constexpr const char* p_SuccessTexts = "SuccessTexts";
 inline constexpr const char* p_CheckForMultipleFiles = "CheckForMultipleFiles";
 inline constexpr const char* p_SceneNumberLength = "SceneNumberLength";
