@@ -22,7 +22,7 @@ Verdict RefuseJob(Trial& trial, std::invocable auto reason)
 
 // The job by itself
 
-/// Passes a function that returns the reason for a refusal, as it follows "'<job name>':", to `log`.
+/// On a refusal, calls `log` with a function that returns the end of the log line.
 bool HasStartableWork(Pass& pass, JobRow& row, auto log)
 {
     const Job& job = *row.job;

@@ -26,8 +26,8 @@ struct Trial {
 /// Writes no line to the dispatch log.
 [[nodiscard]] bool JobWorkAvailable(Pass& pass, JobRow& row);
 
-/// Applies all tests. If nobody reads the log, JobWorkAvailable and the engine's room must have been
-/// tested already, and the cheapest of the others go first.
+/// Applies all tests. If nobody reads the log, JobWorkAvailable and the engine's room must have
+/// been tested already, and the cheapest of the others go first.
 Verdict ApplyTests(Trial& trial);
 
 /// Repeats the tests whose result a concurrent change of the job can have reversed. They trigger no

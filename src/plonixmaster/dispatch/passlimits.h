@@ -6,7 +6,7 @@ namespace plonix {
 
 class UserLimits;
 
-/// The limits and other dispatch settings of products, pools and users, each read once for one pass.
+/// The dispatch settings of products, pools and users, each read once for one pass.
 ///
 /// A positive limit counts units, a negative one engines; 0 means no limit. Not thread-safe.
 class PassLimits {

@@ -39,7 +39,7 @@ public:
                     const UID& pool);
     /// Returns false for an unknown unit.
     bool WorkStarted(const UID& unit, Time now);
-    /// Claims the right to end a unit. Only the first caller gets its entry, and must call EraseWork.
+    /// Claims the end of a unit. Only the first caller gets its entry, and must call EraseWork.
     [[nodiscard]] std::optional<WorkInfo> BeginEnding(const UID& unit);
     /// Returns how long the unit ran; zero if it never started or is unknown.
     Time EraseWork(const UID& unit, Time now);
