@@ -1,0 +1,151 @@
+#include <zelk/platform.h>
+
+#include "handover.h"
+#include "testrequest.h"
+
+namespace {
+
+using namespace test;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+constexpr const char* k_SomeID = "0c9b1f0e-51f7-4a0b-9d55-6c1d3e0f7a11";
+
+TEST(EngineCommandLine, SeparatesTheParameterFromTheTargets)
+{
+    const struct {
+        Words words;
+        String parameter;
+        String names;
+        bool needsWork = false;
+    } k_Cases[] = {
+        {{"lIST", "b", "a"}, "", "a,b"},
+        {{"List", "a", "-JSON", "b"}, "", "a"},
+        {{"Work", "a"}, "", "a", true},
+        {{"Disable", "a"}, "0", "a"},
+        {{"Disable", "ON", "a"}, "ON", "a", true},
+        {{"Disable", "no", "a"}, "no", "a"},
+        {{"Disable", "2"}, "0", "2"},
+        {{"SetProcs", "04", "a"}, "4", "a"},
+        {{"SleepOnIdle", "never", "a"}, "0", "a"},
+        {{"SetNote", "", "a"}, "", "a"},
+        {{"ProductOption", "P", "N", "V", "a"}, "P", "a"},
+        {{"Set", "{A=1}", "a"}, "", "a"},
+        {{"Set", "DEFAULT", "{A=1}", "a"}, "", "a"},
+        {{"Run", "/", "a"}, "/", "a"},
+        {{"DownloadLog", "a", "b"}, "a", "b"},
+    };
+    for (const auto& [words, parameter, names, needsWork] : k_Cases) {
+        SCOPED_TRACE(testing::PrintToString(words));
+        const EngineRequest request = Parsed(words);
+        const auto& found = request.targets.names;
+        EXPECT_EQ(request.parameter, parameter);
+        EXPECT_EQ(JoinStrings({found.begin(), found.end()}, ","), names);
+        EXPECT_EQ(request.needsWork, needsWork);
+    }
+}
+
+TEST(EngineCommandLine, RefusesWhatCannotBeCarriedOut)
+{
+    const struct {
+        Words words;
+        const char* output = "";
+        ExitCode exitCode = k_ExitUsage;
+    } k_Cases[] = {
+        {{}},
+        {{"Lis"}},
+        {{"SetProcs"}},
+        {{"SleepOnIdle", "-1"}},
+        {{"EnableProduct", ""}},
+        {{"ProductOption", "P", "N"}, "Error: Too few parameters provided for ProductOption"},
+        {{"FollowFile", "f", "a", "b"}, "Error: You can only download or follow a file from one"},
+        {{"Shutdown", "-regex", "("}, "Error: "},
+        {{"CopyFile", "/missing.ini"},
+         "Error: Could not load INI file to copy from\n",
+         k_ExitFailure},
+    };
+    for (const auto& [words, output, exitCode] : k_Cases) {
+        SCOPED_TRACE(testing::PrintToString(words));
+        EngineRequest request;
+        const auto refusal = DetermineCommand(EngineCommandLine(words), request);
+        ASSERT_TRUE(refusal);
+        EXPECT_THAT(refusal->output.c_str(), StartsWith(output));
+        EXPECT_EQ(refusal->exitCode, exitCode);
+    }
+}
+
+TEST(EngineCommandLine, RunTakesTheWholeContentsOfAFile)
+{
+    const std::string script = "first\r\n" + std::string(200'000, 'x') + "\nlast";
+    EXPECT_EQ(Parsed({"Run", NewFile(script).c_str()}).parameter, String(script));
+}
+
+TEST(EngineTargetSelection, MatchesWholeNamesIDsAndNotes)
+{
+    KnownEngine engine = Node("RENDER-001", {{"Note", "rack 7"}});
+    engine.record.SetID(UID(k_SomeID));
+
+    const std::pair<Words, bool> k_Cases[] = {
+        {{"List"}, true},
+        {{"WakeOnLan"}, true},
+        {{"Shutdown"}, false},
+        {{"Shutdown", "-regex"}, false},
+        {{"List", "render-001"}, true},
+        {{"List", "RENDER"}, false},
+        {{"List", k_SomeID}, true},
+        {{"List", "-regex", "RENDER"}, false},
+        {{"List", "-regex", "x", R"(RENDER-\d{3})"}, true},
+        {{"List", "-regex", "0c9b.*"}, true},
+        {{"List", "other", "-regex", "rack ."}, true},
+    };
+    for (const auto& [words, matches] : k_Cases)
+        EXPECT_EQ(Parsed(words).targets.Match(engine.record), matches)
+            << testing::PrintToString(words);
+
+    EXPECT_FALSE(Parsed({"List", k_SomeID}).targets.Match(Node(k_SomeID).record));
+    EXPECT_THAT(Parsed({"Shutdown"}).targets.ids, ElementsAre(Platform::GetUniqueSystemID()));
+}
+
+TEST(EngineHandover, SendsOnlyLinesThatMeanTheSameToTheService)
+{
+    const Path file = NewFile("[Engine]\n");
+    const std::pair<Words, const char*> k_Cases[] = {
+        {{"Shutdown", "RENDER 01"}, R"(Shutdown "RENDER 01")"},
+        {{"SetNote", "", "a"}, R"(SetNote "" a)"},
+        {{"Enable", "-LogFileLevel", "6", "-regex", R"(R-\d)"}, R"(Enable -regex R-\d)"},
+        {{"Run", "echo hello"}, R"(Run "echo hello")"},
+        {{"SetNote", R"(say "a b")", "a"}, nullptr},
+        {{"SetNote", R"(C:\)", "a"}, nullptr},
+        {{"SetNote", "a", "b\t"}, nullptr},
+        {{"SetNote", "-LogMessages"}, nullptr},
+        {{"Run", file.c_str()}, nullptr},
+        {{"CopyFile", file.c_str()}, nullptr},
+        {{"Enable", "-master", "elsewhere"}, nullptr},
+        {{"Enable", "-MasterPort", "1"}, nullptr},
+        {{"List"}, nullptr},
+        {{"Set", "{A=1}"}, nullptr},
+        {{"DispatchLog"}, nullptr},
+        {{"DownloadFile", "f"}, nullptr},
+    };
+    for (const auto& [words, line] : k_Cases) {
+        EXPECT_EQ(LineForService(Parsed(words)).value_or("console"), line ? line : "console")
+            << testing::PrintToString(words);
+    }
+}
+
+TEST(EngineUsageText, AlignsTheHelpAndHidesTheLogCommands)
+{
+    const std::string usage(EngineUsage());
+    const std::string indent(29, ' ');
+    EXPECT_THAT(usage,
+                HasSubstr("\n\n    DisableProduct <product> Disables processing of Jobs of the "
+                          "supplied\n"
+                          + indent + "Product"));
+    EXPECT_THAT(usage, HasSubstr("<OptionName> <Value>\n" + indent + "Sets"));
+    EXPECT_THAT(usage, HasSubstr(".\n\n" + indent + "By default it will list a full report"));
+    EXPECT_THAT(usage, Not(HasSubstr("FollowLog")));
+}
+
+}
