@@ -20,6 +20,7 @@
 namespace test {
 
 using namespace std::chrono_literals;
+using plonix::Message; // GoogleTest has one too
 
 /// Polls, for what other processes do. Returns false after two minutes.
 inline bool Eventually(const std::function<bool()>& condition)
