@@ -21,6 +21,7 @@ inline constexpr const char* p_UserRange = "UserRange";
 inline constexpr const char* p_UserRangeCount = "UserRangeCount";
 
 // Slices.
+inline constexpr const char* p_Overlap = "Overlap";
 inline constexpr const char* p_Slice = "Slice";
 inline constexpr const char* p_Slices = "Slices";
 

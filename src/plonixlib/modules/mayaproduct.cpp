@@ -7,6 +7,7 @@
 
 #include "modules/mayajob.h"
 #include "modules/moduleloader.h"
+#include "modules/scenefiles.h"
 
 namespace plonix {
 namespace {
@@ -307,7 +308,7 @@ void AutoDetectMaya(const UID&, const String& changed, OptionMap& values)
         return DetectImgCvtSequence(changed, values);
 
     const Path scene = Path(values[p_Scene]).Dequote();
-    values[p_Name] = scene.Leaf(/*withExtension=*/false);
+    values[p_Name] = SceneName(scene);
     if (const Path project = FindMayaProject(scene); !project.Empty()) {
         values["Project"] = project;
         values[p_Name].Insert(0, project.Leaf() + ": ");

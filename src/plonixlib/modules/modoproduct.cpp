@@ -2,6 +2,7 @@
 
 #include "modules/modojob.h"
 #include "modules/moduleloader.h"
+#include "modules/scenefiles.h"
 #include "modules/slices.h"
 
 namespace plonix {
@@ -132,7 +133,7 @@ std::shared_ptr<Product> CreateModoProduct(const ProductSection& section)
 void AutoDetectModo(const UID&, const String& changed, OptionMap& values)
 {
     if (changed %= p_Scene)
-        values[p_Name] = Path(values[p_Scene]).Dequote().Leaf(/*withExtension=*/false);
+        values[p_Name] = SceneName(values[p_Scene]);
 }
 
 }

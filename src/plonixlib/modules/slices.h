@@ -9,7 +9,6 @@
 namespace plonix {
 
 inline constexpr const char* p_CompositeCommand = "CompositeCommand";
-inline constexpr const char* p_Overlap = "Overlap";
 inline constexpr const char* p_SliceImage = "SliceImage";
 
 /// The flags of a parameter that is computed for each slice.
