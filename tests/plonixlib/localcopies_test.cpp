@@ -84,6 +84,25 @@ TEST_F(LocalCopies, NeverStandInForAnotherFile)
         EXPECT_EQ(CopiedContent(source), name) << "after a restart";
 }
 
+TEST_F(LocalCopies, KeepTranslatedFilesApart)
+{
+    const Path first = Source("a/scene"), second = Source("b/scene");
+    Fill(second.c_str(), "Z:/show/b");
+    Fill(first.c_str(), "Z:/show/a");
+    const auto translated = [&](const Path& source) {
+        return Content(
+            Job::ProcessParameterNameCommands(source, "TranslateContents", m_Job.get(), nullptr)
+                .c_str());
+    };
+
+    Path::AddTranslation({{0, "Z:/show"}, {1, "/mnt/show"}});
+    EXPECT_EQ(CopiedContent(first), "Z:/show/a");
+    EXPECT_EQ(translated(first), "/mnt/show/a\r\n");
+    EXPECT_EQ(translated(second), "/mnt/show/b\r\n");
+    EXPECT_EQ(CopiedContent(first), "Z:/show/a");
+    Path::RemoveAllTranslations();
+}
+
 TEST_F(LocalCopies, AreDeletedWhenTheirJobFinishes)
 {
     const auto otherJob = NewJob();

@@ -41,19 +41,19 @@ UID FolderID(const Job& job)
     return parent && job.ID() ? parent : job.ID();
 }
 
-/// Reserves `name` in the job's directory for `source`. Returns false if another source has it.
-bool ClaimName(const Path& folder, const Path& name, const String& source)
+/// Reserves `name` in the job's directory for `content`. Returns false if other content has it.
+bool ClaimName(const Path& folder, const Path& name, const String& content)
 {
     const Path record = folder / k_SourcesFolder / name;
     if (File::Exists(record)) {
         String owner;
         InFile(record, /*useAltFolders=*/false, -1, /*binaryString=*/true).Get(owner);
-        return owner == source;
+        return owner == content;
     }
 
     record.Branch().MakeDir();
     ReplaceFile(
-        record, [&](OutFile& out) { out.Put(source); }, /*binaryString=*/true);
+        record, [&](OutFile& out) { out.Put(content); }, /*binaryString=*/true);
     return true;
 }
 
@@ -64,18 +64,18 @@ bool IsReservedName(const String& name)
         || !name.ContainsOneNotOf("0123456789");
 }
 
-/// Sources with the same file name, except for the first, go into numbered subdirectories.
-Path PathOfCopy(const Path& folder, const Path& source)
+/// Copies with the same file name, except for the first, go into numbered subdirectories. `content`
+/// identifies what the copy is made from.
+Path PathOfCopy(const Path& folder, const Path& leaf, const String& content)
 {
-    const Path leaf = source.Leaf();
     if (leaf.Empty() || File::IsDotOrDotDot(leaf))
         return folder / leaf;
-    if (!IsReservedName(leaf) && ClaimName(folder, leaf, source))
+    if (!IsReservedName(leaf) && ClaimName(folder, leaf, content))
         return folder / leaf;
 
     for (int number = 2;; ++number) {
         const Path name = Path(std::to_string(number)) / leaf;
-        if (ClaimName(folder, name, source))
+        if (ClaimName(folder, name, content))
             return folder / name;
     }
 }
@@ -126,9 +126,24 @@ Path Job::CopyLocally(Path source) const
     const Path unquoted = source.Dequote();
 
     const IDLocks::Hold hold(CopyLocks(), FolderID(*this));
-    const Path copy = PathOfCopy(folder, unquoted);
+    const Path copy = PathOfCopy(folder, unquoted.Leaf(), unquoted);
     UpdateCopy(copy, unquoted);
     return source.IsQuoted() ? copy.Enquote() : copy;
+}
+
+Path localcopies::TranslatedCopy(const Job& job, const Path& source)
+{
+    _CallEntry here;
+
+    const Path unquoted = source.Dequote();
+    if (Path::GetAllTranslations().empty() || !File::Exists(unquoted))
+        return source;
+
+    const Path folder = job.GetJobLocalFolder();
+    const IDLocks::Hold hold(CopyLocks(), FolderID(job));
+    // A plain copy of the same source would pass for an up-to-date translation.
+    return Path::TranslateContents(source,
+                                   PathOfCopy(folder, unquoted.Leaf(), "translated " + unquoted));
 }
 
 void localcopies::WatchExisting()

@@ -1,6 +1,11 @@
 #pragma once
 
+#include <zelk/path.h>
 #include <zelk/uid.h>
+
+namespace plonix {
+class Job;
+}
 
 /// The job directories under "LocalCopies" that this program deletes when their job finishes.
 /// Thread-safe.
@@ -10,6 +15,10 @@ using namespace zelk;
 
 /// An empty file in a job's directory, created when the first unit starts on this machine.
 inline constexpr const char* k_FirstWorkMarker = "first.txt";
+
+/// Returns a copy in the job's directory whose paths are translated for this machine, or `source` if
+/// there is nothing to translate.
+Path TranslatedCopy(const Job& job, const Path& source);
 
 /// Adds the directories that an earlier run left behind.
 void WatchExisting();

@@ -6,6 +6,7 @@
 #include <plonix/parameter.h>
 
 #include "jobs/expansion.h"
+#include "jobs/localcopies.h"
 #include "jobs/namecommands.h"
 
 namespace plonix {
@@ -111,10 +112,7 @@ String CopyToJobDirectory(const NameCommandCall& call)
 
 String TranslateToJobDirectory(const NameCommandCall& call)
 {
-    if (!call.job)
-        return call.value;
-    return Path::TranslateContents(call.value,
-                                   call.job->GetJobLocalFolder() / call.value.Leaf().Dequote());
+    return call.job ? localcopies::TranslatedCopy(*call.job, call.value) : call.value;
 }
 
 constexpr NameCommand k_StringCommands[] = {
