@@ -315,6 +315,13 @@ TEST_F(FileTest, CopyKeepsTheModificationTime)
     EXPECT_EQ(ErrorOf([&] { File::Copy("/nowhere", copy.string()); }), Err::CallFailed);
 }
 
+TEST_F(FileTest, DoesNotCopyADevice)
+{
+    const fs::path copy = m_Folder / "copy";
+    EXPECT_EQ(ErrorOf([&] { File::Copy("/dev/null", copy.string()); }), Err::CallFailed);
+    EXPECT_FALSE(fs::exists(copy));
+}
+
 TEST_F(FileTest, FailedCopyLeavesNoFile)
 {
     constexpr rlim_t limit = 1 << 20;

@@ -181,6 +181,7 @@ TEST_F(Contents, AreTranslatedLineByLine)
 TEST_F(Contents, AreNotRewrittenUnnecessarily)
 {
     EXPECT_EQ(Path::TranslateContents(m_Source + ".none", m_Target), m_Source + ".none");
+    EXPECT_EQ(Path::TranslateContents("/dev/null", m_Target), "/dev/null");
 
     Write(m_Source, "Y:/a");
     EXPECT_EQ(Path::TranslateContents(m_Source, m_Target), m_Target);

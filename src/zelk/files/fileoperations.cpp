@@ -88,6 +88,12 @@ bool CopyAtomically(const Path& from, const Path& to, bool mayReplace)
         return false;
     }
 
+    // A device can be endless, and opening a FIFO blocks until it has a writer.
+    if (stat(from.SystemName().c_str(), &info) == 0 && !S_ISREG(info.st_mode)) {
+        errno = S_ISDIR(info.st_mode) ? EISDIR : EINVAL;
+        return false;
+    }
+
     const _AutoHandle source(open(from.SystemName().c_str(), O_RDONLY | O_CLOEXEC));
     Replacement copy;
     if (!source || fstat(source.Get(), &info) != 0 || !copy.Begin(to, info.st_mode & ACCESSPERMS))

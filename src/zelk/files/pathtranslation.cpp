@@ -1,5 +1,7 @@
 #include <zelk/path.h>
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <mutex>
 #include <shared_mutex>
@@ -108,6 +110,12 @@ bool StartsWithRoot(const ForeignRoot& root, std::string_view text)
 {
     const size_t length = root.foreign.Length();
     return text.starts_with(root.foreign) && (text.size() == length || EndsRoot(text[length]));
+}
+
+bool IsRegularFile(const Path& path)
+{
+    struct stat info;
+    return stat(path.SystemName().c_str(), &info) == 0 && S_ISREG(info.st_mode);
 }
 
 /// Returns the first character of each root, so that the scan can skip all other characters.
@@ -251,8 +259,9 @@ Path Path::TranslateContents(const Path& source, const Path& target)
         return source;
     }
 
+    // Only regular files: a device can be endless, and opening a FIFO blocks.
     FileFinder original;
-    if (source.Empty() || !original.Find(source)) {
+    if (!IsRegularFile(source) || !original.Find(source)) {
         LogDebug("File does not exist to translate: " + source);
         return source;
     }
