@@ -512,6 +512,8 @@ TEST(JobHandlers, DescribeTheWorkEngine)
     EXPECT_EQ(described(), "node1@node1.example");
     program.engine.Set(p_LastIP, "10.1.2.3:5000");
     EXPECT_EQ(described(), "node1@10.1.2.3");
+    program.engine.Set(p_LastIP, "not..a..name:5000");
+    EXPECT_EQ(described(), "node1@node1.example");
 }
 
 TEST(JobEnvironment, LastsAsLongAsTheProcessObject)

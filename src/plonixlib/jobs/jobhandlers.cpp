@@ -37,8 +37,13 @@ Product::GetHandler ReadFromWorkEngine(String (*read)(const Engine&))
 
 String AddressOrHostname(const Engine& engine)
 {
-    const IPPeer address = engine.LastKnownIP();
-    return address.IsValidAddress() ? address.AddressAsString() : engine.Hostname();
+    try {
+        if (const IPPeer address = engine.LastKnownIP(); address.IsValidAddress())
+            return address.AddressAsString();
+    } catch (const Exception&) {
+        // A host name that does not resolve; the exception has logged it.
+    }
+    return engine.Hostname();
 }
 
 std::shared_ptr<const Parameter> DescriptionOf(const PlonixObject& job, const String& name)
@@ -69,6 +74,9 @@ void _SetNoteAsTime(PlonixObject& job, const String& name, const String& value)
 bool ListHolds(const Parameter& list, const String& items, const Path& wanted)
 {
     const Path unquoted = wanted.Dequote();
+    // Most items are new, and searching a list of thousands of frames is cheaper than splitting it.
+    if (!items.Contains(unquoted))
+        return false;
     return std::ranges::any_of(list.List_Unpack(items),
                                [&](const Path& item) { return item.Dequote() == unquoted; });
 }
