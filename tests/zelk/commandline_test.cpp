@@ -90,6 +90,9 @@ TEST(CommandLine, MasksPasswords)
         Make({"prog", "-InstallService", "-password", "open sesame", "-User", "me"});
     EXPECT_EQ(line.GetPrintableCommandLine(), "prog -InstallService -password **** -User me");
     EXPECT_EQ(line.GetArgument("Password", 0), "open sesame");
+
+    EXPECT_EQ(Make({"prog", "-Set", "Type", "Password", "sesame", "-v"}).GetPrintableCommandLine(),
+              "prog -Set Type Password **** -v");
 }
 
 }

@@ -161,6 +161,8 @@ String CommandLine::GetPrintableCommandLine() const
             secret = argument %= "-Password";
         else if (secret)
             argument = "****";
+        else
+            secret = argument %= "Password"; // the name of a setting, followed by its value
     }
     return JoinArguments(arguments);
 }
