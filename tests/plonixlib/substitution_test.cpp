@@ -195,6 +195,7 @@ TEST_F(Substitution, ThrowsInsteadOfExhaustingResources)
     for (const String& text :
          {Repeated("$(A)", 100), "$(A.Replace:a|" + large.Left(9000) + ")",
           "$(A.ReplaceAny:a|" + large.Left(9000) + ")", String("$(A.ReplaceRegex:a|$')"),
+          String("$(A.Replace:a|aa.ReplaceRegex:a(?=a*$)|b)"),
           "$(A" + Repeated(".Replace:a|aa", 40) + ")", "$(A" + Repeated(".MakeUpper", 5000) + ")"})
         EXPECT_THROW(Expand(text, {{"A", large}}), Exception) << text.Left(40);
 

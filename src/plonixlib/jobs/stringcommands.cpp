@@ -68,7 +68,10 @@ String ReplaceCharacters(const NameCommandCall& call)
 
 String ReplacePattern(const NameCommandCall& call)
 {
-    Expansion::Charge(k_RegexCost);
+    // The regex library limits the effort for each match, but every byte can be a match that scans
+    // the rest of the value.
+    const uint64 size = call.value.Length();
+    Expansion::Charge(k_RegexCost + size * size / 256);
     const auto [pattern, format] = ReplaceArguments(call);
     String result = call.value;
     result.RegexReplace(pattern, format, Expansion::k_MaxSize);
