@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <plonix/rendernames.h>
-#include <zelk/commandstring.h>
 #include <zelk/optionsfile.h>
 
 #include "support/application.h"
@@ -16,52 +15,7 @@ namespace {
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 
-class ApplicationJobs : public testing::Test {
-protected:
-    ApplicationJobs() { Reinstall(); }
-
-    void Reinstall() const
-    {
-        ProductManager::ResetProducts();
-        m_Modules.InstallProducts();
-    }
-
-    static UID TypeOf(const String& product)
-    {
-        UID type;
-        EXPECT_TRUE(JobFactory::FindType(product, type)) << product;
-        return type;
-    }
-
-    static std::shared_ptr<ProcessJob> UnitOf(const String& product, const OptionMap& values)
-    {
-        return std::static_pointer_cast<ProcessJob>(NewUnit(*NewJob(TypeOf(product), values)));
-    }
-
-    /// Returns the arguments that the renderer receives, separated by '|'.
-    static String ArgumentsOf(ProcessJob& unit)
-    {
-        Path executable;
-        const vector<String> arguments = SplitCommand(unit.CreateCommandLine(executable));
-        EXPECT_EQ(arguments.at(0), executable);
-        return JoinStrings(arguments, "|");
-    }
-
-    static OptionMap Detect(const String& product, const char* changed, OptionMap values)
-    {
-        EXPECT_TRUE(JobFactory::AutoDetect(TypeOf(product), changed, values));
-        return values;
-    }
-
-    Path Write(const String& name, std::string_view content = "") const
-    {
-        WriteFile(m_Directory / name, content);
-        return m_Directory / name;
-    }
-
-    const ModulesDirectory m_Modules;
-    const Path m_Directory = NewDirectory() + "/100%s done";
-};
+using ApplicationJobs = BuiltInJobs;
 
 TEST_F(ApplicationJobs, BuildTheirRenderersArguments)
 {

@@ -1,0 +1,199 @@
+// Fryrender, Indigo, Maxwell and Thea.
+
+#include <gmock/gmock.h>
+#include <plonix/fileserver.h>
+#include <plonix/repeatmergejob.h>
+#include <zelk/format.h>
+#include <zelk/optionsfile.h>
+
+#include "support/application.h"
+#include "support/files.h"
+#include "support/print.h"
+#include "testmodules.h"
+
+namespace test {
+namespace {
+
+constexpr const char* k_MergeWork = "2";
+
+class PassJobs : public BuiltInJobs {
+protected:
+    /// Returns the first unit of a job. It renders, unless `values` make it a merge.
+    std::shared_ptr<ProcessJob> PassOf(const String& product, OptionMap values)
+    {
+        values.insert({{p_Scene, "/a b/%s.x"}, {p_CPUs, "777"}, {p_Seed, "5"}, {p_WorkType, "1"}});
+        const auto job = NewJob(TypeOf(product), values);
+        m_Engine.Add(job);
+        const auto unit = NewUnit(*job);
+        unit->Set(p_Repeat, "1");
+        unit->Set(p_Frame, "3");
+        return std::static_pointer_cast<ProcessJob>(unit);
+    }
+
+    FakeProgram m_Engine{FakeProgram::k_Engine};
+};
+
+TEST_F(PassJobs, BuildTheirRenderersArguments)
+{
+    const struct {
+        const char* product;
+        OptionMap values;
+        const char* arguments; // '~' is the job's local directory
+    } cases[] = {
+        {"Fry", {}, "frycmd|-threads:777|-scene:/a b/%s.x|-dsi:/a b/%s.dsi"},
+        {"Fry",
+         {{p_Executable, "\"/my bin/FRYRENDER\""}, {"Extra", "-w:4 -h:3"}, {"ImageOutput", "/i j"}},
+         "/my bin/FRYRENDER|-start|-quit|-minimized|-w:4|-h:3|-threads:777|-scene:/a b/%s.x|"
+         "-dsi:/a b/%s.dsi|-rgb:/i j"},
+        {"Fry",
+         {{p_Repeat, "2"}, {"ImageOutput", "/i j"}},
+         "frycmd|-threads:777|-scene:/a b/%s.x|-dsi:~/R0003-0001_%s.dsi"},
+
+        {"Indigo",
+         {{"Settings", "width:1920  height:1080 HALT:600"}},
+         "indigo_console|/a b/%s.x|-t|777|-seed|5|-igio|/a b/%s.igi|-halt|600|--settings|"
+         "<height>1080</height><save_igi>true</save_igi><width>1920</width>"},
+        {"Indigo",
+         {{"Settings", R"(texro:C:\a.exr save_igi:false o:"/p q:r.png" title:two words)"}},
+         R"(indigo_console|/a b/%s.x|-t|777|-seed|5|-o|/p q:r.png|-texro|C:\a.exr|--settings|)"
+         "<save_igi>false</save_igi><title>two words</title>"},
+
+        {"mx",
+         {{"Display", "4"}, {"ImageOutput", "/i j"}},
+         "maxwell|-nowait|-v:3|-mxs:/a b/%s.x|-th:777|-node|-mxi:/a b/%s.mxi|-idcpu:5|-o:/i j"},
+        {"mxcl",
+         {{p_Repeat, "2"},
+          {p_CPUs, SFormat("%u", Platform::GetCPUCount())},
+          {"Extra", "-p:low -r:4x3"},
+          {"Verbose", "0"},
+          {"Display", "2"},
+          {"ImageOutput", "/i j"}},
+         "maxwell|-p:low|-r:4x3|-nowait|-v:0|-mxs:/a b/%s.x|-th:0|-nogui|-mxi:~/R0003-0001_%s.mxi|"
+         "-idcpu:5"},
+
+        {"Thea",
+         {{"Extra", "-timelimit 5"}},
+         "Thea|-load|/a b/%s.x|-darkroom|-seed|5|-threads|777|-timelimit|5|-render|-save|"
+         "/a b/%s.img.thea|-console|-exit|-nosplash|-silent"},
+    };
+    for (const auto& c : cases) {
+        const auto unit = PassOf(c.product, c.values);
+        EXPECT_EQ(ArgumentsOf(*unit).Replace(unit->GetJobLocalFolder(), "~"), c.arguments);
+    }
+}
+
+TEST_F(PassJobs, IndigoListsTheFilesToMerge)
+{
+    static CommandLine commandLine("program");
+    ASSERT_TRUE(Application::GetApplication()->Startup(commandLine)); // for the file server
+    FileServer::SharedFiles shares;
+    const Path left = Write("left.igi");
+    const Path right = Write("right.igi");
+    const auto unit = PassOf("Indigo",
+                             {{p_WorkType, k_MergeWork},
+                              {p_Repeat, "2"},
+                              {p_FileL, shares.Share(left).ToString()},
+                              {p_FileR, shares.Share(right).ToString()},
+                              {p_ClientR, Platform::GetUniqueSystemID().ToString()}});
+    ASSERT_TRUE(unit->PreExecute());
+    const Path list = unit->GetJobLocalFolder() / (unit->ID().ToString() + ".txt");
+    WriteFile(list, std::string(5000, 'x'));
+
+    EXPECT_EQ(ArgumentsOf(*unit), "indigo_console|--merge_igi|" + list + "|/a b/%s.igi");
+    EXPECT_EQ(Content(list.c_str()), left + "\r\n" + right + "\r\n");
+}
+
+TEST_F(PassJobs, MaxwellResumesAnExistingImage)
+{
+    const Path image = Write("a.mxi");
+    const auto unit = PassOf("Maxwell", {{p_Output, image}});
+    const WorkReports reports(*unit);
+
+    EXPECT_THAT(ArgumentsOf(*unit).c_str(),
+                testing::EndsWith("|-mxi:" + image + "|-resume:" + image + "|-o:"));
+    EXPECT_EQ(reports.Last(p_Note), "Maxwell resuming existing MXI file: a.mxi");
+}
+
+TEST_F(PassJobs, MaxwellFailsOnItsErrorLines)
+{
+    for (const String line :
+         {"mxs file does not exist", "Render Failed.", "Maxwell:[ERROR] 7", "Done"}) {
+        const auto unit = PassOf("Maxwell", {});
+        const WorkReports reports(*unit);
+        unit->ProcessLine(line);
+        EXPECT_EQ(reports.Of("LastError").empty(), line == "Done") << line;
+    }
+}
+
+TEST_F(PassJobs, TheaStartsItsLatestVersionThroughTheWrapper)
+{
+    Write("Thea 1.5/Thea");
+    const Path latest = Write("Thea 2.0/Thea");
+    const Path wrapper = Write("Thea 2.0/runthea");
+    m_Modules.Write("Thea.ini",
+                    "[" + TypeOf("Thea").ToString() + "]\nOverrideDefault=FindExecutableLinuxRoots="
+                        + m_Directory + ";FindExecutableLinuxBases=Thea\n");
+    Reinstall();
+
+    for (const char* workType : {"1", k_MergeWork}) {
+        const auto unit = PassOf(
+            "Thea", {{p_WorkType, workType}, {"RenderCommand", "-1"}, {"MergeCommand", "-2"}});
+        Path executable;
+        EXPECT_EQ(unit->CreateCommandLine(executable),
+                  wrapper.Enquote() + " " + latest.Enquote() + " -" + workType);
+        EXPECT_EQ(executable, latest);
+    }
+}
+
+TEST_F(PassJobs, TheaFallsBackToTheEnginesCommand)
+{
+    const String section = TypeOf("Thea").ToString();
+    PlonixApp::GetOptions().SetValue(section, "RenderCommand", "-s $(Seed)");
+    EXPECT_EQ(ArgumentsOf(*PassOf("Thea", {})), "Thea|-s|5");
+    PlonixApp::GetOptions().ClearSection(section);
+}
+
+TEST_F(PassJobs, DetectScenesThatAreNumberedWithFourDigits)
+{
+    const struct {
+        const char* product;
+        vector<const char*> files; // the first one is the scene
+        const char* name;
+        const char* range = "";
+    } cases[] = {
+        {"Fry", {"a_0007.fry", "a_0006.fry", "a_0008.fry", "a_0010.fry"}, "a", "6-8"},
+        {"Indigo", {"b0007.igs", "b0008.igs"}, "b", "7-8"},
+        {"Maxwell", {"c_..0007.mxs", "c_..0008.mxs"}, "c_", "7-8"},
+        {"Thea", {"d.0007.scn.thea", "d.0006.scn.thea"}, "d", "6-7"},
+        {"Fry", {"e_0007.fry"}, "e_0007"},
+        {"Fry", {"f_007.fry", "f_008.fry"}, "f_007"},
+        {"Fry", {"g_00007.fry", "g_00008.fry"}, "g_00007"},
+        {"Fry", {"h.0010.b3.fry", "h.0011.b3.fry"}, "h.0010.b3"},
+    };
+    for (const auto& c : cases) {
+        for (const char* file : c.files)
+            Write(file);
+        const OptionMap given = {{p_Scene, m_Directory / c.files[0]}};
+        EXPECT_EQ(Detect(c.product, p_Output, given), given);
+
+        OptionMap detected = Detect(c.product, "scene", given);
+        EXPECT_EQ(detected[p_Name], c.name);
+        EXPECT_EQ(detected[p_Range], c.range) << c.files[0];
+        EXPECT_EQ(detected[p_Scene], given.at(p_Scene));
+    }
+}
+
+TEST_F(PassJobs, TakeTheirProgramsFromTheModuleFile)
+{
+    m_Modules.Write("Fry.ini",
+                    "[" + TypeOf("Fry").ToString()
+                        + "]\nExecutable=render\nMergeExecutable=merge\n");
+    Reinstall();
+
+    const auto product = JobFactory::GetProduct(TypeOf("Fry"));
+    EXPECT_EQ(product->FindParam(p_Executable)->GetDefault(), "render");
+    EXPECT_EQ(product->FindParam(p_MergeExecutable)->GetDefault(), "merge");
+}
+
+}
+}
