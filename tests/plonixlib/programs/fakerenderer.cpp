@@ -30,8 +30,9 @@
 //   child COMMAND              run COMMAND in a child process, without waiting for it
 //
 // These are replaced in a command: {1}, {2}, ... and {last} (one argument), {args} (all, without
-// the script), {after:-s} (the argument after "-s"), {env:NAME}, {cwd}, {nice}, {pid}, {frame} and
-// {frame4} (four digits). Anything else in braces stays as it is.
+// the script), {after:-s} (the argument after "-s"), {rest:-o=} (the rest of the argument that starts
+// with "-o="), {env:NAME}, {cwd}, {nice}, {pid}, {frame} and {frame4} (four digits). Anything else
+// in braces stays as it is.
 //
 //   journal /tmp/runs; frames {after:-s} {after:-e} write /tmp/out/image.{frame4}.exr; wait /tmp/go
 
@@ -81,6 +82,13 @@ string ArgumentAfter(const string& name)
     return s_Arguments.end() - found >= 2 ? found[1] : "";
 }
 
+string RestOfArgument(const string& prefix)
+{
+    const auto found = std::ranges::find_if(
+        s_Arguments, [&](const string& argument) { return argument.starts_with(prefix); });
+    return found == s_Arguments.end() ? "" : found->substr(prefix.size());
+}
+
 string AllArguments()
 {
     string joined;
@@ -95,6 +103,8 @@ std::optional<string> Placeholder(const string& name)
         return Variable(name.substr(4));
     if (name.starts_with("after:"))
         return ArgumentAfter(name.substr(6));
+    if (name.starts_with("rest:"))
+        return RestOfArgument(name.substr(5));
     if (!name.empty() && name.find_first_not_of("0123456789") == string::npos) {
         const size_t index = std::stoul(name) - 1;
         return index < s_Arguments.size() ? s_Arguments[index] : "";
