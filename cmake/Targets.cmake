@@ -40,6 +40,7 @@ function(add_shared_library name)
 
     # A program may call nothing in a library and still need its static initialisers.
     target_link_options(${name} INTERFACE -Wl,--no-as-needed)
+    install(TARGETS ${name} LIBRARY DESTINATION lib FILE_SET HEADERS)
 endfunction()
 
 # add_program(NAME [LIBRARIES library...])
@@ -59,6 +60,7 @@ function(add_program name)
     add_executable(${name} main.cpp)
     target_link_libraries(${name} PRIVATE ${name}_code)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
+    install(TARGETS ${name})
 endfunction()
 
 # add_test_directory(DIRECTORY LIBRARIES library... [NEEDS target...] [SINGLE_THREADED name...])
@@ -103,6 +105,8 @@ function(add_test_program target prefix)
     set_target_properties(${target} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${directory})
     target_link_libraries(${target} PRIVATE test_support ${arg_LIBRARIES})
     target_compile_options(${target} PRIVATE -O0)
+    # Each test is a process, and relocating a large program would take longer than most tests.
+    target_link_options(${target} PRIVATE -no-pie)
     use_precompiled_header(${target} test_pch)
     if(arg_NEEDS)
         add_dependencies(${target} ${arg_NEEDS})

@@ -1,0 +1,105 @@
+// Submits the jobs in a job file, and prints the ID of each one that the master has accepted.
+//
+//     submit FILE.pj [-Master HOST] [-ConnectTimeout SECONDS]
+
+#include <plonix/job.h>
+#include <plonix/jobfactory.h>
+#include <plonix/jobfile.h>
+#include <plonix/jobmessages.h>
+#include <plonix/messenger.h>
+#include <plonix/plonixclientexecutable.h>
+#include <plonix/product.h>
+#include <plonix/productmessages.h>
+#include <plonix/rendernames.h>
+#include <zelk/console.h>
+
+namespace {
+
+using namespace plonix;
+
+/// Engines do not know where the job file was, so paths must not be relative to it.
+void MakePathsAbsolute(Job& job, const Path& directory)
+{
+    const auto product = JobFactory::GetProduct(job.Type());
+    for (const auto& parameter : product->PathParameters()) {
+        const String& name = parameter->GetName();
+        if (!job.Has(name) || name == p_Executable || parameter->GetSubParamCount() > 0)
+            continue;
+
+        vector<String> paths = parameter->List_Unpack(job.Get(name));
+        for (String& path : paths) {
+            if (!Path(path).IsAbsolute() && !path.StartsWith("$("))
+                path = (directory / path).MakeAbsolute();
+        }
+        job.Set(name, parameter->List_Pack(paths));
+    }
+}
+
+class Submit : public PlonixClientExecutable {
+public:
+    bool Startup(CommandLine& commandLine) override
+    {
+        m_File = commandLine.GetArgument(nullptr, 0);
+        if (m_File.Empty()) {
+            stdErr.PutLine("Usage: submit FILE.pj [-Master HOST] [-ConnectTimeout SECONDS]");
+            return false;
+        }
+        EndProductsMsg::s_Signal.Connect(this, &Submit::OnProductsKnown);
+        JobMsg::s_Signal.Connect(this, &Submit::OnJobAccepted);
+        return PlonixClientExecutable::Startup(commandLine);
+    }
+
+    void Go() override
+    {
+        PlonixClientExecutable::Go();
+        if (m_Jobs.empty() || !m_Unanswered.empty())
+            Fail(1);
+    }
+
+    bool OnException(const Exception* e) override
+    {
+        stdErr.PutLine(m_File + ": " + (e ? e->Message() : "Unknown error"));
+        return false;
+    }
+
+private:
+    /// A job file can be read only once the master has sent the products that it names. The master
+    /// sends them again after a reconnection; jobs keep their IDs then, so none is created twice.
+    void OnProductsKnown(const std::shared_ptr<EndProductsMsg>&)
+    {
+        if (m_Jobs.empty())
+            ReadJobs();
+        for (const std::shared_ptr<Job>& job : m_Jobs) {
+            if (m_Unanswered.contains(job->ID()))
+                Messenger::Send(JobMsg::Create(job));
+        }
+    }
+
+    void ReadJobs()
+    {
+        m_Jobs = JobFile(m_File, /*readNow=*/true, /*keepIDs=*/false);
+        if (m_Jobs.empty())
+            Exception::Throw("Submit", "ReadJobs", Err::NotFound, "No section is named by an ID");
+        for (const std::shared_ptr<Job>& job : m_Jobs) {
+            m_Unanswered.insert(job->ID());
+            MakePathsAbsolute(*job, m_File.MakeAbsolute().Branch());
+        }
+    }
+
+    /// The master sends a job back once it is on disk.
+    void OnJobAccepted(const std::shared_ptr<JobMsg>& message)
+    {
+        if (m_Unanswered.erase(message->m_Job->ID()))
+            stdOut.PutLine(message->m_Job->ID().ToString());
+        if (m_Unanswered.empty())
+            Signal(0);
+    }
+
+    Path m_File;
+    list<std::shared_ptr<Job>> m_Jobs;
+    set<UID> m_Unanswered;
+};
+
+Submit s_Submit;
+
+}

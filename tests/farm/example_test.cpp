@@ -1,0 +1,111 @@
+// The README's example, run by the script "farm" from an installed directory.
+
+#include <signal.h>
+
+#include <support/sandbox.h>
+#include <zelk/file.h>
+#include <zelk/format.h>
+
+#include "farm/fixture/localfarm.h"
+
+namespace test {
+namespace {
+
+using testing::HasSubstr;
+
+class Example : public testing::Test {
+protected:
+    Example()
+    {
+        Run({CMAKE_PROGRAM, "--install", BUILD_DIRECTORY, "--prefix", m_Directory / "installed"});
+        File::Move(m_Directory / "installed", m_Directory / "moved");
+        for (const char* name : {"orbit.pj", "orbit.pov"})
+            File::Copy(Path(SOURCE_DIRECTORY) / "examples" / name, m_Scenes / name);
+        (m_Scenes / "frames").MakeDir();
+    }
+
+    static void Run(const vector<String>& command)
+    {
+        Process process;
+        process.Start(command);
+        process.WaitFor();
+        ASSERT_EQ(process.Result(), 0) << command[0].c_str();
+    }
+
+    /// Standard output and standard error go to Output.
+    std::unique_ptr<Process> StartFarm(const vector<String>& arguments) const
+    {
+        vector<String> command = {"sh",
+                                  "-c",
+                                  R"(exec "$@" >output 2>&1)",
+                                  "sh",
+                                  Path(SOURCE_DIRECTORY) / "farm",
+                                  "--data",
+                                  "data",
+                                  "--programs",
+                                  "moved/bin",
+                                  "--port",
+                                  m_Port};
+        command.insert(command.end(), arguments.begin(), arguments.end());
+        File::Delete(m_Directory / "output");
+        auto farm = std::make_unique<Process>(Process::k_KillWithParent);
+        farm->Start(command, m_Directory);
+        return farm;
+    }
+
+    int RunFarm(const vector<String>& arguments) const
+    {
+        const std::unique_ptr<Process> farm = StartFarm(arguments);
+        farm->WaitFor();
+        return farm->Result();
+    }
+
+    std::string Output() const { return ContentsOf(m_Directory / "output"); }
+
+    const Path m_Directory = Path(Folder()) / UID(true).ToString().Left(8);
+    const Path m_Scenes = [this] {
+        const Path scenes = m_Directory / "my scenes";
+        scenes.MakeDir();
+        return scenes;
+    }();
+    const String m_Port = SFormat("%d", FreePort());
+};
+
+/// Skips the header, which holds the time of rendering.
+std::string CompressedPixels(const Path& png)
+{
+    const std::string contents = ContentsOf(png);
+    return contents.substr(contents.find("IDAT"));
+}
+
+TEST_F(Example, RendersTheSamePixelsAsTheRendererAlone)
+{
+    ASSERT_EQ(RunFarm({"--workers", "2", m_Scenes / "orbit.pj"}), 0) << Output();
+    EXPECT_THAT(Output(), HasSubstr("Orbit is complete."));
+
+    Run({"povray", "+I\"" + m_Scenes / "orbit.pov" + '"', "+O" + m_Directory / "direct.png",
+         "+W480", "+H270", "+A", "-J", "-D", "+KFI0", "+KFF9999", "+SF1", "+EF24"});
+    for (int frame = 1; frame <= 24; ++frame) {
+        EXPECT_TRUE(CompressedPixels(m_Scenes / SFormat("frames/orbit%04d.png", frame))
+                    == CompressedPixels(m_Directory / SFormat("direct%04d.png", frame)))
+            << "frame " << frame;
+    }
+}
+
+TEST_F(Example, FailsWithTheLastErrorAndKeepsTheJobAcrossRestarts)
+{
+    File::Delete(m_Scenes / "orbit.pov");
+    EXPECT_EQ(RunFarm({m_Scenes / "orbit.pj"}), 1);
+    EXPECT_THAT(Output(), testing::ContainsRegex("reached its failure limit. Last error: [^\n]"));
+
+    const std::unique_ptr<Process> farm = StartFarm({});
+    ASSERT_TRUE(WaitFor([&] { return Output().find("Job List") != std::string::npos; }));
+    Run({"bash", "-c", "source \"$0\"/data/env && Job List Name | grep Orbit", m_Directory});
+
+    kill(static_cast<pid_t>(farm->ProcessID()), SIGINT);
+    farm->WaitFor();
+    EXPECT_EQ(farm->Result(), 0) << Output();
+}
+
+}
+}
