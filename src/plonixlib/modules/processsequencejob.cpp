@@ -24,7 +24,8 @@ String GetVisibleSubRange(const PlonixObject& object, const String& name)
     const auto* job = dynamic_cast<const Job*>(&object);
     if (!job)
         return object.Get(name);
-    const bool hidden = HasSceneSequence(*job) && job->GetParameterOrOption(p_HideSubrange).Bool();
+    const bool hidden = !Job::AutoTransformsAreDisabled() && HasSceneSequence(*job)
+        && job->GetParameterOrOption(p_HideSubrange).Bool();
     return hidden ? String() : SubRangeOrRange(*job);
 }
 
