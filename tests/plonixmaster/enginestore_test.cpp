@@ -275,6 +275,37 @@ TEST_F(EngineStore, AnnouncesOnlyChangedDefaultOptionsButRelaysAll)
     EXPECT_EQ(farm->defaultEngine.ProductDefaults()[type], both);
 }
 
+TEST_F(EngineStore, RelaysTheCurrentDefaultsWhenEventsRunOutOfOrder)
+{
+    const Client mirror = AddMirror(farm);
+    ChangeDefault(p_Priority, "70");
+
+    EngineDefaultChangedEvt overtaken;
+    overtaken.current.Set(p_Priority, "60");
+    overtaken.Trigger();
+
+    const auto relayed = TakeRelayed(farm, mirror);
+    ASSERT_EQ(relayed.size(), 2u);
+    EXPECT_EQ(DefaultEngineMsg::From(relayed.back())->Priority(), 70);
+}
+
+TEST_F(EngineStore, AFullUpdateContainsTheDefaults)
+{
+    const UID type = InstallProduct(k_EngineOptionRows);
+    SendDefaultOptions(type, {{"Threads", "16"}});
+    ChangeDefault(p_Priority, "70");
+
+    const Client mirror = farm.host.AddClient("Mirror", k_MasterClient);
+    farm.Receive(mirror, MasterUpdateMsg::Create());
+    const auto update = farm.host.Take(mirror);
+
+    const auto settings = std::ranges::find(update, DefaultEngineMsg::TYPE(), &Message::Type);
+    ASSERT_NE(settings, update.end());
+    EXPECT_EQ(DefaultEngineMsg::From(*settings)->Priority(), 70);
+    BecomeEmptyMirror(farm, update);
+    EXPECT_EQ(farm->defaultEngine.ProductDefaults()[type], (OptionMap{{"Threads", "16"}}));
+}
+
 // Pools
 
 TEST_F(EngineStore, AddsRenamesAndDeletesPoolsUnlessAHandlerRefuses)

@@ -187,20 +187,42 @@ TEST_F(MasterSettings, StoresLimitsAndConvertsOldOnesOnce)
     EXPECT_EQ(GetLimits({perPool, total}), change);
 }
 
-TEST_F(MasterSettings, AJoiningMirrorDropsLimitsThatThePrimaryNoLongerHas)
+TEST_F(MasterSettings, ASynchronisedMirrorHasThePrimarysSettingsAndNoOthers)
 {
-    const UID stale(true), current(true);
-    SetLimits({{stale, 1}});
-    const IniFile mirrorsOptions(options);
-    RequestLimitsAndRestrictions(*farm);
+    const String product = InstallProduct(k_ProductOptionRows).ToString();
+    const String resetProduct = InstallProduct(k_ProductOptionRows).ToString();
+    const String replaced[] = {o_Limit,       "Restrictions", "ViewPresets",
+                               o_PoolExtInfo, product,        resetProduct};
 
-    SetLimits({{stale, 0}, {current, 2}});
-    for (const auto& request : farm.host.Take(nullptr))
-        farm.Receive(client, request);
+    PrepareOptions(/*optionsRead=*/false);
+    SetLimits({{UID(true), 1}});
+    Set("ViewPresets", {{"Stale", "a"}});
+    Set(o_PoolExtInfo, {{"Stale", "Limit:1"}});
+    Set(resetProduct, {{"Retries", "4"}});
+    Set(o_Distribution, {{"FIFO", "no"}});
+    const IniFile mirrors(options);
 
-    options.CopyData(mirrorsOptions);
-    BecomeEmptyMirror(farm, farm.host.Take(client));
-    EXPECT_EQ(GetLimits(), (map<UID, int>{{current, 2}}));
+    options.ClearAll();
+    SetLimits({{UID(true), 2}});
+    options.SetValue("Restrictions", "Delete Job", String("yes"));
+    Set("ViewPresets", {{"Current", "b"}});
+    Set(product, {{"Retries", "5"}});
+    Set(o_Distribution, {{"GlobalPriorityBoost", "7"}});
+    const IniFile primarys(options);
+
+    const Client mirror = farm.host.AddClient("Mirror", k_MasterClient);
+    farm.Receive(mirror, MasterUpdateMsg::Create());
+    options.CopyData(mirrors);
+    BecomeEmptyMirror(farm, farm.host.Take(mirror));
+
+    for (const String& section : replaced)
+        EXPECT_EQ(options.GetSection(section), primarys.GetSection(section)) << section;
+    EXPECT_TRUE(Distribution()->fifo);
+    EXPECT_EQ(Distribution()->globalPriorityBoost, 7);
+
+    // Later messages are changes again.
+    farm.Receive(nullptr, SetMasterLimitsMsg::Create());
+    EXPECT_EQ(options.GetSection(o_Limit), primarys.GetSection(o_Limit));
 }
 
 TEST_F(MasterSettings, StoresRestrictionsAndTreatsUnknownOnesAsOn)

@@ -2,7 +2,6 @@
 
 #include <plonix/appevents.h>
 #include <plonix/clientmessages.h>
-#include <plonix/enginemessages.h>
 #include <plonix/plonixapp.h>
 #include <plonix/settingmessages.h>
 #include <zelk/log.h>
@@ -53,12 +52,7 @@ void SendDefaults(Farm& farm, const Client& client)
         farm.host.SendTo(client, MakeDefaultStartupMsg());
     }
 
-    for (auto& [product, options] : farm.defaultEngine.ProductDefaults()) {
-        const auto message = DefaultEngineOptionsMsg::Create();
-        message->m_ProductID = product;
-        message->m_Options = std::move(options);
-        farm.host.SendTo(client, message);
-    }
+    SendProductDefaults(farm, client);
 }
 
 void OnClientConnectMsg(Farm& farm, const std::shared_ptr<ClientConnectMsg>&, const Client& client)

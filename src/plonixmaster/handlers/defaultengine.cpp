@@ -1,4 +1,5 @@
 // The library applies a changed default after these handlers have run, and triggers the events.
+// Mirrors are updated from those events, because only then has the change been made.
 
 #include <plonix/engineevents.h>
 #include <plonix/enginemessages.h>
@@ -11,17 +12,23 @@
 namespace plonix {
 namespace {
 
-void NotifyDefaultChanged(Farm& farm, const std::shared_ptr<Message>& forMirrors,
-                          const std::shared_ptr<Message>& forClients)
+std::shared_ptr<Message> MakeProductDefaultsMsg(const UID& type, const OptionMap& options)
+{
+    const auto message = DefaultEngineOptionsMsg::Create();
+    message->m_ProductID = type;
+    message->m_Options = options;
+    return message;
+}
+
+void NotifyDefaultChanged(Farm& farm, const std::shared_ptr<Message>& message)
 {
     const CommonMutex<>::Hold inOrder(farm.settingsLock);
-    farm.masters.Update(forMirrors);
-    farm.shells.DoNotify({EngineDefaultChangedEvt::TYPE()}, forClients);
+    farm.shells.DoNotify({EngineDefaultChangedEvt::TYPE()}, message);
 }
 
 void OnDefaultEngineMsg(Farm& farm, const std::shared_ptr<DefaultEngineMsg>& message, const Client&)
 {
-    NotifyDefaultChanged(farm, message, message);
+    NotifyDefaultChanged(farm, message);
 }
 
 void OnDefaultEngineOptionsMsg(Farm& farm, const std::shared_ptr<DefaultEngineOptionsMsg>& message,
@@ -29,29 +36,51 @@ void OnDefaultEngineOptionsMsg(Farm& farm, const std::shared_ptr<DefaultEngineOp
 {
     const auto changes = DefaultEngineOptionsMsg::Create();
     changes->AddOptions(message->m_ProductID, message->m_Options);
-
-    // A mirror replaces the product's stored defaults, so it needs the unchanged ones too.
-    NotifyDefaultChanged(farm, /*forMirrors=*/message, /*forClients=*/changes);
+    NotifyDefaultChanged(farm, changes);
 }
 
 void OnGetDefaultEngineMsg(Farm& farm, const std::shared_ptr<GetDefaultEngineMsg>&,
                            const Client& client)
 {
-    farm.host.SendTo(client, DefaultEngineMsg::Create(CommonEngine::GetDefault()));
+    SendDefaultEngine(farm, client);
 }
 
 void DefaultEngineUpdated(Farm& farm)
 {
+    {
+        // The current settings, because the events of two changes can run in either order.
+        const CommonMutex<>::Hold inOrder(farm.settingsLock);
+        farm.masters.Update([] { return DefaultEngineMsg::Create(CommonEngine::GetDefault()); });
+        farm.defaultEngine.SaveSettings();
+    }
     farm.engines.EngineDefaultChanged();
-    farm.defaultEngine.SaveSettings();
 }
 
 void DefaultEngineOptionUpdated(Farm& farm, const EngineDefaultOptionChangedEvt& event)
 {
-    farm.engines.EngineDefaultOptionChanged(event.product->GetType(), event.options);
-    farm.defaultEngine.SaveProductDefaults(event.product->GetType(), event.options);
+    const UID type = event.product->GetType();
+    {
+        // A mirror replaces the product's stored defaults, so it needs the unchanged ones too.
+        const CommonMutex<>::Hold inOrder(farm.settingsLock);
+        farm.defaultEngine.SaveProductDefaults(type, event.options);
+        farm.masters.Update([&] { return MakeProductDefaultsMsg(type, event.options); });
+    }
+    farm.engines.EngineDefaultOptionChanged(type, event.options);
 }
 
+}
+
+void SendDefaultEngine(Farm& farm, const Client& client)
+{
+    const CommonMutex<>::Hold inOrder(farm.settingsLock);
+    farm.host.SendTo(client, DefaultEngineMsg::Create(CommonEngine::GetDefault()));
+}
+
+void SendProductDefaults(Farm& farm, const Client& client)
+{
+    const CommonMutex<>::Hold inOrder(farm.settingsLock);
+    for (const auto& [type, options] : farm.defaultEngine.ProductDefaults())
+        farm.host.SendTo(client, MakeProductDefaultsMsg(type, options));
 }
 
 void InstallDefaultEngineHandlers(Farm& farm)

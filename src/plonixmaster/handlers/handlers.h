@@ -48,6 +48,10 @@ struct Details {
 void SendJobTo(Farm& farm, const UID& job, const Client& client, Details details = {});
 void SendEngineTo(Farm& farm, const UID& engine, const Client& client, Details details = {});
 
+void SendDefaultEngine(Farm& farm, const Client& client);
+/// Sends the default engine's options for each product that has any.
+void SendProductDefaults(Farm& farm, const Client& client);
+
 /// Builds the master's introduction anew, after a change of its "Setup" options, and sends it to
 /// every client.
 void AnnounceMasterInfo(Farm& farm);

@@ -41,7 +41,13 @@ void SendFullUpdate(Farm& farm, const Client& mirror)
 
     LogStatus("Mirror " + mirror->Name() + " requires full update.");
     farm.host.SendTo(mirror, MasterFlushCacheMsg::Create());
-    // The engines come first, so that the mirror can book the jobs' units on them.
+    // The mirror also asks for the settings, but those answers follow the full update and cannot
+    // tell it what was removed while it was away.
+    SendSettingsToMirror(farm, mirror);
+    SendDefaultEngine(farm, mirror);
+    SendProductDefaults(farm, mirror);
+
+    // The engines come before the jobs, so that the mirror can book the jobs' units on them.
     SendEnginesToMirror(farm, mirror);
     SendPoolsToMirror(farm, mirror);
     SendJobsToMirror(farm, mirror);
@@ -79,7 +85,8 @@ void OnMasterInfoMsg(Farm& farm, const MasterInfoMsg& primary)
     farm.host.SendToPrimary(GetMasterOptionsMsg::Create());
     farm.host.SendToPrimary(GetDefaultEngineMsg::Create());
     farm.host.SendToPrimary(GetFailureArchiveMsg::Create());
-    RequestLimitsAndRestrictions(farm);
+    farm.host.SendToPrimary(GetMasterLimitsMsg::Create());
+    farm.host.SendToPrimary(GetMasterRestrictionsMsg::Create());
 }
 
 void OnMasterFlushCacheMsg(Farm& farm, const MasterFlushCacheMsg&)

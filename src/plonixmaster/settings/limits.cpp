@@ -51,9 +51,13 @@ void OnSetMasterLimitsMsg(Farm& farm, const std::shared_ptr<SetMasterLimitsMsg>&
             notice->m_Limits[type] = event.limit;
     }
 
-    ChangeSettings(
-        farm, [&](OptionsFile& options) { WriteLimits(options, notice->m_Limits); },
-        [&] { AnnounceSettings(farm, TypeLimitChangedEvt::TYPE(), notice); });
+    const auto write = [&](OptionsFile& options) {
+        if (IsWholeSection(farm, client))
+            options.ClearSection(o_Limit);
+        WriteLimits(options, notice->m_Limits);
+    };
+    ChangeSettings(farm, write,
+                   [&] { AnnounceSettings(farm, TypeLimitChangedEvt::TYPE(), notice); });
 }
 
 void OnGetMasterLimitsMsg(Farm& farm, const std::shared_ptr<GetMasterLimitsMsg>& request,
@@ -99,16 +103,11 @@ void ConvertOldLimits()
     WriteLimits(options, limits);
 }
 
-void RequestLimits(Farm& farm)
+void SendLimitsToMirror(Farm& farm, const Client& mirror)
 {
-    farm.host.SendToPrimary(GetMasterLimitsMsg::Create());
-
-    // That answer omits the limits that were removed while this master was away.
-    const auto request = GetMasterLimitsMsg::Create();
-    for (const auto& [type, limit] : StoredLimits())
-        request->m_Types.push_back(type);
-    if (!request->m_Types.empty())
-        farm.host.SendToPrimary(request);
+    const auto message = SetMasterLimitsMsg::Create();
+    message->m_Limits = StoredLimits();
+    farm.host.SendTo(mirror, message);
 }
 
 }

@@ -119,12 +119,22 @@ void OnSetMasterOptionsMsg(Farm& farm, const std::shared_ptr<SetMasterOptionsMsg
     if (section.Empty())
         return LogWarning("Empty options message section!");
 
+    // A full update has a section for every product, and most of them are empty.
+    const bool whole = IsWholeSection(farm, client);
+    if (whole && change->m_Values == PlonixApp::GetOptions().GetSection(section))
+        return;
+
     LogStatus(NameOf(client) + " sent new " + section + " option values");
     if (!client && farm.IsMirror())
         LogStatus("Mirrored master is updating its option files to the primary master's");
-    ChangeSettings(
-        farm, [&](OptionsFile& options) { WriteOptions(options, section, change->m_Values); },
-        [&] { section == o_Setup ? AnnounceMasterInfo(farm) : AnnounceOptions(farm, change); });
+    const auto write = [&](OptionsFile& options) {
+        if (whole && (section == o_ViewPresets || section == o_PoolExtInfo))
+            options.ClearSection(section);
+        WriteOptions(options, section, change->m_Values);
+    };
+    ChangeSettings(farm, write, [&] {
+        section == o_Setup ? AnnounceMasterInfo(farm) : AnnounceOptions(farm, change);
+    });
 
     // A mirror runs no passes of its own accord, so its dispatch log would stay empty.
     const auto logDispatch = ChangedDistributionOption(*change, "LogDispatch");
@@ -197,6 +207,20 @@ void OnGetMasterMsg(Farm& farm, const std::shared_ptr<GetMasterOptionsMsg>& requ
         SendNamedOption(farm, client, name);
 }
 
+}
+
+void SendOptionsToMirror(Farm& farm, const Client& mirror)
+{
+    const OptionsFile& options = PlonixApp::GetOptions();
+    OptionMap distribution = options.GetSection(o_Distribution);
+    distribution.merge(Distribution()->ForClients());
+    farm.host.SendTo(mirror, MakeOptionsMsg(o_Distribution, std::move(distribution)));
+
+    vector<String> sections{o_ViewPresets, o_PoolExtInfo};
+    for (const UID& type : JobFactory::ListProducts())
+        sections.push_back(type.ToString());
+    for (const String& section : sections)
+        farm.host.SendTo(mirror, MakeOptionsMsg(section, options.GetSection(section)));
 }
 
 void InstallOptionHandlers(Farm& farm)

@@ -14,6 +14,14 @@ constexpr const char* k_DefaultRestrictions[] = {
     "Job Custom Pool",      "GPU Distribution",    "RAM Distribution", "Event Commands",
     "Core Process Control", "Save Default Engine", "Save Default Job"};
 
+map<String, bool> StoredRestrictions()
+{
+    map<String, bool> restrictions;
+    for (const auto& [name, value] : PlonixApp::GetOptions().GetSection(o_Restrictions))
+        restrictions[name] = value.Bool();
+    return restrictions;
+}
+
 void WriteRestrictions(OptionsFile& options, const map<String, bool>& restrictions)
 {
     options.InsertSection(o_Restrictions);
@@ -38,9 +46,13 @@ void OnSetMasterRestrictionsMsg(Farm& farm,
             notice->m_Restrictions[event.name] = event.restricted;
     }
 
-    ChangeSettings(
-        farm, [&](OptionsFile& options) { WriteRestrictions(options, notice->m_Restrictions); },
-        [&] { AnnounceSettings(farm, RestrictionChangedEvt::TYPE(), notice); });
+    const auto write = [&](OptionsFile& options) {
+        if (IsWholeSection(farm, client))
+            options.ClearSection(o_Restrictions);
+        WriteRestrictions(options, notice->m_Restrictions);
+    };
+    ChangeSettings(farm, write,
+                   [&] { AnnounceSettings(farm, RestrictionChangedEvt::TYPE(), notice); });
 }
 
 void OnGetMasterRestrictionsMsg(Farm& farm,
@@ -56,8 +68,7 @@ void OnGetMasterRestrictionsMsg(Farm& farm,
         if (!options.HasSection(o_Restrictions))
             return LogDebug("A Shell asked for all restrictions, but we have none.");
         LogDebug(NameOf(client) + " asked for all restrictions");
-        for (const auto& [name, value] : options.GetSection(o_Restrictions))
-            answer->m_Restrictions[name] = value.Bool();
+        answer->m_Restrictions = StoredRestrictions();
     }
     for (const String& name : request->m_Names) {
         LogDebug("A Shell asked for the state of restriction: " + name);
@@ -72,6 +83,13 @@ void InstallRestrictionHandlers(Farm& farm)
 {
     farm.handlers.Add(Route::Primary, OnSetMasterRestrictionsMsg);
     farm.handlers.Add(Route::Local, OnGetMasterRestrictionsMsg);
+}
+
+void SendRestrictionsToMirror(Farm& farm, const Client& mirror)
+{
+    const auto message = SetMasterRestrictionsMsg::Create();
+    message->m_Restrictions = StoredRestrictions();
+    farm.host.SendTo(mirror, message);
 }
 
 void SetDefaultRestrictions()

@@ -25,10 +25,17 @@ void PrepareOptions(bool optionsRead)
         SetDefaultRestrictions();
 }
 
-void RequestLimitsAndRestrictions(Farm& farm)
+void SendSettingsToMirror(Farm& farm, const Client& mirror)
 {
-    RequestLimits(farm);
-    farm.host.SendToPrimary(GetMasterRestrictionsMsg::Create());
+    const CommonMutex<>::Hold inOrder(farm.settingsLock);
+    SendOptionsToMirror(farm, mirror);
+    SendLimitsToMirror(farm, mirror);
+    SendRestrictionsToMirror(farm, mirror);
+}
+
+bool IsWholeSection(const Farm& farm, const Client& sender)
+{
+    return !sender && farm.IsMirror() && farm.receivingFullUpdate;
 }
 
 void ChangeSettings(Farm& farm, const std::function<void(OptionsFile&)>& write,

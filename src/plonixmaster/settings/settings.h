@@ -4,6 +4,8 @@
 
 #include <plonix/setupoptions.h>
 
+#include "host.h"
+
 // The settings that a master keeps for the whole farm, in its options file and in
 // "Translations.ini".
 namespace plonix {
@@ -19,8 +21,9 @@ inline constexpr const char* o_PoolExtInfo = "PoolExtInfo";
 /// once, after the options have been read.
 void PrepareOptions(bool optionsRead);
 
-/// Makes a mirror ask its primary for both.
-void RequestLimitsAndRestrictions(Farm& farm);
+/// Sends the options, limits and restrictions as part of a full update. Each section is sent whole,
+/// even if it is empty, because the mirror replaces its own with it.
+void SendSettingsToMirror(Farm& farm, const Client& mirror);
 
 void LoadTranslations();
 
