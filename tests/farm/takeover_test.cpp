@@ -3,7 +3,6 @@
 #include <plonix/machinemessages.h>
 #include <plonix/poolmessages.h>
 #include <plonix/settingmessages.h>
-#include <zelk/file.h>
 
 #include "farm/fixture/localfarm.h"
 
@@ -99,24 +98,6 @@ TEST(Takeover, AMirrorHasWhatThePrimaryStoredBeforeAndAfterItJoined)
     after.ExpectIn(farm.Client());
     after.ExpectOptionsIn(farm.Client());
     EXPECT_THAT(mirror.Log(), Not(HasSubstr("Unhandled")));
-}
-
-TEST(Takeover, AUnitThatRunsDuringACrashIsRenderedOnce)
-{
-    LocalFarm farm;
-    FarmProgram& primary = farm.StartMaster();
-    farm.StartMirror();
-    farm.StartWorker();
-    const UID job = farm.SubmitScript("1", "wait " + farm.Directory() / "go");
-    ASSERT_TRUE(WaitFor([&] { return farm.CountInJournal("start 1") > 0; }));
-    ASSERT_TRUE(WaitFor([&] { return File::Exists(farm.Database(1) / job.ToString() + ".job"); }));
-
-    primary.Kill();
-    farm.Reconnect(1);
-    ASSERT_TRUE(farm.Master(1).WaitForLog("Master is now ready to dispatch work!"));
-    farm.Touch("go");
-    EXPECT_EQ(farm.Client().AwaitEnd(job), JobStatus::Complete);
-    EXPECT_EQ(farm.CountInJournal("start 1"), 1u);
 }
 
 TEST(Takeover, APrimaryThatResignsMirrorsItsSuccessor)

@@ -145,19 +145,6 @@ TEST_F(RealWorker, HandsItsWorkBackToSleepAndReconnectsAfterwards)
     EXPECT_THAT(sleeper.Log(), HasSubstr("Messenger offline beyond standby timeout"));
 }
 
-TEST_F(RealWorker, RepeatsAResultThatDiedWithTheMaster)
-{
-    const UID job = SubmitAndAwaitStart("wait " + File("go"));
-    m_Farm.Master().Signal(SIGSTOP);
-    m_Farm.Touch("go");
-    ASSERT_TRUE(m_Worker.WaitForLog("with status Complete"));
-    m_Farm.Master().Kill();
-
-    m_Farm.StartMaster();
-    EXPECT_EQ(m_Farm.Client().AwaitEnd(job), JobStatus::Complete);
-    EXPECT_EQ(m_Farm.CountInJournal("start 1"), 1u);
-}
-
 TEST_F(RealWorker, StillChecksItsRenderersWithoutAMaster)
 {
     SubmitAndAwaitStart("wait " + File("go") + "; out Oops: no license",

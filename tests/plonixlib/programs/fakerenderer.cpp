@@ -27,6 +27,8 @@
 //   frames FIRST LAST COMMAND  run COMMAND for each frame
 //   if WORD WORD COMMAND       run COMMAND if the words are equal
 //   once PATH COMMAND          run COMMAND if this process is the first to create the file
+//   lock PATH COMMAND          lock the file until this process and its children have ended; run
+//                              COMMAND instead if another process has locked it
 //   child COMMAND              run COMMAND in a child process, without waiting for it
 //
 // These are replaced in a command: {1}, {2}, ... and {last} (one argument), {args} (all, without
@@ -38,6 +40,7 @@
 
 #include <fcntl.h>
 #include <sys/auxv.h>
+#include <sys/file.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -321,6 +324,12 @@ void Once(Operands& in)
         Run(in.Command());
 }
 
+void Lock(Operands& in)
+{
+    if (flock(open(in.Word().c_str(), O_WRONLY | O_CREAT, 0644), LOCK_EX | LOCK_NB) != 0)
+        Run(in.Command());
+}
+
 void InChild(Operands& in)
 {
     if (fork() != 0)
@@ -352,6 +361,7 @@ const std::map<string, std::function<void(Operands&)>> k_Commands = {
     {"frames", ForEachFrame},
     {"if", IfEqual},
     {"once", Once},
+    {"lock", Lock},
     {"child", InChild},
 };
 

@@ -1,0 +1,203 @@
+// What happens to a job when a worker or a renderer fails.
+
+#include <signal.h>
+
+#include <thread>
+
+#include <plonix/dispatchmessages.h>
+#include <zelk/file.h>
+
+#include "farm/fixture/failuretest.h"
+
+namespace test {
+namespace {
+
+using namespace std::chrono_literals;
+using JobStatus::Complete;
+using JobStatus::Lost;
+using JobStatus::Unsuccessful;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+class WorkerFailure : public FailureTest {
+protected:
+    void StartFarm()
+    {
+        m_Farm.StartMaster();
+        m_Farm.StartWorker(m_Worker);
+    }
+
+    /// Submits two frames, and returns once the first is finished and the second runs.
+    UID RenderHalf(const String& script = {}, const OptionMap& values = {})
+    {
+        Release({1});
+        const UID job = Submit("1-2", script, values);
+        AwaitRun(2);
+        AwaitProgress(job, 50);
+        return job;
+    }
+
+    /// Makes the first run of the second frame run `command`.
+    String InFirstRunOfFrame2(const String& command) const
+    {
+        return "if $(SubRange) 2 once " + FileNamed("first") + " " + command;
+    }
+
+    /// Starts a process that outlives its parent, and exists once the file "grandchild" does.
+    String GrandchildOfFrame2() const
+    {
+        return InFirstRunOfFrame2("child child once " + FileNamed("grandchild") + " hang");
+    }
+
+    void AwaitGrandchild() const
+    {
+        Await("the grandchild", [&] { return File::Exists(FileNamed("grandchild")); });
+    }
+
+    FarmProgram& m_Worker = m_Farm.AddProgram("PlonixEngine");
+};
+
+TEST_F(WorkerFailure, AKilledWorkersUnitIsLostAndRunsElsewhere)
+{
+    StartFarm();
+    const UID job = RenderHalf(GrandchildOfFrame2());
+    AwaitGrandchild();
+    const FarmProgram& other = m_Farm.StartWorker();
+
+    m_Worker.Kill();
+    EXPECT_TRUE(WaitFor([&] { return HasEnded(AwaitRun(2)); }));
+    EXPECT_EQ(AwaitRun(2, 2).engine, other.ID());
+
+    Release({2});
+    ExpectComplete(job, {{1, 1}, {2, 2}});
+    EXPECT_THAT(TriesOf(job, 2), ElementsAre(Lost, Complete));
+}
+
+TEST_F(WorkerFailure, ARestartedWorkersUnitIsRequeuedWhenItConnects)
+{
+    m_Farm.Master().SetOption("Distribution", "LostWorkTimeout", "1000");
+    StartFarm();
+    const UID job = RenderHalf();
+
+    m_Worker.Kill();
+    m_Worker.Start();
+    AwaitRun(2, 2);
+
+    Release({2});
+    ExpectComplete(job, {{1, 1}, {2, 2}});
+    EXPECT_THAT(TriesOf(job, 2), ElementsAre(Lost, Complete));
+}
+
+TEST_F(WorkerFailure, AShortFreezeChangesNothing)
+{
+    StartFarm();
+    const UID job = RenderHalf();
+    m_Farm.StartWorker();
+
+    m_Worker.Signal(SIGSTOP);
+    std::this_thread::sleep_for(10s);
+    m_Worker.Signal(SIGCONT);
+
+    Release({2});
+    ExpectComplete(job, {{1, 1}, {2, 1}});
+    EXPECT_THAT(TriesOf(job, 2), ElementsAre(Complete));
+    EXPECT_THAT(m_Farm.Master().Log(),
+                Not(HasSubstr(m_Worker.ID().ToString() + "}) disconnected")));
+}
+
+TEST_F(WorkerFailure, UnitsThatWereFrozenUntilTheyRanElsewhereAreStopped)
+{
+    StartFarm();
+    const String hangOnFirstWorker =
+        "if {env:PLONIX_ENGINE_ID} " + m_Worker.ID().ToString() + " hang";
+    const UID job = Submit("1-2", hangOnFirstWorker, {{p_CPUs, "-1"}});
+    const Run late[] = {AwaitRun(1), AwaitRun(2)};
+    m_Farm.StartWorker();
+
+    m_Worker.Signal(SIGSTOP);
+    for (const Run& run : late)
+        kill(run.process, SIGSTOP);
+
+    // When the worker returns, one replacement has finished and the other still runs.
+    Release({1});
+    AwaitProgress(job, 50);
+    AwaitRun(2, 2);
+    for (const Run& run : late)
+        kill(run.process, SIGCONT);
+    m_Worker.Signal(SIGCONT);
+
+    for (const char* frame : {"0001", "0002"}) {
+        EXPECT_TRUE(m_Farm.Master().WaitForLog(std::string("finished work '") + frame
+                                               + "' from Job 'Job' with status: Restarted"));
+    }
+    EXPECT_TRUE(HasEnded(late[0]) && HasEnded(late[1]));
+    EXPECT_EQ(Client().GetJob(job)->PercentDone(), 50);
+
+    Release({2});
+    ExpectComplete(job, {{1, 2}, {2, 2}}, /*overlaps=*/{1, 2});
+}
+
+TEST_F(WorkerFailure, AJobThatFailsOnOneWorkerFinishesOnTheOthers)
+{
+    m_Farm.Master().SetOption("Distribution", "MaxJobFailures", "3");
+    m_Farm.StartMaster();
+    m_Farm.StartWorker();
+    const UID job =
+        Submit("1-2", "if {env:PLONIX_ENGINE_ID} " + m_Worker.ID().ToString() + " exit 1");
+    AwaitRun(1);
+
+    m_Farm.StartWorker(m_Worker);
+    AwaitRun(2, 3);
+    // The worker takes this job only once it has given up the older one.
+    Release({3});
+    ExpectComplete(Submit("3"), {{3, 1}});
+
+    Release({1, 2});
+    ExpectComplete(job, {{1, 1}, {2, 4}});
+    EXPECT_THAT(TriesOf(job, 2), ElementsAre(Unsuccessful, Unsuccessful, Unsuccessful, Complete));
+}
+
+TEST_F(WorkerFailure, AJobAtItsFailureLimitWaitsWhileOthersContinue)
+{
+    StartFarm();
+    Release({1, 2});
+    const UID failing = Submit("1", "exit 1", {{p_FailureLimit, "3"}, {p_Priority, "90"}});
+    ExpectComplete(Submit("2", {}, {{p_Priority, "10"}}), {{2, 1}});
+
+    Client().AwaitJob(failing, [](const Job& job) { return job.Status() == JobStatus::Pending; });
+    EXPECT_THAT(TriesOf(failing, 1), ElementsAre(Unsuccessful, Unsuccessful, Unsuccessful));
+
+    const auto reset = ResetJobFailuresMsg::Create();
+    reset->m_ID = failing;
+    Client().Send(reset);
+    AwaitRun(1, 4);
+}
+
+TEST_F(WorkerFailure, AStopEndsAGrandchildThatIgnoresSignals)
+{
+    StartFarm();
+    const UID job = RenderHalf("ignore-signals;" + GrandchildOfFrame2());
+    AwaitGrandchild();
+
+    Client().Send(StopAllWorkMsg::Create(job, JobStatus::UserAborted, "Test"));
+    AwaitRun(2, 2);
+
+    Release({2});
+    ExpectComplete(job, {{1, 1}, {2, 2}});
+    EXPECT_THAT(TriesOf(job, 2), ElementsAre(JobStatus::UserAborted, Complete));
+}
+
+TEST_F(WorkerFailure, AUnitThatRunsOvertimeIsRequeued)
+{
+    StartFarm();
+    const UID job = RenderHalf("sleep 0.1", {{p_OvertimeKill, "2"}});
+    AwaitRun(2, 2);
+
+    Release({2});
+    ExpectComplete(job, {{1, 1}, {2, 2}});
+    EXPECT_THAT(TriesOf(job, 2), ElementsAre(JobStatus::TimedOut, Complete));
+}
+
+}
+}
