@@ -163,9 +163,11 @@ TEST_F(WorkerFailure, AJobAtItsFailureLimitWaitsWhileOthersContinue)
     StartFarm();
     Release({1, 2});
     const UID failing = Submit("1", "exit 1", {{p_FailureLimit, "3"}, {p_Priority, "90"}});
-    ExpectComplete(Submit("2", {}, {{p_Priority, "10"}}), {{2, 1}});
-
+    AwaitRun(1, 3);
     Client().AwaitJob(failing, [](const Job& job) { return job.Status() == JobStatus::Pending; });
+
+    ExpectComplete(Submit("2", {}, {{p_Priority, "10"}}), {{2, 1}});
+    EXPECT_EQ(Client().GetJob(failing)->Status(), JobStatus::Pending);
     EXPECT_THAT(TriesOf(failing, 1), ElementsAre(Unsuccessful, Unsuccessful, Unsuccessful));
 
     const auto reset = ResetJobFailuresMsg::Create();
