@@ -1,0 +1,90 @@
+#include <gmock/gmock.h>
+#include <support/print.h>
+
+#include "commandtable.h"
+
+namespace plonix {
+namespace {
+
+using testing::ElementsAre;
+
+constexpr UID k_NamedJob("11111111-2222-3333-4444-555555555555");
+
+struct ParsedLine {
+    /// "JOB" stands for an ID.
+    explicit ParsedLine(String line)
+    {
+        testing::internal::CaptureStdout();
+        line.Replace("JOB", k_NamedJob.ToString());
+        usable = DetermineCommand(CommandLine("Job " + line), request);
+        output = testing::internal::GetCapturedStdout();
+    }
+
+    JobRequest request;
+    bool usable;
+    std::string output;
+};
+
+TEST(JobCommandLine, RefusesUnusableLines)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"", ""},
+        {"Lis", ""},
+        {"HistoryDump JOB", ""},
+        {"-Tab List", ""},
+        {"Status JOB", "error: Missing status value to set Jobs to\n"},
+        {"Save JOB", "error: Missing filename to save\n"},
+        {"Command JOB", "error: Missing command to use\n"},
+        {"Count -Name not", "error: Missing Name filter arguments.\n"},
+    };
+    for (const auto& [line, output] : cases) {
+        const ParsedLine parsed(line);
+        EXPECT_FALSE(parsed.usable) << line;
+        EXPECT_EQ(parsed.output, output) << line;
+    }
+
+    const ParsedLine query("Query [oops");
+    EXPECT_FALSE(query.usable);
+    EXPECT_THAT(query.output, testing::StartsWith("Query invalid: [oops\n"));
+}
+
+TEST(JobCommandLine, OnlyTheFirstWordCanBeTheArgument)
+{
+    const ParsedLine first("delete yes JOB JOB");
+    EXPECT_EQ(first.request.argument, "yes");
+    EXPECT_THAT(first.request.ids, ElementsAre(k_NamedJob));
+
+    const ParsedLine later("Delete JOB yes");
+    EXPECT_TRUE(later.usable);
+    EXPECT_EQ(later.request.argument, "");
+    EXPECT_EQ(later.output, "warning: 'yes' is not a valid ID\n");
+
+    EXPECT_EQ(ParsedLine("Status -1 JOB").request.argument, "-1");
+    EXPECT_THAT(ParsedLine("Info Name JOB Note").request.parameterNames,
+                ElementsAre("Name", "Note"));
+}
+
+TEST(JobCommandLine, ReadsNumbers)
+{
+    EXPECT_EQ(UsurpPriority(ParsedLine("Usurp 250").request), 100);
+    EXPECT_EQ(UsurpPriority(ParsedLine("Usurp -5").request), 0);
+    EXPECT_EQ(PreemptStatus(ParsedLine("Preempt JOB").request), 4);
+    EXPECT_EQ(PreemptStatus(ParsedLine("Preempt 5 JOB").request), 5);
+}
+
+TEST(JobCommandLine, FormatSwitchesHaveAPrecedence)
+{
+    const std::pair<const char*, Format> cases[] = {
+        {"List", Format::Line},
+        {"List -json", Format::JSON},
+        {"List -JSON -Line", Format::Line},
+        {"List -Line -Comma", Format::Comma},
+        {"List -Comma -Tab", Format::Tab},
+        {"History JOB -Line", Format::Tab},
+    };
+    for (const auto& [line, format] : cases)
+        EXPECT_EQ(ParsedLine(line).request.layout.format, format) << line;
+}
+
+}
+}

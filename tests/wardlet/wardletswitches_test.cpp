@@ -1,0 +1,165 @@
+#include <gmock/gmock.h>
+#include <plonix/productmessages.h>
+#include <support/application.h>
+#include <support/files.h>
+#include <support/print.h>
+#include <support/sandbox.h>
+
+#include "plonixlib/testjobs.h"
+#include "switchtable.h"
+
+namespace plonix {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+
+constexpr ParameterRow k_OptionRows[] = {
+    {.name = "Threads", .flags = Parameter::Option, .defaultValue = "1", .help = "How many"}};
+
+class WardletSwitches : public testing::Test {
+protected:
+    bool Parse(const vector<String>& words)
+    {
+        m_Requests = {};
+        testing::internal::CaptureStdout();
+        testing::internal::CaptureStderr();
+        const bool used = ParseCommandLine(words, m_Requests);
+        m_Errors = testing::internal::GetCapturedStderr();
+        m_Output = testing::internal::GetCapturedStdout();
+        return used;
+    }
+
+    const UID m_Type = test::InstallProduct(k_OptionRows);
+    const String m_Product = m_Type.ToString();
+    const String m_File = test::Folder() + "/" + m_Product.c_str();
+    WardletRequests m_Requests;
+    std::string m_Output;
+    std::string m_Errors;
+};
+
+TEST_F(WardletSwitches, TakeArgumentsByPositionAndTheLastOneWins)
+{
+    ASSERT_TRUE(Parse({"stray",
+                       "-Option",
+                       "Foo",
+                       "1",
+                       "-option",
+                       "foo",
+                       "0",
+                       "-Option",
+                       "-Info",
+                       "x",
+                       "-Limit",
+                       m_Product,
+                       "3",
+                       "-Limit",
+                       m_Product,
+                       "-1",
+                       "-AddRestriction",
+                       "A",
+                       "-AddRestriction",
+                       "a",
+                       "-RemoveRestriction",
+                       "A",
+                       "-SetUserLimit",
+                       "bob",
+                       "0",
+                       "-Reboot",
+                       "-RemoveUserLimit"}));
+
+    EXPECT_THAT(m_Requests.distributionOptions, ElementsAre(Pair("-Info", "x"), Pair("Foo", "0")));
+    EXPECT_THAT(m_Requests.limits, ElementsAre(Pair(m_Type, -1)));
+    EXPECT_THAT(m_Requests.restrictions, ElementsAre(Pair("A", false), Pair("a", true)));
+    EXPECT_EQ(m_Requests.userLimit->action, UserLimitRequest::RemoveAll);
+    EXPECT_TRUE(m_Requests.reboot);
+    EXPECT_FALSE(m_Requests.showInfo || m_Requests.shutdown);
+}
+
+TEST_F(WardletSwitches, ReportBadSettingsOnStandardError)
+{
+    const char* const badName =
+        "Cannot set limits for Creator user names that contain ';', '=' or an unmatched '\"'";
+    const std::pair<vector<String>, std::string> cases[] = {
+        {{"-option", "A"}, "Not enough parameters for commandline switch -Option"},
+        {{"-Option", "", "-Info"},
+         "Empty option names are not allowed for commandline switch -Option"},
+        {{"-TypeOption", "X", "-Info", "1"},
+         "Could not determine Product type from X for -TypeOption"},
+        {{"-Limit", "X", "1"}, "Could not determine Product type from 'X' for -Limit"},
+        {{"-RemoveRestriction", ""}, "Cannot remove empty restriction name"},
+        {{"-SetUserLimit", "", "1"}, "Cannot set limits for empty Creator user names"},
+        {{"-SetUserLimit", "", "-1"}, "Cannot set limits without a valid (positive) limit value"},
+        {{"-SetUserLimit", "a;b", "1"}, badName},
+        {{"-SetUserLimit", "a=b", "1"}, badName},
+        {{"-SetUserLimit", "a\"b", "1"}, badName},
+        {{"-RemoveUserLimit", ""}, "Cannot remove limits for empty Creator user names"},
+        {{"-PathTranslation", "A", "B"}, "Not enough roots supplied to add a path translation"},
+        {{"-RemovePathTranslation"}, "No root supplied to remove"},
+        {{"-CopyFile"}, "Not enough parameters for commandline switch -CopyFile"},
+        {{"-CopyFile", m_File}, "File not found"},
+    };
+    for (const auto& [words, error] : cases) {
+        EXPECT_FALSE(Parse(words)) << error;
+        EXPECT_EQ(m_Errors, error + "\n");
+    }
+
+    EXPECT_TRUE(Parse({"-Option", "-Info"})) << "too few arguments must not be consumed";
+    EXPECT_TRUE(Parse({"-CopyFile", "-Info"}));
+}
+
+TEST_F(WardletSwitches, ReportBadProductSwitchesOnStandardOutput)
+{
+    test::Fill(m_File.c_str(), "not a product");
+    const String exporting = "Could not export product: ";
+    const String importing = "Could not import product: ";
+    const std::pair<vector<String>, String> cases[] = {
+        {{"-ExportProduct", m_Product}, exporting + "Not enough arguments\n"},
+        {{"-ExportProduct", "", "x"}, exporting + "You must supply a product name\n"},
+        {{"-ExportProduct", m_Product, ""}, exporting + "File does not exist: \n"},
+        {{"-ExportProduct", "X", "x"}, exporting + "Product not installed: X\n"},
+        {{"-ExportProduct", m_Product, m_File + "/below"}, exporting},
+        {{"-ImportProduct", "-JSON"}, importing + "Not enough arguments\n"},
+        {{"-ImportProduct", m_File + "x"},
+         importing + "Filename does not exist: " + m_File + "x\n"},
+        {{"-ImportProduct", m_File}, importing + "Failed to load product file: " + m_File + "\n"},
+        {{"-RemoveProduct"}, "Not enough arguments\n"},
+        {{"-RemoveProduct", "X"}, "Product not installed: X\n"},
+    };
+    for (const auto& [words, output] : cases) {
+        EXPECT_TRUE(Parse(words) && m_Requests.productSwitchFailed) << output.c_str();
+        EXPECT_THAT(m_Output, testing::StartsWith(output));
+        EXPECT_THAT(m_Requests.productMessages, IsEmpty());
+    }
+}
+
+TEST_F(WardletSwitches, CopyFileSortsValuesBySection)
+{
+    test::Fill(m_File.c_str(),
+               "[distribution]\nA=1\nB=1\n[Restrictions]\nR=yes\nS=\n[Unknown]\nC=1\n"
+               "[Limit]\nUnknown=2\n"
+                   + m_Product + "=x\n[" + m_Product + "]\nThreads=1\nExtra=2\n");
+    ASSERT_TRUE(Parse({"-Option", "A", "2", "-CopyFile", m_File, "-Option", "B", "2"}));
+
+    EXPECT_THAT(m_Requests.distributionOptions, ElementsAre(Pair("A", "1"), Pair("B", "2")));
+    EXPECT_THAT(m_Requests.restrictions, ElementsAre(Pair("R", true), Pair("S", false)));
+    EXPECT_THAT(m_Requests.limits, ElementsAre(Pair(m_Type, 0)));
+    ASSERT_EQ(m_Requests.productOptions.size(), 1u);
+    EXPECT_THAT(m_Requests.productOptions[m_Type].values, ElementsAre(Pair("Extra", "2")));
+    EXPECT_FALSE(m_Requests.productOptions[m_Type].keepOthers);
+}
+
+TEST_F(WardletSwitches, AnExportedProductCanBeImported)
+{
+    ASSERT_TRUE(Parse({"-ExportProduct", m_Product, m_File, "-RemoveProduct", UID::Null.ToString(),
+                       "-ImportProduct", m_File + ".json"}));
+
+    EXPECT_THAT(test::Content((m_File + ".json").c_str()), testing::HasSubstr("How many"));
+    ASSERT_EQ(m_Requests.productMessages.size(), 2u) << m_Output;
+    EXPECT_EQ(RemoveProductMsg::From(m_Requests.productMessages[0])->m_ID, UID::Null);
+    EXPECT_EQ(ProductMsg::From(m_Requests.productMessages[1])->m_Product->GetType(), m_Type);
+}
+
+}
+}
