@@ -10,11 +10,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
-class FileTransfer : public testing::Test {
+class TransferJob : public testing::Test {
 protected:
     using Files = std::map<std::string, std::string>;
 
-    FileTransfer() { ModulesDirectory().InstallProducts(); }
+    TransferJob() { ModulesDirectory().InstallProducts(); }
 
     static Files FilesIn(const fs::path& directory)
     {
@@ -27,7 +27,7 @@ protected:
     }
 };
 
-TEST_F(FileTransfer, NeverLosesAFile)
+TEST_F(TransferJob, NeverLosesAFile)
 {
     const Files unchanged = {{"a", "A"}, {"b", "B"}, {"dir/a/c", "C"}};
     const struct {
@@ -73,7 +73,7 @@ TEST_F(FileTransfer, NeverLosesAFile)
     }
 }
 
-TEST_F(FileTransfer, SummarisesTheSize)
+TEST_F(TransferJob, SummarisesTheSize)
 {
     const Path source = NewDirectory() + "/source";
     const auto job = NewJob(k_FileTransferType, {{p_Source, source}, {p_Target, source + ".copy"}});
@@ -92,7 +92,7 @@ TEST_F(FileTransfer, SummarisesTheSize)
     EXPECT_EQ(job->GetParameterString(p_JobSummary), "3 B");
 }
 
-TEST_F(FileTransfer, ReadsBackUnchanged)
+TEST_F(TransferJob, ReadsBackUnchanged)
 {
     const auto job =
         NewJob(k_FileTransferType,
@@ -103,7 +103,7 @@ TEST_F(FileTransfer, ReadsBackUnchanged)
     EXPECT_EQ(copy->ToString(), job->ToString());
 }
 
-TEST_F(FileTransfer, TakesItsSettingsFromAnOldBlock)
+TEST_F(TransferJob, TakesItsSettingsFromAnOldBlock)
 {
     const auto job = NewJob(k_FileTransferType, {{p_ServerID, "kept"}});
     BytesIn in(Written([&](OutStream& out) {
