@@ -96,7 +96,8 @@ TEST_F(Example, FailsWithTheLastErrorAndKeepsTheJobAcrossRestarts)
 {
     File::Delete(m_Scenes / "orbit.pov");
     EXPECT_EQ(RunFarm({m_Scenes / "orbit.pj"}), 1);
-    EXPECT_THAT(Output(), testing::ContainsRegex("reached its failure limit. Last error: [^\n]"));
+    EXPECT_THAT(Output(),
+                HasSubstr("failure limit. Last error: >>>Parse Error:<<< Cannot open input"));
 
     const std::unique_ptr<Process> farm = StartFarm({});
     ASSERT_TRUE(WaitFor([&] { return Output().find("Job List") != std::string::npos; }));
