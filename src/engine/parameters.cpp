@@ -57,9 +57,9 @@ std::optional<Refusal> ReadCount(EngineRequest& request)
 
 std::optional<Refusal> ReadStopFlag(EngineRequest& request)
 {
-    request.parameter = "0";
-    if (IsFlagWord(Word(request, 1)))
-        ReadWord(request);
+    const bool given = IsFlagWord(Word(request, 1));
+    request.parameter = given ? Word(request, 1) : String("0");
+    request.firstTarget = given ? 2 : 1;
     request.needsWork = request.parameter.Bool();
     return std::nullopt;
 }
