@@ -66,6 +66,7 @@ int PlonixClientExecutable::Signal(int level)
 
 void PlonixClientExecutable::OnShutdownMsg(const std::shared_ptr<ShutdownMsg>&)
 {
+    // A master has its own handler, which can refuse the request and waits for its clients.
     if (IsMasterComponentProcess())
         return;
     LogSystem("Received Shutdown request");
