@@ -288,6 +288,36 @@ TEST_F(MasterMessengerTest, ReconnectionReplacesTheOldConnectionWhichCannotRemov
     EXPECT_EQ(MasterMessenger::ClientCount(), 1u);
 }
 
+TEST_F(MasterMessengerTest, RepeatedRequestKeepsTheConnectionThatTheClientHasAccepted)
+{
+    m_AfterWelcome = [this](const Client&) { m_Release.Wait(); };
+    Start();
+    const auto client = Connect('A');
+    const Client first = MasterMessenger::Find(IdOf('A'));
+
+    // The client began a second attempt before the answer to its first arrived.
+    client->Tell(raw::k_Connect, client->Request());
+    client->Tell(raw::k_KeepAlive);
+    ASSERT_EQ(client->Receive().type, raw::k_KeepAlive);
+    m_Release.Signal();
+
+    ThreadPool::Flush();
+    EXPECT_EQ(Ask(*client, "still connected"), "still connected");
+    EXPECT_EQ(MasterMessenger::Find(IdOf('A')), first) << "its subscriptions would be lost";
+}
+
+TEST_F(MasterMessengerTest, GivesUpOnAClientWhoseHostIsUnknown)
+{
+    Start();
+    const auto client = NewClient('A');
+    client->address = "tcp://not..a..host:7001";
+    client->Tell(raw::k_Connect, client->Request());
+
+    ASSERT_TRUE(Eventually([] { return TimesLogged("Connection failed: ClientConnectMsg") > 0; }));
+    EXPECT_EQ(TimesLogged("Lookup failed for not..a..host"), 4u);
+    EXPECT_EQ(MasterMessenger::ClientCount(), 0u);
+}
+
 TEST_F(MasterMessengerTest, AcceptsANullSenderOnlyForConnecting)
 {
     Start();
@@ -383,14 +413,15 @@ TEST(ClientTableTest, DuplicatesAndExpiryDependOnAgeAndContact)
 
     ClientConnectMsg again;
     again.m_ID = client->ID();
-    EXPECT_TRUE(table.IsDuplicate(again, connected - 1ms));
-    EXPECT_FALSE(table.IsDuplicate(again, connected)) << "the first attempt has timed out";
+    EXPECT_TRUE(table.IsDuplicate(again, connected + 4s, 5s));
+    EXPECT_FALSE(table.IsDuplicate(again, connected + 5s, 5s)) << "the first attempt has timed out";
     again.m_Started = Time::CurrentTime();
-    EXPECT_FALSE(table.IsDuplicate(again, connected - 1ms)) << "the program has restarted";
+    EXPECT_FALSE(table.IsDuplicate(again, connected + 4s, 5s)) << "the program has restarted";
 
     EXPECT_THAT(table.Expired(connected), ElementsAre());
     EXPECT_THAT(table.Expired(connected + 1ms), ElementsAre(link));
     table.RecordContact(client->ID(), connected + 1s);
     EXPECT_FALSE(table.IsExpired(*link, connected + 1ms));
-    EXPECT_FALSE(table.IsDuplicate(*client, connected - 1ms)) << "the first attempt succeeded";
+    EXPECT_FALSE(table.IsDuplicate(*client, connected + 2s, 5s)) << "the first attempt succeeded";
+    EXPECT_TRUE(table.IsDuplicate(*client, connected - 10s, 5s)) << "the master was slow";
 }

@@ -19,14 +19,13 @@ void ClientHub::Open(const ConnectionSettings& settings)
     m_Admitting = true;
 }
 
-void ClientHub::Admit(const Client& client)
+void ClientHub::Admit(const Client& client, TimePoint received)
 {
     _CallEntry here;
 
-    const TimePoint now = SteadyClock::now();
     const Duration attempt =
         CommunicationTime(o_ClientConnectTimeout, o_ClientConnectTimeoutDefault);
-    if (m_Table.IsDuplicate(*client, now - attempt)) {
+    if (m_Table.IsDuplicate(*client, received, attempt)) {
         LogDebug("Duplicate insert for: " + client->LogName());
         return;
     }
@@ -37,6 +36,7 @@ void ClientHub::Admit(const Client& client)
 
     auto socket = std::make_unique<SendSocket>(client->m_ListenAddress, GenerateKeyPair(),
                                                client->m_PublicKey);
+    const TimePoint now = SteadyClock::now();
     m_Table.Insert(std::make_shared<ClientLink>(client, std::move(socket)), now);
     // Checked after the insertion, so that a concurrent stop cannot miss the new record.
     if (!m_Admitting)

@@ -24,8 +24,8 @@ public:
     /// Starts admitting clients.
     void Open(const ConnectionSettings& settings);
     /// Connects back to the client, replaces an older connection and delivers its ClientConnectMsg.
-    /// Calls for one ID must not overlap.
-    void Admit(const Client& client);
+    /// `received` is when that message arrived. Calls for one ID must not overlap.
+    void Admit(const Client& client, TimePoint received);
     void Remove(const ClientConnectMsg& client);
     /// Stops admitting clients, and tells those that are connected to leave.
     void Dismiss(TimePoint deadline);

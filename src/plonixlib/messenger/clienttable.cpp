@@ -22,10 +22,11 @@ vector<LinkPtr> ClientTable::Select(const auto& wanted) const
     return links;
 }
 
-bool ClientTable::IsDuplicate(const ClientConnectMsg& client, TimePoint cutoff) const
+bool ClientTable::IsDuplicate(const ClientConnectMsg& client, TimePoint received,
+                              Duration timeout) const
 {
     const Record record = Lookup(client.ID());
-    if (!record.link || record.alive || record.connected <= cutoff)
+    if (!record.link || record.firstContact <= received || record.connected <= received - timeout)
         return false;
 
     // The correction for the client's clock differs from frame to frame.
@@ -69,7 +70,7 @@ LinkPtr ClientTable::RecordContact(const UID& id, TimePoint now)
     Record& record = found->second;
     if (!record.link->IsLocal()) {
         record.lastContact = now;
-        record.alive = true;
+        record.firstContact = std::min(record.firstContact, now);
     }
     return record.link;
 }
@@ -108,7 +109,7 @@ bool ClientTable::IsExpired(const ClientLink& link, TimePoint cutoff) const
 
 bool ClientTable::IsAlive(const UID& id) const
 {
-    return Lookup(id).alive;
+    return Lookup(id).firstContact != TimePoint::max();
 }
 
 void ClientTable::Report(FILE* file) const

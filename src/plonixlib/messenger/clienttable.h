@@ -11,9 +11,10 @@ namespace plonix {
 /// Thread-safe. Never sends, logs or calls out while it holds its lock.
 class ClientTable {
 public:
-    /// Returns whether `client` repeats the request of a connection that was made after `cutoff` and
-    /// has sent nothing since.
-    bool IsDuplicate(const ClientConnectMsg& client, TimePoint cutoff) const;
+    /// Returns whether `client` repeats the request of a connection that, at the time `received`,
+    /// had sent nothing and was younger than `timeout`. Later contact does not count: it shows that
+    /// the client has accepted the first answer, and will not introduce itself again.
+    bool IsDuplicate(const ClientConnectMsg& client, TimePoint received, Duration timeout) const;
     /// Adds the link unless its ID is taken, and returns the one that the table then holds. The
     /// master's own link always counts as expired.
     LinkPtr Insert(const LinkPtr& link, TimePoint now);
@@ -44,7 +45,7 @@ private:
         LinkPtr link;
         TimePoint connected = TimePoint::min();
         TimePoint lastContact = TimePoint::min();
-        bool alive = false;
+        TimePoint firstContact = TimePoint::max();
     };
 
     /// Has a null link if the ID is unknown.

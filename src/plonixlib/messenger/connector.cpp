@@ -36,7 +36,7 @@ bool TryResolveListenAddress(ClientConnectMsg& client)
     }
 }
 
-void ResolveAndAdmit(ClientHub& hub, const ClientHub::Client& client)
+void ResolveAndAdmit(ClientHub& hub, const ClientHub::Client& client, TimePoint received)
 {
     _CallEntry here;
     constexpr int k_Lookups = 4;
@@ -50,12 +50,13 @@ void ResolveAndAdmit(ClientHub& hub, const ClientHub::Client& client)
     }
 
     // The client's first requests have the same key, so they wait until it has been welcomed.
-    ThreadPool::Enqueue([&hub, client] { hub.Admit(client); }, k_ConnectTaskName, client->ID());
+    ThreadPool::Enqueue([=, &hub] { hub.Admit(client, received); }, k_ConnectTaskName,
+                        client->ID());
 }
 
 }
 
-void QueueConnect(ClientHub& hub, const ClientHub::Client& client)
+void QueueConnect(ClientHub& hub, const ClientHub::Client& client, TimePoint received)
 {
     if (const char* reason = WhyInvalid(*client))
         return LogWarning("Ignoring connect from " + client->LogName() + " because " + reason);
@@ -63,8 +64,8 @@ void QueueConnect(ClientHub& hub, const ClientHub::Client& client)
     // Throttled, so that slow lookups never occupy the whole pool.
     const UID task(/*generate=*/true);
     LogDebug("Queuing connect to client: {" + task.ToString() + "}  " + client->Name());
-    ThreadPool::ThrottleQueue([&hub, client] { ResolveAndAdmit(hub, client); }, k_ConnectTaskName,
-                              task);
+    ThreadPool::ThrottleQueue([=, &hub] { ResolveAndAdmit(hub, client, received); },
+                              k_ConnectTaskName, task);
 }
 
 }
