@@ -24,33 +24,29 @@ protected:
         (m_Scenes / "frames").MakeDir();
     }
 
-    static void Run(const vector<String>& command)
+    /// Standard output and standard error go to the file `log`.
+    std::unique_ptr<Process> Start(vector<String> command, const String& log) const
     {
-        Process process;
-        process.Start(command);
-        process.WaitFor();
-        ASSERT_EQ(process.Result(), 0) << command[0].c_str();
+        command.insert(command.begin(), {"sh", "-c", R"(exec "$@" >"$0" 2>&1)", log});
+        File::Delete(m_Directory / log);
+        auto process = std::make_unique<Process>(Process::k_KillWithParent);
+        process->Start(command, m_Directory);
+        return process;
     }
 
-    /// Standard output and standard error go to Output.
-    std::unique_ptr<Process> StartFarm(const vector<String>& arguments) const
+    void Run(const vector<String>& command) const
     {
-        vector<String> command = {"sh",
-                                  "-c",
-                                  R"(exec "$@" >output 2>&1)",
-                                  "sh",
-                                  Path(SOURCE_DIRECTORY) / "farm",
-                                  "--data",
-                                  "data",
-                                  "--programs",
-                                  "moved/bin",
-                                  "--port",
-                                  m_Port};
-        command.insert(command.end(), arguments.begin(), arguments.end());
-        File::Delete(m_Directory / "output");
-        auto farm = std::make_unique<Process>(Process::k_KillWithParent);
-        farm->Start(command, m_Directory);
-        return farm;
+        const std::unique_ptr<Process> process = Start(command, "command");
+        process->WaitFor();
+        ASSERT_EQ(process->Result(), 0) << ContentsOf(m_Directory / "command");
+    }
+
+    std::unique_ptr<Process> StartFarm(vector<String> arguments) const
+    {
+        arguments.insert(arguments.begin(),
+                         {Path(SOURCE_DIRECTORY) / "farm", "--data", "data", "--programs",
+                          "moved/bin", "--port", m_Port});
+        return Start(arguments, "output");
     }
 
     int RunFarm(const vector<String>& arguments) const
