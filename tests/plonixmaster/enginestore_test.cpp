@@ -377,6 +377,20 @@ TEST_F(EngineStore, AMirrorTakesOverWithThePrimarysEnginesAndPools)
     EXPECT_EQ(farm->pools.GetAll(), (map<UID, String>{{early, "Early"}, {late, "Late"}}));
 }
 
+TEST_F(EngineStore, AHistoryElementAddedDuringAJoinIsMirroredOnce)
+{
+    const auto engine = Add("Engine");
+    const Client mirror = farm.host.AddClient("Mirror", k_MasterClient);
+    farm->masters.Join(mirror, [&] {
+        engine->PushHistoryElement("Something happened", UID::Null);
+        farm->engines.Save(engine, Engines::Change::HistoryOnly);
+        SendEnginesToMirror(*farm, mirror);
+    });
+
+    BecomeEmptyMirror(farm, farm.host.Take(mirror));
+    EXPECT_EQ(farm->engines.Find(engine->ID())->History().size(), 1u);
+}
+
 TEST_F(EngineStore, OnlyACompleteFullUpdateReplacesAMirrorsData)
 {
     const UID oldPool(true), resentPool(true);

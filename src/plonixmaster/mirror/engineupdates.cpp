@@ -34,7 +34,12 @@ void OnEngineHistory(Farm& farm, const EngineHistoryElementMsg& message)
     if (WouldLog(LogLevel::Debug))
         LogDebug("Received log item for engine: " + engine->Name());
     const auto lock = engine->Lock();
-    engine->PushHistoryElement({message.m_Time, message.m_JobID, message.m_Text});
+    const EngineHistoryElement element{message.m_Time, message.m_JobID, message.m_Text};
+
+    // An element that was added during the full update can also have been part of it.
+    if (engine->HasHistoryElement(element))
+        return;
+    engine->PushHistoryElement(element);
     farm.engines.Save(engine, Engines::Change::HistoryOnly);
 }
 

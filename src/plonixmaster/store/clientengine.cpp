@@ -233,6 +233,15 @@ void ClientEngine::PushHistoryElement(const EngineHistoryElement& element)
     m_History.Lock()->Push(element, maximum);
 }
 
+bool ClientEngine::HasHistoryElement(const EngineHistoryElement& element) const
+{
+    const auto history = m_History.Lock();
+    return std::ranges::any_of(*history, [&](const EngineHistoryElement& held) {
+        return held.id == element.id && held.text == element.text
+            && held.time.GetOriginalTime() == element.time.GetOriginalTime();
+    });
+}
+
 EngineHistory ClientEngine::History() const
 {
     return m_History.Copy();

@@ -77,6 +77,7 @@ public:
     /// Appends an element with the current time, and returns the message that announces it.
     std::shared_ptr<EngineHistoryElementMsg> PushHistoryElement(const String& text, const UID& job);
     void PushHistoryElement(const EngineHistoryElement& element);
+    bool HasHistoryElement(const EngineHistoryElement& element) const;
     EngineHistory History() const;
     /// Returns the message that announces the newest element, or null if there is none.
     std::shared_ptr<EngineHistoryElementMsg> NewestHistoryElement() const;
