@@ -6,6 +6,7 @@
 #include "handlers/eventsenders.h"
 #include "handlers/handlers.h"
 #include "mirror/mastermessages.h"
+#include "settings/settings.h"
 
 namespace plonix {
 namespace {
@@ -57,6 +58,7 @@ void Farm::Flush()
     for (Store* store : Stores())
         store->Flush();
     Failures::Flush();
+    SaveUnwrittenOptions();
 }
 
 void Farm::ClearData()

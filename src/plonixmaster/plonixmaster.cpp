@@ -126,6 +126,7 @@ bool PlonixMaster::Execute()
     m_Farm->jobs.Histories().Prune(
         now, [this](const UID& job) { return m_Farm->work.OutstandingOfJob(job) > 0; });
     m_Farm->jobs.Cull(now);
+    RetryOptions(std::chrono::steady_clock::now());
     if (m_Roles->GotMirrorMessage())
         return true;
 
@@ -140,6 +141,14 @@ bool PlonixMaster::Execute()
     WaitForNextTurn();
     m_Exceptions = 0;
     return true;
+}
+
+void PlonixMaster::RetryOptions(RoleMachine::TimePoint now)
+{
+    if (now < m_NextOptionsRetry)
+        return;
+    m_NextOptionsRetry = now + 10s;
+    SaveUnwrittenOptions();
 }
 
 void PlonixMaster::WaitForNextTurn()

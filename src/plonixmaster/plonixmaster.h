@@ -38,6 +38,7 @@ private:
     /// Runs when the options have been read, before the messenger starts.
     void CreateFarm(PlonixAppStartupEvt& event);
     void ReportFarmStatistics(FILE* out);
+    void RetryOptions(RoleMachine::TimePoint now);
     void WaitForNextTurn();
 
     bool m_AllowMultiple = false;
@@ -45,6 +46,7 @@ private:
     NetworkHost m_Host{*this};
     std::optional<RoleMachine> m_Roles;
     std::optional<PeriodicChecks> m_Checks;
+    RoleMachine::TimePoint m_NextOptionsRetry;
     unsigned int m_Exceptions = 0; // since the last complete turn
 };
 

@@ -225,6 +225,19 @@ TEST_F(MasterSettings, ASynchronisedMirrorHasThePrimarysSettingsAndNoOthers)
     EXPECT_EQ(options.GetSection(o_Limit), primarys.GetSection(o_Limit));
 }
 
+TEST_F(MasterSettings, AChangeThatCouldNotBeSavedIsWrittenAtTheStop)
+{
+    options.SetName(UID(true).ToString() + ".ini");
+    const Path file = options.Filename();
+    file.MakeDir(); // makes the write fail
+    Set("ViewPresets", {{"A", "a"}});
+    File::Delete(file);
+
+    farm.Stop();
+    EXPECT_EQ(IniFile(file).GetSection("ViewPresets"), (OptionMap{{"A", "a"}}));
+    options.SetFilename(Path(), File::k_Rewrite);
+}
+
 TEST_F(MasterSettings, StoresRestrictionsAndTreatsUnknownOnesAsOn)
 {
     PrepareOptions(/*optionsRead=*/true);

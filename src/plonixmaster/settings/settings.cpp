@@ -25,6 +25,12 @@ void PrepareOptions(bool optionsRead)
         SetDefaultRestrictions();
 }
 
+void SaveUnwrittenOptions()
+{
+    // The end of a pause writes the file if it is out of date.
+    const OptionsFile::PauseAutoWrite pause(PlonixApp::GetOptions());
+}
+
 void SendSettingsToMirror(Farm& farm, const Client& mirror)
 {
     const CommonMutex<>::Hold inOrder(farm.settingsLock);

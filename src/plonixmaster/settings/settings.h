@@ -25,6 +25,9 @@ void PrepareOptions(bool optionsRead);
 /// even if it is empty, because the mirror replaces its own with it.
 void SendSettingsToMirror(Farm& farm, const Client& mirror);
 
+/// Writes the options file if an earlier change could not be saved.
+void SaveUnwrittenOptions();
+
 void LoadTranslations();
 
 std::shared_ptr<PathTranslationsMsg> MakePathTranslationsMsg();
