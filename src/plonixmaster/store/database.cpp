@@ -1,12 +1,15 @@
 #include "store/database.h"
 
 #include <atomic>
+#include <sstream>
 #include <thread>
 
 #include <zelk/calltrace.h>
 #include <zelk/file.h>
 #include <zelk/filefinder.h>
 #include <zelk/log.h>
+
+#include "store/bytes.h"
 
 namespace plonix {
 namespace {
@@ -96,9 +99,10 @@ void Database::CopyAside(const Path& file) const
         PutInto(InvalidDirectory(), file, Original::Keep);
 }
 
-Stash::Stash(const Database& database, vector<String> patterns)
+Stash::Stash(const Database& database, const char* extension)
     : m_Database(database),
-      m_Patterns(std::move(patterns))
+      m_Pattern(String("*") + extension),
+      m_Journal(database.InvalidDirectory() / (String("stashed") + extension + ".list"))
 {
 }
 
@@ -109,29 +113,27 @@ void Stash::StashOldData()
     if (!m_Database.IsUsed())
         return;
 
-    for (const String& pattern : m_Patterns) {
-        for (const Path& file : FilesMatching(m_Database.Directory() / pattern)) {
-            m_Database.MoveAside(file);
-            m_Stashed.insert(file.Leaf());
-        }
-    }
+    const vector<Path> files = FilesMatching(m_Database.Directory() / m_Pattern);
+    for (const Path& file : files)
+        m_Stashed.insert(file.Leaf());
+    WriteJournal();
+    for (const Path& file : files)
+        m_Database.MoveAside(file);
 }
 
 void Stash::CleanOldData(const WasReceived& wasReceived)
 {
     _CallEntry here;
 
-    m_Stashed.clear();
     if (!m_Database.IsUsed())
         return;
 
-    for (const String& pattern : m_Patterns) {
-        for (const Path& file : FilesMatching(m_Database.InvalidDirectory() / pattern)) {
-            if (!IsSuperseded(file.Leaf(), wasReceived))
-                continue;
-            LogDebug("Deleting updated object: " + file);
-            File::Delete(file);
-        }
+    Forget();
+    for (const Path& file : FilesMatching(m_Database.InvalidDirectory() / m_Pattern)) {
+        if (!IsSuperseded(file.Leaf(), wasReceived))
+            continue;
+        LogDebug("Deleting updated object: " + file);
+        File::Delete(file);
     }
 }
 
@@ -139,16 +141,59 @@ void Stash::Restore(const WasReceived& wasReceived)
 {
     _CallEntry here;
 
-    for (const Path& name : std::exchange(m_Stashed, {})) {
-        if (!IsSuperseded(name, wasReceived))
-            PutInto(m_Database.Directory(), m_Database.InvalidDirectory() / name, Original::Remove);
+    for (const Path& name : m_Stashed) {
+        const Path stashed = m_Database.InvalidDirectory() / name;
+        if (File::Exists(stashed) && !IsSuperseded(name, wasReceived))
+            PutInto(m_Database.Directory(), stashed, Original::Remove);
+    }
+    Forget();
+}
+
+void Stash::Recover(const WasReceived& wasReceived)
+{
+    _CallEntry here;
+
+    if (!m_Database.IsUsed() || !File::Exists(m_Journal))
+        return;
+
+    LogWarning("A full update was interrupted: restoring the files listed in " + m_Journal);
+    try {
+        std::istringstream names(ReadBytes(m_Journal));
+        for (std::string name; std::getline(names, name);)
+            m_Stashed.insert(Path(String(name)).Leaf());
+        Restore(wasReceived);
+    } catch (const Exception&) {
+        LogWarning("Unable to restore the files listed in " + m_Journal);
     }
 }
 
 bool Stash::IsSuperseded(const Path& name, const WasReceived& wasReceived) const
 {
     // On a full disk an object can have been received without its file having been written.
-    return wasReceived(IDOfFile(name)) && File::Exists(m_Database.Directory() / name);
+    return File::Exists(m_Database.Directory() / name) && wasReceived(IDOfFile(name));
+}
+
+void Stash::WriteJournal() const
+{
+    if (m_Stashed.empty())
+        return;
+
+    String names;
+    for (const Path& name : m_Stashed)
+        names += name + "\n";
+    try {
+        m_Database.InvalidDirectory().MakeDir();
+        ReplaceBytes(m_Journal, names.c_str());
+    } catch (const Exception&) {
+        // Already logged. Only a crash during the update would need the journal.
+    }
+}
+
+void Stash::Forget()
+{
+    m_Stashed.clear();
+    if (m_Database.IsUsed() && File::Exists(m_Journal))
+        File::Delete(m_Journal);
 }
 
 }

@@ -50,21 +50,28 @@ class Stash {
 public:
     using WasReceived = std::function<bool(const UID&)>;
 
-    Stash(const Database& database, vector<String> patterns);
+    /// `extension` includes the dot.
+    Stash(const Database& database, const char* extension);
 
-    /// Moves the files that match the patterns into "invalid".
+    /// Moves the files with the extension into "invalid".
     void StashOldData();
     /// Deletes the stashed files of the objects that were received again. Their new files must have
     /// been written.
     void CleanOldData(const WasReceived& wasReceived);
     /// Moves back what an unfinished update stashed, except for objects that were received again.
     void Restore(const WasReceived& wasReceived);
+    /// Does the same for an update during which the program was killed. Call it before loading or
+    /// stashing. `wasReceived` is asked only about objects that have a new file.
+    void Recover(const WasReceived& wasReceived = [](const UID&) { return true; });
 
 private:
     bool IsSuperseded(const Path& name, const WasReceived& wasReceived) const;
+    void WriteJournal() const;
+    void Forget();
 
     const Database& m_Database;
-    vector<String> m_Patterns;
+    const String m_Pattern;
+    const Path m_Journal; // lists m_Stashed while an update is in progress
     set<Path> m_Stashed; // the names of the files that the update in progress has moved
 };
 

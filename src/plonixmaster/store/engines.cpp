@@ -46,7 +46,7 @@ std::shared_ptr<ClientEngine> ReadEngineFile(const Database& database, const Pat
         const auto engine = std::make_shared<ClientEngine>();
         engine->DoUnpack(*in, version);
         return engine;
-    } catch (const Exception&) {
+    } catch (const std::exception&) {
         if (in) {
             LogWarning("... Setting Engine aside because of exception: " + file);
             database.MoveAside(file);
@@ -62,7 +62,7 @@ std::shared_ptr<ClientEngine> ReadEngineFile(const Database& database, const Pat
 Engines::Engines(const Database& database, Masters& masters)
     : m_Database(database),
       m_Masters(masters),
-      m_Stash(database, {k_EnginePattern}),
+      m_Stash(database, k_EngineExtension),
       m_Saver("EngineSaver", [this](const UID& id) { WriteFile(id); })
 {
 }
@@ -277,6 +277,7 @@ void Engines::Load()
     if (!m_Database.IsUsed())
         return LogStatus("Not loading Engines in multiple mode.");
 
+    m_Stash.Recover();
     LogStatus("Searching for engines to load in " + m_Database.Directory());
     m_Database.LoadInParallel(k_EnginePattern, [this](const Path& file) { LoadFile(file); });
 }
@@ -297,24 +298,20 @@ void Engines::BeginFullUpdate()
     LogStatus("Erasing all Engine data from the database disk cache");
     m_Saver.Discard();
     Clear();
+    m_Stash.Recover();
     m_Stash.StashOldData();
 }
 
 void Engines::EndFullUpdate()
 {
     Flush();
-    m_Stash.CleanOldData([this](const UID& id) { return HasNewFile(id); });
+    m_Stash.CleanOldData([this](const UID& id) { return Find(id) != nullptr; });
 }
 
 void Engines::AbandonFullUpdate()
 {
     Flush();
-    m_Stash.Restore([this](const UID& id) { return HasNewFile(id); });
-}
-
-bool Engines::HasNewFile(const UID& id) const
-{
-    return Find(id) && File::Exists(m_Database.FileOf(id, k_EngineExtension));
+    m_Stash.Restore([this](const UID& id) { return Find(id) != nullptr; });
 }
 
 void Engines::ReportStatistics(FILE* out) const

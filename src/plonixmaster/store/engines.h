@@ -76,7 +76,6 @@ private:
     bool UpdateEntry(const Record& engine);
     void LoadFile(const Path& file);
     void WriteFile(const UID& id) const;
-    bool HasNewFile(const UID& id) const;
 
     const Database& m_Database;
     Masters& m_Masters;

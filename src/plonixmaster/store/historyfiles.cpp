@@ -72,6 +72,12 @@ Path HistoryFiles::FileOf(const UID& job) const
     return m_Database.FileOf(job, k_HistoryExtension);
 }
 
+bool HistoryFiles::HasRecords(const UID& job) const
+{
+    constexpr int k_HeaderSize = 20;
+    return File::Size(FileOf(job)) > k_HeaderSize;
+}
+
 void HistoryFiles::Create(const UID& job)
 {
     File file(FileOf(job), File::k_Rewrite);

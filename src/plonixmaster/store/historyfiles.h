@@ -16,6 +16,8 @@ public:
     explicit HistoryFiles(const Database& database) : m_Database(database) {}
 
     Path FileOf(const UID& job) const;
+    /// The file must exist.
+    bool HasRecords(const UID& job) const;
 
     /// Replaces the file with one that has no records.
     void Create(const UID& job);

@@ -111,7 +111,7 @@ HistoryMap::HistoryMap(Jobs& jobs, const Database& database, Host& host, Masters
       m_Host(host),
       m_Masters(masters),
       m_Shells(shells),
-      m_Stash(database, {String("*") + k_HistoryExtension}),
+      m_Stash(database, k_HistoryExtension),
       m_Files(database),
       m_Writer("HistoryWriter", /*write=*/nullptr)
 {
@@ -413,6 +413,12 @@ bool HistoryMap::WasReceived(const UID& job) const
     bool received = false;
     With(job, [&](const State& state) { received = state.received; });
     return received;
+}
+
+void HistoryMap::RecoverStash()
+{
+    // A job gets an empty history file as soon as it is received.
+    m_Stash.Recover([this](const UID& job) { return m_Files.HasRecords(job); });
 }
 
 void HistoryMap::BeginFullUpdate()

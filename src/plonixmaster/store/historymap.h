@@ -75,6 +75,7 @@ private:
     std::string ReadFile(const UID& job);
     void RestoreFile(const UID& job, const std::string& contents);
 
+    void RecoverStash();
     void BeginFullUpdate();
     void EndFullUpdate();
     void AbandonFullUpdate();

@@ -33,6 +33,7 @@ bool RepairLoadedJob(Job& job)
 
 void Jobs::Load()
 {
+    RecoverStash();
     LoadFiles();
 }
 

@@ -26,7 +26,7 @@ Jobs::Jobs(const Database& database, Host& host, Masters& masters, ShellsToNotif
       m_Host(host),
       m_Masters(masters),
       m_Shells(shells),
-      m_Stash(database, {String("*") + k_JobExtension}),
+      m_Stash(database, k_JobExtension),
       m_Histories(*this, database, host, masters, shells),
       m_Saver("JobSaver", [this](const UID& id) { Write(id); })
 {
@@ -207,6 +207,12 @@ void Jobs::Clear()
     m_RecentlyDeleted.Clear();
 }
 
+void Jobs::RecoverStash()
+{
+    m_Stash.Recover();
+    m_Histories.RecoverStash();
+}
+
 void Jobs::BeginFullUpdate()
 {
     _CallEntry here;
@@ -215,6 +221,7 @@ void Jobs::BeginFullUpdate()
     m_Histories.Flush();
     m_Saver.Discard();
     Clear();
+    RecoverStash();
     m_Stash.StashOldData();
     m_Histories.BeginFullUpdate();
 }

@@ -98,6 +98,7 @@ private:
     bool IsHeld(const UID& id) const { return m_Index.Find(id) != nullptr; }
 
     void Write(const UID& id) const;
+    void RecoverStash();
     bool LoadFile(const Path& file);
     vector<UID> LoadFiles();
     bool Revive(const ArchivedJob& archived, const Path& archive);

@@ -133,7 +133,7 @@ void Pools::WriteFile() const
 
 void Pools::MarkDirty()
 {
-    if (m_Database.IsUsed())
+    if (m_Database.IsUsed() && !m_InFullUpdate)
         m_Saver.MarkDirty(UID::Full);
 }
 
@@ -164,24 +164,25 @@ void Pools::BeginFullUpdate()
 {
     LogStatus("Erasing all Pool data from the database disk cache");
     Clear();
-    if (m_Database.IsUsed() && File::Exists(FilePath())) {
+    m_InFullUpdate = true;
+    if (File::Exists(FilePath()))
         m_Database.CopyAside(FilePath());
-        m_BeforeFullUpdate.merge(ReadFile());
-    }
-    MarkDirty();
 }
 
 void Pools::EndFullUpdate()
 {
-    m_BeforeFullUpdate.clear();
+    m_InFullUpdate = false;
+    MarkDirty();
     Flush();
 }
 
 void Pools::AbandonFullUpdate()
 {
-    m_Names.Lock()->merge(std::exchange(m_BeforeFullUpdate, {}));
-    MarkDirty();
-    Flush();
+    if (m_Database.IsUsed()) {
+        Names older = ReadFile();
+        m_Names.Lock()->merge(older);
+    }
+    EndFullUpdate();
 }
 
 }

@@ -52,7 +52,7 @@ private:
     ShellsToNotify& m_Shells;
     mutable CommonMutex<> m_ObjectLock;
     Guarded<Names> m_Names; // a leaf, so that names can be looked up under any lock
-    Names m_BeforeFullUpdate; // used only on the main thread
+    std::atomic<bool> m_InFullUpdate = false; // the file keeps the old list until it ends
     Saver m_Saver; // last, so that its thread ends first
 };
 
