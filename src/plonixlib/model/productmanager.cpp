@@ -49,6 +49,17 @@ struct ProductTable {
         pendingRemovals.erase(type);
     }
 
+    /// Returns the number of jobs that the removal has to wait for.
+    uint64 EraseWhenUnused(const UID& type)
+    {
+        const uint64 jobs = JobsOf(type);
+        if (jobs > 0)
+            pendingRemovals.insert(type);
+        else
+            Erase(type);
+        return jobs;
+    }
+
     /// Jobs that are still alive stay counted, in case their product is installed again.
     void Clear()
     {
@@ -76,15 +87,7 @@ void LogProductRemoval(const UID& type)
 
 void RemoveWhenUnused(const UID& type)
 {
-    const uint64 jobs = TheProductTable().With([&](ProductTable& table) {
-        const uint64 count = table.JobsOf(type);
-        if (count > 0)
-            table.pendingRemovals.insert(type);
-        else
-            table.Erase(type);
-        return count;
-    });
-
+    const uint64 jobs = TheProductTable().Lock()->EraseWhenUnused(type);
     if (jobs == 0)
         return LogProductRemoval(type);
     LogStatus(SFormat("Asked to remove product ID: %s\n\t%llu outstanding: Removal pending",
@@ -94,7 +97,11 @@ void RemoveWhenUnused(const UID& type)
 void ResetToDefaultProducts()
 {
     LogStatus("Resetting to default products");
-    TheProductTable().Lock()->Clear();
+    // A job cannot be copied, and so cannot run or end, while its product is missing.
+    TheProductTable().With([](ProductTable& table) {
+        for (const auto before = table.products; const auto& [type, product] : before)
+            table.EraseWhenUnused(type);
+    });
     InstallDefaultProductsEvt().Trigger();
 }
 
@@ -147,11 +154,11 @@ void ProductManager::InstallProduct(const std::shared_ptr<const Product>& produc
     const std::shared_ptr<Product> copy = product->DeepCopy();
     copy->SimplifyHelp();
     TheProductTable().With([&](ProductTable& table) {
-        if (const auto replaced = table.Find(copy->GetType()))
+        const bool wasRemoved = table.pendingRemovals.erase(copy->GetType()) > 0;
+        if (const auto replaced = table.Find(copy->GetType()); replaced && !wasRemoved)
             KeepSecretDefaults(*copy, *replaced);
         copy->BuildIndex();
         table.products[copy->GetType()] = copy;
-        table.pendingRemovals.erase(copy->GetType());
     });
 
     ProductInstalledEvt event;
