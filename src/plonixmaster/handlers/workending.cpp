@@ -161,12 +161,15 @@ void EndUnit(Farm& farm, const WorkInfo& info, int status, AddHistory history)
 {
     _CallEntry here;
 
-    // A copy, because a late report can still change the status of the live unit.
-    const std::shared_ptr<Job> unit = SDuplicateJob(*info.unit, /*copyDistributor=*/true);
+    // A copy, because a late report can still change the status of the live unit. Copying fails if
+    // the product has been replaced with one of an unknown class.
+    std::shared_ptr<Job> unit = info.unit;
+    Attempt("copy Work", *info.unit,
+            [&] { unit = SDuplicateJob(*unit, /*copyDistributor=*/true); });
     unit->SetStatus(status);
 
     const Engine engine = EngineOrPlaceholder(farm, info.engine);
-    AnnounceEnd(farm, unit, engine, history);
+    Attempt("announce the end of Work", *unit, [&] { AnnounceEnd(farm, unit, engine, history); });
     if (const String gpus = unit->Get(p_GPUs); !gpus.Empty() && gpus.Int() >= 0)
         LogInfo("Engine '" + engine.Name() + "' Releasing GPUs: " + gpus);
     ReleaseBooking(farm, unit->ID(), info.engine);
