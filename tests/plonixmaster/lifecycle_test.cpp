@@ -7,7 +7,6 @@
 #include <plonix/processnames.h>
 #include <plonix/workevents.h>
 
-#include "handlers/eventsenders.h"
 #include "lifecyclefarm.h"
 
 namespace test {
@@ -140,6 +139,35 @@ TEST_F(JobLifecycle, HandlersThatThrowOrVetoDoNotKeepAJobOpen)
     ExpectNothingBooked(engine);
 }
 
+TEST_F(JobLifecycle, FailedFirstWorkCommandDoesNotReopenAJob)
+{
+    bool cancel = false;
+    FirstWorkEvt::AddHandler(&receiver, [&](FirstWorkEvt& event) {
+        if (cancel)
+            SetParameter(event.job->ID(), p_Status, "8");
+        event.job->SetStatus(JobStatus::Unsuccessful);
+    });
+    Submit(NewSingleJob({{p_CPUs, "1"}}));
+    EXPECT_THAT(Dispatch(engine), SizeIs(1));
+
+    cancel = true;
+    const UID job = Submit(NewSequenceJob("1-3", {{p_CPUs, "1"}}));
+    EXPECT_THAT(Dispatch(engine), SizeIs(1));
+    EXPECT_EQ(StatusOf(job), JobStatus::PermanentlyCanceled);
+}
+
+TEST_F(JobLifecycle, UnitIsNotSentToAnEngineThatReconnectedDuringItsEvents)
+{
+    Submit(NewSequenceJob("1"));
+    WorkAssignedEvt::AddHandler(&receiver, [&](Event&) {
+        engine.Disconnect();
+        engine.Connect();
+    });
+
+    EXPECT_THAT(Dispatch(engine), IsEmpty());
+    ExpectNothingBooked(engine);
+}
+
 TEST_F(JobLifecycle, UnknownUnitIsStoppedWhenItStartsButNotWhenItEnds)
 {
     const Unit unknown = NewUnit(*NewSequenceJob("1"));
@@ -246,7 +274,6 @@ TEST_F(JobLifecycle, LoadedJobWithoutWorkIsFinished)
     }
     farm.Restart();
 
-    AnnounceLoadedJob(*farm, id);
     EXPECT_EQ(StatusOf(id), JobStatus::Complete);
 }
 

@@ -36,6 +36,8 @@ private:
     void ReserveResources();
     String ReserveGPUs();
     bool CanSendChildJob();
+    void PublishAfterFirstWork();
+    bool IsStillBooked() const;
     bool Send();
     void LogAssignment();
 
@@ -166,12 +168,32 @@ bool Assignment::CanSendChildJob()
 {
     if (!m_Pass.lastDispatches.WasDispatched(m_Row.id)) {
         SendFirstWorkEvent(m_Farm, m_HeldJob, m_Unit, m_Engine);
-        if (LockedJob job = m_Farm.jobs.FindAndLock(m_Row.id))
-            job.Publish();
+        PublishAfterFirstWork();
     }
     if (m_Unit->IsStarted())
         SendWorkAssignedEvent(m_Farm, m_HeldJob, m_Unit, m_Engine);
     return m_Unit->IsStarted();
+}
+
+/// A failed command sets the held job to Unsuccessful, which allows new units. That must not undo a
+/// pause or a cancellation, nor start a single job a second time.
+void Assignment::PublishAfterFirstWork()
+{
+    LockedJob job = m_Farm.jobs.FindAndLock(m_Row.id);
+    if (!job)
+        return;
+
+    const int before = m_Row.entry->Published()->Status();
+    if (job->Status() == JobStatus::Unsuccessful && before != JobStatus::Pending)
+        job->SetStatus(before);
+    job.Publish();
+}
+
+/// The engine can have left, and even returned, and the unit can have been stopped.
+bool Assignment::IsStillBooked() const
+{
+    const UID id = m_Unit->ID();
+    return m_Engine.Online() && m_Engine.GetRunningWork().contains(id) && !m_Farm.work.IsEnding(id);
 }
 
 bool Assignment::Send()
@@ -180,9 +202,8 @@ bool Assignment::Send()
     message->m_Job = m_Farm.jobs.Find(m_Row.id);
     message->m_Work = m_Unit;
 
-    // The engine can have left, and the unit can have been stopped, while the events ran.
     const Client client = m_Farm.host.FindClient(m_Visit.id);
-    if (!client || !m_Engine.Online() || !message->m_Job || m_Farm.work.IsEnding(m_Unit->ID())) {
+    if (!client || !message->m_Job || !IsStillBooked()) {
         Abandon(JobStatus::Lost);
         return false;
     }
