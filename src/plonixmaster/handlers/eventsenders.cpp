@@ -11,7 +11,6 @@
 #include "farm.h"
 #include "handlers/attempt.h"
 #include "handlers/jobchanges.h"
-#include "handlers/jobending.h"
 
 namespace plonix {
 namespace {
@@ -79,14 +78,8 @@ void AnnounceLoadedJob(Farm& farm, const UID& id)
 {
     TriggerJobEvent<NewJobEvt>(farm, id);
 
-    LockedJob job = farm.jobs.FindAndLock(id);
-    if (!job)
-        return;
-
-    NotifyJob(farm, job, NewJobEvt::TYPE());
-    // The master can have stopped between saving the last result and finishing the job.
-    if (!job->IsFinished() && IsDone(job))
-        FinishJob(farm, std::move(job), Validation::Run);
+    if (const LockedJob job = farm.jobs.FindAndLock(id))
+        NotifyJob(farm, job, NewJobEvt::TYPE());
 }
 
 void NotifyJob(Farm& farm, const LockedJob& job, const UID& eventType)
