@@ -16,9 +16,8 @@ struct Farm;
 
 /// Gives units of work to the engines that have room for them, and wakes engines for waiting work.
 ///
-/// Thread-safe. Passes never overlap: each holds a mutex that comes after the role mutex and before
-/// every entry lock. Events and their commands run under it, so a handler must not call ProcessJobs
-/// or Clear.
+/// Thread-safe. Passes never overlap: each holds a mutex that comes before every entry lock. Events
+/// and their commands run under it, so a handler must not call ProcessJobs or Clear.
 class Dispatcher {
 public:
     /// Only stores the reference: the farm is still being constructed.

@@ -132,8 +132,8 @@ void SendEngineTo(Farm& farm, const UID& id, const Client& client, Details detai
                  + DetailFlag(details.history, "history"));
     }
     SendSettingsOfEngine(farm, *engine, client, details.options);
-    if (details
-            .work) // without the record's lock, which must not be held together with that of Work
+    // Without the record's lock, which must not be held together with that of Work.
+    if (details.work)
         SendWorkOfEngine(farm, *engine, client);
     if (details.history)
         SendHistoryOfEngine(farm, *engine, client);
