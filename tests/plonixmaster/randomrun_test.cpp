@@ -24,6 +24,8 @@ constexpr size_t k_OpenJobsPerUser = 4;
 constexpr int k_JobLimit = 2;
 constexpr int k_CreatorLimit = 4;
 constexpr int k_TypeLimit = 6;
+constexpr int k_PoolLimit = 3;
+constexpr UID k_LimitedPool("0f6b1c52-3a8e-4d17-9b40-7c2e5d9a6f31");
 
 class Dice {
 public:
@@ -59,6 +61,7 @@ public:
           m_Dice(seed),
           m_Remote(farm, "Engine")
     {
+        m_Remote.settings.SetPools({k_LimitedPool});
     }
 
     void Misbehave()
@@ -231,6 +234,8 @@ private:
         const auto job = m_Dice.OneIn(3) ? NewSingleJob(values)
                                          : NewSequenceJob(SFormat("1-%d", k_Frames), values);
         job->SetUsageLimit(k_JobLimit);
+        if (m_Dice.OneIn(2))
+            job->Set(p_Pool, k_LimitedPool.ToString());
         if (m_Dice.OneIn(4)) {
             job->SetFinishDisposition(1);
             m_Facts.jobsToDisappear.Lock()->insert(job->ID());
@@ -304,6 +309,7 @@ protected:
         options.SetValue("Distribution", "UserLimits", SFormat(".*=%d", k_CreatorLimit));
         for (const UID& type : types)
             options.SetValue("Limit", type.ToString(), k_TypeLimit);
+        options.SetValue("PoolExtInfo", k_LimitedPool.ToString(), SFormat("Limit=%d", k_PoolLimit));
 
         for (int i = 0; i < k_Engines; ++i)
             engines.emplace_back(farm, facts, GetParam() * 100 + i);
@@ -311,6 +317,7 @@ protected:
             users.emplace_back(farm, facts, GetParam() * 100 + k_Engines + i);
 
         WorkAssignedEvt::AddHandler(&receiver, [this](WorkAssignedEvt& event) {
+            unitsFromPool += event.work->Pool() == k_LimitedPool;
             ExpectLimitsHold(*event.work);
             ExpectEngineHasRoom(event.engine.ID());
         });
@@ -336,6 +343,7 @@ protected:
         EXPECT_LE(std::ranges::count(work, unit.Parent(), &WorkInfo::job), k_JobLimit);
         EXPECT_LE(std::ranges::count(work, unit.Creator(), &WorkInfo::creator), k_CreatorLimit);
         EXPECT_LE(std::ranges::count(work, unit.Type(), &WorkInfo::type), k_TypeLimit);
+        EXPECT_LE(std::ranges::count(work, k_LimitedPool, &WorkInfo::pool), k_PoolLimit);
     }
 
     void ExpectEngineHasRoom(const UID& id) const
@@ -428,7 +436,8 @@ protected:
     void ExpectEveryCountIsZero() const
     {
         EXPECT_THAT(farm->work.GetAll(), IsEmpty());
-        EXPECT_EQ(farm->work.OutstandingOfPool(UID::Null), 0u);
+        for (const UID& pool : {UID::Null, k_LimitedPool})
+            EXPECT_EQ(farm->work.OutstandingOfPool(pool), 0u);
         for (const UID& type : types)
             EXPECT_EQ(farm->work.OutstandingOfType(type), 0u);
         for (const char* creator : {"ann", "bob"})
@@ -449,6 +458,7 @@ protected:
     std::deque<SimulatedEngine> engines;
     std::deque<SimulatedUser> users;
     std::atomic<int> completions = 0;
+    std::atomic<int> unitsFromPool = 0;
     Receiver receiver;
 };
 
@@ -456,6 +466,7 @@ TEST_P(RandomRun, EveryJobEndsAndEveryCountReturnsToZero)
 {
     RunChaos();
     EXPECT_GT(completions, 10) << "the mishaps must leave room for real work";
+    EXPECT_GT(unitsFromPool, 10);
 
     RunUntilIdle();
     ExpectEveryJobEnded();
