@@ -11,7 +11,7 @@ class Product;
 /// What logs, message descriptions and reports show in place of a secret.
 inline constexpr const char* k_SecretMask = "**********";
 
-/// Returns true if the parameter has the kind `Password` or is named "Password".
+/// Returns true if the parameter or a sub-parameter has the kind `Password` or is named "Password".
 bool IsSecret(const Parameter& parameter);
 /// Returns true if the value `name` is a secret. Without a product only the name decides.
 bool IsSecret(std::string_view name, const Product* product = nullptr);

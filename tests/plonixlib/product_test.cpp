@@ -195,6 +195,18 @@ TEST(Secrets, AreMaskedByNameOrKind)
     EXPECT_EQ(object.Get("D"), "secret");
 }
 
+TEST(Secrets, IncludeAGroupThatContainsOne)
+{
+    static constexpr ParameterRow k_Login[] = {{.name = "Token", .type = Parameter::Password}};
+    static constexpr ParameterRow k_Rows[] = {
+        {.name = "Login", .type = Parameter::Parameters, .subParameters = k_Login}};
+    Product product = SampleProduct();
+    AddRows(product, k_Rows);
+
+    EXPECT_TRUE(IsSecret("Login", &product));
+    EXPECT_FALSE(IsSecret("C", &product));
+}
+
 TEST(ProductBinary, KeepsItsLayout)
 {
     constexpr uint64 none = 0, one = 1;

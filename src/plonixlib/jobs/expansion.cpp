@@ -27,16 +27,6 @@ constinit thread_local ExpansionState t_Expansion;
                      String("Unable to expand parameters: ") + problem);
 }
 
-/// The value of a group includes those of its sub-parameters.
-bool HoldsSecret(const Parameter& parameter)
-{
-    for (size_t i = 0; i < parameter.GetSubParamCount(); ++i) {
-        if (HoldsSecret(*parameter.GetSubParam(i)))
-            return true;
-    }
-    return IsSecret(parameter);
-}
-
 std::pair<std::string_view, std::string_view> CutAtFirst(std::string_view text, char separator)
 {
     const size_t at = text.find(separator);
@@ -81,7 +71,7 @@ void Expansion::CheckSize(uint64 size)
 
 void Expansion::NoteValue(std::string_view name, const Parameter* parameter)
 {
-    if (parameter ? HoldsSecret(*parameter) : IsSecret(name))
+    if (parameter ? IsSecret(*parameter) : IsSecret(name))
         t_Expansion.readSecret = true;
 }
 

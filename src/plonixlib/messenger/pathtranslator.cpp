@@ -3,6 +3,7 @@
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
+#include <plonix/secrets.h>
 #include <zelk/log.h>
 
 namespace plonix {
@@ -50,7 +51,8 @@ void LogOriginalValue(const Parameter& parameter, const String& value)
     const bool single = type == Parameter::File || type == Parameter::Dir;
     const bool group = type == Parameter::Parameters;
     const char* kind = single ? "single " : group ? "params " : " list  ";
-    LogDebug(String("    PT : ") + kind + parameter.GetName() + "    original = " + value);
+    const String shown = IsSecret(parameter) ? k_SecretMask : value;
+    LogDebug(String("    PT : ") + kind + parameter.GetName() + "    original = " + shown);
 }
 
 }

@@ -8,6 +8,11 @@ namespace plonix {
 
 bool IsSecret(const Parameter& parameter)
 {
+    // The value of a group includes those of its sub-parameters.
+    for (size_t i = 0; i < parameter.GetSubParamCount(); ++i) {
+        if (IsSecret(*parameter.GetSubParam(i)))
+            return true;
+    }
     return parameter.GetType() == Parameter::Password || IsSecret(parameter.GetName());
 }
 
