@@ -103,7 +103,7 @@ private:
     };
 
     int InterruptStatus() const { return m_Run.Lock()->interruptStatus; }
-    int RunProgram(const String& commandLine);
+    int RunProgram(const String& commandLine, const String& title);
     void StartProgram(const std::shared_ptr<ProcessInfo>& info, const String& commandLine);
     int DecideStatus(Process& process, bool successSatisfied, float minimumTime);
 

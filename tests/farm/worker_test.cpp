@@ -4,6 +4,7 @@
 
 #include <plonix/infoclient.h>
 #include <plonix/machinemessages.h>
+#include <plonix/processnames.h>
 #include <zelk/format.h>
 
 #include "farm/fixture/localfarm.h"
@@ -155,6 +156,19 @@ TEST_F(RealWorker, StillChecksItsRenderersWithoutAMaster)
     m_Farm.Touch("go");
     ASSERT_TRUE(m_Worker.WaitForLog("Finished Work"));
     EXPECT_THAT(m_Worker.Log(), HasSubstr("with status Unsuccessful"));
+}
+
+TEST_F(RealWorker, DoesNotRevealAPasswordInARenderersCommandLine)
+{
+    const UID job = m_Farm.SubmitScript("1", "append " + File("seen") + " $(Password)",
+                                        {{p_Password, "hunter2"}, {p_OutputPath, File("logs")}});
+    EXPECT_EQ(m_Farm.Client().AwaitEnd(job), JobStatus::Complete);
+    EXPECT_EQ(ContentsOf(File("seen")), "hunter2\n");
+
+    const std::vector<std::string> captured = Entries(File("logs").c_str());
+    ASSERT_EQ(captured.size(), 1u);
+    EXPECT_THAT(m_Worker.Log() + ContentsOf(File("logs") + "/" + captured[0]),
+                testing::Not(HasSubstr("hunter2")));
 }
 
 TEST_F(RealWorker, DoesNotAccumulateThreadsOrDescriptors)

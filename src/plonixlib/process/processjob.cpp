@@ -7,6 +7,7 @@
 #include <zelk/format.h>
 #include <zelk/log.h>
 
+#include "jobs/expansion.h"
 #include "process/errordetector.h"
 #include "process/processwatcher.h"
 
@@ -90,11 +91,17 @@ int ProcessJob::Execute()
     LogDebug("====== ProcessJob::Execute ======");
     if (InterruptStatus() != 0 || !PreExecute())
         return InterruptStatus() != 0 ? InterruptStatus() : JobStatus::Unsuccessful;
-    const String commandLine = CreateRealCommandLine();
+
+    // The title is saved and served to anyone, so it is masked if the command has read a secret.
+    const auto [commandLine, title] = [this] {
+        const Expansion expansion;
+        const String text = CreateRealCommandLine();
+        return std::pair(text, Expansion::Loggable(text));
+    }();
 
     int status = JobStatus::Unsuccessful;
     try {
-        status = RunProgram(commandLine);
+        status = RunProgram(commandLine, title);
     } catch (const std::exception& e) {
         const auto* ours = dynamic_cast<const Exception*>(&e);
         DoWorkParameterChange(p_LastError,
@@ -108,13 +115,15 @@ int ProcessJob::Execute()
     return status;
 }
 
-int ProcessJob::RunProgram(const String& commandLine)
+int ProcessJob::RunProgram(const String& commandLine, const String& title)
 {
     const std::shared_ptr<ProcessInfo> info = CreateProcessObject();
     Process& process = info->process;
     LogDebug("... Allocated Process");
+    if (title != commandLine)
+        process.StartLogLevel(LogLevel::Nothing);
 
-    ProcessWatcher watcher(*this, process, commandLine);
+    ProcessWatcher watcher(*this, process, title);
     if (const int status = InterruptStatus())
         return status;
 
