@@ -11,6 +11,7 @@
 #include "jobtable.h"
 #include "plonixlib/testjobs.h"
 #include "support/application.h"
+#include "support/eventually.h"
 #include "support/files.h"
 #include "support/print.h"
 #include "support/sandbox.h"
@@ -21,18 +22,6 @@ namespace test {
 
 using namespace std::chrono_literals;
 using plonix::Message; // GoogleTest has one too
-
-/// Polls, for what other processes do. Returns false after two minutes.
-inline bool Eventually(const std::function<bool()>& condition)
-{
-    const auto deadline = std::chrono::steady_clock::now() + 2min;
-    while (!condition()) {
-        if (std::chrono::steady_clock::now() > deadline)
-            return false;
-        std::this_thread::sleep_for(1ms);
-    }
-    return true;
-}
 
 /// Collects what the worker sends. Thread-safe.
 class FakeMaster : public MasterLink {

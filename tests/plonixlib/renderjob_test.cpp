@@ -8,6 +8,8 @@
 #include <plonix/repeatmergejob.h>
 
 #include "support/application.h"
+#include "support/eventually.h"
+#include "support/files.h"
 #include "support/print.h"
 #include "testprocess.h"
 
@@ -189,8 +191,28 @@ TEST_F(Render, OffersItsSequencesToTheViewer)
                          + ".{last}\" $(SequenceName)");
     char chosen[] = "-a";
     EXPECT_TRUE(job->ProcessCommand(c_ViewSequence, chosen));
-    while (!File::Exists(seen + ".-a"))
-        Platform::Sleep(std::chrono::milliseconds(5));
+    EXPECT_TRUE(Eventually([&] { return File::Exists(seen + ".-a"); }));
+}
+
+TEST_F(Render, InstallsTheFontsOfTheJobAndThenThoseOfTheEngine)
+{
+    Fill(m_Directory + "/job fonts/Bold/FONT.TTF", "the job's");
+    Fill(m_Directory + "/job fonts/readme.txt", "");
+    Fill(m_Directory + "/engine/FONT.TTF", "the engine's");
+    Fill(m_Directory + "/engine/other.otf", "");
+    std::filesystem::create_symlink("/bin/true", m_Directory + "/fc-cache");
+    Platform::TempEnvMap environment;
+    environment.Set("PATH", m_Directory);
+    environment.Set("XDG_DATA_HOME", m_Directory);
+
+    PlonixApp::GetOptions().SetValue(m_Type.ToString(), p_FontSyncFolder,
+                                     String(m_Directory + "/engine"));
+    const auto unit = NewUnit(*NewRender({{p_FontSyncFolder, m_Directory + "/job fonts"}}));
+    EXPECT_TRUE(static_cast<RenderJob&>(*unit).PreExecute());
+
+    EXPECT_THAT(Entries(m_Directory + "/fonts"),
+                testing::UnorderedElementsAre("FONT.TTF", "other.otf"));
+    EXPECT_EQ(Content(m_Directory + "/fonts/FONT.TTF"), "the job's");
 }
 
 struct ScriptedMerge : RepeatMerge::Job {
@@ -235,8 +257,7 @@ TEST(RepeatMergeJob, AStopKeepsThePartialImage)
     const Path image = merge.directory + "/a.mxi";
     std::ofstream(image + "_STOP") << "from an earlier run";
     std::jthread stopper([&] {
-        while (!File::Exists(image) || File::Size(image) != 500)
-            Platform::Sleep(std::chrono::milliseconds(5));
+        EXPECT_TRUE(Eventually([&] { return File::Exists(image) && File::Size(image) == 500; }));
         merge.unit->Interrupt(RepeatMerge::k_Stopped);
     });
 

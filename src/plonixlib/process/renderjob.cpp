@@ -60,10 +60,9 @@ void RenderJob::InstallFonts() const
         return;
 
     LogDebug(SFormat("Asking to install %zu fonts", fonts.size()));
-    for (const Path& font : fonts) {
-        if (!Platform::InstallFont(font))
-            LogWarning("Could not install font: " + font);
-    }
+    // The result is false for a font that is already installed, and a real failure has been logged.
+    for (const Path& font : fonts)
+        static_cast<void>(Platform::InstallFont(font));
 }
 
 Path RenderJob::DetermineStartDirectory() const
