@@ -292,6 +292,41 @@ TEST_F(JobFarm, AMergeFetchesThePassesOfAnotherWorker)
     EXPECT_THAT(workers, testing::UnorderedElementsAre(m_Worker.ID(), other.ID()));
 }
 
+TEST(PostJobValidation, ResubmitsMissingFramesUntilTheSameOnesAreMissingAgain)
+{
+    LocalFarm farm;
+    farm.StartMaster();
+    UID type;
+    ASSERT_TRUE(JobFactory::FindType("Nuke", type));
+    farm.Master().Stop();
+    farm.Master().SetOption(type.ToString(), p_PostJobValidation, "on");
+    farm.StartMaster();
+
+    SimulatedEngine engine(farm.Address(), SimulatedEngine::Describe("node"));
+    const auto writeImage = [&](const char* name) {
+        Fill((farm.Directory() / name).c_str(), std::string(101, 'x'));
+    };
+    const auto finishNext = [&](const char* range) {
+        const std::shared_ptr<Job> unit = engine.StartNext();
+        EXPECT_EQ(unit->Get(p_SubRange), range);
+        engine.Finish(*unit);
+        EXPECT_EQ(farm.Client().AwaitEnd(unit->Parent()), JobStatus::PermanentlyFailed);
+        return farm.Client().GetJob(unit->Parent())->Name();
+    };
+
+    writeImage("1.exr");
+    farm.Client().Submit(LocalFarm::NewJob(type,
+                                           {{p_Scene, "scene"},
+                                            {p_Range, "1-3"},
+                                            {p_PacketSize, "3"},
+                                            {p_InitImageFormat, farm.Directory() / "%d.exr"}}));
+    EXPECT_EQ(finishNext("1-3"), "Job");
+    writeImage("2.exr");
+    EXPECT_EQ(finishNext("2-3"), "Job - fix missing");
+    EXPECT_EQ(finishNext("3"), "Job - fix missing - fix missing");
+    EXPECT_TRUE(farm.Master().WaitForLog("Post-validation resubmit already failed"));
+}
+
 class Download : public JobFarm {
 protected:
     UID SubmitDownload(const UID& server)
