@@ -133,6 +133,7 @@ TEST_F(FailuresTest, LeavesADamagedFileAlone)
     Failures::Flush();
     EXPECT_EQ(Failures::JobFailureCount(m_Job->ID()), 0);
     EXPECT_EQ(test::Content(m_File), truncated);
+    EXPECT_EQ(test::Content(m_File.parent_path() / "invalid" / m_File.filename()), truncated);
 
     test::Mutate(archive, [](const std::string& damaged) {
         DynamicBuffer buffer;

@@ -15,6 +15,8 @@
 #include <plonix/job.h>
 #include <plonix/saver.h>
 
+#include "model/damagedfile.h"
+
 namespace plonix {
 namespace {
 
@@ -274,10 +276,11 @@ void Failures::Load()
         return;
 
     DynamicBuffer archive;
-    if (!SLoadFile(path, archive))
-        LogWarning("Unable to restore failure table from database: " + path);
-    else if (Restore(archive))
-        LogStatus("Restored failures from database: " + path);
+    if (SLoadFile(path, archive) && Restore(archive))
+        return LogStatus("Restored failures from database: " + path);
+
+    LogWarning("Unable to restore failure table from database: " + path);
+    PreserveDamagedFile(path, "failure table");
 }
 
 void Failures::Flush()

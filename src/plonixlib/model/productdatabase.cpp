@@ -10,6 +10,8 @@
 #include <zelk/guarded.h>
 #include <zelk/log.h>
 
+#include "model/damagedfile.h"
+
 namespace plonix {
 
 namespace {
@@ -49,22 +51,6 @@ bool ReadDatabase(const Path& file, vector<std::shared_ptr<Product>>& products)
     }
 }
 
-/// Numbers the copy if an earlier one exists.
-void PreserveDamagedDatabase(const Path& file)
-{
-    try {
-        const Path directory = file.Branch() / "invalid";
-        directory.MakeDir();
-        Path copy = directory / file.Leaf();
-        for (int number = 2; File::Exists(copy); ++number)
-            copy = directory / (file.Leaf() + SFormat(".%d", number));
-        File::Copy(file, copy);
-        LogWarning("Kept a copy of the damaged Master Product DB as: " + copy);
-    } catch (const Exception&) {
-        // Already logged. The master can still start with the default products.
-    }
-}
-
 /// Returns true if the whole file was read and there is at least one product.
 bool InstallFromDatabase(const Path& file)
 {
@@ -73,7 +59,7 @@ bool InstallFromDatabase(const Path& file)
     vector<std::shared_ptr<Product>> products;
     const bool intact = ReadDatabase(file, products);
     if (!intact)
-        PreserveDamagedDatabase(file);
+        PreserveDamagedFile(file, "Master Product DB");
 
     for (const auto& product : products)
         JobFactory::InstallProduct(product);
