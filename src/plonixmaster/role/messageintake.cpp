@@ -70,7 +70,7 @@ void MessageIntake::Open()
             clients.push_back(client);
     });
 
-    LogInfo(SFormat("%zu clients with pending messages to process", clients.size()));
+    LogInfo(SFormat("%zu pending sync IDs to process", clients.size()));
     for (const UID& client : clients) {
         const auto handleKept = [this, client] {
             while (const std::optional<Received> received = TakeKept(client))
