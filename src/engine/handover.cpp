@@ -1,5 +1,7 @@
 #include "handover.h"
 
+#include <ranges>
+
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 

@@ -1,3 +1,5 @@
+#include <thread>
+
 #include <plonix/appevents.h>
 #include <plonix/frame.h>
 #include <plonix/jobmessages.h>

@@ -1,3 +1,5 @@
+#include <thread>
+
 #include <gmock/gmock.h>
 #include <plonix/enginemessages.h>
 #include <plonix/plonixapp.h>

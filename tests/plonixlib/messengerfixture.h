@@ -17,6 +17,7 @@ namespace test {
 
 using namespace plonix;
 using namespace std::chrono_literals;
+using plonix::Message; // GoogleTest has one too
 
 /// Points the process's messengers at a private loopback port and key directory.
 class MessengerFixture : public testing::Test {

@@ -1,4 +1,5 @@
 #include <fstream>
+#include <thread>
 
 #include <gmock/gmock.h>
 #include <plonix/framepattern.h>
