@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <plonix/engine.h>
+#include <plonix/jobfile.h>
 #include <plonix/modules.h>
 #include <plonix/rendernames.h>
 
@@ -249,6 +250,22 @@ TEST_F(MayaAndModo, SliceParametersDescribeAnySlice)
     };
     for (const auto& c : cases)
         EXPECT_EQ(c.job.FormatStringWithParameters(c.text), c.expected);
+}
+
+TEST_F(MayaAndModo, TheGridOfAJobFileDecidesTheNumberOfSlices)
+{
+    for (const String storedCount : {"", "Slices=2\n"}) {
+        const Path path = m_Directory + "/job.ini";
+        WriteFile(path,
+                  "[" + UID(/*generate=*/true).ToString()
+                      + "]\nType=Modo (Single Frame)\nSliceImage=3 1\n" + storedCount);
+        const JobFile file(path, /*readNow=*/true, /*keepIDs=*/false);
+        for (const char* start : {"0", "0.333333", "0.666667"}) {
+            const auto unit = NextUnit(*file.front());
+            ASSERT_TRUE(unit) << start << " with " << storedCount;
+            EXPECT_EQ(unit->FormatStringWithParameters("$(SliceStart.X)"), start);
+        }
+    }
 }
 
 TEST_F(MayaAndModo, TheGridIsFixedOnceASliceHasStarted)

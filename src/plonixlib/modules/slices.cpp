@@ -33,6 +33,12 @@ vector<int> ParseFields(const Parameter& parameter, const String& value, size_t 
     return numbers;
 }
 
+String SliceCountOf(const Job& job, const String& grid)
+{
+    const vector<int> counts = ParseFields(*MultiParameterOf(job, p_SliceImage), grid, 2);
+    return String().AppendSigned(int64{counts[0]} * counts[1]);
+}
+
 /// Slices are numbered from 1, row by row.
 GridCell CellOfSlice(const Job& job, int slice)
 {
@@ -78,8 +84,7 @@ void AddSliceRows(Product& product, const char* setHandler)
 void SliceImageHandler(PlonixObject& object, const String& name, const String& value)
 {
     if (auto* job = dynamic_cast<Job*>(&object)) {
-        const vector<int> grid = ParseFields(*MultiParameterOf(object, name), value, 2);
-        job->SetParameter(p_Slices, String().AppendSigned(int64{grid[0]} * grid[1]));
+        job->SetParameter(p_Slices, SliceCountOf(*job, value));
 
         // The count was refused. Slices of two different grids would leave holes in the image.
         const auto* slices = dynamic_cast<const SliceDistributor*>(&job->GetDistributor());
@@ -106,6 +111,15 @@ bool SliceParameters::Get(const Job& job, const String& name, String& value) con
     const auto asksFor = [&](std::string_view prefix) {
         return EqualNoCase(std::string_view(name).substr(0, prefix.size()), prefix);
     };
+
+    // Job files and product defaults bypass the set handler, so the stored count can be missing or
+    // belong to another grid.
+    if (name %= p_Slices) {
+        const String grid = job.GetParameterString(p_SliceImage);
+        if (!grid.Empty())
+            value = SliceCountOf(job, grid);
+        return !grid.Empty();
+    }
 
     if (asksFor(imageName)) {
         value.Clear();

@@ -86,7 +86,7 @@ struct SliceParameters {
     /// Describes a slice's area in the unit's note.
     const char* area;
 
-    /// Returns false if `name` is none of these parameters.
+    /// Returns false if `name` is none of these parameters. Also computes "Slices" from the grid.
     bool Get(const Job& job, const String& name, String& value) const;
     /// Reports the unit's note. Returns false for a stitch that has no command to run.
     bool Announce(Job& unit) const;
