@@ -50,6 +50,7 @@ TEST_F(TransferJob, NeverLosesAFile)
         {"0", nullptr, "dir"},
         {"0", "a", nullptr},
         {"2", "a", "b"},
+        {"Copy", "a", "b"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);

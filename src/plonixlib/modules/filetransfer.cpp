@@ -72,7 +72,9 @@ struct TransferBlock {
 
 int64 SizeOrZero(const Path& file)
 {
-    return File::Exists(file) ? std::max<int64>(File::Size(file), 0) : 0;
+    // File::Size logs a warning for anything but a file.
+    const bool isFile = File::Exists(file) && !File::IsDirectory(file);
+    return isFile ? std::max<int64>(File::Size(file), 0) : 0;
 }
 
 String DescribeFileSize(int64 bytes)
@@ -90,6 +92,15 @@ String DescribeFileSize(int64 bytes)
 [[noreturn]] void RefuseTransfer(const String& reason)
 {
     Exception::Throw("FileTransferJob", "Execute", Err::BadArgument, reason);
+}
+
+/// A word such as "Copy" must not be read as 0, which would remove the source.
+FileOperation ParseFileOperation(const String& value)
+{
+    const String number = String(value).Trim();
+    if (number != "0" && number != "1")
+        RefuseTransfer("File Transfer Job has an invalid operation ID: " + value);
+    return FileOperation{number.Int()};
 }
 
 /// Returns the file to write. `target` may name the directory for a file called `name`.
@@ -194,7 +205,7 @@ int FileTransferJob::Execute()
             return DownloadAndCopy(*server);
 
         const Path source = Expanded(p_Source);
-        Transfer(FileOperation{GetParameterString(p_Operation).Int()}, source, source.Leaf());
+        Transfer(ParseFileOperation(GetParameterString(p_Operation)), source, source.Leaf());
         return JobStatus::Complete;
     } catch (const Exception& e) {
         if (e.OSError() != 0)
@@ -223,10 +234,6 @@ int FileTransferJob::DownloadAndCopy(const UID& server)
 
 void FileTransferJob::Transfer(FileOperation operation, const Path& source, const Path& name) const
 {
-    if (operation != FileOperation::Move && operation != FileOperation::Copy) {
-        RefuseTransfer(SFormat("File Transfer Job has an invalid operation ID: %d",
-                               static_cast<int>(operation)));
-    }
     const Path target = ResolveTransferTarget(Expanded(p_Target), name);
     CheckTransfer(source, target);
 
