@@ -114,8 +114,9 @@ TEST_F(ApplicationJobs, ReadImagesAndErrorsFromTheOutput)
         {"MR",
          "",
          {"short", "RC   0.2  progr: begin frame 7",
-          "PHEN 0.2  progr: writing image file (rgba) 00 my (1).tif (frame 7)"},
-         {"/start/my (1).tif"}},
+          "PHEN 0.2  progr: writing image file (rgba) 00 my (1).tif (frame 7)",
+          "PHEN 0.2  progr: writing image file (rgba) 00 /o/b.tif"},
+         {"/start/my (1).tif", "/o/b.tif"}},
         {"MR", "/o/a.%03d.tif", {"RC   0.2  progr: begin frame 7"}, {"/o/a.007.tif"}},
         {"MR", "/o/%d", {"RC   0.2  progr: begin fatal: 7"}, {}, true},
     };
@@ -124,6 +125,7 @@ TEST_F(ApplicationJobs, ReadImagesAndErrorsFromTheOutput)
         const auto unit = UnitOf(c.product,
                                  {{p_ImageFormat, c.imageFormat},
                                   {p_SubRange, "101-110"},
+                                  {p_ImageDir, "/images"},
                                   {p_StartDirectory, "/start"}});
         const WorkReports reports(*unit);
         for (const String& line : c.lines)

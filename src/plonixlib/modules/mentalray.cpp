@@ -55,10 +55,19 @@ public:
 
         if (Get(p_ImageFormat).Empty()) {
             if (message.StartsWith("progr: writing image file"))
-                ProcessNewFilename(message.Mid(k_ImagePathOffset).LeftLast("(").Trim());
+                ReportImage(message.Mid(k_ImagePathOffset).LeftLast("(").Trim());
         } else if (message.StartsWith("progr: begin")) {
             ProcessNewFrame(message.RightLast(" ").Int());
         }
+    }
+
+private:
+    /// The renderer's relative paths start at its working directory, whatever "ImageDir" is.
+    void ReportImage(const Path& image)
+    {
+        if (!image.Empty())
+            ProcessNewFilename(image.IsAbsolute() ? image
+                                                  : ProcessJob::DetermineStartDirectory() / image);
     }
 };
 
