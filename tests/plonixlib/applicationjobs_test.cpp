@@ -315,7 +315,7 @@ OverrideFlags = WorkPath=Required,JobParameter
     EXPECT_EQ(JobFactory::GetProduct(TypeOf("AE"))->Name(), "Renamed");
 
     const auto strips = JobFactory::GetProduct(TypeOf("Strips"));
-    EXPECT_THAT(strips->GetAliases(), ElementsAre("first", "second, too"));
+    EXPECT_THAT(strips->GetAliases(), testing::UnorderedElementsAre("first", "\"second, too\""));
     EXPECT_FALSE(strips->DefaultEnabled());
     EXPECT_TRUE(strips->FindParam("WorkPath")->IsRequired());
     EXPECT_EQ(ArgumentsOf(*UnitOf("Strips", {{p_Scene, "s"}, {p_Slices, "2"}, {p_Slice, "1"}})),

@@ -32,7 +32,7 @@ std::shared_ptr<Product> ProductSection::NewProduct(const ProductIdentity& ident
     const auto product = std::make_shared<Product>(identity.className, type);
     product->SetName(Get("Name", identity.name));
     for (const String& alias : StringTokenizer(Get("Alias", identity.aliases), ',').GetAll())
-        product->AddAlias(DequoteAndUnescape(alias));
+        product->AddAlias(alias);
     product->SetDefaultEnabled(GetBool("DefaultEnabled", true));
     product->SetHelp(Get("ShortHelp", identity.shortHelp), Get("LongHelp", identity.longHelp));
     return product;
