@@ -48,6 +48,7 @@ ErrorDetectPosition=yes
 b=Second
 a=First
 c=Missing
+d=FIRST
 [SecondaryParameters]
 a=Last
 [First]

@@ -136,8 +136,11 @@ constexpr DefaultSource k_ExecutableSearchKeys[] = {
 
 void AddListedParameters(Product& product, IniFile& file, const char* section)
 {
-    for (const auto& [key, definition] : file.GetSection(section))
-        SLoadParameter(definition, file, product);
+    set<String> loaded;
+    for (const auto& [key, definition] : file.GetSection(section)) {
+        if (loaded.insert(definition.to_lower()).second)
+            SLoadParameter(definition, file, product);
+    }
 }
 
 void ReadModuleDefaults(Product& product, const ProductSection& module)
