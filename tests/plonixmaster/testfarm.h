@@ -17,6 +17,8 @@
 /// A master's farm without a network or a main loop.
 namespace test {
 
+using plonix::Message; // GoogleTest has one too
+
 /// Returns the message as a peer would receive it.
 inline std::shared_ptr<Message> OverTheWire(Message& message)
 {
