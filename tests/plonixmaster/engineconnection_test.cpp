@@ -22,6 +22,7 @@ TEST_F(EngineConnections, EngineIsAnsweredWithItsRecordAndAReachableInfoPeer)
     other.settings.SetInfoPeer(IPPeer("127.0.0.1", 4711));
     other.client = farm.host.AddClient("Other", k_EngineClient, other.ID());
     other.client->m_Address = IPAddress("10.1.2.3");
+    other.client->m_ListenAddress = "tcp://other:5000";
     other.Send(EngineConnectMsg::Create(other.settings));
 
     const auto answers = farm.host.Take(other.client);
@@ -29,6 +30,7 @@ TEST_F(EngineConnections, EngineIsAnsweredWithItsRecordAndAReachableInfoPeer)
     ASSERT_EQ(answers[0]->Type(), EngineMsg::TYPE());
     EXPECT_TRUE(EngineMsg::From(answers[0])->Online());
     EXPECT_EQ(EngineMsg::From(answers[0])->InfoPeer().PeerAsString(), "10.1.2.3:4711");
+    EXPECT_EQ(EngineMsg::From(answers[0])->LastKnownIP().PeerAsString(), "10.1.2.3:5000");
     EXPECT_EQ(answers[1]->Type(), KeepAliveMsg::TYPE());
 }
 

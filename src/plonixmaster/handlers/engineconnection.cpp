@@ -197,6 +197,11 @@ private:
         facts.SetStatus(Engine::k_Online);
         if (const IPPeer peer = facts.InfoPeer(); peer.IsValidAddress())
             facts.SetInfoPeer(IPPeer(m_Client->m_Address, peer.Port()));
+        if (m_Client->m_Address.IsValidAddress()) {
+            const auto port =
+                static_cast<unsigned short>(m_Client->m_ListenAddress.RightLast(":").Uint());
+            facts.Set(p_LastIP, IPPeer(m_Client->m_Address, port).PeerAsString());
+        }
 
         const auto lock = m_Engine->Lock();
         if (m_Farm.engines.Find(m_ID) != m_Engine)
