@@ -40,6 +40,7 @@ private:
         set<UID> waiting;
         set<UID> running;
         set<UID> done;
+        set<UID> removed; // while running; they get no second unit
         map<UID, UID> unitEngines; // from the ID of a running unit
         bool initialized = false;
         bool allDone = false;

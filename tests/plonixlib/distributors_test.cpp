@@ -223,6 +223,22 @@ TEST(PerEngine, EndsWhenItsLastWaitingEngineIsRemoved)
     EXPECT_EQ(StatusOf(*job), std::string("\1\1\0\0", 4));
 }
 
+TEST(PerEngine, ARemovedEngineRepeatsItsLostUnitOnlyIfItHasReturned)
+{
+    for (const bool returns : {false, true}) {
+        ProgramWithEngines program(FakeProgram::k_Master);
+        const auto job = program.NewPerEngineJob();
+        const auto unit = TakeUnit(*job, program.engines[0]);
+        for (const Engine& engine : program.engines)
+            job->SetParameter(p_EngineRemoved, engine.ID().ToString());
+        if (returns)
+            job->SetParameter(p_EngineUpdated, program.engines[0].ID().ToString());
+
+        EndUnit(*job, *unit, JobStatus::Lost);
+        EXPECT_EQ(job->WorkAvailable(), returns);
+    }
+}
+
 TEST(PerEngine, WaitsUntilTheOtherJobIsDoneWithOneEngine)
 {
     ProgramWithEngines program(FakeProgram::k_Master);
@@ -244,6 +260,7 @@ TEST(PerEngine, UnitsKeepTheirKindWhenTheRangeIsEdited)
     EndUnit(*job, *onEngine);
 
     job->Set(p_Range, "");
+    EXPECT_FALSE(job->GetDistributor().ChildJobStarted(*job, *frame, program.engines[1]));
     EndUnit(*job, *frame, JobStatus::Lost);
     job->Set(p_Range, "0-1");
     EXPECT_EQ(TakeNames(*job), "0000 0001");

@@ -24,6 +24,12 @@ bool LacksRange(const Job& job)
     return job.GetParameterString(p_Range).Empty();
 }
 
+/// "Range" may have been edited while the unit ran, so the unit says which kind it is.
+bool HoldsFrames(const Job& unit)
+{
+    return !unit.Get(p_SubRange).Empty();
+}
+
 set<UID> EnginesOfPool(const UID& pool)
 {
     set<UID> ids;
@@ -124,6 +130,7 @@ std::shared_ptr<Job> GenericDistributor::GetNextChildJob(Job& job, const Engine&
         return SequenceDistributor::GetNextChildJob(job, engine);
 
     const std::shared_ptr<Job> unit = NewUnit(job);
+    unit->Clear(p_SubRange);
     unit->SetName(job.Name() + " on " + engine.Name());
     return ChildJobStarted(job, *unit, engine) ? unit : nullptr;
 }
@@ -132,6 +139,8 @@ bool GenericDistributor::ChildJobStarted(Job& job, const Job& unit, const Engine
 {
     if (!LacksRange(job))
         return SequenceDistributor::ChildJobStarted(job, unit, engine);
+    if (HoldsFrames(unit))
+        return false;
 
     const UID unitID = unit.ID();
     const UID engineID = engine.ID();
@@ -142,8 +151,7 @@ String GenericDistributor::ChildJobFinished(Job& job, const Job& unit)
 {
     _CallEntry here;
 
-    // "Range" may have been edited while the unit ran, so the unit says which kind it is.
-    if (!unit.Get(p_SubRange).Empty())
+    if (HoldsFrames(unit))
         return SequenceDistributor::ChildJobFinished(job, unit);
 
     const UID unitID = unit.ID();
@@ -152,8 +160,11 @@ String GenericDistributor::ChildJobFinished(Job& job, const Job& unit)
     const auto entry = engines->unitEngines.extract(unitID);
     if (!entry || !engines->running.erase(entry.mapped()))
         return {};
+    const bool removed = engines->removed.erase(entry.mapped()) > 0;
     if (!finished) {
-        engines->waiting.insert(entry.mapped());
+        if (!removed)
+            engines->waiting.insert(entry.mapped());
+        engines->CleanupIDs();
         return {};
     }
 
@@ -249,6 +260,7 @@ void GenericDistributor::EngineUpdated(const Job& job, const UID& id)
     const bool inPool = engine.CanWorkOnPool(job.Pool());
 
     const char* outcome = m_Engines.With([&](Engines& held) -> const char* {
+        held.removed.erase(id);
         if (!held.initialized || held.allDone || held.done.contains(id)
             || held.running.contains(id))
             return nullptr;
@@ -264,6 +276,8 @@ void GenericDistributor::EngineRemoved(const Job& job, const UID& id)
 {
     m_Engines.With([&](Engines& held) {
         held.waiting.erase(id);
+        if (held.running.contains(id))
+            held.removed.insert(id);
         held.CleanupIDs();
     });
     LogDebug("Generic Job '" + job.Name() + "' removing: " + id.ToString());
