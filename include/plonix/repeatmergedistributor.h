@@ -29,6 +29,8 @@ public:
 
     /// Makes the lowest frame that has pending renders the next one to be handed out.
     void RestartFrameOrder();
+    /// True while a render is in progress or finished. The repeat count is then fixed.
+    bool HasBegun() const;
 
     std::shared_ptr<plonix::Job> GetNextChildJob(plonix::Job& job, const Engine& engine) override;
     bool ChildJobStarted(plonix::Job& job, const plonix::Job& unit, const Engine& engine) override;

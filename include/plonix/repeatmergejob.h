@@ -47,6 +47,8 @@ public:
     String StatusAsString(int status) const override;
     void SetFinished() override;
     bool GetParameter(const String& name, String& value) const override;
+    /// Refuses to change "Repeat" once a render has begun.
+    bool SetParameter(const String& name, const String& value) override;
     bool ProcessCommand(const String& command, void* data) override;
 
     int Execute() override;

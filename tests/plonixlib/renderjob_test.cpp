@@ -252,6 +252,19 @@ TEST(RepeatMergeJob, AUnitWithoutItsImageNeverCountsAsFinished)
     EXPECT_FALSE(early.unit->IsFinished(early.unit->Execute()));
 }
 
+TEST(RepeatMergeJob, TheRepeatCountCanChangeUntilARenderHasBegun)
+{
+    const auto job = NewJob(MergeUnit("").unit->Type(), {{p_Repeat, "2"}});
+    EXPECT_TRUE(job->WorkAvailable());
+    EXPECT_TRUE(job->SetParameter(p_Repeat, "3"));
+
+    job->SetParameter(p_WorkFinished, "R0:1");
+    EXPECT_TRUE(job->SetParameter(p_Repeat, "3"));
+    for (const char* other : {"1", "4"})
+        EXPECT_FALSE(job->SetParameter(p_Repeat, other));
+    EXPECT_EQ(job->GetParameterString(p_Repeat), "3");
+}
+
 TEST(RepeatMergeJob, AStopKeepsThePartialImage)
 {
     const MergeUnit merge("write $(RealOutput) 500; hang");

@@ -46,7 +46,7 @@ bool Plan::IsFor(const String& range, unsigned int repeat) const
 
 Plan Plan::Edited(const String& range, unsigned int repeat) const
 {
-    if (!m_Renders.HasBegun())
+    if (!HasBegun())
         return Plan(range, repeat);
 
     vector<FrameRange> busy;

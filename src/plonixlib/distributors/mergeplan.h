@@ -39,6 +39,7 @@ public:
     Plan Edited(const String& range, unsigned int repeat) const;
 
     int Repeat() const { return m_Repeat; }
+    bool HasBegun() const { return m_Renders.HasBegun(); }
     bool IsTooLarge() const { return m_TooLarge; }
     bool IsDone() const { return !m_TooLarge && m_Renders.IsDone() && m_Merges.IsDone(); }
     unsigned int TotalUnits() const { return m_Renders.Total() + m_Merges.Total(); }

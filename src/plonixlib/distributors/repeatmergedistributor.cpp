@@ -149,6 +149,12 @@ void Distributor::RestartFrameOrder()
     }
 }
 
+bool Distributor::HasBegun() const
+{
+    const auto plan = m_Plan.Copy();
+    return plan && plan->HasBegun();
+}
+
 std::shared_ptr<plonix::Job> Distributor::GetNextChildJob(plonix::Job& job, const Engine& engine)
 {
     _CallEntry here;

@@ -150,6 +150,19 @@ bool Job::GetParameter(const String& name, String& value) const
     return true;
 }
 
+bool Job::SetParameter(const String& name, const String& value)
+{
+    // Engines derive from "Repeat" which step writes the final image, so it must match the plan.
+    if ((name %= p_Repeat) && value != GetParameterString(p_Repeat)
+        && static_cast<const RepeatMerge::Distributor&>(GetDistributor()).HasBegun()) {
+        LogWarning("Job '" + Name()
+                   + "' cannot change the number of repetitions once processing has begun. "
+                     "Ignoring request.");
+        return false;
+    }
+    return RenderJob::SetParameter(name, value);
+}
+
 Path Job::ComputeRealOutput(bool willBeMerged) const
 {
     Path output = FormatStringWithParameters("$(Output)");
