@@ -24,7 +24,9 @@ void EngineApp::SetLogDir(CommandLine& commandLine)
 bool EngineApp::Startup(CommandLine& commandLine)
 {
     PlonixAppStartupEvt::AddHandler(this, &EngineApp::OnPlonixAppStartupEvt);
-    return ToolApp::Startup(commandLine);
+    m_FullCommandLine = commandLine;
+    CommandLine logged = WithoutOptionValues(commandLine);
+    return ToolApp::Startup(logged);
 }
 
 void EngineApp::OnPlonixAppStartupEvt(PlonixAppStartupEvt& event)
@@ -34,7 +36,7 @@ void EngineApp::OnPlonixAppStartupEvt(PlonixAppStartupEvt& event)
     else if (IsService())
         m_Service = std::make_unique<EngineService>(*this);
     else
-        event.success = StartConsoleRun(event.commandLine);
+        event.success = StartConsoleRun(m_FullCommandLine);
 }
 
 bool EngineApp::StartConsoleRun(const CommandLine& commandLine)

@@ -30,6 +30,8 @@ private:
     /// Returns false if there is nothing left to do, because of an error or the service.
     bool StartConsoleRun(const CommandLine& commandLine);
 
+    CommandLine m_FullCommandLine; // the base class has a masked copy
+
     // While the main loop runs, exactly one of these exists.
     std::unique_ptr<ConsoleRun> m_ConsoleRun;
     std::unique_ptr<EngineService> m_Service;

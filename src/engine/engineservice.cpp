@@ -110,7 +110,7 @@ void EngineService::ProcessCommand(const String& line)
 {
     _CallEntry here;
 
-    LogInfo("Client requested: " + line);
+    LogInfo("Client requested: " + PrintableServiceLine(line));
     if (!WaitForEngines())
         return LogWarning(
             "Ignoring request because the Engine Service is not connected to a Master");

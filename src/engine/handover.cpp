@@ -1,6 +1,7 @@
 #include "handover.h"
 
 #include <ranges>
+#include <span>
 
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
@@ -45,6 +46,14 @@ vector<String> WordsForService(CommandLine commandLine)
     return words;
 }
 
+String JoinWords(std::span<const String> words)
+{
+    String line;
+    for (const String& word : words)
+        AppendSeparated(line, " ", word.Empty() || word.Contains(" ") ? '"' + word + '"' : word);
+    return line;
+}
+
 }
 
 std::optional<String> LineForService(const EngineRequest& request)
@@ -53,10 +62,7 @@ std::optional<String> LineForService(const EngineRequest& request)
         return std::nullopt;
 
     const vector<String> words = WordsForService(request.commandLine);
-    String line;
-    for (const String& word : words)
-        AppendSeparated(line, " ", word.Empty() || word.Contains(" ") ? '"' + word + '"' : word);
-
+    const String line = JoinWords(words);
     const CommandLine received = SplitServiceLine(line);
     if (!std::ranges::equal(received.Argv() | std::views::drop(1), words))
         return std::nullopt;
@@ -66,6 +72,12 @@ std::optional<String> LineForService(const EngineRequest& request)
 CommandLine SplitServiceLine(const String& line)
 {
     return CommandLine("EngineService " + String(line).Trim());
+}
+
+String PrintableServiceLine(const String& line)
+{
+    const CommandLine masked = WithoutOptionValues(SplitServiceLine(line));
+    return JoinWords(std::span(masked.Argv()).subspan(1));
 }
 
 bool HandToService(const EngineRequest& request)
@@ -80,7 +92,7 @@ bool HandToService(const EngineRequest& request)
         return false;
     }
 
-    const String text = "Sent '" + *line + "' request to Engine Service";
+    const String text = "Sent '" + PrintableServiceLine(*line) + "' request to Engine Service";
     LogStatus(text);
     TryPrintLine(text);
     return true;

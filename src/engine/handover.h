@@ -14,6 +14,9 @@ std::optional<String> LineForService(const EngineRequest& request);
 /// The service's view of a line.
 CommandLine SplitServiceLine(const String& line);
 
+/// Returns the line without the values that could be passwords.
+String PrintableServiceLine(const String& line);
+
 /// Returns false if the console program must carry out the request itself. The service does not
 /// answer, so true says nothing about the result.
 [[nodiscard]] bool HandToService(const EngineRequest& request);

@@ -89,6 +89,25 @@ std::optional<Refusal> DetermineCommand(const CommandLine& commandLine, EngineRe
     return ReadTargets(request);
 }
 
+CommandLine WithoutOptionValues(const CommandLine& commandLine)
+{
+    constexpr size_t k_OptionValue = 4;
+
+    const String command = commandLine.GetArgument(nullptr, 0);
+    if (command %= "ProductOption")
+        return MaskWords(commandLine, {k_OptionValue});
+    if (!(command %= "Set"))
+        return commandLine;
+
+    set<size_t> objects;
+    const vector<String> words = PlainWords(commandLine);
+    for (size_t i = 0; i < words.size(); ++i) {
+        if (words[i].ContainsOneOf("=:"))
+            objects.insert(i + 1);
+    }
+    return MaskWords(commandLine, objects);
+}
+
 std::optional<Refusal> ResolveProduct(EngineRequest& request)
 {
     const bool setsOption = request.command->Has(EngineCommand::k_SetsProductOption);

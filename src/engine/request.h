@@ -56,6 +56,10 @@ Refusal Refuse(const String& error, ExitCode exitCode = k_ExitUsage);
 [[nodiscard]] std::optional<Refusal> DetermineCommand(const CommandLine& commandLine,
                                                       EngineRequest& request);
 
+/// Returns a copy to log. It shows no value of "ProductOption" or "Set", because only the master's
+/// products say which of them are passwords.
+CommandLine WithoutOptionValues(const CommandLine& commandLine);
+
 /// Looks up the product, if the command names one. Call it once the products have arrived.
 [[nodiscard]] std::optional<Refusal> ResolveProduct(EngineRequest& request);
 

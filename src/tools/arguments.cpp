@@ -1,5 +1,7 @@
 #include "tools/arguments.h"
 
+#include <plonix/secrets.h>
+
 namespace plonix {
 
 vector<String> ArgumentsOf(const CommandLine& commandLine, const char* name)
@@ -8,6 +10,14 @@ vector<String> ArgumentsOf(const CommandLine& commandLine, const char* name)
     for (int i = 0; i < commandLine.GetArgumentCount(name); ++i)
         words.push_back(commandLine.GetArgument(name, i));
     return words;
+}
+
+CommandLine MaskWords(const CommandLine& commandLine, const set<size_t>& positions)
+{
+    vector<const char*> words;
+    for (const String& word : commandLine.Argv())
+        words.push_back(positions.contains(words.size()) ? k_SecretMask : word.c_str());
+    return CommandLine(static_cast<int>(words.size()), words.data());
 }
 
 }

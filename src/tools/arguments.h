@@ -15,4 +15,7 @@ inline vector<String> PlainWords(const CommandLine& commandLine)
     return ArgumentsOf(commandLine, " ");
 }
 
+/// Returns a copy in which the words at these positions of Argv are masked, for the log.
+CommandLine MaskWords(const CommandLine& commandLine, const set<size_t>& positions);
+
 }

@@ -12,6 +12,7 @@
 
 #include "switches.h"
 #include "switchtable.h"
+#include "tools/arguments.h"
 #include "tools/output.h"
 
 namespace plonix {
@@ -35,6 +36,19 @@ String FormatMasterInfo(const MasterInfoMsg& info)
     return text;
 }
 
+/// The command line is logged before the master's products can say which options are passwords.
+CommandLine WithoutTypeOptionValues(const CommandLine& commandLine)
+{
+    constexpr size_t k_ValueOffset = 3;
+
+    set<size_t> values;
+    for (size_t i = 0; i < commandLine.Argv().size(); ++i) {
+        if (commandLine.Argv()[i] %= "-TypeOption")
+            values.insert(i + k_ValueOffset);
+    }
+    return MaskWords(commandLine, values);
+}
+
 }
 
 bool WardletApp::Startup(CommandLine& commandLine)
@@ -50,7 +64,8 @@ bool WardletApp::Startup(CommandLine& commandLine)
     Handle<PathTranslationsMsg>(std::bind_front(&WardletApp::OnPathTranslations, this));
     Handle<SetMasterOptionsMsg>(std::bind_front(&WardletApp::OnSetMasterOptionsMsg, this));
     Messenger::SetClientInfo(UID(/*generate=*/true), k_MinimalClient);
-    return ToolApp::Startup(commandLine);
+    CommandLine logged = WithoutTypeOptionValues(commandLine);
+    return ToolApp::Startup(logged);
 }
 
 void WardletApp::OnConnected(bool)

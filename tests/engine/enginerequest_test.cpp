@@ -135,6 +135,19 @@ TEST(EngineHandover, SendsOnlyLinesThatMeanTheSameToTheService)
     }
 }
 
+TEST(EngineSecrets, PrintableLinesShowNoOptionValues)
+{
+    const std::pair<const char*, const char*> k_Cases[] = {
+        {R"(productoption P Token "open sesame" a)", "productoption P Token ********** a"},
+        {"ProductOption P Token -sesame", "ProductOption P Token **********"},
+        {"ProductOption P", "ProductOption P"},
+        {"Set Default {Token=sesame} a -Master host:1", "Set Default ********** a -Master host:1"},
+        {R"(SetNote "x = 1" "")", R"(SetNote "x = 1" "")"},
+    };
+    for (const auto& [line, printable] : k_Cases)
+        EXPECT_EQ(PrintableServiceLine(line), printable);
+}
+
 TEST(EngineUsageText, AlignsTheHelpAndHidesTheLogCommands)
 {
     const std::string usage(EngineUsage());

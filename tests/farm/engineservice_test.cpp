@@ -79,6 +79,9 @@ TEST_F(EngineControlService, TakesOverRequestsFromTheConsole)
                 StartsWith(R"(Sent 'SetNote "by service" "RENDER 01")"));
     AwaitNote(engine.ID(), "by service");
     EXPECT_THAT(Console({"List"}), StartsWith("ID:"));
+    EXPECT_THAT(Console({"ProductOption", "Generic", "Password", "sesame", "RENDER 01"}),
+                StartsWith("Sent 'ProductOption Generic Password ********** "));
+    EXPECT_TRUE(ServiceLogs("Client requested: ProductOption Generic Password ********** "));
 
     const UID job = m_Farm->SubmitScript("1", "");
     const UID unit = engine.StartNext()->ID();

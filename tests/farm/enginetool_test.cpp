@@ -82,6 +82,19 @@ TEST_F(EngineTool, ChangesOneProductSettingAtATime)
     EXPECT_EQ(Run({"EnableProduct", "None", "a"}, 1).output, "Error: Cannot find product: None\n");
 }
 
+TEST_F(EngineTool, SendsOptionValuesWithoutLoggingThem)
+{
+    Connect("a");
+    const vector<String> k_Commands[] = {{"ProductOption", "Generic", "Token", "sesame1", "a"},
+                                         {"Set", "{Note=sesame2}", "a"}};
+    for (const vector<String>& command : k_Commands) {
+        EXPECT_THAT(m_Farm.RunTool("Engine", command).Log(),
+                    testing::AllOf(HasSubstr("Processed"), testing::Not(HasSubstr("sesame"))));
+    }
+    EXPECT_TRUE(Eventually({"List", "-JSON"}, "sesame1"));
+    EXPECT_TRUE(Eventually({"List", "-JSON"}, "sesame2"));
+}
+
 TEST_F(EngineTool, SaysOnceThatNothingMatches)
 {
     Connect("a");

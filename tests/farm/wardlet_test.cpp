@@ -82,13 +82,13 @@ TEST_F(WardletTool, SetsLimitsAndRestrictions)
 TEST_F(WardletTool, ATypeOptionKeepsTheOthersButAFileReplacesThem)
 {
     FarmProgram& first =
-        m_Farm.RunTool("Wardlet", {"-TypeOption", "Generic", "Password", "sesame"});
-    ASSERT_TRUE(HasScriptOptions({{"Password", "sesame"}}));
+        m_Farm.RunTool("Wardlet", {"-TypeOption", "Generic", "Password", "-sesame"});
+    ASSERT_TRUE(HasScriptOptions({{"Password", "-sesame"}}));
     EXPECT_THAT(first.Log(), AllOf(HasSubstr("option 'Password'"), Not(HasSubstr("sesame"))));
 
     // Both switches are answered with the same kind of message.
     EXPECT_EQ(Run({"-TypeOption", "Generic", "B", "2", "-GetUserLimits"}).output, "\n\n");
-    ASSERT_TRUE(HasScriptOptions({{"B", "2"}, {"Password", "sesame"}}));
+    ASSERT_TRUE(HasScriptOptions({{"B", "2"}, {"Password", "-sesame"}}));
 
     const Path file = m_Farm.Directory() / "options.ini";
     Fill(file.c_str(), "[Generic]\nC=3\n");

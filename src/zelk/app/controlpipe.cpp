@@ -109,7 +109,7 @@ bool Application::SendRequest(const Path& pipe, const String& request)
 {
     _CallEntry here;
 
-    LogDebug("Sending '" + request + "' to: " + pipe);
+    LogDebug("Sending a request to: " + pipe); // its text can hold a password
     try {
         NamedPipe connection(pipe);
         connection.BeginUsing();

@@ -38,8 +38,8 @@ bool Executable::Start(int argc, char** argv)
 
     try {
         CommandLine commandLine(argc, argv);
-        LogDebug("Executable starting with its own command line parameters:\n\t"
-                 + commandLine.GetPrintableCommandLine());
+        // The application logs the parameters, because only it knows which ones are secret.
+        LogDebug("Executable starting with its own command line parameters");
 
         if (commandLine.HasSwitch("TrackMemory"))
             _Memory_StartLogging();
