@@ -14,9 +14,14 @@
 namespace zelk {
 namespace {
 
+std::atomic<bool> s_TaskQueueExists = false;
+
 TaskQueue& Tasks()
 {
-    static auto& tasks = *new TaskQueue;
+    static auto& tasks = []() -> TaskQueue& {
+        s_TaskQueueExists = true;
+        return *new TaskQueue;
+    }();
     return tasks;
 }
 
@@ -130,7 +135,9 @@ bool ThreadPool::ThrottleQueue(Task task, const String& name, const UID& id)
 
 void ThreadPool::Flush()
 {
-    Tasks().Flush();
+    // Creating the queue reads the processor topology, which would slow down every short program.
+    if (s_TaskQueueExists)
+        Tasks().Flush();
 }
 
 }
