@@ -1,10 +1,10 @@
 // The commands that change, copy or save jobs.
 
-#include <plonix/clientmessages.h>
 #include <plonix/dispatchmessages.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
+#include <plonix/poolmessages.h>
 #include <plonix/workmessages.h>
 
 #include "jobcommand.h"
@@ -89,8 +89,9 @@ std::shared_ptr<Message> RunCustomCommand(Job& job, const JobRequest& request)
         LogWarning("... The command was not recognized by the Job");
         return nullptr;
     }
-    // The job has queued its own messages. They have been sent once this one has.
-    return KeepAliveMsg::Create();
+    // The job has queued its own messages. They have been sent once this harmless one has. A
+    // keep-alive would not do, because it is discarded with a broken connection.
+    return GetPoolsMsg::Create();
 }
 
 class ResubmitCommand final : public BatchCommand {
