@@ -418,11 +418,13 @@ TEST_F(FileTest, RejectsAnotherUsersTemporaryDirectory)
 
 TEST_F(FileTest, LocatesTheProgramsDirectories)
 {
-    const std::string self = fs::read_symlink("/proc/self/exe").parent_path().string() + "/";
+    const fs::path executable = fs::read_symlink("/proc/self/exe");
+    const std::string program = executable.filename();
+    const std::string self = executable.parent_path().string() + "/";
     EXPECT_EQ(File::GetAppDir(), self);
     const std::string sandbox = test::Folder();
-    EXPECT_EQ(File::GetUserDir(), sandbox + "/user/file_test/");
-    EXPECT_EQ(File::GetMachineDir(), sandbox + "/machine/file_test/");
+    EXPECT_EQ(File::GetUserDir(), sandbox + "/user/" + program + "/");
+    EXPECT_EQ(File::GetMachineDir(), sandbox + "/machine/" + program + "/");
     EXPECT_THAT(File::GetAltPaths(), ElementsAre(File::GetUserDir(), File::GetMachineDir(), self));
     EXPECT_TRUE(fs::is_directory(File::GetUserDir().c_str()));
     EXPECT_EQ(fs::status(File::GetMachineDir().c_str()).permissions(),
@@ -431,9 +433,9 @@ TEST_F(FileTest, LocatesTheProgramsDirectories)
     // Later calls only increment the reference count.
     String name;
     EXPECT_TRUE(File::Startup("other", name));
-    EXPECT_EQ(name, "file_test");
+    EXPECT_EQ(name, program);
     File::Cleanup();
-    EXPECT_EQ(File::GetUserDir(), sandbox + "/user/file_test/");
+    EXPECT_EQ(File::GetUserDir(), sandbox + "/user/" + program + "/");
 
     File::Cleanup();
     EXPECT_THROW(File::GetUserDir(), Exception);
