@@ -1,5 +1,6 @@
 #include <zelk/uid.h>
 
+#include <pthread.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -8,6 +9,30 @@
 #include <zelk/instream.h>
 
 namespace zelk {
+namespace {
+
+/// Random bytes for the next IDs of one thread. Every message has an ID, so a system call for each
+/// would show in a busy master's profile.
+struct RandomBytes {
+    unsigned char bytes[256]; // the most that getentropy returns
+    size_t left;
+};
+
+thread_local RandomBytes s_Random;
+
+void RefillRandomBytes()
+{
+    // A forked child must not repeat its parent's IDs.
+    [[maybe_unused]] static const int registered =
+        pthread_atfork(nullptr, nullptr, [] { s_Random.left = 0; });
+
+    if (getentropy(s_Random.bytes, sizeof s_Random.bytes) != 0)
+        Exception::Throw("UID", "Generate", Err::CallFailed, "No random numbers to be had",
+                         k_LastOSError);
+    s_Random.left = sizeof s_Random.bytes;
+}
+
+}
 
 UID::UID(const String& text, bool throwOnError) : UID(text.c_str(), throwOnError) {}
 
@@ -46,9 +71,10 @@ int UID::Compare(const UID& other) const
 
 void UID::Generate()
 {
-    if (getentropy(m_Bytes.data(), m_Bytes.size()) != 0)
-        Exception::Throw("UID", "Generate", Err::CallFailed, "No random numbers to be had",
-                         k_LastOSError);
+    if (s_Random.left < m_Bytes.size())
+        RefillRandomBytes();
+    s_Random.left -= m_Bytes.size();
+    std::memcpy(m_Bytes.data(), s_Random.bytes + s_Random.left, m_Bytes.size());
 
     // Set the version and variant bits of a random UUID (RFC 4122).
     m_Bytes[6] = (m_Bytes[6] & 0x0F) | 0x40;
