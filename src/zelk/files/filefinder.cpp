@@ -60,6 +60,7 @@ struct FileFinder::Search {
     Path folder; // with a trailing separator; empty for the current directory
     String pattern;
     String entry;
+    bool isRegularFile = false; // false also if the directory does not say
     /// Read on first use, because statx is slow on network file systems.
     std::optional<struct statx> status;
 
@@ -118,6 +119,7 @@ bool FileFinder::Next()
         if (!MatchesPattern(m_Case == Case::Ignore ? name.to_lower() : name, m_Search->pattern))
             continue;
         m_Search->entry = name;
+        m_Search->isRegularFile = entry->d_type == DT_REG;
         m_Search->status.reset();
         if (m_Search->IsRepresentable())
             return true;
@@ -138,7 +140,7 @@ Path FileFinder::Name() const
 
 bool FileFinder::IsDirectory(bool includeDots) const
 {
-    return m_Search && S_ISDIR(m_Search->Status().stx_mode)
+    return m_Search && !m_Search->isRegularFile && S_ISDIR(m_Search->Status().stx_mode)
         && (includeDots || !File::IsDotOrDotDot(m_Search->entry));
 }
 
