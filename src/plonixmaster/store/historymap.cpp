@@ -43,6 +43,27 @@ struct HistoryRecord {
     }
 };
 
+/// The packed records of one queued write. More can join them until the writer takes them, so a
+/// writer that is behind catches up. Thread-safe; its lock is a leaf.
+class RecordBatch {
+public:
+    explicit RecordBatch(std::string record) : m_Bytes(std::move(record)) {}
+
+    [[nodiscard]] bool TryAdd(std::string_view record)
+    {
+        const auto bytes = m_Bytes.Lock();
+        if (bytes->empty())
+            return false;
+        bytes->append(record);
+        return true;
+    }
+
+    std::string Take() { return m_Bytes.Exchange({}); }
+
+private:
+    Guarded<std::string> m_Bytes; // empty once taken
+};
+
 void NotifyOfRecord(const ShellsToNotify& shells, const UID& job, const HistoryRecord& record)
 {
     if (!shells.IsWatched({WorkHistoryAddedEvt::TYPE(), job}))
@@ -99,6 +120,8 @@ struct HistoryMap::State {
     JobHistory history; // only the statistics unless `loaded`
     bool loaded = false;
     std::shared_ptr<PendingLoad> load;
+    /// The latest queued append. Null if a load or a replacement of the file is queued behind it.
+    std::shared_ptr<RecordBatch> batch;
     Time lastAccess;
     bool received = false; // as a whole, from the primary
     bool erased = false;
@@ -206,6 +229,7 @@ void HistoryMap::Push(const Job& unit, const UID& engine, const WorkHistoryEleme
     }
 
     const HistoryRecord record{unit.Name(), unit.ID(), engine, element};
+    const std::string packed = m_Database.IsUsed() ? record.Pack() : std::string();
     With(id, [&](State& state) {
         if (source == Source::Primary && record.IsIn(state.history))
             return;
@@ -216,7 +240,10 @@ void HistoryMap::Push(const Job& unit, const UID& engine, const WorkHistoryEleme
             record.AppendTo(state.history, *job);
         state.lastAccess = Time::CurrentTime();
 
-        PostWrite(id, [this, id, record] { m_Files.Append(id, record.Pack()); });
+        if (!state.batch || !state.batch->TryAdd(packed)) {
+            state.batch = std::make_shared<RecordBatch>(packed);
+            PostWrite(id, [this, id, batch = state.batch] { m_Files.Append(id, batch->Take()); });
+        }
         m_Masters.Update(
             [&] { return MasterHistoryElementMsg::Create(record.work, engine, element); });
         NotifyOfRecord(m_Shells, id, record);
@@ -228,6 +255,7 @@ void HistoryMap::Set(const UID& job, JobHistory history)
     _CallEntry here;
 
     With(job, [&](State& state) {
+        state.batch.reset();
         PostWrite(job, [this, job, history] { history.Save(job, m_Files.FileOf(job)); });
         state.received = true;
         Complete(job, state, history);
@@ -295,6 +323,7 @@ HistoryMap::PendingLoad* HistoryMap::EnsureLoaded(const UID& job, State& state)
     if (WouldLog(LogLevel::Debug))
         LogDebug("Adding pending history load for: " + published->Name());
     state.load = std::make_shared<PendingLoad>();
+    state.batch.reset();
     m_Writer.Post(job, [this, published, load = state.load] { Load(*published, load); });
     return state.load.get();
 }
