@@ -4,6 +4,7 @@
 #include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
+#include <zelk/heap.h>
 #include <zelk/log.h>
 
 #include "farm.h"
@@ -152,6 +153,10 @@ void PeriodicChecks::Run(Time now)
     CheckLostWork(now);
     CheckOvertimeWorkers(now);
     CheckForIdleEngines(now);
+
+    // A burst, such as the whole farm connecting, would otherwise set the memory use for good.
+    if (m_HeapInterval.HasPassed(now))
+        ReleaseFreeMemory();
 }
 
 void PeriodicChecks::DelayedDelete(Time now)

@@ -47,6 +47,7 @@ private:
     Interval m_DeleteInterval{std::chrono::minutes(5)};
     Interval m_OvertimeInterval{std::chrono::minutes(1)};
     Interval m_IdleInterval{std::chrono::seconds(5)};
+    Interval m_HeapInterval{std::chrono::seconds(10)};
 };
 
 }
