@@ -16,6 +16,11 @@ using namespace std::chrono_literals;
 
 namespace {
 
+Duration LostClientInterval()
+{
+    return CommunicationTime(o_CheckForLostClients, o_CheckForLostClientsDefault);
+}
+
 KeyPair LoadOrCreateMasterKeys()
 {
     // The search may just have found another master whose keys this one lacks.
@@ -99,7 +104,9 @@ bool MasterThread::Execute()
 
 void MasterThread::Pump()
 {
-    const TimePoint nextCheck = SteadyClock::now() + 100ms;
+    // An idle master should sleep, but must notice a changed interval.
+    const TimePoint nextCheck =
+        SteadyClock::now() + std::clamp<Duration>(LostClientInterval() / 2, 100ms, 1s);
     zmq::pollitem_t items[] = {m_Wakeups->PollItem(), m_Listener->PollItem()};
     auto& [wakeups, frames] = items;
     PollUntil(items, std::min(nextCheck, m_NextRetry.value_or(nextCheck)));
@@ -130,7 +137,7 @@ void MasterThread::ReadFrames()
 
 void MasterThread::CheckForLostClients(TimePoint now)
 {
-    if (now - m_LastCheck <= CommunicationTime(o_CheckForLostClients, o_CheckForLostClientsDefault))
+    if (now - m_LastCheck <= LostClientInterval())
         return;
     m_LastCheck = now;
     Intake::ReportLostClients(m_Hub, now - CurrentSettings()->lostClient);
