@@ -37,9 +37,12 @@ private:
 
     /// Rebuilds the answer if it is out of date.
     void GetNewStatus();
+    /// Ends the thread's wait for a query.
+    void Wake() const;
 
     std::array<unsigned char, k_BlockSize> m_Block{};
     std::chrono::steady_clock::time_point m_NextUpdate;
+    std::atomic<unsigned short> m_BoundPort = 0;
     Trigger m_RunLevelChanged;
 };
 

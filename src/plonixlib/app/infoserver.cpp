@@ -31,13 +31,14 @@ bool InfoServer::Execute()
 
     if (!IsUsable()) {
         BeginUsing();
+        m_BoundPort = LocalPeer().Port();
         InfoServerStartedEvt event;
         event.server = this;
         event.Trigger();
     }
 
     GetNewStatus();
-    if (String ignored; Listen(ignored, 250ms))
+    if (String ignored; Listen(ignored, k_UpdateInterval))
         Reply(m_Block.data(), k_BlockSize);
     return true;
 }
@@ -68,12 +69,23 @@ bool InfoServer::OnException(const Exception*)
 
 void InfoServer::Cleanup()
 {
+    m_BoundPort = 0;
     CeaseUsing();
 }
 
 void InfoServer::OnRunLevel(Thread*)
 {
     m_RunLevelChanged.Signal();
+    if (!IsRunning())
+        Wake();
+}
+
+void InfoServer::Wake() const
+try {
+    if (const unsigned short port = m_BoundPort)
+        UDPSocket(IPPeer("127.0.0.1", port)).WriteString("GET");
+} catch (const Exception&) {
+    // It has been logged, and the wait ends at its timeout.
 }
 
 }

@@ -40,8 +40,10 @@ bool PlonixClientExecutable::Execute()
         ReturnCode(k_ConnectTimedOut);
         return false;
     }
+    // A worker can be idle for days, and nothing in its loop is urgent while it is connected.
+    using namespace std::chrono_literals;
     if (!DispatchMessage())
-        Messenger::WaitForMessage(std::chrono::milliseconds(100));
+        Messenger::WaitForMessage(IsAnEngine() && IsConnected() ? 1000ms : 100ms);
     return true;
 }
 
