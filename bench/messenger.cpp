@@ -9,8 +9,6 @@
 #include <plonix/appevents.h>
 #include <plonix/appqueries.h>
 #include <plonix/clientmessages.h>
-#include <plonix/frame.h>
-#include <plonix/keys.h>
 #include <plonix/mastermessenger.h>
 #include <plonix/messenger.h>
 #include <zelk/application.h>
@@ -19,62 +17,20 @@
 #include <zelk/process.h>
 #include <zelk/trigger.h>
 
-#include <sys/resource.h>
-
-#include <zmq.hpp>
-
 #include "messenger/settings.h"
+#include "sockets.h"
 
 namespace {
 
-using namespace plonix;
+using namespace bench;
 using namespace std::chrono_literals;
 
 constexpr const char* k_Plonix = "plonix";
 constexpr const char* k_Bare = "bare";
-constexpr int k_MaxSockets = 4095;
-constexpr size_t k_SenderOffset = 12;
 
 std::shared_ptr<Message> NewRequest()
 {
     return RequestFailedMsg::Create(String('x', 200));
-}
-
-std::string FrameOf(Message& message, const UID& sender)
-{
-    std::string frame(FrameSize(message), '\0');
-    WriteFrame(message, frame.data());
-    std::copy_n(sender.BinaryData(), sizeof(UID), frame.begin() + k_SenderOffset);
-    return frame;
-}
-
-zmq::socket_t Listen(zmq::context_t& context, const String& endpoint, const KeyPair& keys)
-{
-    zmq::socket_t socket(context, zmq::socket_type::pull);
-    socket.set(zmq::sockopt::backlog, k_MaxSockets);
-    socket.set(zmq::sockopt::curve_server, true);
-    socket.set(zmq::sockopt::curve_secretkey, keys.secretKey.c_str());
-    socket.bind(endpoint.c_str());
-    return socket;
-}
-
-zmq::socket_t Dial(zmq::context_t& context, const String& endpoint, const String& serverKey)
-{
-    static const KeyPair own = GenerateKeyPair();
-    zmq::socket_t socket(context, zmq::socket_type::push);
-    socket.set(zmq::sockopt::linger, 0);
-    socket.set(zmq::sockopt::curve_serverkey, serverKey.c_str());
-    socket.set(zmq::sockopt::curve_publickey, own.publicKey.c_str());
-    socket.set(zmq::sockopt::curve_secretkey, own.secretKey.c_str());
-    socket.connect(endpoint.c_str());
-    return socket;
-}
-
-zmq::message_t Receive(zmq::socket_t& socket)
-{
-    zmq::message_t frame;
-    static_cast<void>(socket.recv(frame));
-    return frame;
 }
 
 void Configure(const String& port, const Path& keyDirectory)
@@ -110,11 +66,9 @@ void ServeBare(const String& port)
     map<UID, zmq::socket_t> clients;
     while (true) {
         zmq::message_t frame = Receive(in);
-        zmq::socket_t& out = clients[UID(frame.data<unsigned char>() + k_SenderOffset)];
+        zmq::socket_t& out = clients[SenderOf(frame)];
         if (!out) {
-            const std::string_view bytes = frame.to_string_view();
-            const auto client =
-                ClientConnectMsg::From(ReadFrameBody(ReadFrameHeader(bytes), bytes));
+            const auto client = Unpack<ClientConnectMsg>(frame);
             out = Dial(context, client->m_ListenAddress, client->m_PublicKey);
         }
         out.send(frame, zmq::send_flags::none);
@@ -252,15 +206,6 @@ void UseTemporaryDirectories(const char* program)
     Platform::SetEnv("PLONIX_USER_FOLDER_BASE", File::GetTempDir());
     String name;
     File::Startup(program, name);
-}
-
-/// A thousand clients need several descriptors each.
-void RaiseFileLimit()
-{
-    rlimit files;
-    getrlimit(RLIMIT_NOFILE, &files);
-    files.rlim_cur = files.rlim_max;
-    setrlimit(RLIMIT_NOFILE, &files);
 }
 
 }

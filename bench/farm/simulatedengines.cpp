@@ -1,0 +1,249 @@
+// The workloads in which the master is the bottleneck, because its engines answer at once.
+
+#include <random>
+
+#include <plonix/distributornames.h>
+
+#include "baremaster.h"
+#include "jobs.h"
+#include "measuring.h"
+#include "workloads.h"
+
+namespace bench {
+namespace {
+
+constexpr size_t k_Engines = 1'200;
+constexpr size_t k_JobFrames = 100'000;
+
+double AllowedMegabytes(size_t engines)
+{
+    return 20 + 0.2 * engines;
+}
+
+void AwaitUnits(const Swarm& swarm, size_t units)
+{
+    // The timeout applies to each step, so that only a farm that stands still fails.
+    for (size_t done = 0; (done = swarm.FinishedUnits()) < units;) {
+        if (!WaitFor([&] { return swarm.FinishedUnits() > done; }))
+            throw std::runtime_error("The units do not finish");
+    }
+}
+
+/// Returns the units a second after all slots have been used once, over at most five seconds.
+double SteadyRate(const Swarm& engines)
+{
+    AwaitUnits(engines, engines.Size() * Swarm::k_Slots);
+    const size_t first = engines.FinishedUnits();
+    const Clock::time_point start = Clock::now();
+    while (Clock::now() < start + 5s && engines.FinishedUnits() < k_JobFrames * 9 / 10)
+        std::this_thread::sleep_for(5ms);
+    return (engines.FinishedUnits() - first) / Seconds(Clock::now() - start).count();
+}
+
+struct Throughput {
+    double rate;
+    Seconds cpuPerUnit;
+    Traffic traffic;
+
+    String Describe() const
+    {
+        return SFormat("%.0f units/s, %.0f us of CPU", rate, cpuPerUnit / 1us);
+    }
+};
+
+/// Runs a job, which is left unfinished, on the connected engines.
+Throughput RunJob(LocalFarm& farm, const Swarm& engines, const std::shared_ptr<Job>& job)
+{
+    job->SetPriority(50);
+    const auto submission = JobMsg::Create(job);
+    submission->m_WithStatus = true;
+
+    const Usage before(farm.Master());
+    farm.Client().Send(submission);
+    const double rate = SteadyRate(engines);
+    return {rate, (Usage(farm.Master()).cpu - before.cpu) / engines.FinishedUnits(),
+            engines.Received()};
+}
+
+Throughput RunOnNewEngines(LocalFarm& farm, const std::shared_ptr<Job>& job,
+                           size_t count = k_Engines)
+{
+    const Swarm engines(farm.Address(), Swarm::Kind::Engine, count);
+    const Throughput result = RunJob(farm, engines, job);
+    farm.Master().Kill();
+    return result;
+}
+
+/// Also prints the master's memory.
+Throughput RunPlainJob()
+{
+    LocalFarm farm;
+    FarmProgram& master = farm.StartMaster();
+    const Swarm engines(farm.Address(), Swarm::Kind::Engine, k_Engines);
+    const std::shared_ptr<Job> job = NewJob(Frames(k_JobFrames));
+    const Throughput result = RunJob(farm, engines, job);
+    farm.Client().Send(DeleteJobMsg::Create(job->ID()));
+
+    const double megabytes = SettledMegabytes(master);
+    Print({.workload = "master's memory, 1,200 engines, after a job",
+           .target = SFormat("%.0f MB", AllowedMegabytes(k_Engines)),
+           .result = SFormat("%.0f MB (peak %.0f MB)", megabytes, Usage(master).peakMegabytes),
+           .met = megabytes <= AllowedMegabytes(k_Engines)});
+    master.Kill();
+    return result;
+}
+
+double BareRate(const Traffic& traffic)
+{
+    BareMaster master(traffic, {});
+    const Swarm engines(master.Address(), Swarm::Kind::BareEngine, k_Engines);
+    master.Start(k_JobFrames);
+    return SteadyRate(engines);
+}
+
+/// Half of the jobs wait for their turn. The others would come first, but wait for a time.
+Throughput RunBehindWaitingJobs()
+{
+    LocalFarm farm;
+    farm.StartMaster();
+    const Time tomorrow = Time::CurrentTime() + std::chrono::days(1);
+    const UID delayed =
+        Submit(farm, Frames(100),
+               {{p_Priority, "90"}, {p_StartAfter, SFormat("%lld", tomorrow.TotalMilliseconds())}});
+    const UID queued = Submit(farm, Frames(100), {{p_Priority, "10"}});
+    farm.Master().Stop();
+    for (const UID& job : {delayed, queued})
+        StoreCopies(farm, job, 4'999);
+    farm.StartMaster();
+    return RunOnNewEngines(farm, NewJob(Frames(k_JobFrames)));
+}
+
+/// One of every two frames of a plain range has already been rendered.
+Throughput RunScatteredRemainder()
+{
+    LocalFarm farm;
+    farm.StartMaster();
+    const std::shared_ptr<Job> job = NewJob(Frames(2 * k_JobFrames));
+    std::mt19937 random;
+    for (size_t pair = 0; pair < k_JobFrames; ++pair)
+        job->SetParameter(p_WorkFinished, SFormat("%zu", 2 * pair + 1 + random() % 2));
+    return RunOnNewEngines(farm, job);
+}
+
+/// Every unit carries its job's range, so 1,200 engines would have gigabytes on their way.
+Throughput RunScatteredRange()
+{
+    std::mt19937 random;
+    String range = "1";
+    for (size_t count = 1, frame = 1; count < k_JobFrames; ++count)
+        range += SFormat(",%zu", frame += 2 + random() % 5);
+
+    LocalFarm farm;
+    farm.StartMaster();
+    return RunOnNewEngines(farm, NewJob(range), /*count=*/4);
+}
+
+void PrintVariant(const String& workload, const Throughput& variant, const Throughput& plain)
+{
+    Print({.workload = workload,
+           .target = "80 % of that",
+           .result = variant.Describe(),
+           .baseline = SFormat("%.0f %% of that", 100 * variant.rate / plain.rate),
+           .met = variant.rate >= 0.8 * plain.rate});
+}
+
+struct FanOut {
+    double framesPerSecond;
+    Traffic toEngines;
+    Traffic toFollowers;
+};
+
+constexpr size_t k_Followers = 100;
+constexpr size_t k_FollowedUnits = 2'000;
+
+FanOut RunFollowers(const MasterAddress& master, Swarm::Kind engineKind, std::invocable auto start)
+{
+    const Swarm engines(master, engineKind, 100);
+    const Swarm followers(master, Swarm::Kind::Follower, k_Followers);
+    const Seconds time = TimeOf([&] {
+        start();
+        AwaitUnits(followers, k_Followers * k_FollowedUnits);
+    });
+
+    FanOut result{0, engines.Received(), followers.Received()};
+    for (const auto& [type, volume] : result.toFollowers)
+        result.framesPerSecond += volume.frames / time.count();
+    return result;
+}
+
+}
+
+void MeasureThroughput(const Options&)
+{
+    const Throughput plain = RunPlainJob();
+    const double bare = BareRate(plain.traffic);
+    Print({.workload = "1,200 simulated engines with 8 slots, database on",
+           .target = "5,000/s, 20 % of ZeroMQ",
+           .result = plain.Describe(),
+           .baseline = SFormat("%.0f %% of %.0f units/s", 100 * plain.rate / bare, bare),
+           .met = plain.rate >= std::max(5000., bare / 5)});
+
+    PrintVariant("the same with 10,000 waiting jobs", RunBehindWaitingJobs(), plain);
+    PrintVariant("the same with 100,000 scattered frames left", RunScatteredRemainder(), plain);
+    PrintVariant("the same with them listed in the range, 4 engines", RunScatteredRange(), plain);
+}
+
+void MeasureFollowers(const Options&)
+{
+    LocalFarm farm;
+    farm.StartMaster();
+    FanOut ours = RunFollowers(farm.Address(), Swarm::Kind::Engine,
+                               [&] { Submit(farm, Frames(k_FollowedUnits)); });
+    farm.Master().Kill();
+
+    BareMaster master(ours.toEngines, ours.toFollowers);
+    const FanOut bare = RunFollowers(master.Address(), Swarm::Kind::BareEngine,
+                                     [&] { master.Start(k_FollowedUnits); });
+
+    size_t lost = 0;
+    for (const UID& type : {AssignedWorkMsg::TYPE(), StartedWorkMsg::TYPE()})
+        lost += k_Followers * k_FollowedUnits - ours.toFollowers[type].frames;
+    const double ratio = ours.framesPerSecond / bare.framesPerSecond;
+    Print({.workload = "100 clients following every event",
+           .target = "50 % of ZeroMQ, none lost",
+           .result = SFormat("%.0f messages/s, %zu lost", ours.framesPerSecond, lost),
+           .baseline = SFormat("%.0f %% of %.0f messages/s", 100 * ratio, bare.framesPerSecond),
+           .met = ratio >= 0.5 && lost == 0});
+}
+
+void MeasureEndurance(const Options& options)
+{
+    constexpr size_t k_FewEngines = 100;
+    constexpr size_t k_Jobs = 100;
+
+    LocalFarm farm;
+    const FarmProgram& master = farm.StartMaster();
+    const Swarm engines(farm.Address(), Swarm::Kind::Engine, k_FewEngines);
+    const auto megabytesAfter = [&](size_t jobs) {
+        for (size_t i = 0; i < jobs; ++i) {
+            const UID job = Submit(farm, Frames(options.enduranceUnits / k_Jobs),
+                                   {{p_FinishDisposition, "1"}}); // delete
+            if (!WaitFor([&] { return !farm.Client().GetJob(job); }))
+                throw std::runtime_error("A job is not deleted");
+        }
+        return SettledMegabytes(master);
+    };
+
+    const double early = megabytesAfter(k_Jobs / 5);
+    const size_t earlyUnits = engines.FinishedUnits();
+    const double late = megabytesAfter(k_Jobs - k_Jobs / 5);
+    const double allowed = AllowedMegabytes(k_FewEngines);
+    Print({.workload =
+               SFormat("master's memory, 100 engines, after %zu units", engines.FinishedUnits()),
+           .target = SFormat("%.0f MB, flat (5 %%)", allowed),
+           .result = SFormat("%.1f MB", late),
+           .baseline = SFormat("%.1f MB after %zu units", early, earlyUnits),
+           .met = late <= std::min(allowed, 1.05 * early)});
+}
+
+}
