@@ -62,6 +62,7 @@ TEST_F(JobLifecycle, JobThatCannotBeSavedIsRefused)
     const auto job = NewSequenceJob("1");
     farm->shells.AddWatch(NewJobEvt::TYPE(), user);
     std::filesystem::create_directories(farm->database.FileOf(job->ID(), ".job/obstacle").c_str());
+    farm.host.Take(user); // the job's product may just have been announced
 
     EXPECT_EQ(StatusOf(Submit(job)), std::nullopt);
     const auto answers = farm.host.Take(user);
