@@ -1,5 +1,8 @@
 #include "support/print.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
 #include <gtest/gtest.h>
 #include <zelk/buffer.h>
 #include <zelk/exception.h>
@@ -80,6 +83,28 @@ TEST(UID, GeneratesUniqueRandomIDs)
     const UID a(true), b(true);
     EXPECT_NE(a, b);
     EXPECT_EQ(a.ToString()[14], '4') << "must be a version 4 UUID";
+
+    set<UID> many;
+    for (int i = 0; i < 1000; ++i)
+        EXPECT_TRUE(many.insert(UID(true)).second);
+}
+
+TEST(UID, AForkedChildGeneratesOtherIDs)
+{
+    static_cast<void>(UID(true));
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const pid_t child = fork();
+    const UID own(true);
+    if (child == 0)
+        _exit(write(ends[1], own.BinaryData(), sizeof own) < 0);
+
+    close(ends[1]);
+    unsigned char childs[sizeof own];
+    ASSERT_EQ(read(ends[0], childs, sizeof childs), std::ssize(childs));
+    EXPECT_NE(UID(childs), own);
+    close(ends[0]);
+    waitpid(child, nullptr, 0);
 }
 
 }
