@@ -91,6 +91,13 @@ void MeasureFreshSlot(const String& workload, Seconds frequency, size_t interval
     PrintDelay(workload, starts.MedianInterval(intervals), frequency + 10ms);
 }
 
+/// A unit's threads end shortly after its result has been sent.
+Usage UsageAtRest(const FarmProgram& worker)
+{
+    std::this_thread::sleep_for(2s);
+    return Usage(worker);
+}
+
 String Describe(const Usage& usage)
 {
     return SFormat("%zu threads, %zu files, %.1f MB", usage.threads, usage.descriptors,
@@ -105,7 +112,7 @@ void MeasureUsedSlot()
     farm.StartMaster();
     const FarmProgram& worker = StartWorker(farm, k_Slots);
     farm.Client().AwaitEnd(Submit(farm, Frames(k_Slots)));
-    const Usage before(worker);
+    const Usage before = UsageAtRest(worker);
 
     const StartTimes starts(farm);
     const UID job = Submit(farm, Frames(100'000), {{"Command", starts.Command()}});
@@ -118,7 +125,7 @@ void MeasureUsedSlot()
 
     farm.Client().Send(DeleteJobMsg::Create(job));
     static_cast<void>(WaitFor([&] { return !farm.Client().GetJob(job); }));
-    const Usage after(worker);
+    const Usage after = UsageAtRest(worker);
     Print({.workload = "that worker afterwards",
            .target = "no more threads or files",
            .result = Describe(after),
