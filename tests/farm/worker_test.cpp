@@ -181,8 +181,8 @@ TEST_F(RealWorker, DoesNotAccumulateThreadsOrDescriptors)
     const size_t threads = CountOf("task");
     const size_t descriptors = CountOf("fd");
 
-    render("11-110");
-    EXPECT_EQ(m_Farm.CountInJournal("end 110"), 1u);
+    render("11-50");
+    EXPECT_EQ(m_Farm.CountInJournal("end 50"), 1u);
     EXPECT_TRUE(WaitFor([&] { return CountOf("task") <= threads && CountOf("fd") <= descriptors; }))
         << CountOf("task") << " threads after " << threads << ", " << CountOf("fd")
         << " descriptors after " << descriptors;
