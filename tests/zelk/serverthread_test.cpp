@@ -276,7 +276,7 @@ TEST_F(ServerThread, RecoversFromTooManyOpenFiles)
     EXPECT_TRUE(client.Poll(10)) << "the client must be served from the backlog";
 }
 
-size_t CountDescriptors()
+size_t CountOpenDescriptors()
 {
     const std::filesystem::directory_iterator all("/proc/self/fd");
     return std::distance(begin(all), end(all));
@@ -325,10 +325,10 @@ TEST_F(ServerThread, SurvivesAThousandMisbehavingClients)
     };
 
     rush(10);
-    const size_t descriptors = CountDescriptors();
+    const size_t descriptors = CountOpenDescriptors();
     const size_t memory = mallinfo2().uordblks;
     rush(1000);
-    EXPECT_EQ(CountDescriptors(), descriptors);
+    EXPECT_EQ(CountOpenDescriptors(), descriptors);
     EXPECT_LT(mallinfo2().uordblks, memory + 100'000);
 }
 
