@@ -96,7 +96,8 @@ TEST_F(Example, FailsWithTheLastErrorAndKeepsTheJobAcrossRestarts)
                 HasSubstr("failure limit. Last error: >>>Parse Error:<<< Cannot open input"));
 
     const std::unique_ptr<Process> farm = StartFarm({});
-    ASSERT_TRUE(WaitFor([&] { return Output().find("Job List") != std::string::npos; }));
+    ASSERT_TRUE(WaitFor([&] { return Output().find("Job List") != std::string::npos; }))
+        << Output();
     Run({"bash", "-c", "source \"$0\"/data/env && Job List Name | grep Orbit", m_Directory});
 
     kill(static_cast<pid_t>(farm->ProcessID()), SIGINT);
