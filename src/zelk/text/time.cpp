@@ -2,11 +2,15 @@
 
 #include <atomic>
 #include <chrono>
+#include <mutex>
 
 namespace zelk {
 namespace {
 
 constexpr int64 k_1970 = 62'135'596'800; // in seconds
+
+/// Held while glibc rereads the time zone. ThreadSanitizer cannot see glibc's own lock for that.
+constinit std::mutex s_TimeZoneMutex;
 
 }
 
@@ -35,6 +39,7 @@ int64 Time::TZOffset()
     const time_t now = time(nullptr);
     CachedOffset cached = s_Cache.load(std::memory_order_relaxed);
     if (cached.minute != now / 60) {
+        const std::lock_guard lock(s_TimeZoneMutex);
         tzset(); // the administrator may have changed the zone
         tm local;
         localtime_r(&now, &local);
@@ -68,6 +73,7 @@ tm* Time::ToTM(tm& out) const
 {
     out = Fields();
     tm local = out;
+    const std::lock_guard lock(s_TimeZoneMutex);
     mktime(&local); // on a copy: it shifts times inside the daylight saving gap
     out.tm_isdst = local.tm_isdst;
     out.tm_gmtoff = local.tm_gmtoff;
