@@ -111,8 +111,9 @@ TEST(Application, LogsAtTheRequestedLevel)
         {"6", LogLevel::Debug}, {"9", LogLevel::Debug}, // out of range: the level is unchanged
     };
     for (const auto& [argument, level] : cases) {
-        test::Sample run(*argument ? vector<String>{"-Do", "return", "-LogFileLevel", argument}
-                                   : vector<String>{"-Do", "return"});
+        test::Sample run(*argument
+                             ? vector<String>{"-Do", "info", "return", "-LogFileLevel", argument}
+                             : vector<String>{"-Do", "info", "return"});
         run.Result();
         const std::string log = run.Log();
         EXPECT_EQ(log.find(" System ") != log.npos, level >= LogLevel::System) << argument;

@@ -122,6 +122,7 @@ constexpr Action k_Actions[] = {
     {"thread-fault", OnThread<ReadBadAddress>},
     {"foreign-thread-throw", ThrowOnForeignThread},
     {"log", LogManyLines},
+    {"info", [] { LogInfo("A line"); }},
     {"hang", Hang},
     {"start-tree", StartTree<0>},
     {"start-dependent-tree", StartTree<Process::k_KillWithParent>},
