@@ -1,8 +1,10 @@
 #pragma once
 
 #include <array>
+#include <bit>
 #include <compare>
 #include <concepts>
+#include <utility>
 
 #include <zelk/string.h>
 
@@ -52,12 +54,28 @@ public:
     void Copy(const UID& other) { *this = other; }
 
     /// False for Null.
-    constexpr explicit operator bool() const { return m_Bytes != std::array<unsigned char, 16>(); }
+    constexpr explicit operator bool() const { return *this != UID(); }
     int Compare(const UID& other) const;
-    friend constexpr bool operator==(const UID&, const UID&) = default;
-    friend constexpr std::strong_ordering operator<=>(const UID&, const UID&) = default;
+    friend constexpr bool operator==(const UID& a, const UID& b)
+    {
+        return a.Halves() == b.Halves();
+    }
+    friend constexpr std::strong_ordering operator<=>(const UID& a, const UID& b)
+    {
+        return a.Halves() <=> b.Halves();
+    }
 
 private:
+    friend std::hash<UID>;
+
+    /// Two numbers that sort like the bytes, and compare much faster.
+    constexpr std::pair<uint64, uint64> Halves() const
+    {
+        static_assert(std::endian::native == std::endian::little);
+        const auto [high, low] = std::bit_cast<std::array<uint64, 2>>(m_Bytes);
+        return {__builtin_bswap64(high), __builtin_bswap64(low)};
+    }
+
     void Generate();
     /// Deliberately not constexpr, so that a malformed constant is a compile error.
     [[noreturn]] static void ThrowBadText(const char* text);
@@ -102,3 +120,12 @@ inline constexpr UID UID::Null;
 inline constexpr UID UID::Full("ffffffff-ffff-ffff-ffff-ffffffffffff");
 
 }
+
+template <>
+struct std::hash<zelk::UID> {
+    size_t operator()(const zelk::UID& id) const noexcept
+    {
+        const auto [high, low] = id.Halves();
+        return high ^ low;
+    }
+};
