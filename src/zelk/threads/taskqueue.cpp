@@ -1,7 +1,6 @@
 #include "threads/taskqueue.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
@@ -42,9 +41,7 @@ TaskQueue::TaskQueue()
 
 size_t TaskQueue::KeyHash::operator()(const Key& key) const
 {
-    size_t halves[2];
-    std::memcpy(halves, key.id.BinaryData(), sizeof halves);
-    return halves[0] ^ halves[1] ^ reinterpret_cast<size_t>(key.limit);
+    return std::hash<UID>()(key.id) ^ reinterpret_cast<size_t>(key.limit);
 }
 
 void TaskQueue::TaskList::Add(ItemPtr item)
@@ -181,12 +178,27 @@ void TaskQueue::Wake()
 {
     // Wake one worker at a time; it wakes the next if work remains. A wakeup takes longer than many
     // tasks, so the running workers may have emptied the queue by then.
-    if (!m_Ready.Empty() && m_Sleeping > 0 && !m_Waking) {
-        m_Waking = true;
-        m_Wake.notify_one();
-    }
+    if (!m_Ready.Empty() && !m_Sleeping.empty() && !m_Waking)
+        WakeLatestSleeper();
     if (m_Helpers > 0)
         m_Progress.notify_all();
+}
+
+void TaskQueue::WakeLatestSleeper()
+{
+    Worker& worker = *m_Sleeping.back();
+    m_Sleeping.pop_back();
+    m_Waking = true;
+    worker.sleeping = false;
+    worker.wake.notify_one();
+}
+
+void TaskQueue::Sleep(Worker& worker, Lock& lock)
+{
+    m_Sleeping.push_back(&worker);
+    worker.sleeping = true;
+    worker.wake.wait(lock, [&] { return !worker.sleeping; });
+    m_Waking = false;
 }
 
 void TaskQueue::Open()
@@ -200,14 +212,10 @@ void TaskQueue::Work()
     _CallEntry here;
 
     Lock lock(m_Lock);
-    const auto worker = m_Workers.insert(m_Workers.end(), {Thread::CurrentThreadName()});
+    const auto worker = m_Workers.emplace(m_Workers.end(), Thread::CurrentThreadName());
     while (!m_Stopped) {
         if (m_Ready.Empty()) {
-            // The timeout guards against lost wakeups in pthread_cond_signal (glibc bug 25847).
-            ++m_Sleeping;
-            m_Wake.wait_for(lock, std::chrono::seconds(1));
-            --m_Sleeping;
-            m_Waking = false;
+            Sleep(*worker, lock);
             continue;
         }
 
@@ -226,7 +234,8 @@ void TaskQueue::Stop()
 {
     Lock lock(m_Lock);
     m_Stopped = true;
-    m_Wake.notify_all();
+    while (!m_Sleeping.empty())
+        WakeLatestSleeper();
 }
 
 void TaskQueue::Run(ItemPtr item, Lock& lock)

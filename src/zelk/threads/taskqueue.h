@@ -117,15 +117,20 @@ private:
     struct Worker {
         String name;
         bool working = false;
+        bool sleeping = false;
         unsigned long tasks = 0;
+        // Not shared, because glibc can lose a wakeup among several waiters (bug 25847).
+        std::condition_variable wake{};
     };
 
-    // These require m_Lock. Run releases it while the task runs.
+    // These require m_Lock. Run and Sleep release it meanwhile.
 
     void Accept(ItemPtr item, bool urgent = false);
     void Release(ItemPtr item);
     void Admit(Limit& limit);
     void Wake();
+    void WakeLatestSleeper();
+    void Sleep(Worker& worker, Lock& lock);
     void Run(ItemPtr item, Lock& lock);
     void ReleaseSuccessors(const Item& item);
     void SetFlushing(const Item& item, bool flushing);
@@ -148,8 +153,7 @@ private:
 
     list<Worker> m_Workers;
     bool m_Stopped = true;
-    std::condition_variable m_Wake;
-    unsigned int m_Sleeping = 0;
+    vector<Worker*> m_Sleeping; // the last one has the warmest caches
     bool m_Waking = false; // a worker was notified and has not resumed yet
 
     std::condition_variable m_Progress; // notifies threads that wait in Flush
