@@ -139,8 +139,10 @@ bool JobFactory::FindType(const String& text, UID& type)
 std::shared_ptr<const Parameter> JobFactory::GetTypeParameterInfo(const UID& type,
                                                                   std::string_view name)
 {
+    // Owned through the product, whose reference count belongs to this thread.
     const auto product = GetProduct(type);
-    return product ? product->GetParam(name) : nullptr;
+    const Parameter* parameter = product ? product->FindParam(name) : nullptr;
+    return parameter ? std::shared_ptr<const Parameter>(product, parameter) : nullptr;
 }
 
 std::shared_ptr<Job> JobFactory::CreateJob(const UID& type)

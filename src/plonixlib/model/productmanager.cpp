@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
@@ -29,6 +30,9 @@ private:
 
 namespace {
 
+/// Incremented, under the table's lock, whenever a product is installed, replaced or removed.
+constinit std::atomic<uint64> s_ProductChanges = 0;
+
 struct ProductTable {
     std::shared_ptr<const Product> Find(const UID& type) const
     {
@@ -42,8 +46,15 @@ struct ProductTable {
         return found == usage.end() ? 0 : found->second.use_count();
     }
 
+    void Put(const std::shared_ptr<const Product>& product)
+    {
+        ++s_ProductChanges;
+        products[product->GetType()] = product;
+    }
+
     void Erase(const UID& type)
     {
+        ++s_ProductChanges;
         products.erase(type);
         usage.erase(type);
         pendingRemovals.erase(type);
@@ -63,6 +74,7 @@ struct ProductTable {
     /// Jobs that are still alive stay counted, in case their product is installed again.
     void Clear()
     {
+        ++s_ProductChanges;
         products.clear();
         std::erase_if(usage, [](const auto& entry) { return entry.second.expired(); });
         pendingRemovals.clear();
@@ -79,6 +91,31 @@ SharedGuarded<ProductTable>& TheProductTable()
     static auto& table = *new SharedGuarded<ProductTable>;
     return table;
 }
+
+/// One thread's view of the table. Every value of a job is read through its product, so the table's
+/// lock and the product's reference count would be contended by all threads.
+class ProductCache {
+public:
+    std::shared_ptr<const Product> Find(const UID& type)
+    {
+        if (const uint64 changes = s_ProductChanges; std::exchange(m_Changes, changes) != changes)
+            m_Products.clear();
+        if (const auto found = m_Products.find(type); found != m_Products.end())
+            return found->second;
+
+        const std::shared_ptr<const Product> product = TheProductTable().Read()->Find(type);
+        return product ? m_Products[type] = WithOwnCount(product) : nullptr;
+    }
+
+private:
+    static std::shared_ptr<const Product> WithOwnCount(std::shared_ptr<const Product> product)
+    {
+        return {std::make_shared<decltype(product)>(product), product.get()};
+    }
+
+    uint64 m_Changes = 0;
+    map<UID, std::shared_ptr<const Product>> m_Products;
+};
 
 void LogProductRemoval(const UID& type)
 {
@@ -158,7 +195,7 @@ void ProductManager::InstallProduct(const std::shared_ptr<const Product>& produc
         if (const auto replaced = table.Find(copy->GetType()); replaced && !wasRemoved)
             KeepSecretDefaults(*copy, *replaced);
         copy->BuildIndex();
-        table.products[copy->GetType()] = copy;
+        table.Put(copy);
     });
 
     ProductInstalledEvt event;
@@ -178,8 +215,10 @@ std::shared_ptr<const Product> ProductManager::SetDefaults(const UID& type,
         changed->BuildIndex();
 
         const auto table = TheProductTable().Lock();
-        if (table->Find(type) == installed)
-            return table->products[type] = changed;
+        if (table->Find(type) == installed) {
+            table->Put(changed);
+            return changed;
+        }
     }
     return nullptr;
 }
@@ -229,7 +268,8 @@ vector<UID> ProductManager::ListProducts()
 
 std::shared_ptr<const Product> ProductManager::GetProduct(const UID& type)
 {
-    return TheProductTable().Read()->Find(type);
+    thread_local ProductCache cache;
+    return cache.Find(type);
 }
 
 bool ProductManager::FindProductID(const String& text, UID& type)
