@@ -115,7 +115,14 @@ protected:
     /// A class whose parent ID only names another object returns false, and inherits nothing.
     virtual bool Inherits() const { return true; }
 
-    /// Applies `change(Snapshot&)` atomically. It runs under the object's lock, which is a leaf.
+    // These run `read(const Snapshot&)` and `change(Snapshot&)` under the object's lock, a leaf.
+
+    template <class Reader>
+    auto Inspect(Reader&& read) const
+    {
+        return m_State.With(std::forward<Reader>(read));
+    }
+
     template <class Change>
     auto Modify(Change&& change)
     {

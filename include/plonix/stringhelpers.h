@@ -13,6 +13,8 @@ namespace plonix {
 
 using namespace zelk;
 
+class Values;
+
 /// Named string values. Names compare case-insensitively.
 using OptionMap = map<String, String, String::ciless>;
 
@@ -37,6 +39,8 @@ enum class OptionsToStringMode {
 String OptionsToString(const OptionMap& options,
                        OptionsToStringMode mode = OptionsToStringMode::Object,
                        const UID& id = UID::Null, const UID& parent = UID::Null);
+String OptionsToString(const Values& options, OptionsToStringMode mode, const UID& id,
+                       const UID& parent);
 
 /// Writes the listed options in the order of `names`, a missing one as an empty string. The names
 /// "ID" and "Parent" refer to `id` and `parent`.

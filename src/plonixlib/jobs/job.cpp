@@ -74,9 +74,10 @@ Job::~Job()
 
 UID Job::Type() const
 {
-    const Values values = GetValues();
-    const String* type = values.Find(p_Type);
-    return type ? UID(*type, /*throwOnError=*/false) : UID::Null;
+    return Inspect([](const Snapshot& state) {
+        const String* type = state.values.Find(p_Type);
+        return type ? UID(*type, /*throwOnError=*/false) : UID::Null;
+    });
 }
 
 void Job::SetType(const UID& type)

@@ -168,12 +168,15 @@ void PlonixObject::SetParent(const UID& parent)
 
 String PlonixObject::Get(std::string_view name, bool inherit) const
 {
-    const Snapshot state = GetSnapshot();
-    if (const auto member = ReservedMember(name))
-        return (state.*member).ToString();
-    if (const String* value = state.values.Find(name))
+    // A snapshot would contend for the reference count that all copies of this object share.
+    UID parent;
+    if (const auto state = m_State.Lock(); const auto member = ReservedMember(name))
+        return ((*state).*member).ToString();
+    else if (const String* value = state->values.Find(name))
         return *value;
-    return inherit && Inherits() ? InheritedValue(state.parent, name) : String();
+    else
+        parent = state->parent;
+    return inherit && Inherits() ? InheritedValue(parent, name) : String();
 }
 
 bool PlonixObject::Set(std::string_view name, const String& value)
@@ -204,7 +207,7 @@ bool PlonixObject::Clear(std::string_view name)
 
 bool PlonixObject::Has(std::string_view name) const
 {
-    return GetValues().Find(name);
+    return m_State.Lock()->values.Find(name);
 }
 
 vector<String> PlonixObject::GetNames() const
@@ -276,7 +279,7 @@ void PlonixObject::Save(String& text, const vector<String>& names, OptionsToStri
 void PlonixObject::Save(String& text, OptionsToStringMode mode) const
 {
     const Snapshot state = GetSnapshot();
-    text = OptionsToString(state.values.ToMap(), mode, state.id, state.parent);
+    text = OptionsToString(state.values, mode, state.id, state.parent);
 }
 
 String PlonixObject::ToString(OptionsToStringMode mode) const

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <plonix/values.h>
 #include <zelk/inifile.h>
 #include <zelk/tokenizer.h>
 
@@ -12,8 +13,17 @@ namespace {
 constexpr const char* k_IDOption = "ID";
 constexpr const char* k_ParentOption = "Parent";
 
+bool HasEither(std::string_view text, char one, char other)
+{
+    return text.find(one) != text.npos || text.find(other) != text.npos;
+}
+
 void AppendEscaped(String& out, const String& text, char special, char escape)
 {
+    if (!HasEither(text, special, escape)) {
+        out += text;
+        return;
+    }
     for (const char c : text) {
         if (c == special || c == escape)
             out += escape;
@@ -21,8 +31,17 @@ void AppendEscaped(String& out, const String& text, char special, char escape)
     }
 }
 
+void AppendQuoted(String& out, const String& text)
+{
+    out += '"';
+    AppendEscaped(out, text, '"', '\\');
+    out += '"';
+}
+
 String Unescape(String text, char special, char escape)
 {
+    if (text.Find(escape) < 0)
+        return text;
     text.Replace(String(escape, 1) + special, String(special, 1));
     text.Replace(String(escape, 2), String(escape, 1));
     return text;
@@ -35,22 +54,29 @@ public:
 
     void Add(const String& name, const String& value)
     {
-        if (m_Lines)
+        if (m_Lines) {
             m_Text += name + " = " + value + '\n';
-        else
-            AppendSeparated(m_Text, ",", EscapeAndQuote(name) + ':' + EscapeAndQuote(value));
+            return;
+        }
+        m_Text += m_Text.Empty() ? '{' : ',';
+        AppendQuoted(m_Text, name);
+        m_Text += ':';
+        AppendQuoted(m_Text, value);
     }
 
-    String Text() const { return m_Lines ? m_Text : '{' + m_Text + '}'; }
+    String Finish()
+    {
+        if (!m_Lines)
+            m_Text += m_Text.Empty() ? "{}" : "}";
+        return std::move(m_Text);
+    }
 
 private:
     bool m_Lines;
     String m_Text;
 };
 
-}
-
-String OptionsToString(const OptionMap& options, OptionsToStringMode mode, const UID& id,
+String WriteAllOptions(const auto& options, OptionsToStringMode mode, const UID& id,
                        const UID& parent)
 {
     // The object form has both IDs or neither.
@@ -67,7 +93,21 @@ String OptionsToString(const OptionMap& options, OptionsToStringMode mode, const
         if (!written)
             writer.Add(name, value);
     }
-    return writer.Text();
+    return writer.Finish();
+}
+
+}
+
+String OptionsToString(const OptionMap& options, OptionsToStringMode mode, const UID& id,
+                       const UID& parent)
+{
+    return WriteAllOptions(options, mode, id, parent);
+}
+
+String OptionsToString(const Values& options, OptionsToStringMode mode, const UID& id,
+                       const UID& parent)
+{
+    return WriteAllOptions(options, mode, id, parent);
 }
 
 String OptionsToString(const OptionMap& options, const vector<String>& names,
@@ -85,7 +125,7 @@ String OptionsToString(const OptionMap& options, const vector<String>& names,
     OptionWriter writer(mode);
     for (const String& name : names)
         writer.Add(name, valueOf(name));
-    return writer.Text();
+    return writer.Finish();
 }
 
 OptionMap StringToOptions(const String& text, UID* id, UID* parent)
@@ -113,9 +153,8 @@ void OptionsToFile(const OptionMap& options, IniFile& file)
 
 String EscapeAndQuote(const String& text)
 {
-    String quoted = "\"";
-    AppendEscaped(quoted, text, '"', '\\');
-    quoted += '"';
+    String quoted;
+    AppendQuoted(quoted, text);
     return quoted;
 }
 
