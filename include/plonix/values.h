@@ -29,6 +29,8 @@ public:
     size_t Size() const { return Entries().size(); }
     bool Empty() const { return Entries().empty(); }
     OptionMap ToMap() const { return {begin(), end()}; }
+    /// True if one is an unchanged copy of the other. Equal values need not be.
+    bool SharesStorageWith(const Values& other) const { return m_Entries == other.m_Entries; }
 
     // These return a changed copy. A name that is already present keeps its spelling.
 

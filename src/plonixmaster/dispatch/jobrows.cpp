@@ -16,7 +16,16 @@ void JobRow::Update()
     if (published == job)
         return;
 
-    job = std::move(published);
+    // Most publications change only the progress.
+    const auto previous = std::exchange(job, std::move(published));
+    if (!previous || !previous->GetValues().SharesStorageWith(job->GetValues()))
+        ReadValues();
+    for (Dependency& dependency : dependencies)
+        dependency = {dependency.id, dependency.type, nullptr};
+}
+
+void JobRow::ReadValues()
+{
     id = job->ID();
     type = job->Type();
     pool = job->Pool();

@@ -46,6 +46,9 @@ struct JobRow {
     String excludeEngines;
     set<UID> includeEngines;
     vector<Dependency> dependencies;
+
+private:
+    void ReadValues();
 };
 
 /// Resolves a job's "FailureLimit". The result 0 means no limit.
