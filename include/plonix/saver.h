@@ -38,8 +38,9 @@ public:
     [[nodiscard]] bool SaveNow(const UID& id);
 
     /// Queues an operation on the object's files, such as archiving or deleting them. Tasks run
-    /// once, in order, on the saver's thread; exceptions are logged. Never blocks.
-    void Post(const UID& id, Task task);
+    /// once, in order and within their `delay`, on the saver's thread; exceptions are logged. Never
+    /// blocks.
+    void Post(const UID& id, Task task, Delay delay = {});
 
     /// Runs `task` on the calling thread while nothing else uses the object's files. Exceptions
     /// propagate.

@@ -48,8 +48,13 @@ public:
         return ids;
     }
 
+    /// Tasks keep their order, so earlier ones become due no later than this one.
     void AddTask(Saver::Task task, SaverClock::time_point due)
     {
+        for (auto later = m_Entries.upper_bound(due); later != m_Entries.end();) {
+            if (const auto entry = later++; entry->second.task)
+                m_Entries.emplace(due, std::move(m_Entries.extract(entry).mapped()));
+        }
         m_Entries.emplace(due, Entry{{}, std::move(task)});
     }
 
@@ -91,9 +96,9 @@ public:
         m_Scheduled.notify_one();
     }
 
-    void ScheduleTask(Task task)
+    void ScheduleTask(Task task, Delay delay = {})
     {
-        m_Schedule.Lock()->AddTask(std::move(task), SaverClock::now());
+        m_Schedule.Lock()->AddTask(std::move(task), SaverClock::now() + delay);
         m_Scheduled.notify_one();
     }
 
@@ -194,11 +199,12 @@ bool Saver::SaveNow(const UID& id)
     return m_Worker->Save(id);
 }
 
-void Saver::Post(const UID& id, Task task)
+void Saver::Post(const UID& id, Task task, Delay delay)
 {
-    m_Worker->ScheduleTask([this, id, task = std::move(task)] {
+    Task exclusive = [this, id, task = std::move(task)] {
         m_Worker->Attempt("update the files of", id, [&] { RunExclusive(id, task); });
-    });
+    };
+    m_Worker->ScheduleTask(std::move(exclusive), delay);
 }
 
 void Saver::RunExclusive(const UID& id, const Task& task)
