@@ -19,6 +19,8 @@ namespace {
 
 constexpr std::chrono::seconds k_HistoryPruneInterval(15);
 constexpr std::chrono::minutes k_HistoryIdleTime(5);
+/// Without it, a busy farm would wake the writer and open the file for every record.
+constexpr std::chrono::milliseconds k_HistoryBatchTime(2);
 
 struct HistoryRecord {
     String unitName;
@@ -157,10 +159,10 @@ void HistoryMap::With(const UID& job, auto use) const
         use(*state);
 }
 
-void HistoryMap::PostWrite(const UID& job, Saver::Task write)
+void HistoryMap::PostWrite(const UID& job, Saver::Task write, Saver::Delay delay)
 {
     if (m_Database.IsUsed())
-        m_Writer.Post(job, std::move(write));
+        m_Writer.Post(job, std::move(write), delay);
 }
 
 void HistoryMap::Discard(JobHistory& history)
@@ -178,7 +180,7 @@ void HistoryMap::Add(const UID& job, Start start)
     if (start == Start::Empty)
         PostWrite(job, [this, job] { m_Files.Create(job); });
 
-    const Entry entry = std::make_shared<Guarded<State>>();
+    const Entry entry = std::make_shared<Entry::element_type>();
     entry->With([&](State& state) {
         state.loaded = start == Start::Empty || !m_Database.IsUsed();
         state.lastAccess = Time::CurrentTime();
@@ -242,7 +244,10 @@ void HistoryMap::Push(const Job& unit, const UID& engine, const WorkHistoryEleme
 
         if (!state.batch || !state.batch->TryAdd(packed)) {
             state.batch = std::make_shared<RecordBatch>(packed);
-            PostWrite(id, [this, id, batch = state.batch] { m_Files.Append(id, batch->Take()); });
+            const auto append = [this, id, batch = state.batch] {
+                m_Files.Append(id, batch->Take());
+            };
+            PostWrite(id, append, k_HistoryBatchTime);
         }
         m_Masters.Update(
             [&] { return MasterHistoryElementMsg::Create(record.work, engine, element); });

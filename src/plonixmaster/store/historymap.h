@@ -4,6 +4,7 @@
 #include <functional>
 
 #include <plonix/saver.h>
+#include <zelk/adaptivemutex.h>
 #include <zelk/guarded.h>
 
 #include "host.h"
@@ -59,7 +60,7 @@ private:
 
     struct PendingLoad;
     struct State;
-    using Entry = std::shared_ptr<Guarded<State>>;
+    using Entry = std::shared_ptr<Guarded<State, AdaptiveMutex>>;
 
     // For Jobs, which keeps one history for each job that it holds
 
@@ -94,7 +95,7 @@ private:
     void SupplyFinishedTime(const UID& job, Time latest);
 
     /// Does nothing without a database.
-    void PostWrite(const UID& job, Saver::Task write);
+    void PostWrite(const UID& job, Saver::Task write, Saver::Delay delay = {});
     /// Frees the records on the writer's thread, because a large history takes a while.
     void Discard(JobHistory& history);
 
