@@ -1,6 +1,7 @@
 #pragma once
 
 #include <set>
+#include <unordered_map>
 
 #include <plonix/workhistory.h>
 
@@ -131,7 +132,7 @@ private:
 
     struct Records {
         Units units;
-        map<UID, WorkIndex> byWork;
+        std::unordered_map<UID, WorkIndex> byWork;
         std::multiset<WorkIndex, EngineOrder> byEngine;
 
         /// Returns false if the work ID is already indexed.

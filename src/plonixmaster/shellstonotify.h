@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unordered_map>
+
 #include <zelk/guarded.h>
 
 #include "host.h"
@@ -36,7 +38,7 @@ private:
     };
 
     struct Tables {
-        map<UID, Watchers> byKey;
+        std::unordered_map<UID, Watchers> byKey;
         map<UID, set<UID>> keysByClient;
 
         void EraseWatcher(const UID& key, const UID& client);

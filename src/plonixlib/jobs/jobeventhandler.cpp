@@ -1,5 +1,7 @@
 #include <plonix/jobeventhandler.h>
 
+#include <unordered_map>
+
 #include <plonix/appqueries.h>
 #include <plonix/job.h>
 #include <plonix/workevents.h>
@@ -25,7 +27,7 @@ struct WatchedJob {
 };
 
 struct JobEventState {
-    SharedGuarded<map<UID, WatchedJob>> watched;
+    SharedGuarded<std::unordered_map<UID, WatchedJob>> watched;
     IDLocks firstWork; // by job, while its first-work command may be running
     IDLocks parameterChange; // by unit, while its command is being started
 };

@@ -1,5 +1,7 @@
 #include "dispatch/work.h"
 
+#include <ranges>
+
 #include <plonix/jobfactory.h>
 #include <zelk/calltrace.h>
 
@@ -87,7 +89,7 @@ Time Work::EraseWork(const UID& unit, Time now)
 {
     _CallEntry here;
 
-    map<UID, Entry>::node_type erased; // destroys the unit after the lock is released
+    decltype(Tables::units)::node_type erased; // destroys the unit after the lock is released
     const auto tables = m_Tables.Lock();
     erased = tables->units.extract(unit);
     m_Masters.Update([&] { return MasterEraseWorkMsg::Create(unit); });
@@ -162,11 +164,12 @@ vector<WorkInfo> Work::GetWorkers(const UID& job) const
 
 vector<WorkInfo> Work::GetAll() const
 {
-    vector<WorkInfo> workers;
-    const auto tables = m_Tables.Lock();
-    for (const auto& [id, entry] : tables->units)
-        workers.push_back(entry.info);
-    return workers;
+    map<UID, WorkInfo> workers;
+    for (const auto tables = m_Tables.Lock(); const auto& [id, entry] : tables->units)
+        workers.emplace(id, entry.info);
+
+    const auto sorted = std::views::values(workers);
+    return {sorted.begin(), sorted.end()};
 }
 
 String Work::OutstandingWorkString(const UID& job) const

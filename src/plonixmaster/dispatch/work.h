@@ -2,8 +2,10 @@
 
 #include <cstdio>
 #include <optional>
+#include <unordered_map>
 
 #include <plonix/job.h>
+#include <zelk/adaptivemutex.h>
 #include <zelk/guarded.h>
 
 #include "dispatch/worktally.h"
@@ -77,7 +79,7 @@ private:
     };
 
     struct Tables {
-        map<UID, Entry> units;
+        std::unordered_map<UID, Entry> units;
         map<UID, set<UID>> unitsByJob;
         WorkTally<UID> byJob;
         WorkTally<UID> byType;
@@ -89,7 +91,7 @@ private:
     };
 
     Masters& m_Masters;
-    Guarded<Tables> m_Tables;
+    Guarded<Tables, AdaptiveMutex> m_Tables;
 };
 
 }

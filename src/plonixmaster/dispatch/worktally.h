@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unordered_map>
+
 #include <zelk/uid.h>
 
 namespace plonix {
@@ -37,7 +39,7 @@ public:
 private:
     struct Counts {
         int64 units = 0;
-        map<UID, int64> byEngine;
+        std::unordered_map<UID, int64> byEngine;
     };
 
     map<Key, Counts> m_Counts;

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include <plonix/job.h>
+#include <zelk/adaptivemutex.h>
 
 #include "store/jobindex.h"
 
@@ -33,8 +34,10 @@ private:
         bool finishClaimed = false;
     };
 
+    using GuardedState = Guarded<State, AdaptiveMutex>;
+
     const UID m_ID;
-    Guarded<State> m_State; // the entry lock
+    GuardedState m_State; // the entry lock
     Guarded<std::shared_ptr<const Job>> m_Published;
     std::atomic<bool> m_Erased = false; // changed under the entry lock
 };
@@ -107,7 +110,7 @@ private:
 
     Jobs* m_Jobs = nullptr;
     std::shared_ptr<JobEntry> m_Entry;
-    std::optional<Guarded<JobEntry::State>::Hold> m_State; // released before m_Entry
+    std::optional<JobEntry::GuardedState::Hold> m_State; // released before m_Entry
 };
 
 }

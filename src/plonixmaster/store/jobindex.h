@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <unordered_map>
 
 #include <zelk/guarded.h>
 #include <zelk/uid.h>
@@ -57,7 +58,7 @@ private:
     using Entries = map<UID, Entry>;
 
     struct WorkParentMap {
-        map<UID, UID> parentOf;
+        std::unordered_map<UID, UID> parentOf;
         map<UID, vector<UID>> unitsOf;
     };
 
