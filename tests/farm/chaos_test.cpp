@@ -31,8 +31,6 @@ public:
         m_Farm.Master().SetOption("Distribution", "MaxJobFailures", "-1");
         m_Farm.Master().SetOption("Distribution", "MaxTypeFailures", "-1");
         m_Farm.Master().SetOption("Distribution", "MaxTotalJobFailures", "0");
-        // A unit that is sent to a worker between its death and its restart waits this long.
-        m_Farm.Master().SetOption("Distribution", "StartWorkTimeout", "5");
         m_Farm.StartMaster();
         for (FarmProgram*& worker : m_Workers)
             worker = &m_Farm.StartWorker();

@@ -89,6 +89,20 @@ TEST_F(WorkerFailure, ARestartedWorkersUnitIsRequeuedWhenItConnects)
     EXPECT_THAT(TriesOf(job, 2), ElementsAre(Lost, Complete));
 }
 
+TEST_F(WorkerFailure, AUnitThatWasSentToADeadWorkerIsRequeuedWhenItRestarts)
+{
+    m_Farm.Master().SetOption("Distribution", "LostWorkTimeout", "1000");
+    StartFarm();
+    m_Worker.Kill();
+    Release({1});
+    const UID job = Submit("1");
+    ASSERT_TRUE(m_Farm.Master().WaitForLog("Assigned work:"));
+
+    m_Worker.Start();
+    ExpectComplete(job, {{1, 1}});
+    EXPECT_THAT(TriesOf(job, 1), ElementsAre(Lost, Complete));
+}
+
 TEST_F(WorkerFailure, AShortFreezeChangesNothing)
 {
     StartFarm();

@@ -142,6 +142,52 @@ TEST_F(EngineConnections, RepeatedConnectionEndsOnlyTheUnitsThatHadStarted)
     EXPECT_THAT(engine.Record()->GetRunningWork(), ElementsAre(units[1]->ID()));
 }
 
+TEST_F(EngineConnections, UnitThatWasSentOnAnOldConnectionEndsWithTheEnginesAnswer)
+{
+    const UID job = Submit(NewSequenceJob("1"));
+    const Unit unit = Dispatch(engine).at(0);
+    engine.Connect();
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::Lost));
+    EXPECT_THAT(Dispatch(engine), IsEmpty()) << "the engine may still have received it";
+
+    engine.Finish(unit, JobStatus::Lost);
+    EXPECT_EQ(StatusOf(job), JobStatus::Pending);
+    ExpectNothingBooked(engine);
+}
+
+TEST_F(EngineConnections, ReconnectionDoesNotRestartTheStartTimeout)
+{
+    Submit(NewSequenceJob("1"));
+    const Unit unit = Dispatch(engine).at(0);
+    engine.Record()->DelPendingWork(unit->ID());
+    engine.Record()->AddPendingWork(unit->ID(), Time::CurrentTime() - 400s);
+
+    engine.Connect();
+    RunChecksAfter(21s);
+    ExpectNothingBooked(engine);
+}
+
+TEST_F(EngineConnections, UnitsThatWereSentOnTheNewConnectionNeedNotBeReported)
+{
+    Submit(NewSequenceJob("1-2", {{p_CPUs, "2"}, {p_RAM, "-1"}}));
+    engine.client = farm.host.AddClient("Engine", k_EngineClient, engine.ID());
+    engine.Start(Dispatch(engine).at(0));
+
+    engine.Send(EngineConnectMsg::Create(engine.settings));
+    EXPECT_THAT(engine.TakeStops(), IsEmpty());
+    EXPECT_THAT(engine.Record()->GetRunningWork(), SizeIs(2));
+}
+
+TEST_F(EngineConnections, UnitThatIsBookedButNotYetSentSurvivesAReconnection)
+{
+    Submit(NewSequenceJob("1"));
+    WorkAssignedEvt::AddHandler(&receiver, [&](WorkAssignedEvt&) {
+        engine.Connect();
+        EXPECT_THAT(engine.TakeStops(), IsEmpty());
+    });
+    EXPECT_THAT(Dispatch(engine), SizeIs(1));
+}
+
 TEST_F(EngineConnections, UnitMovesToTheEngineThatReportsIt)
 {
     Submit(NewSequenceJob("1", {{p_GPUs, "1"}}));

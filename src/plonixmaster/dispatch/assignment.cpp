@@ -37,7 +37,7 @@ private:
     String ReserveGPUs();
     bool CanSendChildJob();
     void PublishAfterFirstWork();
-    bool IsStillBooked() const;
+    bool ConfirmBooking(const Client& client);
     bool Send();
     void LogAssignment();
 
@@ -190,10 +190,10 @@ void Assignment::PublishAfterFirstWork()
 }
 
 /// The engine can have left, and even returned, and the unit can have been stopped.
-bool Assignment::IsStillBooked() const
+bool Assignment::ConfirmBooking(const Client& client)
 {
     const UID id = m_Unit->ID();
-    return m_Engine.Online() && m_Engine.GetRunningWork().contains(id) && !m_Farm.work.IsEnding(id);
+    return m_Engine.Online() && m_Engine.SetConnectionOf(id, client) && !m_Farm.work.IsEnding(id);
 }
 
 bool Assignment::Send()
@@ -203,7 +203,7 @@ bool Assignment::Send()
     message->m_Work = m_Unit;
 
     const Client client = m_Farm.host.FindClient(m_Visit.id);
-    if (!client || !message->m_Job || !IsStillBooked()) {
+    if (!client || !message->m_Job || !ConfirmBooking(client)) {
         Abandon(JobStatus::Lost);
         return false;
     }

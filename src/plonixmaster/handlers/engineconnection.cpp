@@ -18,6 +18,8 @@
 namespace plonix {
 namespace {
 
+constexpr const char* k_RecoveryReason = "Master lost work recovery";
+
 /// The handling of one EngineConnectMsg.
 class EngineConnection {
 public:
@@ -162,16 +164,30 @@ private:
     void EndUnreportedWork()
     {
         for (const UID& id : m_Engine->GetRunningWork()) {
-            const std::optional<WorkInfo> info = m_Farm.work.Find(id);
-            if (!info || m_Reported.contains(id))
-                continue;
-
-            // A unit that has not started may still be on its way, so the start timeout decides.
-            if (info->started)
-                ProcessLostWork(m_Farm, id, m_ID);
-            else
-                m_Engine->AddPendingWork(id, Time::CurrentTime());
+            if (!m_Reported.contains(id))
+                EndUnreportedUnit(id);
         }
+    }
+
+    void EndUnreportedUnit(const UID& id)
+    {
+        // An engine stays online while its connection is replaced, so a unit can be sent on the new
+        // one before the report arrives.
+        const std::optional<WorkInfo> info = m_Farm.work.Find(id);
+        const std::optional<Client> sentOn = m_Engine->ConnectionOf(id);
+        if (!info || sentOn == m_Farm.host.FindClient(m_ID))
+            return;
+
+        if (info->started) {
+            ProcessLostWork(m_Farm, id, m_ID);
+            return;
+        }
+
+        // The engine may have received the unit after it made its report, so only its answer or the
+        // start timeout ends the unit.
+        m_Engine->AddPendingWork(id, Time::CurrentTime());
+        if (sentOn)
+            DoStopWorker(m_Farm, id, JobStatus::Lost, k_RecoveryReason);
     }
 
     /// Asks the engine about the units that it had when it left, and has not reported. It may still
@@ -188,7 +204,7 @@ private:
         // In case the engine leaves again before it answers.
         m_Farm.lostWork.Insert({m_ID, units}, m_Report.Name(), Time::CurrentTime());
         for (const UID& id : units)
-            DoStopWorker(m_Farm, id, JobStatus::Lost, "Master lost work recovery");
+            DoStopWorker(m_Farm, id, JobStatus::Lost, k_RecoveryReason);
     }
 
     bool SetOnline()

@@ -108,7 +108,7 @@ void ClientEngine::AddPendingWork(const UID& unit, Time sent)
 {
     const auto books = m_Books.Lock();
     if (const auto found = books->units.find(unit); found != books->units.end())
-        found->second.pendingSince = sent;
+        found->second.pendingSince = found->second.pendingSince.value_or(sent);
 }
 
 void ClientEngine::DelPendingWork(const UID& unit)
@@ -128,6 +128,26 @@ vector<UID> ClientEngine::TakePendingWork(Time cutoff)
         }
     }
     return overdue;
+}
+
+bool ClientEngine::SetConnectionOf(const UID& unit, const Client& connection)
+{
+    const auto books = m_Books.Lock();
+    const auto found = books->units.find(unit);
+    if (found == books->units.end() || !found->second.running)
+        return false;
+
+    found->second.connection = connection;
+    return true;
+}
+
+std::optional<Client> ClientEngine::ConnectionOf(const UID& unit) const
+{
+    const auto books = m_Books.Lock();
+    const auto found = books->units.find(unit);
+    if (found == books->units.end() || !found->second.connection)
+        return std::nullopt;
+    return found->second.connection->lock();
 }
 
 set<UID> ClientEngine::GetRunningWork() const

@@ -6,6 +6,8 @@
 #include <zelk/guarded.h>
 #include <zelk/lock.h>
 
+#include "host.h"
+
 namespace plonix {
 
 class EngineHistoryElementMsg;
@@ -46,11 +48,16 @@ public:
     /// may be stale. Needs the object lock.
     void ReplaceValues(const Engine& sent);
 
-    /// Marks a booked unit as sent, until the engine reports on it.
+    /// Marks a booked unit as sent, until the engine reports on it. An existing mark keeps its time.
     void AddPendingWork(const UID& unit, Time sent);
     void DelPendingWork(const UID& unit);
     /// Removes and returns the pending units that were sent at or before `cutoff`.
     vector<UID> TakePendingWork(Time cutoff);
+
+    /// Records the connection that carries the unit. Returns false unless it counts as running.
+    [[nodiscard]] bool SetConnectionOf(const UID& unit, const Client& connection);
+    /// Empty if this master has not sent the unit. Null if the connection no longer exists.
+    std::optional<Client> ConnectionOf(const UID& unit) const;
 
     set<UID> GetRunningWork() const;
     Load GetLoad() const;
@@ -99,6 +106,7 @@ private:
         vector<String> gpus;
         bool running = true;
         std::optional<Time> pendingSince = std::nullopt;
+        std::optional<Client::weak_type> connection = std::nullopt;
     };
 
     struct Books {
