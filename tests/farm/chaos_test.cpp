@@ -16,6 +16,7 @@ namespace test {
 namespace {
 
 using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
 
 unsigned long NumberFromEnvironment(const char* name, unsigned long fallback)
 {
@@ -39,6 +40,7 @@ public:
     void Step()
     {
         CollectFinishedJobs();
+        ASSERT_TRUE(Clock::now() - m_LastFinish < 3min) << "No job has finished for three minutes";
         while (m_Jobs.size() < k_OpenJobs)
             Submit();
         std::this_thread::sleep_for(Between(0, 500) * 1ms);
@@ -56,8 +58,7 @@ public:
     void Settle()
     {
         StartWorkers();
-        for (const UID& job : m_Jobs)
-            SetStatus(job, JobStatus::Pending);
+        ResumeJobs();
         for (const UID& job : m_Jobs)
             Check(*Client().AwaitJob(job, [](const Job& now) { return now.IsFinished(); }));
 
@@ -214,6 +215,7 @@ private:
             if (!job->IsFinished())
                 return false;
 
+            m_LastFinish = Clock::now();
             Check(*job);
             Client().Send(DeleteJobMsg::Create(id));
             return true;
@@ -254,6 +256,7 @@ private:
     FarmProgram* m_Workers[k_Workers];
     set<FarmProgram*> m_Down;
     vector<UID> m_Jobs; // not yet seen finished
+    Clock::time_point m_LastFinish = Clock::now();
     map<std::string, int> m_Counts;
 
     // The subjects of the current step.
@@ -269,8 +272,8 @@ TEST(Chaos, EveryJobEndsWithAllOfItsFrames)
     SCOPED_TRACE("PLONIX_CHAOS_SEED=" + std::to_string(seed));
 
     Chaos chaos(seed);
-    const auto end = std::chrono::steady_clock::now() + duration;
-    while (std::chrono::steady_clock::now() < end && !HasFailure())
+    const auto end = Clock::now() + duration;
+    while (Clock::now() < end && !HasFailure())
         chaos.Step();
     chaos.Settle();
     chaos.PrintCounts();
