@@ -55,6 +55,19 @@ protected:
         Await("the grandchild", [&] { return File::Exists(FileNamed("grandchild")); });
     }
 
+    String OnFirstWorker(const String& command) const
+    {
+        return "if {env:PLONIX_ENGINE_ID} " + m_Worker.ID().ToString() + " " + command;
+    }
+
+    /// Returns once the master has applied the results that it has received from the first worker. It
+    /// handles a worker's messages in order, so the end of one more job proves that.
+    void AwaitResultsOfFirstWorker()
+    {
+        const OptionMap there = {{p_IncludeEngines, m_Worker.ID().ToString()}};
+        EXPECT_EQ(Client().AwaitEnd(m_Farm.SubmitScript("1", "exit 0", there)), Complete);
+    }
+
     FarmProgram& m_Worker = m_Farm.AddProgram("PlonixEngine");
 };
 
@@ -123,9 +136,7 @@ TEST_F(WorkerFailure, AShortFreezeChangesNothing)
 TEST_F(WorkerFailure, UnitsThatWereFrozenUntilTheyRanElsewhereAreStopped)
 {
     StartFarm();
-    const String hangOnFirstWorker =
-        "if {env:PLONIX_ENGINE_ID} " + m_Worker.ID().ToString() + " hang";
-    const UID job = Submit("1-2", hangOnFirstWorker, {{p_CPUs, "-1"}});
+    const UID job = Submit("1-2", OnFirstWorker("hang"), {{p_CPUs, "-1"}});
     const Run late[] = {AwaitRun(1), AwaitRun(2)};
     m_Farm.StartWorker();
 
@@ -146,10 +157,40 @@ TEST_F(WorkerFailure, UnitsThatWereFrozenUntilTheyRanElsewhereAreStopped)
                                                + "' from Job 'Job' with status: Restarted"));
     }
     EXPECT_TRUE(HasEnded(late[0]) && HasEnded(late[1]));
+    AwaitResultsOfFirstWorker();
     EXPECT_EQ(Client().GetJob(job)->PercentDone(), 50);
 
     Release({2});
     ExpectComplete(job, {{1, 2}, {2, 2}}, /*overlaps=*/{1, 2});
+}
+
+TEST_F(WorkerFailure, ALateSuccessIsIgnoredWhileTheReplacementRuns)
+{
+    StartFarm();
+    const UID job =
+        Submit("1", OnFirstWorker("wait " + FileNamed("late")) + ";" + OnFirstWorker("exit 0"));
+    const Run late = AwaitRun(1);
+    m_Farm.StartWorker();
+
+    m_Worker.Signal(SIGSTOP);
+    AwaitRun(1, 2);
+    m_Farm.Touch("late");
+    Await("the late renderer to end", [&] { return HasEnded(late); });
+
+    // The master must not stop the unit before the worker has seen it succeed.
+    FarmProgram& master = m_Farm.Master();
+    master.Signal(SIGSTOP);
+    m_Worker.Signal(SIGCONT);
+    ASSERT_TRUE(m_Worker.WaitForLog("Finished Work Job: 0001"));
+    master.Signal(SIGCONT);
+
+    ASSERT_TRUE(master.WaitForLog("finished work '0001' from Job 'Job' with status: Complete"));
+    AwaitResultsOfFirstWorker();
+    EXPECT_EQ(Client().GetJob(job)->Status(), JobStatus::InProgress);
+    EXPECT_EQ(Client().GetJob(job)->PercentDone(), 0);
+
+    Release({1});
+    ExpectComplete(job, {{1, 2}}, /*overlaps=*/{1});
 }
 
 TEST_F(WorkerFailure, AJobThatFailsOnOneWorkerFinishesOnTheOthers)
@@ -157,8 +198,7 @@ TEST_F(WorkerFailure, AJobThatFailsOnOneWorkerFinishesOnTheOthers)
     m_Farm.Master().SetOption("Distribution", "MaxJobFailures", "3");
     m_Farm.StartMaster();
     m_Farm.StartWorker();
-    const UID job =
-        Submit("1-2", "if {env:PLONIX_ENGINE_ID} " + m_Worker.ID().ToString() + " exit 1");
+    const UID job = Submit("1-2", OnFirstWorker("exit 1"));
     AwaitRun(1);
 
     m_Farm.StartWorker(m_Worker);
