@@ -29,10 +29,10 @@ protected:
     }
 
     /// Submits two frames, and returns once the first is finished and the second runs.
-    UID RenderHalf(const String& script = {}, const OptionMap& values = {})
+    UID RenderHalf(const String& script = {})
     {
         Release({1});
-        const UID job = Submit("1-2", script, values);
+        const UID job = Submit("1-2", script);
         AwaitRun(2);
         AwaitProgress(job, 50);
         return job;
@@ -247,7 +247,12 @@ TEST_F(WorkerFailure, AStopEndsAGrandchildThatIgnoresSignals)
 TEST_F(WorkerFailure, AUnitThatRunsOvertimeIsRequeued)
 {
     StartFarm();
-    const UID job = RenderHalf("sleep 0.1", {{p_OvertimeKill, "2"}});
+    const UID job = Submit("1-2", {}, {{p_OvertimeKill, "2"}});
+
+    // The first unit must take some time on the master's clock: an average of zero sets no limit.
+    Client().AwaitJob(job, [](const Job& now) { return now.Status() == JobStatus::InProgress; });
+    std::this_thread::sleep_for(100ms);
+    Release({1});
     AwaitRun(2, 2);
 
     Release({2});
