@@ -44,10 +44,11 @@ protected:
         return "if $(SubRange) 2 once " + FileNamed("first") + " " + command;
     }
 
-    /// Starts a process that outlives its parent, and exists once the file "grandchild" does.
+    /// Starts a process that outlives its parent and ignores signals. It exists once the file "grandchild" does.
     String GrandchildOfFrame2() const
     {
-        return InFirstRunOfFrame2("child child once " + FileNamed("grandchild") + " hang");
+        return InFirstRunOfFrame2("child child ignore-signals once " + FileNamed("grandchild")
+                                  + " hang");
     }
 
     void AwaitGrandchild() const
@@ -233,7 +234,7 @@ TEST_F(WorkerFailure, AJobAtItsFailureLimitWaitsWhileOthersContinue)
 TEST_F(WorkerFailure, AStopEndsAGrandchildThatIgnoresSignals)
 {
     StartFarm();
-    const UID job = RenderHalf("ignore-signals;" + GrandchildOfFrame2());
+    const UID job = RenderHalf(GrandchildOfFrame2());
     AwaitGrandchild();
 
     Client().Send(StopAllWorkMsg::Create(job, JobStatus::UserAborted, "Test"));

@@ -22,7 +22,7 @@
 //   sleep SECONDS, hang        wait without using the CPU
 //   cpu SECONDS                use CPU time
 //   memory MEGABYTES           allocate and touch memory
-//   ignore-signals             ignore every signal that can be ignored
+//   ignore-signals [COMMAND]   ignore every signal that can be ignored, and run COMMAND
 //   crash, exit CODE           end by SIGSEGV, or with an exit code
 //   frames FIRST LAST COMMAND  run COMMAND for each frame
 //   if WORD WORD COMMAND       run COMMAND if the words are equal
@@ -289,10 +289,11 @@ void UseMemory(Operands& in)
     s_Memory.emplace_back(static_cast<size_t>(in.Number()) << 20, 'x');
 }
 
-void IgnoreSignals(Operands&)
+void IgnoreSignals(Operands& in)
 {
     for (int number = 1; number < NSIG; ++number)
         signal(number, SIG_IGN);
+    Run(in.Command());
 }
 
 void Crash(Operands&)
