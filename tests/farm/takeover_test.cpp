@@ -104,7 +104,8 @@ TEST(Takeover, APrimaryThatResignsMirrorsItsSuccessor)
 {
     LocalFarm farm;
     FarmProgram& first = farm.Master();
-    first.SetOption("Communication", "BecomeMasterTimeout", "4");
+    // After resigning it waits twice this long, which must exceed the mirror's timeout.
+    first.SetOption("Communication", "BecomeMasterTimeout", "8");
     farm.StartMaster();
     FarmProgram& second = farm.StartMirror();
     const FarmContents contents(farm, "Contents");
