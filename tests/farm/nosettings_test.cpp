@@ -113,8 +113,8 @@ TEST_F(NoSettings, ProgramsWithTheKeyFindTheMasterByBroadcast)
         ASSERT_TRUE(master.WaitForLog("Engine connected: " + host));
         ASSERT_TRUE(worker.WaitForLog("Messenger connected to Master: head"));
     }
-    EXPECT_TRUE(WaitFor([&] { return !guest.Errors().empty(); }));
-    EXPECT_THAT(guest.Errors(), HasSubstr("Cannot connect without the Master's key"));
+    const auto saysWhy = HasSubstr("Cannot connect without the Master's key");
+    EXPECT_TRUE(WaitFor([&] { return testing::Value(guest.Errors(), saysWhy); })) << guest.Errors();
 
     FarmProgram& tool = StartWithKey("desk", "Engine", {"List"});
     EXPECT_EQ(tool.Result(), 0);
