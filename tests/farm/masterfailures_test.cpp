@@ -159,8 +159,12 @@ TEST_F(MasterFailure, AFullDiskRefusesNewJobsAndDelaysChanges)
     Release({1, 2});
     ExpectComplete(job, {{1, 1}, {2, 1}});
 
+    // Only a save of the completed job has this note. AwaitSaved would not depend on a retry.
+    const std::string lastNote = "last" + large;
+    Client().SetParameter(job, p_Note, lastNote);
+    Client().AwaitJob(job, [&](const Job& now) { return now.Get(p_Note) == String(lastNote); });
     File::Delete(disk / "filler");
-    EXPECT_TRUE(WaitFor([&] { return ContentsOf(JobFile(disk, job)).size() > large.size(); }));
+    AwaitInJobFile(job, disk, lastNote);
     EXPECT_TRUE(Client().Submit(refused));
 
     // The small disk vanishes with the master.
