@@ -185,7 +185,8 @@ protected:
 
     static String NoteOf(int version)
     {
-        return std::string(20'000, static_cast<char>('a' + version % 26));
+        return SFormat("<%d>", version)
+            + std::string(20'000, static_cast<char>('a' + version % 26));
     }
 
     void Send(const UID& id, int version)
@@ -207,6 +208,15 @@ protected:
                     Send(id, ++versions.newest);
             }
         }
+    }
+
+    /// Edits a known job and waits for its file, so that it must not return to an older version.
+    void SaveAnEdit()
+    {
+        auto& [id, versions] = *std::next(m_Answered.begin(), m_Random() % m_Answered.size());
+        Send(id, ++versions.newest);
+        AwaitInJobFile(id, m_Farm.Database(), NoteOf(versions.newest).c_str());
+        versions.oldest = versions.newest;
     }
 
     void NoteAnswer(const std::shared_ptr<Message>& message)
@@ -249,6 +259,7 @@ TEST_F(KilledWhileSaving, TheMasterKeepsEveryJobThatItHasAnswered)
         m_Farm.StartMaster();
         ExpectAnsweredJobs();
         EXPECT_THAT(master.Log(), Not(HasSubstr("Ignored file")));
+        SaveAnEdit();
     }
 }
 
