@@ -2,6 +2,10 @@
 //
 //   PLONIX_CHAOS_SECONDS   how long the disturbances continue (60)
 //   PLONIX_CHAOS_SEED      selects the disturbances (1); the programs' own timing still varies
+//
+// ctest ends a test after five minutes, so start a longer run directly:
+//
+//   PLONIX_CHAOS_SECONDS=1800 build/debug/tests/farm/chaos_test
 
 #include <random>
 #include <thread>
