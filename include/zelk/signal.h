@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 
+#include <zelk/lazy.h>
 #include <zelk/lock.h>
 #include <zelk/types.h>
 
@@ -152,11 +153,14 @@ public:
     using Receiver = HasSlots<Policy>;
     using Callback = std::function<void(Receiver*, Args&...)>;
 
-    Signal() : m_Core(std::make_shared<Core>()) {}
+    Signal() = default;
     /// The copy calls the same receivers.
-    Signal(const Signal& other) : Signal() { m_Core->CopyFrom(*other.m_Core); }
+    Signal(const Signal& other) : Signal()
+    {
+        if (const Owner* source = other.m_Owner.IfCreated())
+            m_Owner->core->CopyFrom(*source->core);
+    }
     Signal& operator=(const Signal&) = delete;
-    ~Signal() { m_Core->DropAll(); }
 
     /// A receiver that is connected twice is called twice.
     template <class R, class Base>
@@ -171,24 +175,28 @@ public:
     void Connect(Receiver* receiver, Callback callback)
     {
         if (receiver)
-            m_Core->Add({receiver, std::move(callback)});
+            m_Owner->core->Add({receiver, std::move(callback)});
     }
 
     /// Removes the receiver's oldest connection.
     void Disconnect(Receiver* receiver)
     {
         if (receiver)
-            m_Core->DropFirst(receiver);
+            m_Owner->core->DropFirst(receiver);
     }
 
     void Emit(Args... args) const
     {
+        const Owner* owner = m_Owner.IfCreated();
+        if (!owner)
+            return;
+
         // A receiver may destroy this signal.
-        std::shared_ptr<Core> core = m_Core;
+        const std::shared_ptr<Core> core = owner->core;
         core->Emit(args...);
     }
 
-    bool Empty() const { return m_Core->Empty(); }
+    bool Empty() const { return !m_Owner.IfCreated() || m_Owner->core->Empty(); }
 
 private:
     using Guard = typename Receiver::Guard;
@@ -307,7 +315,13 @@ private:
         int m_Iterations = 0;
     };
 
-    std::shared_ptr<Core> m_Core;
+    struct Owner {
+        ~Owner() { core->DropAll(); }
+
+        const std::shared_ptr<Core> core = std::make_shared<Core>();
+    };
+
+    Lazy<Owner> m_Owner; // many signals are never connected
 };
 
 template <class Policy = ThreadPolicy::LocalThreaded>
