@@ -1,6 +1,7 @@
 #pragma once
 
 #include <plonix/sequencedistributor.h>
+#include <zelk/lazy.h>
 
 namespace plonix {
 
@@ -60,7 +61,7 @@ private:
     void EngineUpdated(const Job& job, const UID& id);
     void EngineRemoved(const Job& job, const UID& id);
 
-    mutable Guarded<Engines> m_Engines;
+    Lazy<Guarded<Engines>> m_Engines; // unused by a job with a range
     mutable std::atomic<bool> m_FollowsEvents = false;
 };
 

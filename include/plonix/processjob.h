@@ -3,6 +3,7 @@
 #include <plonix/job.h>
 #include <plonix/processnames.h>
 #include <zelk/guarded.h>
+#include <zelk/lazy.h>
 
 namespace plonix {
 
@@ -109,7 +110,7 @@ private:
 
     Guarded<Run> m_Run;
     std::atomic<bool> m_ErrorSeen = false;
-    const std::unique_ptr<ErrorDetector> m_Errors;
+    Lazy<ErrorDetector> m_Errors; // only a unit that runs needs one
 };
 
 }

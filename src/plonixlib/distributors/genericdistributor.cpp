@@ -104,13 +104,13 @@ bool GenericDistributor::RunsPerEngine(const Job& job)
 
 Guarded<GenericDistributor::Engines>::Hold GenericDistributor::InitializeIDs(const Job& job) const
 {
-    if (auto engines = m_Engines.Lock(); engines->initialized)
+    if (auto engines = m_Engines->Lock(); engines->initialized)
         return engines;
 
     FollowEngineEvents(job);
     set<UID> pool = EnginesOfPool(job.Pool());
 
-    auto engines = m_Engines.Lock();
+    auto engines = m_Engines->Lock();
     if (!std::exchange(engines->initialized, true))
         engines->waiting = std::move(pool);
     return engines;
@@ -156,7 +156,7 @@ String GenericDistributor::ChildJobFinished(Job& job, const Job& unit)
 
     const UID unitID = unit.ID();
     const bool finished = unit.IsFinished();
-    const auto engines = m_Engines.Lock();
+    const auto engines = m_Engines->Lock();
     const auto entry = engines->unitEngines.extract(unitID);
     if (!entry || !engines->running.erase(entry.mapped()))
         return {};
@@ -198,7 +198,7 @@ bool GenericDistributor::MustWaitForJob(const Job& job, const Job& other) const
     if (!RunsPerEngine(other))
         return true;
 
-    const Engines theirs = AsGeneric(other)->m_Engines.Copy();
+    const Engines theirs = AsGeneric(other)->m_Engines->Copy();
     const auto isBusy = [&](const UID& engine) {
         return theirs.waiting.contains(engine) || theirs.running.contains(engine);
     };
@@ -210,7 +210,7 @@ float GenericDistributor::PercentDone(const Job& job) const
     if (!LacksRange(job))
         return SequenceDistributor::PercentDone(job);
 
-    const auto engines = m_Engines.Lock();
+    const auto engines = m_Engines->Lock();
     if (!engines->initialized)
         return 0;
     const size_t open =
@@ -226,7 +226,7 @@ String GenericDistributor::ReportStatus(const Job& job) const
     if (!LacksRange(job))
         return "Generic Sequence:\n" + SequenceDistributor::ReportStatus(job);
 
-    const Engines engines = m_Engines.Copy();
+    const Engines engines = m_Engines->Copy();
     if (!engines.initialized)
         return "Generic Pool:\n...Not yet initialized\n";
     return "Generic Pool:\n\tFinished:\n" + ListEngines(engines.done) + "\tOutstanding:\n"
@@ -259,7 +259,7 @@ void GenericDistributor::EngineUpdated(const Job& job, const UID& id)
     const Engine engine = AppQueries::Current().GetEngineByID(id);
     const bool inPool = engine.CanWorkOnPool(job.Pool());
 
-    const char* outcome = m_Engines.With([&](Engines& held) -> const char* {
+    const char* outcome = m_Engines->With([&](Engines& held) -> const char* {
         held.removed.erase(id);
         if (!held.initialized || held.allDone || held.done.contains(id)
             || held.running.contains(id))
@@ -274,7 +274,7 @@ void GenericDistributor::EngineUpdated(const Job& job, const UID& id)
 
 void GenericDistributor::EngineRemoved(const Job& job, const UID& id)
 {
-    m_Engines.With([&](Engines& held) {
+    m_Engines->With([&](Engines& held) {
         held.waiting.erase(id);
         if (held.running.contains(id))
             held.removed.insert(id);
@@ -288,7 +288,7 @@ void GenericDistributor::PackStatus(const Job& job, OutStream& out) const
     if (!LacksRange(job))
         return SequenceDistributor::PackStatus(job, out);
 
-    const Engines engines = m_Engines.Copy();
+    const Engines engines = m_Engines->Copy();
     const OutStream::Marker block(out, k_GenericRevision, engines.allDone);
     if (engines.allDone)
         return;
@@ -341,23 +341,24 @@ void GenericDistributor::UnpackStatus(Job& job, InStream& in, unsigned int versi
     }
 
     FollowEngineEvents(job);
-    m_Engines.Exchange(std::move(read));
+    m_Engines->Exchange(std::move(read));
 }
 
 void GenericDistributor::Copy(Job& job, const Job& source)
 {
-    if (const GenericDistributor* generic = AsGeneric(source)) {
-        Engines engines = generic->m_Engines.Copy();
+    const GenericDistributor* generic = AsGeneric(source);
+    if (generic && (generic->m_Engines.IfCreated() || m_Engines.IfCreated())) {
+        Engines engines = generic->m_Engines->Copy();
         if (engines.initialized)
             FollowEngineEvents(job);
-        m_Engines.Exchange(std::move(engines));
+        m_Engines->Exchange(std::move(engines));
     }
     SequenceDistributor::Copy(job, source);
 }
 
 bool GenericDistributor::ConvertChildToParent(Job& job, const Job& unit)
 {
-    m_Engines.Exchange({});
+    m_Engines->Exchange({});
     return SequenceDistributor::ConvertChildToParent(job, unit);
 }
 

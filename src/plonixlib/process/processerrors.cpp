@@ -68,7 +68,7 @@ bool ProcessJob::SetParameter(const String& name, const String& value)
 {
     const bool wasStored = Has(name);
     const bool known = Job::SetParameter(name, value);
-    if (wasStored && !Has(name))
+    if (wasStored && !Has(name) && m_Errors.IfCreated())
         m_Errors->OnSettingsChanged();
     return known;
 }

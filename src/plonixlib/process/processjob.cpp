@@ -63,13 +63,13 @@ void ReportUsage(Job& unit, Process& process, Time elapsed)
 
 }
 
-ProcessJob::ProcessJob() : m_Errors(std::make_unique<ErrorDetector>()) {}
+ProcessJob::ProcessJob() = default;
 
 ProcessJob::ProcessJob(const ProcessJob& other)
     : Job(other),
       m_Run(other.m_Run.Copy()),
       m_ErrorSeen(other.ErrorSeen()),
-      m_Errors(std::make_unique<ErrorDetector>(*other.m_Errors))
+      m_Errors(other.m_Errors)
 {
 }
 
