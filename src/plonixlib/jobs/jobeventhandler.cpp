@@ -5,6 +5,7 @@
 #include <plonix/appqueries.h>
 #include <plonix/job.h>
 #include <plonix/workevents.h>
+#include <zelk/adaptivemutex.h>
 #include <zelk/application.h>
 #include <zelk/file.h>
 #include <zelk/log.h>
@@ -27,7 +28,7 @@ struct WatchedJob {
 };
 
 struct JobEventState {
-    SharedGuarded<std::unordered_map<UID, WatchedJob>> watched;
+    Guarded<std::unordered_map<UID, WatchedJob>, AdaptiveMutex> watched;
     IDLocks firstWork; // by job, while its first-work command may be running
     IDLocks parameterChange; // by unit, while its command is being started
 };
@@ -44,7 +45,7 @@ std::shared_ptr<Job> FindWatchedJob(const std::shared_ptr<Job>& subject, Job::Ev
         return nullptr;
 
     const UID id = subject->ID();
-    const auto watched = EventState().watched.Read();
+    const auto watched = EventState().watched.Lock();
     const auto entry = watched->find(id);
     if (entry == watched->end() || !(entry->second.events & event))
         return nullptr;
@@ -167,7 +168,7 @@ JobEventHandler::~JobEventHandler()
 
 size_t JobEventHandler::WatchedJobCount()
 {
-    return EventState().watched.Read()->size();
+    return EventState().watched.Lock()->size();
 }
 
 void JobEventHandler::ConnectEventCommands()

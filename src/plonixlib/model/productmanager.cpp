@@ -6,6 +6,7 @@
 #include <plonix/productevents.h>
 #include <plonix/productjson.h>
 #include <plonix/secrets.h>
+#include <zelk/adaptivemutex.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/guarded.h>
@@ -86,9 +87,9 @@ struct ProductTable {
 };
 
 /// No token may be destroyed under this lock.
-SharedGuarded<ProductTable>& TheProductTable()
+Guarded<ProductTable, AdaptiveMutex>& TheProductTable()
 {
-    static auto& table = *new SharedGuarded<ProductTable>;
+    static auto& table = *new Guarded<ProductTable, AdaptiveMutex>;
     return table;
 }
 
@@ -103,7 +104,7 @@ public:
         if (const auto found = m_Products.find(type); found != m_Products.end())
             return found->second;
 
-        const std::shared_ptr<const Product> product = TheProductTable().Read()->Find(type);
+        const std::shared_ptr<const Product> product = TheProductTable().Lock()->Find(type);
         return product ? m_Products[type] = WithOwnCount(product) : nullptr;
     }
 
@@ -257,7 +258,7 @@ void ProductManager::LoadDefaultProducts()
 
 vector<UID> ProductManager::ListProducts()
 {
-    const auto table = TheProductTable().Read();
+    const auto table = TheProductTable().Lock();
     vector<UID> types;
     for (const auto& [type, product] : table->products) {
         if (!table->pendingRemovals.contains(type))
@@ -277,7 +278,7 @@ bool ProductManager::FindProductID(const String& text, UID& type)
     UID id;
     const bool isID = id.FromString(text);
 
-    const auto table = TheProductTable().Read();
+    const auto table = TheProductTable().Lock();
     const auto found = std::ranges::find_if(table->products, [&](const auto& entry) {
         return isID ? entry.first == id : entry.second->IsName(text);
     });

@@ -5,6 +5,7 @@
 #include <plonix/workevents.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
+#include <zelk/lazy.h>
 #include <zelk/log.h>
 
 #include "mirror/mastermessages.h"
@@ -119,7 +120,7 @@ struct HistoryMap::PendingLoad {
 };
 
 struct HistoryMap::State {
-    JobHistory history; // only the statistics unless `loaded`
+    Lazy<JobHistory> history; // only the statistics unless `loaded`
     bool loaded = false;
     std::shared_ptr<PendingLoad> load;
     /// The latest queued append. Null if a load or a replacement of the file is queued behind it.
@@ -144,7 +145,7 @@ HistoryMap::HistoryMap(Jobs& jobs, const Database& database, Host& host, Masters
 
 HistoryMap::Entry HistoryMap::Find(const UID& job) const
 {
-    const auto entries = m_Entries.Read();
+    const auto entries = m_Entries.Lock();
     const auto found = entries->find(job);
     return found == entries->end() ? nullptr : found->second;
 }
@@ -165,13 +166,13 @@ void HistoryMap::PostWrite(const UID& job, Saver::Task write, Saver::Delay delay
         m_Writer.Post(job, std::move(write), delay);
 }
 
-void HistoryMap::Discard(JobHistory& history)
+void HistoryMap::Discard(JobHistory* history)
 {
-    if (history.Empty())
+    if (!history || history->Empty())
         return;
 
     auto records = std::make_shared<JobHistory>();
-    records->Offline(history);
+    records->Offline(*history);
     m_Writer.Post(UID::Null, [records = std::move(records)] {});
 }
 
@@ -233,13 +234,13 @@ void HistoryMap::Push(const Job& unit, const UID& engine, const WorkHistoryEleme
     const HistoryRecord record{unit.Name(), unit.ID(), engine, element};
     const std::string packed = m_Database.IsUsed() ? record.Pack() : std::string();
     With(id, [&](State& state) {
-        if (source == Source::Primary && record.IsIn(state.history))
+        if (source == Source::Primary && record.IsIn(*state.history))
             return;
 
         if (PendingLoad* load = EnsureLoaded(id, state))
             load->laterRecords.push_back(record);
         else
-            record.AppendTo(state.history, *job);
+            record.AppendTo(*state.history, *job);
         state.lastAccess = Time::CurrentTime();
 
         if (!state.batch || !state.batch->TryAdd(packed)) {
@@ -280,7 +281,7 @@ void HistoryMap::SendTo(const UID& job, const Client& client)
             LogDebug("... will send history pending load");
             load->clients.insert(client->ID());
         } else {
-            SendHistory(m_Host, client, job, state.history);
+            SendHistory(m_Host, client, job, *state.history);
         }
     });
 }
@@ -291,7 +292,7 @@ void HistoryMap::RelayToMirrors(const UID& job)
         if (PendingLoad* load = EnsureLoaded(job, state))
             load->relay = true;
         else
-            m_Masters.Update(HistoryMessage<MasterJobHistoryMsg>(job, state.history));
+            m_Masters.Update(HistoryMessage<MasterJobHistoryMsg>(job, *state.history));
     });
 }
 
@@ -303,14 +304,14 @@ void HistoryMap::Preload(const UID& job)
 uint64 HistoryMap::GetFinishedWorkCount(const UID& job)
 {
     uint64 count = 0;
-    With(job, [&](State& state) { count = EnsureLoaded(job, state) ? 0 : state.history.size(); });
+    With(job, [&](State& state) { count = EnsureLoaded(job, state) ? 0 : state.history->size(); });
     return count;
 }
 
 Time HistoryMap::GetAverageWorkTime(const UID& job) const
 {
     Time average;
-    With(job, [&](const State& state) { average = state.history.AverageWorkTime(); });
+    With(job, [&](const State& state) { average = state.history->AverageWorkTime(); });
     return average;
 }
 
@@ -367,7 +368,8 @@ void HistoryMap::Load(const Job& job, const std::shared_ptr<PendingLoad>& load)
 
 void HistoryMap::Complete(const UID& job, State& state, JobHistory& history)
 {
-    state.history.Swap(history);
+    if (!history.Empty() || state.history.IfCreated())
+        state.history->Swap(history);
     state.loaded = true;
     state.lastAccess = Time::CurrentTime();
 
@@ -376,11 +378,11 @@ void HistoryMap::Complete(const UID& job, State& state, JobHistory& history)
         return;
 
     if (load->relay)
-        m_Masters.Update([&] { return HistoryMessage<MasterJobHistoryMsg>(job, state.history); });
+        m_Masters.Update([&] { return HistoryMessage<MasterJobHistoryMsg>(job, *state.history); });
     for (const UID& client : load->clients) {
         LogDebug("... Sending history for Job: " + m_Jobs.FindJobName(job) + " to "
                  + client.ToString());
-        SendHistory(m_Host, m_Host.FindClient(client), job, state.history);
+        SendHistory(m_Host, m_Host.FindClient(client), job, *state.history);
     }
 }
 
@@ -421,7 +423,7 @@ void HistoryMap::Prune(Time now, const std::function<bool(const UID& job)>& hasW
         if (!isIdle(*state))
             continue;
 
-        Discard(state->history);
+        Discard(state->history.IfCreated());
         state->loaded = false;
         pruned += "\r\n\t{" + job.ToString() + "} " + m_Jobs.FindJobName(job)
             + "  last accessed: " + state->lastAccess.Format();

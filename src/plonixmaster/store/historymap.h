@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <functional>
+#include <unordered_map>
 
 #include <plonix/saver.h>
 #include <zelk/adaptivemutex.h>
@@ -97,7 +98,7 @@ private:
     /// Does nothing without a database.
     void PostWrite(const UID& job, Saver::Task write, Saver::Delay delay = {});
     /// Frees the records on the writer's thread, because a large history takes a while.
-    void Discard(JobHistory& history);
+    void Discard(JobHistory* history);
 
     Jobs& m_Jobs;
     const Database& m_Database;
@@ -105,7 +106,7 @@ private:
     Masters& m_Masters;
     ShellsToNotify& m_Shells;
 
-    SharedGuarded<map<UID, Entry>> m_Entries; // a leaf
+    Guarded<std::unordered_map<UID, Entry>, AdaptiveMutex> m_Entries; // a leaf
     Guarded<Time> m_NextPrune;
     Stash m_Stash;
     HistoryFiles m_Files; // used only on the writer's thread

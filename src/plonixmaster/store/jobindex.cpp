@@ -28,7 +28,7 @@ vector<JobIndex::Entry> JobIndex::Clear()
 
 JobIndex::Entry JobIndex::Find(const UID& job) const
 {
-    const auto jobs = m_Jobs.Read();
+    const auto jobs = m_Jobs.Lock();
     const auto found = jobs->find(job);
     return found == jobs->end() ? nullptr : found->second;
 }
@@ -36,9 +36,9 @@ JobIndex::Entry JobIndex::Find(const UID& job) const
 vector<JobIndex::Entry> JobIndex::GetAll() const
 {
     vector<Entry> entries;
-    const auto jobs = m_Jobs.Read();
-    for (const auto& [id, entry] : *jobs)
+    for (const auto jobs = m_Jobs.Lock(); const auto& [id, entry] : *jobs)
         entries.push_back(entry);
+    std::ranges::sort(entries, {}, &JobEntry::ID);
     return entries;
 }
 
@@ -58,7 +58,7 @@ void JobIndex::Move(const Entry& entry, const std::optional<Key>& from,
 vector<std::shared_ptr<const JobEntry>> JobIndex::GetListed(const UID& pool, int queue) const
 {
     vector<std::shared_ptr<const JobEntry>> entries;
-    const auto lists = m_Lists.Read();
+    const auto lists = m_Lists.Lock();
     const auto end = lists->upper_bound({queue, pool});
     auto list = lists->lower_bound({queue, pool == UID::Full ? UID::Null : pool});
     for (; list != end; ++list) {
@@ -100,7 +100,7 @@ void JobIndex::EraseUnitsOf(const UID& job)
 
 UID JobIndex::GetParent(const UID& unit) const
 {
-    const auto units = m_Units.Read();
+    const auto units = m_Units.Lock();
     const auto found = units->parentOf.find(unit);
     return found == units->parentOf.end() ? UID::Null : found->second;
 }

@@ -4,6 +4,7 @@
 #include <optional>
 #include <unordered_map>
 
+#include <zelk/adaptivemutex.h>
 #include <zelk/guarded.h>
 #include <zelk/uid.h>
 
@@ -52,7 +53,7 @@ public:
     void EraseUnitsOf(const UID& job);
     /// Returns the null ID for an unknown unit.
     UID GetParent(const UID& unit) const;
-    size_t UnitCount() const { return m_Units.Read()->parentOf.size(); }
+    size_t UnitCount() const { return m_Units.Lock()->parentOf.size(); }
 
 private:
     using Entries = map<UID, Entry>;
@@ -62,10 +63,10 @@ private:
         map<UID, vector<UID>> unitsOf;
     };
 
-    SharedGuarded<Entries> m_Jobs;
-    SharedGuarded<map<Key, Entries>> m_Lists;
+    Guarded<std::unordered_map<UID, Entry>, AdaptiveMutex> m_Jobs;
+    Guarded<map<Key, Entries>, AdaptiveMutex> m_Lists;
     Guarded<set<UID>> m_PerEngine;
-    SharedGuarded<WorkParentMap> m_Units;
+    Guarded<WorkParentMap, AdaptiveMutex> m_Units;
 };
 
 }
