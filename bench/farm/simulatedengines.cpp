@@ -93,10 +93,10 @@ Throughput RunPlainJob()
     return result;
 }
 
-double BareRate(const Traffic& traffic)
+double BareRate(const Traffic& traffic, size_t count)
 {
     BareMaster master(traffic, {});
-    const Swarm engines(master.Address(), Swarm::Kind::BareEngine, k_Engines);
+    const Swarm engines(master.Address(), Swarm::Kind::BareEngine, count);
     master.Start(k_JobFrames);
     return SteadyRate(engines);
 }
@@ -131,8 +131,10 @@ Throughput RunScatteredRemainder()
 }
 
 /// Every unit carries its job's range, so 1,200 engines would have gigabytes on their way.
-Throughput RunScatteredRange()
+void MeasureScatteredRange(const Throughput& plain)
 {
+    constexpr size_t k_FewEngines = 4;
+
     std::mt19937 random;
     String range = "1";
     for (size_t count = 1, frame = 1; count < k_JobFrames; ++count)
@@ -140,7 +142,13 @@ Throughput RunScatteredRange()
 
     LocalFarm farm;
     farm.StartMaster();
-    return RunOnNewEngines(farm, NewJob(range), /*count=*/4);
+    const Throughput listed = RunOnNewEngines(farm, NewJob(range), k_FewEngines);
+    Print({.workload = "the same with them listed in the range, 4 engines",
+           .target = "80 % of that",
+           .result = listed.Describe(),
+           .baseline = SFormat("%.0f %%; ZeroMQ: %.0f units/s", 100 * listed.rate / plain.rate,
+                               BareRate(listed.traffic, k_FewEngines)),
+           .met = listed.rate >= 0.8 * plain.rate});
 }
 
 void PrintVariant(const String& workload, const Throughput& variant, const Throughput& plain)
@@ -176,12 +184,41 @@ FanOut RunFollowers(const MasterAddress& master, Swarm::Kind engineKind, std::in
     return result;
 }
 
+void MeasureEnduranceOf(size_t count, size_t units)
+{
+    constexpr size_t k_Jobs = 100;
+
+    LocalFarm farm;
+    const FarmProgram& master = farm.StartMaster();
+    const Swarm engines(farm.Address(), Swarm::Kind::Engine, count);
+    const auto megabytesAfter = [&](size_t jobs) {
+        for (size_t i = 0; i < jobs; ++i) {
+            const UID job =
+                Submit(farm, Frames(units / k_Jobs), {{p_FinishDisposition, "1"}}); // delete
+            if (!WaitFor([&] { return !farm.Client().GetJob(job); }))
+                throw std::runtime_error("A job is not deleted");
+        }
+        return SettledMegabytes(master);
+    };
+
+    const double early = megabytesAfter(k_Jobs / 5);
+    const size_t earlyUnits = engines.FinishedUnits();
+    const double late = megabytesAfter(k_Jobs - k_Jobs / 5);
+    const double allowed = AllowedMegabytes(count);
+    Print({.workload = SFormat("master's memory, %zu engines, after %zu units", count,
+                               engines.FinishedUnits()),
+           .target = SFormat("%.0f MB, flat (5 %%)", allowed),
+           .result = SFormat("%.1f MB", late),
+           .baseline = SFormat("%.1f MB after %zu units", early, earlyUnits),
+           .met = late <= std::min(allowed, 1.05 * early)});
+}
+
 }
 
 void MeasureThroughput(const Options&)
 {
     const Throughput plain = RunPlainJob();
-    const double bare = BareRate(plain.traffic);
+    const double bare = BareRate(plain.traffic, k_Engines);
     Print({.workload = "1,200 simulated engines with 8 slots, database on",
            .target = "5,000/s, 20 % of ZeroMQ",
            .result = plain.Describe(),
@@ -190,7 +227,7 @@ void MeasureThroughput(const Options&)
 
     PrintVariant("the same with 10,000 waiting jobs", RunBehindWaitingJobs(), plain);
     PrintVariant("the same with 100,000 scattered frames left", RunScatteredRemainder(), plain);
-    PrintVariant("the same with them listed in the range, 4 engines", RunScatteredRange(), plain);
+    MeasureScatteredRange(plain);
 }
 
 void MeasureFollowers(const Options&)
@@ -218,32 +255,8 @@ void MeasureFollowers(const Options&)
 
 void MeasureEndurance(const Options& options)
 {
-    constexpr size_t k_FewEngines = 100;
-    constexpr size_t k_Jobs = 100;
-
-    LocalFarm farm;
-    const FarmProgram& master = farm.StartMaster();
-    const Swarm engines(farm.Address(), Swarm::Kind::Engine, k_FewEngines);
-    const auto megabytesAfter = [&](size_t jobs) {
-        for (size_t i = 0; i < jobs; ++i) {
-            const UID job = Submit(farm, Frames(options.enduranceUnits / k_Jobs),
-                                   {{p_FinishDisposition, "1"}}); // delete
-            if (!WaitFor([&] { return !farm.Client().GetJob(job); }))
-                throw std::runtime_error("A job is not deleted");
-        }
-        return SettledMegabytes(master);
-    };
-
-    const double early = megabytesAfter(k_Jobs / 5);
-    const size_t earlyUnits = engines.FinishedUnits();
-    const double late = megabytesAfter(k_Jobs - k_Jobs / 5);
-    const double allowed = AllowedMegabytes(k_FewEngines);
-    Print({.workload =
-               SFormat("master's memory, 100 engines, after %zu units", engines.FinishedUnits()),
-           .target = SFormat("%.0f MB, flat (5 %%)", allowed),
-           .result = SFormat("%.1f MB", late),
-           .baseline = SFormat("%.1f MB after %zu units", early, earlyUnits),
-           .met = late <= std::min(allowed, 1.05 * early)});
+    MeasureEnduranceOf(k_Engines, options.enduranceUnits);
+    MeasureEnduranceOf(100, options.enduranceUnits / 10);
 }
 
 }
