@@ -204,6 +204,17 @@ TEST_F(JobHistoryTest, CreditsALateResultToItsOwnTry)
     EXPECT_EQ(history.AverageWorkTime(), 6s);
 }
 
+TEST_F(JobHistoryTest, TheAverageDoesNotDriftOverManyUnits)
+{
+    JobHistory history;
+    for (int i = 1; i <= 2000; ++i) {
+        const String unit = SFormat("%d", i);
+        history.Append(*m_Job, unit, ID(i), ID(1), {InProgress, At(0), ""});
+        history.Append(*m_Job, unit, ID(i), ID(1), {Complete, At(1 + i % 2), ""});
+    }
+    EXPECT_EQ(history.AverageWorkTime(), 1500ms);
+}
+
 TEST_F(JobHistoryTest, RecordsTheLongestTotalOnRequest)
 {
     JobHistory history = Typical();

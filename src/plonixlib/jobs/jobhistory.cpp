@@ -100,11 +100,12 @@ void JobHistory::CountEnd(const RunName& ended, const UID& engine, Time counted,
     if (!finishes)
         return;
 
-    const Time sum = MultiplyTime(m_Stats.averageTime, m_Stats.averageCount) + duration;
-    m_Stats.averageTime = Time(sum.TotalMilliseconds() / (m_Stats.averageCount + 1LL));
+    // From the exact sum: a running average would lose a fraction of a millisecond with each unit.
+    m_Stats.finishedEngineTime += duration;
+    m_Stats.averageTime =
+        Time(m_Stats.finishedEngineTime.TotalMilliseconds() / (m_Stats.averageCount + 1LL));
     ++m_Stats.averageCount;
     ++m_Stats.finishedWork;
-    m_Stats.finishedEngineTime += duration;
     UpdateExtremes(m_Stats.shortestFinished, m_Stats.longestFinished, ended);
 }
 
