@@ -120,6 +120,18 @@ TEST_F(ProductTableTest, DefaultOptionsSwapInACopy)
     EXPECT_THAT(m_Installed, IsEmpty());
 }
 
+TEST_F(ProductTableTest, AThreadSeesTheChangesOfOthersAndKeepsWhatItHolds)
+{
+    const auto held = JobFactory::GetTypeParameterInfo(m_Type, "Threads");
+
+    std::jthread([&] { ProductManager::SetDefaults(m_Type, {{"Threads", "8"}}); });
+    EXPECT_EQ(DefaultOf("Threads"), "8");
+
+    std::jthread([&] { ProductManager::RemoveProduct(m_Type); });
+    EXPECT_FALSE(JobFactory::GetProduct(m_Type));
+    EXPECT_EQ(held->GetDefault(), "1");
+}
+
 TEST_F(ProductTableTest, OnlyAnExplicitDefaultReplacesASecret)
 {
     const auto imported = JobFactory::GetMutableProduct(m_Type);

@@ -35,6 +35,11 @@ protected:
         m_Recorded.notify_all();
     }
 
+    Saver::Task Step(const char* step)
+    {
+        return [this, step] { Record(step); };
+    }
+
     std::string WaitForSteps(size_t count)
     {
         auto steps = m_Steps.Lock();
@@ -107,6 +112,20 @@ TEST_F(SaverTest, RunsPostedTasksInOrderEvenIfOneThrows)
     saver.Post(k_A, [&] { Record("2"); });
     saver.Discard();
     EXPECT_EQ(m_Steps.Copy(), "12");
+}
+
+TEST_F(SaverTest, ATaskBringsEarlierTasksForwardButNotSaves)
+{
+    Saver saver("Saver", Recorder());
+    saver.Post(k_A, Step("1"), 2h);
+    saver.MarkDirty(k_B, 1h);
+    saver.Post(k_B, Step("2"), 1h);
+    saver.Post(k_A, Step("3"), 1ms);
+    EXPECT_EQ(WaitForSteps(3), "123");
+
+    saver.Post(k_A, Step("4"), 1h);
+    saver.Flush();
+    EXPECT_EQ(m_Steps.Copy(), "1234B");
 }
 
 TEST_F(SaverTest, OtherObjectsAreSavedWhileOneIsBusy)

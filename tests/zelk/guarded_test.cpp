@@ -5,6 +5,7 @@
 #include <vector>
 
 #include <gtest/gtest.h>
+#include <zelk/adaptivemutex.h>
 
 namespace zelk {
 namespace {
@@ -19,6 +20,25 @@ concept Dereferenceable = requires(Hold&& hold)
 
 static_assert(Dereferenceable<Guarded<int>::Hold&>);
 static_assert(!Dereferenceable<Guarded<int>::Hold>, "a reference must not outlive its lock");
+
+TEST(Guarded, AnAdaptiveMutexExcludesDuringShortAndLongSections)
+{
+    Guarded<int, AdaptiveMutex> count;
+    const auto increment = [&] {
+        for (int i = 0; i < 1000; ++i) {
+            const auto held = count.Lock();
+            const int before = *held;
+            if (i % 100 == 0)
+                std::this_thread::sleep_for(1ms); // longer than the others retry
+            *held = before + 1;
+        }
+    };
+    {
+        const std::jthread threads[] = {std::jthread(increment), std::jthread(increment),
+                                        std::jthread(increment)};
+    }
+    EXPECT_EQ(count.Copy(), 3000);
+}
 
 TEST(Guarded, LosesNoConcurrentUpdate)
 {

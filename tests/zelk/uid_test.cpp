@@ -67,7 +67,14 @@ TEST(UID, ReadsBinaryData)
 
 TEST(UID, SortsLikeItsString)
 {
-    const UID ids[] = {UID::Null, k_Fixed, UID(true), UID(true), UID::Full};
+    const UID ids[] = {UID::Null,
+                       k_Fixed,
+                       UID(true),
+                       UID(true),
+                       UID::Full,
+                       UID("00000000-0000-0000-0000-0000000000ff"),
+                       UID("00000000-0000-0000-0100-000000000000"),
+                       UID("00000000-0000-0001-0000-000000000000")};
     for (const UID& a : ids) {
         for (const UID& b : ids) {
             EXPECT_EQ(a < b, a.ToString() < b.ToString());
