@@ -193,7 +193,10 @@ void Assignment::PublishAfterFirstWork()
 bool Assignment::ConfirmBooking(const Client& client)
 {
     const UID id = m_Unit->ID();
-    return m_Engine.Online() && m_Engine.SetConnectionOf(id, client) && !m_Farm.work.IsEnding(id);
+    // The connection is checked after it is recorded, so that either this or the handler of a
+    // reconnection sees the change.
+    return m_Engine.Online() && m_Engine.SetConnectionOf(id, client)
+        && m_Farm.host.FindClient(m_Visit.id) == client && !m_Farm.work.IsEnding(id);
 }
 
 bool Assignment::Send()
