@@ -97,6 +97,17 @@ Guarded<ProductTable, AdaptiveMutex>& TheProductTable()
 /// lock and the product's reference count would be contended by all threads.
 class ProductCache {
 public:
+    /// Returns null while the thread is ending.
+    static ProductCache* OfThisThread()
+    {
+        if (t_Destroyed)
+            return nullptr;
+        thread_local ProductCache cache;
+        return &cache;
+    }
+
+    ~ProductCache() { t_Destroyed = true; }
+
     std::shared_ptr<const Product> Find(const UID& type)
     {
         if (const uint64 changes = s_ProductChanges; std::exchange(m_Changes, changes) != changes)
@@ -113,6 +124,8 @@ private:
     {
         return {std::make_shared<decltype(product)>(product), product.get()};
     }
+
+    static inline constinit thread_local bool t_Destroyed = false;
 
     uint64 m_Changes = 0;
     map<UID, std::shared_ptr<const Product>> m_Products;
@@ -269,8 +282,8 @@ vector<UID> ProductManager::ListProducts()
 
 std::shared_ptr<const Product> ProductManager::GetProduct(const UID& type)
 {
-    thread_local ProductCache cache;
-    return cache.Find(type);
+    ProductCache* cache = ProductCache::OfThisThread();
+    return cache ? cache->Find(type) : TheProductTable().Lock()->Find(type);
 }
 
 bool ProductManager::FindProductID(const String& text, UID& type)
