@@ -36,8 +36,11 @@ JobIndex::Entry JobIndex::Find(const UID& job) const
 vector<JobIndex::Entry> JobIndex::GetAll() const
 {
     vector<Entry> entries;
-    for (const auto jobs = m_Jobs.Lock(); const auto& [id, entry] : *jobs)
-        entries.push_back(entry);
+    m_Jobs.With([&](const auto& jobs) {
+        entries.reserve(jobs.size());
+        for (const auto& [id, entry] : jobs)
+            entries.push_back(entry);
+    });
     std::ranges::sort(entries, {}, &JobEntry::ID);
     return entries;
 }
