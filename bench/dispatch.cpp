@@ -43,11 +43,7 @@ public:
     LargeFarm()
     {
         PlonixApp::GetOptions().ClearAll();
-        const auto product = test::NewProduct<test::JobWith<SequenceDistributor>>();
-        SequenceDistributor::FillProduct(*product);
-        JobFactory::InstallProduct(product);
-        m_Type = product->GetType();
-
+        m_JobType = InstallProduct();
         m_Farm = std::make_unique<Farm>(m_Host, Database(Path(), Database::Persistence::Off));
         m_Farm->role = Role::Dispatching;
         m_Farm->defaultEngine.Load();
@@ -62,11 +58,19 @@ public:
         values.insert({{p_Name, "Job"}, {p_Range, "1-100"}, {p_PacketSize, "1"}, {p_CPUs, "1"}});
         for (int i = 0; i < count; ++i) {
             values[p_Priority] = SFormat("%d", 1 + i % 100);
-            const auto job = test::NewJob(m_Type, values);
+            const auto job = test::NewJob(m_JobType, values);
             m_LastJob = job->ID();
             benchmark::DoNotOptimize(m_Farm->jobs.InsertNew(job));
         }
         return m_LastJob;
+    }
+
+    /// Moves the jobs that are added later to a product that every engine has disabled.
+    void UseDisabledProduct()
+    {
+        m_JobType = InstallProduct();
+        for (const auto& engine : m_Farm->engines.GetAllEngines())
+            engine->DisableProducts({m_JobType});
     }
 
     /// Times the passes that follow the first, which must start `units` units.
@@ -82,9 +86,18 @@ public:
     }
 
 private:
+    static UID InstallProduct()
+    {
+        const auto product = test::NewProduct<test::JobWith<SequenceDistributor>>();
+        SequenceDistributor::FillProduct(*product);
+        JobFactory::InstallProduct(product);
+        return product->GetType();
+    }
+
     /// Shows that the engines were not simply unfit for work.
     bool StartsAPlainJob()
     {
+        m_JobType = InstallProduct();
         const UID job = AddJobs(1, {});
         m_Farm->dispatcher.ProcessJobs(Time::CurrentTime());
         return m_Farm->work.OutstandingOfJob(job) > 0;
@@ -102,7 +115,7 @@ private:
     }
 
     SilentHost m_Host;
-    UID m_Type;
+    UID m_JobType;
     UID m_LastJob;
     Registration m_Registration{*this};
 };
@@ -137,6 +150,23 @@ void NoJobFits(benchmark::State& state, const char* resource, const char* amount
     farm.Measure(state, 0);
 }
 
+void NoJobFitsByProduct(benchmark::State& state)
+{
+    LargeFarm farm;
+    farm.UseDisabledProduct();
+    farm.AddJobs(k_Jobs, {});
+    farm.Measure(state, 0);
+}
+
+/// Unless pool priority is ignored, engines never see the jobs of other pools.
+void NoJobFitsByPool(benchmark::State& state)
+{
+    LargeFarm farm;
+    PlonixApp::GetOptions().SetValue(o_Distribution, "IgnorePoolPriority", true);
+    farm.AddJobs(k_Jobs, {{p_Pool, UID(true).ToString()}});
+    farm.Measure(state, 0);
+}
+
 void UserLimitReached(benchmark::State& state)
 {
     LargeFarm farm;
@@ -151,6 +181,8 @@ BENCHMARK(AllJobsWaitForAJob)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(NoJobFits, cores, p_CPUs, "16")->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(NoJobFits, memory, p_RAM, "64000")->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(NoJobFits, gpus, p_GPUs, "4")->Unit(benchmark::kMillisecond);
+BENCHMARK(NoJobFitsByProduct)->Unit(benchmark::kMillisecond);
+BENCHMARK(NoJobFitsByPool)->Unit(benchmark::kMillisecond);
 BENCHMARK(UserLimitReached)->Unit(benchmark::kMillisecond);
 
 }

@@ -10,6 +10,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
+using testing::UnorderedElementsAre;
 
 class DispatchLimits : public test::DispatchFixture {
 protected:
@@ -101,6 +102,45 @@ TEST_F(DispatchLimits, AJobStartsOnceItsTimeHasComeAndItsDependencyHasFinished)
     EXPECT_THAT(Dispatch(), ElementsAre("second@e"));
     now += 1min;
     EXPECT_THAT(Dispatch(), ElementsAre("later@e"));
+}
+
+TEST_F(DispatchLimits, AJobThatWaitsForMatchingWorkStopsAtTheFirstMissingFrame)
+{
+    AddEngine("e");
+    const UID first = AddJob("first", {{p_Range, "1-2"}});
+    AddJob("second",
+           {{p_Range, "1-2"}, {p_WaitForJobID, first.ToString()}, {p_WaitForWholeJob, "0"}});
+    ASSERT_THAT(Dispatch(), ElementsAre("first@e", "first@e"));
+    const auto frames = units;
+
+    for (const auto& frame : frames) {
+        Finish(frame->ID());
+        ASSERT_THAT(Dispatch(), ElementsAre("second@e"));
+        EXPECT_EQ(units[0]->Name(), frame->Name());
+    }
+}
+
+TEST_F(DispatchLimits, ARefusedProductOrPoolHoldsUpNeitherOtherJobsNorOtherEngines)
+{
+    SetOption("IgnorePoolPriority", "1");
+    const UID disabled = InstallSequenceProduct();
+    const String pool = UID(true).ToString();
+    const EnginePtr picky = AddEngine("picky", {{p_DisableProducts, disabled.ToString()}});
+    AddEngine("member", {{p_Pools, pool}});
+
+    for (int i = 0; i < 2; ++i) {
+        AddJob("product", {{p_Range, "1"}}, disabled);
+        AddJob("pool", {{p_Range, "1"}, {p_Pool, pool}});
+    }
+    for (const UID& included : {UID(true), picky->ID()})
+        AddJob("include",
+               {{p_Range, "1"}, {p_Pool, pool}, {p_IncludeEngines, included.ToString()}});
+    AddJob("plain", {{p_Range, "1"}});
+
+    EXPECT_THAT(Dispatch(),
+                UnorderedElementsAre("include@picky", "plain@picky", "include@member",
+                                     "product@member", "product@member", "pool@member",
+                                     "pool@member"));
 }
 
 TEST_F(DispatchLimits, AOnePerEngineJobSharesAnEngineOnlyIfFewerCoresAreAllowed)

@@ -2,8 +2,6 @@
 
 #include <plonix/product.h>
 
-#include "dispatch/jobtests.h"
-
 namespace plonix {
 namespace {
 
@@ -111,7 +109,8 @@ JobSearch::Candidates JobSearch::Select(const vector<JobRow*>& rows, Selection s
                 continue;
         }
         const int priority = GetEffectivePriority(m_Pass, *row);
-        candidates.push_back({row->needs, priority, row, alwaysVisited});
+        const unsigned int kind = m_Kinds.try_emplace(KindOf(*row), m_Kinds.size()).first->second;
+        candidates.push_back({row->needs, priority, row, kind, alwaysVisited});
     }
     std::sort(candidates.begin(), candidates.end());
     return candidates;
@@ -124,13 +123,15 @@ bool JobSearch::EndsWalk(const JobRow& row) const
 
 Choice JobSearch::Walk(const EngineVisit& visit, const Candidates& candidates)
 {
+    m_RefusedKinds.assign(m_Kinds.size(), false);
     Choice best;
     int bestPriority = k_LowestDispatchedPriority;
     for (const Candidate& candidate : candidates) {
         if (candidate.priority < bestPriority)
             break;
         JobRow& row = *candidate.row;
-        if (!candidate.alwaysVisited && (!visit.room.Fits(candidate.needs) || row.closed))
+        if (!candidate.alwaysVisited
+            && (!visit.room.Fits(candidate.needs) || m_RefusedKinds[candidate.kind] || row.closed))
             continue;
 
         m_Pass.log.SetJob(row.id);
@@ -138,7 +139,7 @@ Choice JobSearch::Walk(const EngineVisit& visit, const Candidates& candidates)
             LogRefusal(m_Pass, row, [] { return "Job is Paused"; });
             break;
         }
-        if (const Choice better = Examine(visit, row, best)) {
+        if (const Choice better = Examine(visit, candidate, best)) {
             if (m_Pass.options.fifo)
                 return better;
             best = better;
@@ -148,8 +149,9 @@ Choice JobSearch::Walk(const EngineVisit& visit, const Candidates& candidates)
     return best;
 }
 
-Choice JobSearch::Examine(const EngineVisit& visit, JobRow& row, const Choice& best)
+Choice JobSearch::Examine(const EngineVisit& visit, const Candidate& candidate, const Choice& best)
 {
+    JobRow& row = *candidate.row;
     if (visit.failedJobs.contains(row.id)) {
         LogRefusal(m_Pass, row, [] { return "Sending work to this Engine failed in this pass"; });
         return {};
@@ -157,6 +159,8 @@ Choice JobSearch::Examine(const EngineVisit& visit, JobRow& row, const Choice& b
 
     Trial trial{m_Pass, visit, row, best.row};
     const Verdict verdict = ApplyTests(trial);
+    if (verdict == Verdict::RefusedForKind)
+        m_RefusedKinds[candidate.kind] = true;
     if (verdict == Verdict::RefusedEverywhere)
         row.closed = true;
     if (verdict != Verdict::Accepted || (best && !JobIsLessRecentlySent(row, *best.row)))

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "dispatch/pass.h"
+#include "dispatch/jobtests.h"
 
 namespace plonix {
 
@@ -27,6 +27,7 @@ private:
         Needs needs;
         int priority; // effective
         JobRow* row;
+        unsigned int kind; // its number in m_Kinds
         bool alwaysVisited; // has a reader in the log, or ends the walk
 
         bool operator<(const Candidate& other) const;
@@ -36,7 +37,7 @@ private:
 
     Choice FindWorkInPool(const EngineVisit& visit, const JobRows::ListKey& key);
     Choice Walk(const EngineVisit& visit, const Candidates& candidates);
-    Choice Examine(const EngineVisit& visit, JobRow& row, const Choice& best);
+    Choice Examine(const EngineVisit& visit, const Candidate& candidate, const Choice& best);
     bool JobIsLessRecentlySent(const JobRow& candidate, const JobRow& best);
     bool EndsWalk(const JobRow& row) const;
     Selection SelectionFor(const EngineVisit& visit) const;
@@ -44,7 +45,11 @@ private:
 
     Pass& m_Pass;
     map<JobRows::ListKey, map<Selection, Candidates>> m_Candidates;
-    JobRows::ListKey m_LatestKey; // of the latest walk
+    map<JobKind, unsigned int> m_Kinds; // numbered from 0
+
+    // Of the latest walk
+    JobRows::ListKey m_LatestKey;
+    vector<bool> m_RefusedKinds;
 };
 
 }

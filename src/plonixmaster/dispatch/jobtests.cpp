@@ -20,6 +20,12 @@ Verdict RefuseJob(Trial& trial, std::invocable auto reason)
     return Verdict::Refused;
 }
 
+Verdict RefuseKind(Trial& trial, std::invocable auto reason)
+{
+    LogRefusal(trial.pass, trial.row, reason);
+    return Verdict::RefusedForKind;
+}
+
 // The job by itself
 
 /// On a refusal, calls `log` with a function that returns the end of the log line.
@@ -75,8 +81,8 @@ Verdict TestProductEnabled(Trial& trial)
 {
     if (!trial.visit.disabledProducts.contains(trial.row.type))
         return Verdict::Accepted;
-    return RefuseJob(trial,
-                     [&] { return "Not allowed to render type " + trial.row.job->TypeString(); });
+    return RefuseKind(trial,
+                      [&] { return "Not allowed to render type " + trial.row.job->TypeString(); });
 }
 
 Verdict TestReadyToSend(Trial& trial)
@@ -96,7 +102,7 @@ Verdict TestEngineFailures(Trial& trial)
 
     if (const int limit = trial.pass.farm.maxTypeFailures;
         reached(limit, Failures::EngineTypeFailureCount, trial.row.type)) {
-        return RefuseJob(trial, [&] {
+        return RefuseKind(trial, [&] {
             return SFormat("Hit Engine failure limit for this type of job (%d)", limit);
         });
     }
@@ -132,8 +138,11 @@ Verdict TestPool(Trial& trial)
             return Verdict::Accepted;
         }
     }
-    return RefuseJob(
-        trial, [] { return "No pool, or specific inclusion for this engine or any of its pools"; });
+
+    const auto reason = [] {
+        return "No pool, or specific inclusion for this engine or any of its pools";
+    };
+    return row.includeEngines.empty() ? RefuseKind(trial, reason) : RefuseJob(trial, reason);
 }
 
 Verdict TestRoom(Trial& trial)

@@ -9,9 +9,19 @@ namespace plonix {
 enum class Verdict {
     Accepted,
     Refused,
+    /// This engine would refuse every job of the same JobKind.
+    RefusedForKind,
     /// Every other engine would be refused too, for the rest of the pass.
     RefusedEverywhere,
 };
+
+/// The product, the pool, and whether the job includes further engines or pools.
+using JobKind = std::tuple<UID, UID, bool>;
+
+inline JobKind KindOf(const JobRow& row)
+{
+    return {row.type, row.pool, !row.includeEngines.empty()};
+}
 
 /// A job that is tested for an engine.
 struct Trial {
