@@ -255,23 +255,17 @@ void ClientEngine::PushHistoryElement(const EngineHistoryElement& element)
 
 bool ClientEngine::HasHistoryElement(const EngineHistoryElement& element) const
 {
-    const auto history = m_History.Lock();
-    return std::ranges::any_of(*history, [&](const EngineHistoryElement& held) {
-        return held.id == element.id && held.text == element.text
-            && held.time.GetOriginalTime() == element.time.GetOriginalTime();
-    });
+    return m_History.Lock()->Contains(element);
 }
 
 EngineHistory ClientEngine::History() const
 {
-    return m_History.Copy();
+    return m_History.Copy().Unpack();
 }
 
 std::shared_ptr<EngineHistoryElementMsg> ClientEngine::NewestHistoryElement() const
 {
-    const auto newest = m_History.With([](const EngineHistory& history) {
-        return history.empty() ? std::nullopt : std::optional(history.back());
-    });
+    const auto newest = m_History.Lock()->Newest();
     return newest ? MakeElementMsg(ID(), *newest) : nullptr;
 }
 
@@ -316,14 +310,14 @@ void ClientEngine::DoUnpack(InStream& in, unsigned int version)
     values.SetParent(k_DefaultEngineID);
     Clone(values);
     m_TypeOptions.Exchange(std::move(options));
-    m_History.Exchange(std::move(history));
+    m_History.Exchange(PackedEngineHistory(history));
 }
 
 void ClientEngine::CopyStoredState(const ClientEngine& other)
 {
     Clone(other);
     m_TypeOptions.Exchange(other.TypeOptions());
-    m_History.Exchange(other.History());
+    m_History.Exchange(other.m_History.Copy());
 }
 
 }

@@ -7,6 +7,7 @@
 #include <zelk/lock.h>
 
 #include "host.h"
+#include "store/packedenginehistory.h"
 
 namespace plonix {
 
@@ -121,7 +122,7 @@ private:
     mutable CommonMutex<> m_ObjectLock;
     Guarded<Books> m_Books;
     Guarded<ProductOptions> m_TypeOptions;
-    Guarded<EngineHistory> m_History;
+    Guarded<PackedEngineHistory> m_History;
 };
 
 }
