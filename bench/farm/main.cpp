@@ -7,6 +7,7 @@
 #include <grp.h>
 #include <unistd.h>
 
+#include <support/network.h>
 #include <support/sandbox.h>
 
 #include "../sockets.h"
@@ -40,6 +41,13 @@ void BecomeOrdinaryUser()
         throw std::system_error(errno, std::generic_category(), "setuid");
 }
 
+bool HasOnlyLoopback()
+{
+    const std::unique_ptr<struct if_nameindex[], decltype(&if_freenameindex)> interfaces(
+        if_nameindex(), if_freenameindex);
+    return interfaces && !interfaces[1].if_name;
+}
+
 /// Building them would slow the simulated engines down.
 void DisableDebugLines()
 {
@@ -47,9 +55,8 @@ void DisableDebugLines()
     Log::s_GlobalLog->SetLogMemoryLimit(0);
 }
 
-void Run(std::span<char*> arguments)
+void Run(std::span<char*> arguments, Options options)
 {
-    Options options;
     vector<Workload> chosen;
     for (auto word = arguments.begin(); word != arguments.end(); ++word) {
         const auto workload = std::ranges::find(k_Workloads, *word, &Workload::name);
@@ -73,6 +80,7 @@ void Run(std::span<char*> arguments)
 
 int main(int argc, char** argv)
 try {
+    test::EnterPrivateNetwork(); // only root may
     bench::BecomeOrdinaryUser();
     bench::RaiseFileLimit();
     test::EnterSandbox(argv);
@@ -81,7 +89,7 @@ try {
     zelk::String name;
     zelk::File::Startup(argv[0], name);
     bench::DisableDebugLines();
-    bench::Run({argv + 1, argv + argc});
+    bench::Run({argv + 1, argv + argc}, {.privateNetwork = bench::HasOnlyLoopback()});
     zelk::EndProgram(0);
 } catch (const std::exception& e) {
     fprintf(stderr, "%s\n", e.what());

@@ -44,7 +44,7 @@ Usage::Usage(const FarmProgram& program)
 
 double SettledMegabytes(const FarmProgram& master)
 {
-    std::this_thread::sleep_for(11s);
+    std::this_thread::sleep_for(15s); // it does so every ten seconds
     return Usage(master).megabytes;
 }
 

@@ -1,6 +1,5 @@
 // The workloads with real workers. Start times are written by the started processes themselves.
 
-#include <numeric>
 #include <random>
 #include <thread>
 
@@ -17,11 +16,11 @@ namespace {
 
 constexpr Seconds k_Frequency = 50ms;
 
-FarmProgram& StartWorker(LocalFarm& farm, unsigned int slots)
+FarmProgram& StartWorker(LocalFarm& farm, unsigned int slots, const char* priority = nullptr)
 {
-    // By default units run at a low priority, which would not be comparable with a baseline.
     FarmProgram& worker = farm.AddProgram("PlonixEngine");
-    worker.SetOption(k_GenericScriptType.ToString(), p_ProcessPriority, "Normal Priority");
+    if (priority)
+        worker.SetOption(k_GenericScriptType.ToString(), p_ProcessPriority, priority);
     farm.StartWorker(worker);
 
     Engine engine = *farm.Client().GetEngine(worker.ID());
@@ -50,11 +49,10 @@ public:
     }
 
     /// Skips the first starts, which may belong to an earlier setting.
-    Seconds MedianInterval(size_t intervals, size_t skipped = 0) const
+    Seconds MeanInterval(size_t intervals, size_t skipped = 0) const
     {
-        vector<Seconds> times = Await(skipped + intervals + 1);
-        std::adjacent_difference(times.begin(), times.end(), times.begin());
-        return Median({times.end() - intervals, times.end()});
+        const vector<Seconds> times = Await(skipped + intervals + 1);
+        return (times[skipped + intervals] - times[skipped]) / intervals;
     }
 
 private:
@@ -74,7 +72,7 @@ void PrintDelay(const String& workload, Seconds delay, Seconds target)
 {
     Print({.workload = workload,
            .target = SFormat("%.0f ms", target / 1ms),
-           .result = SFormat("%.1f ms (median)", delay / 1ms),
+           .result = SFormat("%.1f ms", delay / 1ms),
            .met = delay <= target});
 }
 
@@ -88,7 +86,7 @@ void MeasureFreshSlot(const String& workload, Seconds frequency, size_t interval
 
     const StartTimes starts(farm);
     Submit(farm, Frames(intervals + 1), {{"Command", starts.Command()}});
-    PrintDelay(workload, starts.MedianInterval(intervals), frequency + 10ms);
+    PrintDelay(workload, starts.MeanInterval(intervals), frequency + 10ms);
 }
 
 /// A unit's threads end shortly after its result has been sent.
@@ -120,8 +118,7 @@ void MeasureUsedSlot()
     farm.Client().SetParameter(job, p_CPUs, SFormat("%u", k_Slots));
     farm.Client().GetJob(job);
     const size_t earlier = starts.Await(0).size() + k_Slots;
-    PrintDelay("the same after 10,000 units", starts.MedianInterval(40, earlier),
-               k_Frequency + 10ms);
+    PrintDelay("the same after 10,000 units", starts.MeanInterval(40, earlier), k_Frequency + 10ms);
 
     farm.Client().Send(DeleteJobMsg::Create(job));
     static_cast<void>(WaitFor([&] { return !farm.Client().GetJob(job); }));
@@ -150,7 +147,7 @@ void UseDefaultSettings(FarmProgram& program)
 
 void MeasureOneSlot(const Options&)
 {
-    MeasureFreshSlot("one slot, start to next start", k_Frequency, 40);
+    MeasureFreshSlot("one slot, start to next start, mean", k_Frequency, 40);
     MeasureFreshSlot("the same with the default frequency", 1s, 5);
     MeasureUsedSlot();
 }
@@ -173,7 +170,8 @@ void MeasureSubmission(const Options&)
         delays.push_back(starts.Await(i + 1).back() - submitted);
         farm.Client().AwaitEnd(job);
     }
-    PrintDelay("submission to start on an idle farm", Median(delays), k_Frequency / 2 + 25ms);
+    PrintDelay("submission to start on an idle farm, median", Median(delays),
+               k_Frequency / 2 + 25ms);
 }
 
 void MeasureProcesses(const Options&)
@@ -181,7 +179,7 @@ void MeasureProcesses(const Options&)
     LocalFarm farm;
     farm.StartMaster();
     for (int i = 0; i < 10; ++i)
-        StartWorker(farm, 10);
+        StartWorker(farm, 10, "Normal Priority"); // as the baseline's processes have
     const auto subscription = NotifyOnEventMsg::Create();
     subscription->AddID(FinishedJobEvt::TYPE());
     farm.Client().Send(subscription);
@@ -198,17 +196,19 @@ void MeasureProcesses(const Options&)
     }
 
     const double ratio = Median(ours) / Median(theirs);
-    Print({.workload = "1,000 units of `true`, 10 workers with 10 slots",
+    Print({.workload = "1,000 times `true`, 10 x 10 slots, normal priority",
            .target = "1.5 times xargs -P100",
            .result = SFormat("%.0f ms, %.2f times", Median(ours) / 1ms, ratio),
            .baseline = SFormat("%.0f ms", Median(theirs) / 1ms),
            .met = ratio <= 1.5});
 }
 
-void MeasureIdleFarm(const Options&)
+void MeasureIdleFarm(const Options& options)
 {
     LocalFarm farm;
     UseDefaultSettings(farm.Master());
+    if (options.privateNetwork)
+        std::erase(farm.Master().Arguments(), "-noudp");
     vector<const FarmProgram*> programs = {&farm.StartMaster()};
     for (int i = 0; i < 10; ++i) {
         FarmProgram& worker = farm.AddProgram("PlonixEngine");
@@ -216,7 +216,7 @@ void MeasureIdleFarm(const Options&)
         programs.push_back(&farm.StartWorker(worker));
     }
 
-    constexpr Seconds k_Duration = 30s;
+    constexpr Seconds k_Duration = 60s; // the longest of the periodic checks
     std::this_thread::sleep_for(2s);
     vector<Seconds> before;
     for (const FarmProgram* program : programs)
@@ -230,6 +230,7 @@ void MeasureIdleFarm(const Options&)
     Print({.workload = "idle master with 10 workers, default settings",
            .target = "0.1 % of a core each",
            .result = SFormat("master %.3f %%, worker %.3f %%", percent[0], busiestWorker),
+           .baseline = options.privateNetwork ? "" : "without discovery; needs root",
            .met = std::ranges::max(percent) <= 0.1});
 }
 

@@ -29,13 +29,23 @@ void AwaitUnits(const Swarm& swarm, size_t units)
     }
 }
 
-/// Returns the units a second after all slots have been used once, over at most five seconds.
-double SteadyRate(const Swarm& engines)
+void AwaitDeletion(LocalFarm& farm, const UID& job)
 {
+    if (!WaitFor([&] { return !farm.Client().GetJob(job); }))
+        throw std::runtime_error("A job is not deleted");
+}
+
+/// Returns the units a second after all slots have been used once, and before the job's `units`
+/// run out.
+double SteadyRate(const Swarm& engines, size_t units)
+{
+    // Includes what the master does only every ten seconds, such as saving the engines.
+    constexpr Seconds k_Longest = 12s;
+
     AwaitUnits(engines, engines.Size() * Swarm::k_Slots);
     const size_t first = engines.FinishedUnits();
     const Clock::time_point start = Clock::now();
-    while (Clock::now() < start + 5s && engines.FinishedUnits() < k_JobFrames * 9 / 10)
+    while (Clock::now() < start + k_Longest && engines.FinishedUnits() < units * 9 / 10)
         std::this_thread::sleep_for(5ms);
     return (engines.FinishedUnits() - first) / Seconds(Clock::now() - start).count();
 }
@@ -60,7 +70,7 @@ Throughput RunJob(LocalFarm& farm, const Swarm& engines, const std::shared_ptr<J
 
     const Usage before(farm.Master());
     farm.Client().Send(submission);
-    const double rate = SteadyRate(engines);
+    const double rate = SteadyRate(engines, k_JobFrames);
     return {rate, (Usage(farm.Master()).cpu - before.cpu) / engines.FinishedUnits(),
             engines.Received()};
 }
@@ -82,12 +92,16 @@ Throughput RunPlainJob()
     const Swarm engines(farm.Address(), Swarm::Kind::Engine, k_Engines);
     const std::shared_ptr<Job> job = NewJob(Frames(k_JobFrames));
     const Throughput result = RunJob(farm, engines, job);
+    const Usage busy(master);
     farm.Client().Send(DeleteJobMsg::Create(job->ID()));
+    AwaitDeletion(farm, job->ID());
 
     const double megabytes = SettledMegabytes(master);
-    Print({.workload = "master's memory, 1,200 engines, after a job",
+    Print({.workload = "master's memory, 1,200 engines, job deleted",
            .target = SFormat("%.0f MB", AllowedMegabytes(k_Engines)),
-           .result = SFormat("%.0f MB (peak %.0f MB)", megabytes, Usage(master).peakMegabytes),
+           .result = SFormat("%.0f MB", megabytes),
+           .baseline =
+               SFormat("with the job %.0f MB, peak %.0f MB", busy.megabytes, busy.peakMegabytes),
            .met = megabytes <= AllowedMegabytes(k_Engines)});
     master.Kill();
     return result;
@@ -95,10 +109,12 @@ Throughput RunPlainJob()
 
 double BareRate(const Traffic& traffic, size_t count)
 {
+    constexpr size_t k_BareUnits = 10 * k_JobFrames;
+
     BareMaster master(traffic, {});
     const Swarm engines(master.Address(), Swarm::Kind::BareEngine, count);
-    master.Start(k_JobFrames);
-    return SteadyRate(engines);
+    master.Start(k_BareUnits);
+    return SteadyRate(engines, k_BareUnits);
 }
 
 /// Half of the jobs wait for their turn. The others would come first, but wait for a time.
@@ -110,11 +126,13 @@ Throughput RunBehindWaitingJobs()
     const UID delayed =
         Submit(farm, Frames(100),
                {{p_Priority, "90"}, {p_StartAfter, SFormat("%lld", tomorrow.TotalMilliseconds())}});
-    const UID queued = Submit(farm, Frames(100), {{p_Priority, "10"}});
+    // The first of them runs while the engines connect, and must not finish.
+    const UID queued = Submit(farm, Frames(10 * k_JobFrames), {{p_Priority, "10"}});
     farm.Master().Stop();
-    for (const UID& job : {delayed, queued})
-        StoreCopies(farm, job, 4'999);
+    const UID copies[] = {StoreCopies(farm, delayed, 4'999), StoreCopies(farm, queued, 4'999)};
     farm.StartMaster();
+    if (!farm.Client().GetJob(copies[0]) || !farm.Client().GetJob(copies[1]))
+        throw std::runtime_error("The waiting jobs were not loaded");
     return RunOnNewEngines(farm, NewJob(Frames(k_JobFrames)));
 }
 
@@ -127,24 +145,30 @@ Throughput RunScatteredRemainder()
     std::mt19937 random;
     for (size_t pair = 0; pair < k_JobFrames; ++pair)
         job->SetParameter(p_WorkFinished, SFormat("%zu", 2 * pair + 1 + random() % 2));
+    if (job->PercentDone() != 50)
+        throw std::runtime_error("The job's frames are not scattered");
     return RunOnNewEngines(farm, job);
 }
 
 /// Every unit carries its job's range, so 1,200 engines would have gigabytes on their way.
-void MeasureScatteredRange(const Throughput& plain)
+void MeasureScatteredRange()
 {
     constexpr size_t k_FewEngines = 4;
+    const auto run = [](const String& range) {
+        LocalFarm farm;
+        farm.StartMaster();
+        return RunOnNewEngines(farm, NewJob(range), k_FewEngines);
+    };
 
     std::mt19937 random;
     String range = "1";
     for (size_t count = 1, frame = 1; count < k_JobFrames; ++count)
         range += SFormat(",%zu", frame += 2 + random() % 5);
 
-    LocalFarm farm;
-    farm.StartMaster();
-    const Throughput listed = RunOnNewEngines(farm, NewJob(range), k_FewEngines);
-    Print({.workload = "the same with them listed in the range, 4 engines",
-           .target = "80 % of that",
+    const Throughput plain = run(Frames(k_JobFrames));
+    const Throughput listed = run(range);
+    Print({.workload = "4 engines, those frames listed in the range",
+           .target = "80 % of a plain range",
            .result = listed.Describe(),
            .baseline = SFormat("%.0f %%; ZeroMQ: %.0f units/s", 100 * listed.rate / plain.rate,
                                BareRate(listed.traffic, k_FewEngines)),
@@ -164,10 +188,32 @@ struct FanOut {
     double framesPerSecond;
     Traffic toEngines;
     Traffic toFollowers;
+    size_t lost;
 };
 
 constexpr size_t k_Followers = 100;
 constexpr size_t k_FollowedUnits = 2'000;
+
+/// Every follower must have received as many messages of each type as any other, and one of each
+/// report for every unit.
+size_t CountLost(vector<Traffic> followers)
+{
+    map<UID, size_t> expected;
+    for (const UID& type : {AssignedWorkMsg::TYPE(), StartedWorkMsg::TYPE()})
+        expected[type] = k_FollowedUnits;
+    for (const Traffic& traffic : followers) {
+        for (const auto& [type, volume] : traffic)
+            expected[type] = std::max(expected[type], volume.frames);
+    }
+    expected.erase(KeepAliveMsg::TYPE()); // these answer each follower's own
+
+    size_t lost = 0;
+    for (Traffic& traffic : followers) {
+        for (const auto& [type, frames] : expected)
+            lost += frames - traffic[type].frames;
+    }
+    return lost;
+}
 
 FanOut RunFollowers(const MasterAddress& master, Swarm::Kind engineKind, std::invocable auto start)
 {
@@ -178,9 +224,12 @@ FanOut RunFollowers(const MasterAddress& master, Swarm::Kind engineKind, std::in
         AwaitUnits(followers, k_Followers * k_FollowedUnits);
     });
 
-    FanOut result{0, engines.Received(), followers.Received()};
+    FanOut result{0, engines.Received(), followers.Received(), 0};
     for (const auto& [type, volume] : result.toFollowers)
         result.framesPerSecond += volume.frames / time.count();
+
+    std::this_thread::sleep_for(1s); // for the messages about the end of the job
+    result.lost = CountLost(followers.ReceivedByEach());
     return result;
 }
 
@@ -195,8 +244,7 @@ void MeasureEnduranceOf(size_t count, size_t units)
         for (size_t i = 0; i < jobs; ++i) {
             const UID job =
                 Submit(farm, Frames(units / k_Jobs), {{p_FinishDisposition, "1"}}); // delete
-            if (!WaitFor([&] { return !farm.Client().GetJob(job); }))
-                throw std::runtime_error("A job is not deleted");
+            AwaitDeletion(farm, job);
         }
         return SettledMegabytes(master);
     };
@@ -227,30 +275,27 @@ void MeasureThroughput(const Options&)
 
     PrintVariant("the same with 10,000 waiting jobs", RunBehindWaitingJobs(), plain);
     PrintVariant("the same with 100,000 scattered frames left", RunScatteredRemainder(), plain);
-    MeasureScatteredRange(plain);
+    MeasureScatteredRange();
 }
 
 void MeasureFollowers(const Options&)
 {
     LocalFarm farm;
     farm.StartMaster();
-    FanOut ours = RunFollowers(farm.Address(), Swarm::Kind::Engine,
-                               [&] { Submit(farm, Frames(k_FollowedUnits)); });
+    const FanOut ours = RunFollowers(farm.Address(), Swarm::Kind::Engine,
+                                     [&] { Submit(farm, Frames(k_FollowedUnits)); });
     farm.Master().Kill();
 
     BareMaster master(ours.toEngines, ours.toFollowers);
     const FanOut bare = RunFollowers(master.Address(), Swarm::Kind::BareEngine,
                                      [&] { master.Start(k_FollowedUnits); });
 
-    size_t lost = 0;
-    for (const UID& type : {AssignedWorkMsg::TYPE(), StartedWorkMsg::TYPE()})
-        lost += k_Followers * k_FollowedUnits - ours.toFollowers[type].frames;
     const double ratio = ours.framesPerSecond / bare.framesPerSecond;
     Print({.workload = "100 clients following every event",
            .target = "50 % of ZeroMQ, none lost",
-           .result = SFormat("%.0f messages/s, %zu lost", ours.framesPerSecond, lost),
+           .result = SFormat("%.0f messages/s, %zu lost", ours.framesPerSecond, ours.lost),
            .baseline = SFormat("%.0f %% of %.0f messages/s", 100 * ratio, bare.framesPerSecond),
-           .met = ratio >= 0.5 && lost == 0});
+           .met = ratio >= 0.5 && ours.lost == 0});
 }
 
 void MeasureEndurance(const Options& options)

@@ -27,10 +27,25 @@ void MeasurePasses(const String& workload, const String& cases, Seconds target)
             throw std::runtime_error(line);
         }
     }
+    if (slowest == 0s)
+        throw std::runtime_error(("No such benchmark: " + cases).c_str());
+
     Print({.workload = workload,
            .target = SFormat("%.0f ms", target / 1ms),
            .result = SFormat("%.1f ms, %.1f ms of CPU", slowest / 1ms, cpu / 1ms),
            .met = slowest <= target});
+}
+
+/// Unfinished jobs' histories are loaded in the background, while the master is already serving.
+Seconds TimeUntilQuiet(const FarmProgram& master)
+{
+    constexpr Seconds k_Step = 100ms;
+    for (Seconds busy{};; busy += k_Step) {
+        const Usage before(master);
+        std::this_thread::sleep_for(k_Step);
+        if (Usage(master).cpu - before.cpu < k_Step * 3 / 4)
+            return busy;
+    }
 }
 
 enum class Stored { Finished, Unfinished };
@@ -55,22 +70,19 @@ void MeasureStart(const String& workload, Stored kind)
 
     const UID last = StoreCopies(farm, original, k_Jobs);
     const Seconds load = TimeOf([&] { farm.StartMaster(); }) - emptyStart;
-    const Seconds cpu = Usage(master).cpu - empty.cpu;
     if (!farm.Client().GetJob(last))
         throw std::runtime_error("The stored jobs were not loaded");
 
-    // Histories are loaded in the background.
-    for (Seconds seen{}; Usage(master).cpu > seen + 200ms; std::this_thread::sleep_for(500ms))
-        seen = Usage(master).cpu;
+    const Seconds histories = TimeUntilQuiet(master);
     const double kilobytes = (SettledMegabytes(master) - empty.megabytes) * 1024 / k_Jobs;
     master.Kill();
 
-    Print(
-        {.workload = workload,
-         .target = "1 s, 4 KB each",
-         .result = SFormat("%.2f s, %.2f s of CPU, %.1f KB", load.count(), cpu.count(), kilobytes),
-         .baseline = SFormat("one job: %.2f s, %.1f MB", emptyStart.count(), empty.megabytes),
-         .met = load <= 1s && kilobytes <= 4});
+    Print({.workload = workload,
+           .target = "1 s, 4 KB each",
+           .result = SFormat("%.2f s, %.1f KB; quiet %.1f s later", load.count(), kilobytes,
+                             histories.count()),
+           .baseline = SFormat("one job: %.2f s, %.1f MB", emptyStart.count(), empty.megabytes),
+           .met = load <= 1s && kilobytes <= 4});
 }
 
 }

@@ -5,7 +5,9 @@
 
 #include <thread>
 
+#include <plonix/engineevents.h>
 #include <plonix/infomessages.h>
+#include <plonix/jobevents.h>
 #include <zelk/format.h>
 
 #include "../sockets.h"
@@ -37,7 +39,7 @@ public:
 
     void Send(Message& message) { m_Out.send(zmq::buffer(FrameOf(message, m_ID))); }
 
-    void AnswerAll(Guarded<Traffic>& traffic)
+    void AnswerAll(std::atomic<size_t>& finishedUnits)
     {
         for (zmq::message_t frame; m_In.recv(frame, zmq::recv_flags::dontwait);) {
             const UID type = TypeOf(frame);
@@ -52,8 +54,12 @@ public:
                 ++volume.frames;
                 volume.bytes += frame.size();
             });
+            if (type == FinishedWorkMsg::TYPE())
+                ++finishedUnits;
         }
     }
+
+    Guarded<Traffic> traffic;
 
 private:
     static const KeyPair& Keys()
@@ -66,15 +72,18 @@ private:
 
     void Register()
     {
+        NotifyOnEventMsg subscription;
         if (m_Kind == Swarm::Kind::Follower) {
-            NotifyOnEventMsg subscription;
             subscription.AddAll();
-            Send(subscription);
         } else {
             Engine engine = SimulatedEngine::Describe(Name(), Swarm::k_Slots);
             engine.SetID(m_ID);
             Send(*EngineConnectMsg::Create(engine));
+            subscription.m_IDs = {NewJobEvt::TYPE(),      EngineDefaultChangedEvt::TYPE(),
+                                  JobUpdatedEvt::TYPE(),  JobParameterChangedEvt::TYPE(),
+                                  FinishedJobEvt::TYPE(), DeletingJobEvt::TYPE()};
         }
+        Send(subscription);
 
         // The answer shows that the registration has been handled.
         GetEngineInfoMsg query;
@@ -100,15 +109,15 @@ private:
 class Swarm::Group {
 public:
     Group(const MasterAddress& master, Kind kind, size_t count)
-        : m_Thread([=, this](std::stop_token stop) {
-              for (size_t i = 0; i < count; ++i)
-                  m_Peers.emplace_back(m_Context, master, kind);
-              Serve(stop);
-          })
     {
+        for (size_t i = 0; i < count; ++i)
+            m_Peers.emplace_back(m_Context, master, kind);
+        m_Thread = std::jthread([this](std::stop_token stop) { Serve(stop); });
     }
 
-    Guarded<Traffic> traffic;
+    deque<Peer>& Peers() { return m_Peers; }
+
+    std::atomic<size_t> finishedUnits = 0;
 
 private:
     void Serve(const std::stop_token& stop)
@@ -117,13 +126,13 @@ private:
         for (Peer& peer : m_Peers) {
             epoll_event event{EPOLLIN, {.ptr = &peer}};
             epoll_ctl(poller, EPOLL_CTL_ADD, peer.Descriptor(), &event);
-            peer.AnswerAll(traffic);
+            peer.AnswerAll(finishedUnits);
         }
 
         for (std::array<epoll_event, 64> events; !stop.stop_requested();) {
             const int ready = epoll_wait(poller, events.data(), events.size(), /*timeout=*/100);
             for (int i = 0; i < ready; ++i)
-                static_cast<Peer*>(events[i].data.ptr)->AnswerAll(traffic);
+                static_cast<Peer*>(events[i].data.ptr)->AnswerAll(finishedUnits);
             KeepAlive(Clock::now());
         }
         close(poller);
@@ -151,17 +160,30 @@ Swarm::Swarm(const MasterAddress& master, Kind kind, size_t count) : m_Size(coun
 
     if (!WaitFor([&] { return Received()[EndEngineInfoMsg::TYPE()].frames == count; }))
         throw std::runtime_error("The simulated clients do not connect");
-    for (const auto& group : m_Groups)
-        group->traffic.Exchange({});
+    for (const auto& group : m_Groups) {
+        for (Peer& peer : group->Peers())
+            peer.traffic.Exchange({});
+        group->finishedUnits = 0;
+    }
 }
 
 Swarm::~Swarm() = default;
 
+vector<Traffic> Swarm::ReceivedByEach() const
+{
+    vector<Traffic> all;
+    for (const auto& group : m_Groups) {
+        for (const Peer& peer : group->Peers())
+            all.push_back(peer.traffic.Copy());
+    }
+    return all;
+}
+
 Traffic Swarm::Received() const
 {
     Traffic sum;
-    for (const auto& group : m_Groups) {
-        for (const auto& [type, volume] : group->traffic.Copy()) {
+    for (const Traffic& traffic : ReceivedByEach()) {
+        for (const auto& [type, volume] : traffic) {
             sum[type].frames += volume.frames;
             sum[type].bytes += volume.bytes;
         }
@@ -171,7 +193,10 @@ Traffic Swarm::Received() const
 
 size_t Swarm::FinishedUnits() const
 {
-    return Received()[FinishedWorkMsg::TYPE()].frames;
+    size_t sum = 0;
+    for (const auto& group : m_Groups)
+        sum += group->finishedUnits;
+    return sum;
 }
 
 }

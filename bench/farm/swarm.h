@@ -30,7 +30,8 @@ public:
     ~Swarm();
 
     size_t Size() const { return m_Size; }
-    /// Of all clients together, since the constructor returned.
+    /// Both count from the time at which the constructor returned.
+    vector<Traffic> ReceivedByEach() const;
     Traffic Received() const;
     /// The number of FinishedWorkMsg among them. To an engine, each acknowledges one result.
     size_t FinishedUnits() const;

@@ -13,6 +13,7 @@ using namespace test;
 
 struct Options {
     size_t enduranceUnits = 1'000'000;
+    bool privateNetwork = false; ///< True if broadcasts cannot leave this machine.
 };
 
 // With real workers
