@@ -10,6 +10,7 @@
 #include <functional>
 #include <limits>
 
+#include "support/fails.h"
 #include "support/print.h"
 
 using namespace testing;
@@ -49,12 +50,6 @@ private:
     RAMBlock m_Block;
     InStream m_In;
 };
-
-auto Fails(int error, const char* message)
-{
-    return Throws<StreamException>(
-        AllOf(Property(&Exception::Error, error), Property(&Exception::Message, String(message))));
-}
 
 /// Other platforms and versions depend on this format.
 TEST(Binary, MatchesTheWireFormat)
@@ -172,10 +167,11 @@ TEST(Binary, LimitsStringLength)
     const String longest('x', 0x100000);
     const std::string record = Record([&](OutStream& out) {
         out.Put(longest);
-        EXPECT_THAT([&] { out.Put(longest + "x"); },
-                    Fails(Err::TooLarge,
-                          "Asked to encode String (1048577 bytes) larger than "
-                          "maximum allowed (1048576 bytes). "));
+        EXPECT_THAT(
+            [&] { out.Put(longest + "x"); },
+            test::Fails<StreamException>(Err::TooLarge,
+                                         "Asked to encode String (1048577 bytes) larger than "
+                                         "maximum allowed (1048576 bytes). "));
     });
     EXPECT_EQ(record.size(), 4 + 0x100000u);
     String text;
@@ -183,7 +179,8 @@ TEST(Binary, LimitsStringLength)
     EXPECT_TRUE(text == longest);
 
     EXPECT_THAT([&] { Reader("\xFF\xFF\xFF\xFF")->Get(text); },
-                Fails(Err::BadPosition, "Asked to extract String with negative length: -1. "));
+                test::Fails<StreamException>(Err::BadPosition,
+                                             "Asked to extract String with negative length: -1. "));
     EXPECT_THAT([&] { Reader("\x01\x01\x10\x7F")->Get(text); }, Throws<StreamException>());
 }
 
@@ -278,10 +275,12 @@ TEST(Block, ThrowsOnReadPastItsEnd)
     InStream::Block block(*in);
     int value = 0;
     EXPECT_THAT([&] { block.Get(value); },
-                Fails(Err::TooLarge, "Attempted to read past the end of a Block of stream data"));
+                test::Fails<StreamException>(
+                    Err::TooLarge, "Attempted to read past the end of a Block of stream data"));
     block.Detach();
     EXPECT_THAT([&] { block.Get(value); },
-                Fails(Err::WrongState, "Cannot Get from a Detached InStream::Block"));
+                test::Fails<StreamException>(Err::WrongState,
+                                             "Cannot Get from a Detached InStream::Block"));
     EXPECT_EQ(in->Position(), 8) << "detaching must not seek backwards";
 }
 
@@ -325,7 +324,8 @@ TEST(Block, StaysInTheBufferUntilItsSizeIsKnown)
     out.SetBuffer(nullptr, 0);
     out.Attach(&target);
     EXPECT_THAT([&] { OutStream::Marker block(out, 1); },
-                Fails(Err::WrongState, "Cannot call OutStream::Marker::Mark() without a buffer"));
+                test::Fails<StreamException>(
+                    Err::WrongState, "Cannot call OutStream::Marker::Mark() without a buffer"));
 }
 
 }

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "support/bytes.h"
+#include "support/fails.h"
 #include "support/print.h"
 #include "support/sandbox.h"
 
@@ -17,12 +18,6 @@ using namespace zelk;
 namespace {
 
 using test::Bytes;
-
-auto Fails(int error, const char* message)
-{
-    return Throws<SocketException>(
-        AllOf(Property(&Exception::Error, error), Property(&Exception::Message, String(message))));
-}
 
 /// Returns the loopback address and port of a server in this process.
 IPPeer LocalPeerOf(const Socket& server)
@@ -84,10 +79,11 @@ TEST_F(Connection, DetectsThatThePeerHasClosed)
             for (;;)
                 m_Accepted.Write(&byte, 1);
         },
-        Fails(Err::WriteFailed, "write failed"))
+        test::Fails<SocketException>(Err::WriteFailed, "write failed"))
         << "Write must throw instead of raising SIGPIPE";
-    EXPECT_THAT([&] { m_Client.Poll(0); },
-                Fails(Err::BadArgument, "Socket must be open to poll from it"));
+    EXPECT_THAT(
+        [&] { m_Client.Poll(0); },
+        test::Fails<SocketException>(Err::BadArgument, "Socket must be open to poll from it"));
 }
 
 TEST_F(Connection, WriteTimesOutIfThePeerDoesNotRead)
@@ -140,7 +136,8 @@ TEST(TCPSocket, ReportsWhereItCouldNotConnect)
                                                + "</b></td></tr>\r\n"));
     }
     EXPECT_FALSE(socket.IsUsable());
-    EXPECT_THAT([] { TCPSocket().BeginUsing(); }, Fails(Err::NotOpened, "Address set to none"));
+    EXPECT_THAT([] { TCPSocket().BeginUsing(); },
+                test::Fails<SocketException>(Err::NotOpened, "Address set to none"));
 }
 
 TEST(TCPSocketServer, KeepsItsPort)
@@ -163,7 +160,7 @@ TEST(UDPSocket, SendsARequestAndReceivesTheReply)
 
     UDPSocket client(LocalPeerOf(server));
     EXPECT_THAT([&] { client.ReadString(); },
-                Fails(Err::WrongState, "Cannot Read until after Sending"));
+                test::Fails<SocketException>(Err::WrongState, "Cannot Read until after Sending"));
     EXPECT_EQ(client.WriteString("question"), 8);
     ASSERT_TRUE(server.Listen(text, 5));
     EXPECT_EQ(text, "question");
@@ -205,10 +202,10 @@ TEST(UDPSocketListener, SurvivesAnUnreachableSender)
 {
     UDPSocketListener server;
     EXPECT_THAT([&] { server.Reply("x"); },
-                Fails(Err::BadArgument, "Cannot send datagram to noone"));
+                test::Fails<SocketException>(Err::BadArgument, "Cannot send datagram to noone"));
     server.Peer() = IPPeer("127.0.0.1", 0);
     EXPECT_THAT([&] { server.SendTo(server.Peer(), "x"); },
-                Fails(Err::WriteFailed, "sendto failed"));
+                test::Fails<SocketException>(Err::WriteFailed, "sendto failed"));
     server.Reply("x");
 }
 
@@ -219,10 +216,11 @@ TEST(UDPSocketListener, FailsIfItsPortIsInUse)
     UDPSocketListener second(first.LocalPeer().Port());
     String text;
     for (int attempt : {1, 2})
-        EXPECT_THAT([&] { return second.Listen(text, 0); }, Fails(Err::NotOpened, "bind failed"))
+        EXPECT_THAT([&] { return second.Listen(text, 0); },
+                    test::Fails<SocketException>(Err::NotOpened, "bind failed"))
             << attempt;
     EXPECT_THAT([&] { first.SendTo(IPPeer(IPAddress::k_None, 5000, true), "x"); },
-                Fails(Err::BadArgument, "Cannot send datagram to noone"));
+                test::Fails<SocketException>(Err::BadArgument, "Cannot send datagram to noone"));
 }
 
 }

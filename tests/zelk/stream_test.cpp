@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "support/fails.h"
 #include "support/print.h"
 
 using namespace testing;
@@ -75,12 +76,6 @@ public:
     explicit Text(const char* text) : RAMBlock(const_cast<char*>(text), strlen(text)) {}
 };
 
-auto Fails(int error, const char* message)
-{
-    return Throws<Exception>(
-        AllOf(Property(&Exception::Error, error), Property(&Exception::Message, String(message))));
-}
-
 TEST(Stream, OpensAndClosesItsTransport)
 {
     Recorder recorder;
@@ -95,16 +90,17 @@ TEST(Stream, OpensAndClosesItsTransport)
     EXPECT_THAT(recorder.pieces, ElementsAre("abc"));
     EXPECT_THAT(out.states, ElementsAre(1, 8, 15, 12, 16));
     EXPECT_THAT([&] { out.Put('x'); },
-                Fails(Err::WrongState, "Put requires an the Stream be active"));
+                test::Fails<Exception>(Err::WrongState, "Put requires an the Stream be active"));
 }
 
 TEST(Stream, LeavesAnAttachedTransportOpen)
 {
     Recorder recorder;
     ObservableStream<OutStream> out(nullptr);
-    EXPECT_THAT([&] { out.Open(); }, Fails(Err::WrongState, "Open requires a Transport"));
+    EXPECT_THAT([&] { out.Open(); },
+                test::Fails<Exception>(Err::WrongState, "Open requires a Transport"));
     EXPECT_THAT([&] { out.Attach(&recorder); },
-                Fails(Err::WrongState, "Attach requires an open Transport"));
+                test::Fails<Exception>(Err::WrongState, "Attach requires an open Transport"));
     EXPECT_FALSE(out.Active());
 
     recorder.BeginUsing();
@@ -134,7 +130,7 @@ TEST(Stream, AFailedFlushThrowsFromDetachButNotFromClose)
     recorder.BeginUsing();
     out.Attach(&recorder);
     out.Put('b');
-    EXPECT_THAT([&] { out.Detach(); }, Fails(Err::WriteFailed, "broken"));
+    EXPECT_THAT([&] { out.Detach(); }, test::Fails<Exception>(Err::WriteFailed, "broken"));
     EXPECT_TRUE(out.Active());
     recorder.broken = false;
     out.Detach();
@@ -204,8 +200,9 @@ TEST(OutStream, ReportsAFullTransport)
     OutStream out;
     out.Attach(&block);
     out.Write("12345", 5);
-    EXPECT_THAT([&] { out.Flush(); },
-                Fails(Err::WriteFailed, "The Transport has no room for all bytes"));
+    EXPECT_THAT(
+        [&] { out.Flush(); },
+        test::Fails<Exception>(Err::WriteFailed, "The Transport has no room for all bytes"));
 }
 
 TEST(OutStream, FlushesBeforeChangingItsBuffer)
@@ -251,7 +248,7 @@ TEST(InStream, ReportsEndOfInputAccordingToItsMode)
     EXPECT_EQ(direct.Read(), 0);
     EXPECT_TRUE(direct.EndOfFile());
     EXPECT_THAT([&] { direct.Peek(); },
-                Fails(Err::WrongState, "Cannot call Peek without a buffer"));
+                test::Fails<Exception>(Err::WrongState, "Cannot call Peek without a buffer"));
 }
 
 TEST(InStream, ResumesWhenTheInputGrows)
@@ -275,7 +272,7 @@ TEST(InStream, ReportsTheEndAfterAFailure)
     recorder.broken = true;
     InStream in;
     in.Attach(&recorder);
-    EXPECT_THAT([&] { in.Read(); }, Fails(Err::WriteFailed, "broken"));
+    EXPECT_THAT([&] { in.Read(); }, test::Fails<Exception>(Err::WriteFailed, "broken"));
     EXPECT_TRUE(in.EndOfFile());
 }
 
@@ -287,7 +284,8 @@ TEST(InStream, SkipsAndPutsBackWithinItsBuffer)
     EXPECT_EQ(in.Skip(100), 4);
     EXPECT_EQ(in.Read(), '4');
     EXPECT_EQ(in.Read(), '5');
-    EXPECT_THAT([&] { in.PutBack(3); }, Fails(Err::BadPosition, "Cannot put back any further"));
+    EXPECT_THAT([&] { in.PutBack(3); },
+                test::Fails<Exception>(Err::BadPosition, "Cannot put back any further"));
     in.PutBack(2);
     EXPECT_EQ(in.Position(), 4);
     EXPECT_EQ(in.DataAvailable(), 4u);
@@ -322,7 +320,8 @@ TEST(InStream, SeeksFromEachOrigin)
     recorder.BeginUsing();
     InStream in;
     in.Attach(&recorder);
-    EXPECT_THAT([&] { in.SeekToBegin(); }, Fails(Err::WrongState, "Cannot seek in Transport"));
+    EXPECT_THAT([&] { in.SeekToBegin(); },
+                test::Fails<Exception>(Err::WrongState, "Cannot seek in Transport"));
 }
 
 TEST(InStream, KeepsUnreadBytesInANewBuffer)
@@ -334,8 +333,9 @@ TEST(InStream, KeepsUnreadBytesInANewBuffer)
     in.SetBuffer(nullptr, 6);
     EXPECT_EQ(in.Position(), 2);
     EXPECT_EQ(in.Read(), '2');
-    EXPECT_THAT([&] { in.SetBuffer(nullptr, 3); },
-                Fails(Err::TooLarge, "Buffer size change resulted in loss of data"));
+    EXPECT_THAT(
+        [&] { in.SetBuffer(nullptr, 3); },
+        test::Fails<Exception>(Err::TooLarge, "Buffer size change resulted in loss of data"));
     EXPECT_EQ(in.Read(), '3');
     EXPECT_EQ(in.SetBufPos(-5), 1);
     EXPECT_EQ(in.SetBufPos(99), 0);
@@ -352,7 +352,8 @@ TEST(Stream, DisplaysTheBytesAroundItsPosition)
     EXPECT_EQ(in.DisplayBuffer("test", 2, 0), "ab <:> .d");
     EXPECT_EQ(in.DisplayBuffer("test", 4, 2), "XX ab <:> .d XX ");
     EXPECT_THAT([] { InStream(0).DisplayBuffer("test", 1, 0); },
-                Fails(Err::WrongState, "Cannot call DumpBuffer called by test without a buffer"));
+                test::Fails<Exception>(Err::WrongState,
+                                       "Cannot call DumpBuffer called by test without a buffer"));
 }
 
 }
