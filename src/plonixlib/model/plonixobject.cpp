@@ -168,14 +168,17 @@ void PlonixObject::SetParent(const UID& parent)
 
 String PlonixObject::Get(std::string_view name, bool inherit) const
 {
+    if (const auto member = ReservedMember(name))
+        return Inspect([&](const Snapshot& state) { return state.*member; }).ToString();
+
     // A snapshot would contend for the reference count that all copies of this object share.
     UID parent;
-    if (const auto state = m_State.Lock(); const auto member = ReservedMember(name))
-        return ((*state).*member).ToString();
-    else if (const String* value = state->values.Find(name))
-        return *value;
-    else
+    {
+        const auto state = m_State.Lock();
+        if (const String* value = state->values.Find(name))
+            return *value;
         parent = state->parent;
+    }
     return inherit && Inherits() ? InheritedValue(parent, name) : String();
 }
 
