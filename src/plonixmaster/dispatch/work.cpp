@@ -164,10 +164,11 @@ vector<WorkInfo> Work::GetWorkers(const UID& job) const
 
 vector<WorkInfo> Work::GetAll() const
 {
-    map<UID, WorkInfo> workers;
+    vector<std::pair<UID, WorkInfo>> workers;
     for (const auto tables = m_Tables.Lock(); const auto& [id, entry] : tables->units)
-        workers.emplace(id, entry.info);
+        workers.emplace_back(id, entry.info);
 
+    std::ranges::sort(workers, {}, &std::pair<UID, WorkInfo>::first);
     const auto sorted = std::views::values(workers);
     return {sorted.begin(), sorted.end()};
 }
