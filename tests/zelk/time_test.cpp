@@ -219,10 +219,12 @@ TEST(Time, NormalizesFieldsOutOfRange)
 
 TEST(Time, CurrentTimeMatchesTheSystemClock)
 {
-    const int64 before = time(nullptr);
+    // time() would not do as a bound: it reads a coarse clock, which lags by a few milliseconds.
+    using std::chrono::system_clock;
+    const int64 before = system_clock::to_time_t(system_clock::now());
     const Time now = Time::CurrentTime();
     EXPECT_GE(now.ToTimeT(), before);
-    EXPECT_LE(now.ToTimeT(), time(nullptr));
+    EXPECT_LE(now.ToTimeT(), system_clock::to_time_t(system_clock::now()));
 }
 
 }
