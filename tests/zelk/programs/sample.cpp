@@ -102,7 +102,8 @@ private:
 template <void (*function)()>
 void OnThread()
 {
-    static Worker worker(function);
+    Worker worker(function);
+    worker.WaitFor();
 }
 
 struct Action {
