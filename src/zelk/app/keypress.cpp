@@ -9,14 +9,19 @@
 namespace zelk {
 namespace {
 
-/// Returns false if the program is asked to stop during the wait.
-bool WaitForKey(int terminal)
+/// Returns null during shutdown.
+const Executable* RunningExecutable()
+{
+    const Executable* executable = Executable::GetExecutable();
+    return executable && executable->Running() ? executable : nullptr;
+}
+
+/// Returns false once `executable`, which may be null, is asked to stop.
+bool WaitForKey(int terminal, const Executable* executable)
 {
     constexpr int k_Milliseconds = 100;
-    const Executable* executable = Executable::GetExecutable();
-    const bool stoppable = executable && executable->Running(); // false during shutdown
     pollfd key{terminal, POLLIN, 0};
-    while (!stoppable || executable->Running()) {
+    while (!executable || executable->Running()) {
         if (poll(&key, 1, k_Milliseconds) > 0)
             return true;
     }
@@ -27,6 +32,9 @@ bool WaitForKey(int terminal)
 
 char GetConsoleKeypress()
 {
+    // Checked first, so that a stop request cannot be missed while the terminal is being set up.
+    const Executable* executable = RunningExecutable();
+
     // Standard input may be redirected, so open the terminal directly.
     const _AutoHandle terminal(open("/dev/tty", O_RDWR | O_CLOEXEC));
     termios original;
@@ -37,7 +45,8 @@ char GetConsoleKeypress()
     raw.c_lflag &= ~(ICANON | ECHO);
     tcsetattr(terminal.Get(), TCSANOW, &raw);
     char key = 0;
-    const bool pressed = WaitForKey(terminal.Get()) && read(terminal.Get(), &key, 1) == 1;
+    const bool pressed =
+        WaitForKey(terminal.Get(), executable) && read(terminal.Get(), &key, 1) == 1;
     tcsetattr(terminal.Get(), TCSANOW, &original);
     return pressed ? key : 0;
 }
