@@ -305,8 +305,11 @@ TEST(IniFile, ThreadsIterateConcurrently)
                 while (ini.SetNextSection()) {
                     String key;
                     String value;
-                    while (ini.GetNextValue(key, value))
+                    while (ini.GetNextValue(key, value)) {
+                        // GetCurrentSection throws if the section has been cleared since HasKey.
+                        const IniFile::ReadLock unchanged(ini);
                         seen += ini.HasKey(key) && ini.GetCurrentSection() != "changing";
+                    }
                 }
                 EXPECT_EQ(seen, sections * keys);
             });
