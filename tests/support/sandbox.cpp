@@ -125,7 +125,8 @@ int FreePort()
 {
     for (int i = 0; i < k_PortCount; i++) {
         const int port = k_FirstPort + (getpid() * 16 + i) % k_PortCount;
-        if (IsFree(port, SOCK_STREAM) && IsFree(port, SOCK_DGRAM) && Reserve(port))
+        // Reserve first: IsFree binds the port briefly, which must not happen to another test's.
+        if (Reserve(port) && IsFree(port, SOCK_STREAM) && IsFree(port, SOCK_DGRAM))
             return port;
     }
     throw std::runtime_error("No port is free");
