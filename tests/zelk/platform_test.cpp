@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "support/application.h"
+#include "support/eventually.h"
 #include "support/print.h"
 #include "support/sandbox.h"
 
@@ -77,16 +78,18 @@ TEST(Platform, DescribesTheMachine)
 
 TEST(Platform, MeasuresCPULoad)
 {
-    Platform::GetCPUUsage();
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
-    std::vector<std::thread> threads;
-    for (unsigned int i = 0; i < Platform::GetCPUCount(); ++i)
-        threads.emplace_back([end] {
-            while (std::chrono::steady_clock::now() < end) {}
+    std::vector<std::jthread> threads;
+    for (unsigned int i = 0; i < Platform::GetCPUCount(); ++i) {
+        threads.emplace_back([](std::stop_token stop) {
+            while (!stop.stop_requested()) {}
         });
-    for (std::thread& thread : threads)
-        thread.join();
-    EXPECT_GT(Platform::GetCPUUsage(), 50);
+    }
+    // The scheduler may take a while to spread the threads over idle processors.
+    EXPECT_TRUE(test::Eventually([] {
+        Platform::GetCPUUsage();
+        Platform::Sleep(std::chrono::milliseconds(200));
+        return Platform::GetCPUUsage() > 50;
+    }));
 }
 
 TEST(Platform, ReportsFreeDiskSpace)
