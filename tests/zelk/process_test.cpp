@@ -16,10 +16,12 @@
 #include <deque>
 #include <filesystem>
 #include <fstream>
+#include <optional>
 #include <sstream>
 #include <thread>
 
 #include "support/application.h"
+#include "support/eventually.h"
 #include "support/print.h"
 #include "support/sample.h"
 #include "support/sandbox.h"
@@ -289,16 +291,19 @@ TEST(Process, UsesTheWorkingDirectoryIfItExists)
     EXPECT_EQ(OutputOf(String("pwd"), folder / "missing"), fs::current_path().string() + "\n");
 }
 
-/// Returns at once on a kernel without autogroups.
+/// Returns nothing on a kernel without autogroups.
+std::optional<int> AutogroupNiceness(unsigned long id)
+{
+    std::ifstream group(SFormat("/proc/%lu/autogroup", id).c_str());
+    std::string name, word;
+    int niceness;
+    return group >> name >> word >> niceness ? std::optional(niceness) : std::nullopt;
+}
+
 void WaitForAutogroupNiceness(const Process& process, int expected)
 {
-    for (;; Platform::Sleep(0.01f)) {
-        std::ifstream group(SFormat("/proc/%lu/autogroup", process.ProcessID()).c_str());
-        std::string name, word;
-        int niceness;
-        if (!(group >> name >> word >> niceness) || niceness == expected)
-            return;
-    }
+    while (AutogroupNiceness(process.ProcessID()).value_or(expected) != expected)
+        Platform::Sleep(0.01f);
 }
 
 /// Subjects the calling thread to the kernel's rate limit on autogroup changes.
@@ -313,20 +318,19 @@ void DropAdminCapability()
 
 TEST(Process, StartDoesNotWaitForTheAutogroupRateLimit)
 {
-    using namespace std::chrono;
-    std::deque<Process> normal, low;
-    steady_clock::duration extraTime{};
+    // The kernel accepts one change in 100 ms and refuses those that follow sooner.
+    constexpr int k_Postponed = 3;
+    constexpr size_t k_MaxChildren = 100;
+    std::deque<Process> low;
+    int postponed = 0;
     test::Elsewhere([&] {
         DropAdminCapability();
-        for (int i = 0; i < 20; ++i) {
-            const auto start = steady_clock::now();
-            normal.emplace_back("cat", Process::k_InputPipe);
-            const auto middle = steady_clock::now();
+        while (postponed < k_Postponed && low.size() < k_MaxChildren) {
             low.emplace_back("cat", Process::k_InputPipe | Process::k_LowPriority);
-            extraTime += (steady_clock::now() - middle) - (middle - start);
+            postponed += AutogroupNiceness(low.back().ProcessID()) != 10;
         }
     });
-    EXPECT_LT(extraTime / 1ms, 1500) << "waiting for the rate limit takes 100 ms per child";
+    EXPECT_EQ(postponed, k_Postponed) << "Start waited until the kernel had accepted the change";
     for (const Process& process : low)
         WaitForAutogroupNiceness(process, 10);
 }
@@ -710,7 +714,14 @@ TEST(Process, CountsTheMemoryOfTheWholeSession)
     EXPECT_GE(large.PeakMemoryUsage(), 400);
 
     // This child is smaller than we are, so only sampling can measure it.
-    Process small("sleep 0.3");
+    Process small("cat");
+    WriteStep(small);
+    ReadStep(small);
+    const std::jthread closer([&small, before = s_ProcessScans.load()] {
+        // A second scan shows that the first sample is complete.
+        EXPECT_TRUE(test::Eventually([&] { return s_ProcessScans >= before + 2; }));
+        small.InputPipe()->CeaseUsing();
+    });
     small.WaitFor();
     EXPECT_GT(small.PeakMemoryUsage(), 0);
 }
