@@ -47,6 +47,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <climits>
 #include <csignal>
 #include <ctime>
 #include <filesystem>
@@ -215,14 +216,16 @@ void PrintWide(Operands& in)
     Put(STDOUT_FILENO, bytes);
 }
 
+/// Each write is atomic, because a reader takes a pause in the middle of a line for its end.
 void Flood(Operands& in)
 {
     auto left = static_cast<size_t>(in.Number());
     const string text = Decode(in.Text());
+    const size_t perWrite = PIPE_BUF / std::clamp<size_t>(text.size(), 1, PIPE_BUF);
     string block;
-    for (size_t i = 0; i < 4096; ++i)
+    for (size_t i = 0; i < perWrite; ++i)
         block += text;
-    for (size_t count; (count = std::min<size_t>(left, 4096)) > 0; left -= count)
+    for (size_t count; (count = std::min(left, perWrite)) > 0; left -= count)
         Put(STDOUT_FILENO, {block.data(), count * text.size()});
 }
 
