@@ -84,10 +84,12 @@ TEST(OutputServer, AViewerThatJoinsMidwayMissesNothingAndAStalledOneBlocksNobody
     auto sending = std::async(std::launch::async, send, 500, 2000);
     OutputViewer late(*server, OutputRequest::All);
     late.Expect(k_TitleBlock);
+    // It reads at once, or the server would disconnect it if the sending were slow.
+    auto receiving = std::async(std::launch::async, [&] { return late.Read(); });
     sending.get();
     server.reset();
 
-    std::string received = late.Read();
+    std::string received = receiving.get();
     EXPECT_THAT(received.substr(10000, 4), "x\r\n1");
     std::erase(received, '\r');
     EXPECT_TRUE(received == sent);
