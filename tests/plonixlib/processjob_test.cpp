@@ -91,7 +91,12 @@ TEST(ProcessJob, EndsWithTheRightStatusAndReason)
 
 TEST(ProcessJob, ReportsItsOutputAndThenItsUsage)
 {
-    ScriptedUnit unit("memory 50; cpu 0.2");
+    // A peak below this program's own is known only from samples, so wait for one.
+    ScriptedUnit unit("memory 50; cpu 0.2; out ready; wait sampled");
+    unit->onLine = [&](const String&) {
+        unit->GetProcess()->PeakMemoryUsage();
+        test::Fill(unit.directory + "/sampled", "");
+    };
     ASSERT_EQ(unit->Execute(), JobStatus::Complete);
 
     using testing::Key;
