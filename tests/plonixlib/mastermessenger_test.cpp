@@ -261,10 +261,12 @@ TEST_F(MasterMessengerTest, HandlesItsOwnMessagesAtOnceAndExpiresItsPseudoClient
 
 TEST_F(MasterMessengerTest, ReportsASilentClientAsDisconnected)
 {
-    m_Settings.lostClient = 50ms;
     Start();
     const auto client = Connect('A');
 
+    // Only now, because the first check could expire the client before it has been welcomed.
+    m_Settings.lostClient = 50ms;
+    SetCurrentSettings(m_Settings);
     SetOption("CheckForLostClients", "0.01");
     ASSERT_TRUE(Eventually([&] { return !m_Closed.Lock()->empty(); }));
     EXPECT_THAT(m_Delivered.Copy(), ElementsAre("ClientConnectMsg", "ClientDisconnectMsg"));
