@@ -141,6 +141,7 @@ constexpr ParameterRow k_PathRows[] = {
 
 TEST_F(ClientMessengerTest, IntroducesItselfAndSaysGoodbye)
 {
+    SetOption("ShutdownTimeout", "600");
     Messenger::SetClientInfo(UID("41414141-4141-4141-4141-414141414141"), k_MinimalClient);
     EXPECT_EQ(Messenger::MasterMachineName(), "");
 
@@ -164,6 +165,7 @@ TEST_F(ClientMessengerTest, IntroducesItselfAndSaysGoodbye)
 
 TEST_F(ClientMessengerTest, TellsTheMasterThatItGoesToSleep)
 {
+    SetOption("ShutdownTimeout", "600");
     Connect();
     Messenger::Stop(/*sleeping=*/true, /*wait=*/false, /*restart=*/false);
     EXPECT_EQ(m_Master->ReceiveSkippingKeepAlives().body, "\1");
@@ -324,15 +326,21 @@ TEST_F(ClientMessengerTest, StaysStoppedAfterAShutdownOfTheFarm)
     EXPECT_FALSE(Messenger::IsRunning());
 }
 
-TEST_F(ClientMessengerTest, SendsKeepAlivesAndGivesUpOnASilentMaster)
+TEST_F(ClientMessengerTest, SendsKeepAlives)
 {
     m_Settings.keepAlive = 10ms;
-    m_Settings.lostClient = 1s;
     Connect();
     for (int i = 0; i < 3; ++i) {
         EXPECT_EQ(m_Master->Receive().type, raw::k_KeepAlive);
         m_Master->Tell(raw::k_KeepAlive);
     }
+}
+
+TEST_F(ClientMessengerTest, GivesUpOnASilentMaster)
+{
+    m_Settings.keepAlive = 10ms;
+    m_Settings.lostClient = 100ms;
+    Connect();
 
     ASSERT_TRUE(Saw("started", 2));
     EXPECT_GE(TimesLogged("Restarting messenger because last contact was "), 1u);

@@ -50,9 +50,11 @@ protected:
         return {process.Result(), output, errors};
     }
 
-    void SetProgramOptions(const std::string& text) const
+    /// A slow test must not make a program repeat its request or give up its last messages.
+    void SetProgramOptions(const std::string& text = "") const
     {
-        Fill(m_Directory + "/consoleclient.ini", "[Communication]\n" + text);
+        Fill(m_Directory + "/consoleclient.ini",
+             "[Communication]\nClientConnectTimeout=600\nShutdownTimeout=600\n" + text);
     }
 
     bool CreatedKeys() const
@@ -68,6 +70,7 @@ protected:
 TEST_F(ConsoleClientTest, RequestIsDeliveredAlthoughTheProgramExitsAtOnce)
 {
     WriteKey(k_PublicKeyFile, m_Keys.publicKey);
+    SetProgramOptions();
     raw::Master master(m_Port, m_Keys);
     for (int run = 0; run < 5; ++run) {
         const auto tool = Launch("-Say hello -LogMessages");
@@ -85,6 +88,7 @@ TEST_F(ConsoleClientTest, ObeysControlMessages)
     const std::string machine = raw::Id("2a79f878-3148-4281-a715-2b9ae61cc4fd");
     const std::string stopOnNode = raw::Id("21a07ec8-3dd5-415d-bfc1-b2c213d1310f");
     WriteKey(k_PublicKeyFile, m_Keys.publicKey);
+    SetProgramOptions("[Test]\nKey=read\n");
     raw::Master master(m_Port, m_Keys);
     const auto client = Launch();
 
@@ -98,7 +102,8 @@ TEST_F(ConsoleClientTest, ObeysControlMessages)
 
     const Ended ended = Finish(*client);
     EXPECT_EQ(ended.code, 0);
-    EXPECT_EQ(ended.output, "unhandled MasterInfoMsg\nunhandled MasterInfoMsg\ndenied action 1\n");
+    EXPECT_EQ(ended.output,
+              "option read\nunhandled MasterInfoMsg\nunhandled MasterInfoMsg\ndenied action 1\n");
 }
 
 TEST_F(ConsoleClientTest, ReadsTheNamedOptionsFileAndLetsAHandlerVetoTheStart)
@@ -113,13 +118,14 @@ TEST_F(ConsoleClientTest, ConnectTimeoutEndsTheProgramWithThree)
 {
     const Ended ended = Finish(*Launch("-ConnectTimeout 0.1 -DisableMessenger"));
     EXPECT_EQ(ended.code, 3);
+    EXPECT_EQ(ended.output, "") << "there is no options file";
     EXPECT_EQ(ended.errors, "Timed out connecting to the Master\n");
 }
 
 TEST_F(ConsoleClientTest, WrongKeyIsPrintedOnceAndAnInterruptEndsTheAttempt)
 {
     WriteKey(k_PublicKeyFile, raw::Keys().publicKey);
-    SetProgramOptions("ClientConnectTimeout=600\n");
+    SetProgramOptions();
     const raw::Master master(m_Port, m_Keys);
     const auto client = Launch();
 
@@ -156,7 +162,7 @@ TEST_F(ConsoleClientTest, MasterWithoutUsableKeysExitsAndCreatesNone)
         EXPECT_THAT(ended.errors, HasSubstr(file));
         EXPECT_FALSE(CreatedKeys());
     };
-    SetProgramOptions("BecomeMasterTimeout=600\nClientConnectTimeout=600\n");
+    SetProgramOptions("BecomeMasterTimeout=600\n");
     {
         const raw::Master other(m_Port, m_Keys);
         expectExitNaming(k_PrivateKeyFile);
