@@ -57,7 +57,7 @@ public:
     /// The connected clients among `ids`, ordered by ID.
     static vector<Client> Find(const set<UID>& ids);
     static uint64 ClientCount();
-    /// True once the client has sent anything after its ClientConnectMsg.
+    /// True once the client's ClientConnectMsg has been handled and it has sent anything else.
     static bool IsClientAlive(const UID& id);
 
     /// Closes the connection and discards its queue. A newer connection with the same ID stays.

@@ -27,7 +27,7 @@ public:
 
     /// Returns null unless the client is connected. An engine's client ID is its engine ID.
     virtual Client FindClient(const UID& id) const = 0;
-    /// True once the client has sent anything after connecting.
+    /// True once the client has been sent the products, and has sent anything after connecting.
     virtual bool IsClientAlive(const UID& id) const = 0;
 
     /// Packs the message and queues it, so it may be called under an object lock. The exception is

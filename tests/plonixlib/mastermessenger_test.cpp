@@ -130,7 +130,7 @@ TEST_F(MasterMessengerTest, AnswersAPlainZeroMQClient)
     const raw::Received echo = client->Receive();
     EXPECT_EQ(echo.type, raw::k_KeepAlive);
     EXPECT_EQ(echo.messageId, std::string(16, 'm'));
-    EXPECT_TRUE(MasterMessenger::IsClientAlive(IdOf('A')));
+    EXPECT_TRUE(Eventually([] { return MasterMessenger::IsClientAlive(IdOf('A')); }));
     EXPECT_EQ(Ask(*client, "hello"), "hello");
 
     client->Tell(raw::k_Disconnect, std::string(1, '\0'));
@@ -208,10 +208,12 @@ TEST_F(MasterMessengerTest, AnswersAClientOnlyAfterItsWholeWelcome)
     client->Tell(raw::k_Text, raw::Str("request"));
     client->Tell(raw::k_KeepAlive);
     ASSERT_EQ(client->Receive().type, raw::k_KeepAlive);
+    EXPECT_FALSE(MasterMessenger::IsClientAlive(IdOf('A'))) << "work would overtake the products";
 
     m_Release.Signal();
     EXPECT_EQ(client->ReceiveText(), "products");
     EXPECT_EQ(client->ReceiveText(), "request");
+    EXPECT_TRUE(MasterMessenger::IsClientAlive(IdOf('A')));
 }
 
 TEST_F(MasterMessengerTest, EchoesKeepAlivesWhileEveryPoolThreadIsBusy)
@@ -223,7 +225,7 @@ TEST_F(MasterMessengerTest, EchoesKeepAlivesWhileEveryPoolThreadIsBusy)
 
     client->Tell(raw::k_KeepAlive);
     EXPECT_EQ(client->Receive().type, raw::k_KeepAlive);
-    EXPECT_TRUE(MasterMessenger::IsClientAlive(IdOf('A')));
+    EXPECT_TRUE(Eventually([] { return MasterMessenger::IsClientAlive(IdOf('A')); }));
 }
 
 TEST_F(MasterMessengerTest, SendToAllCanSkipEnginesAndAlwaysSkipsTheMasterItself)

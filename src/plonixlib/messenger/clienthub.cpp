@@ -37,7 +37,8 @@ void ClientHub::Admit(const Client& client, TimePoint received)
     auto socket = std::make_unique<SendSocket>(client->m_ListenAddress, GenerateKeyPair(),
                                                client->m_PublicKey);
     const TimePoint now = SteadyClock::now();
-    m_Table.Insert(std::make_shared<ClientLink>(client, std::move(socket)), now);
+    const auto link = std::make_shared<ClientLink>(client, std::move(socket));
+    m_Table.Insert(link, now);
     // Checked after the insertion, so that a concurrent stop cannot miss the new record.
     if (!m_Admitting)
         return Remove(*client);
@@ -45,6 +46,7 @@ void ClientHub::Admit(const Client& client, TimePoint received)
     ++m_Admitted;
     const size_t count = m_Table.Count();
     Deliver(client, client);
+    link->welcomed = true;
     LogInfo("Client " + client->LogName() + " connected: " + FormatTimePoint(now)
             + SFormat(" ... %zu connected", count));
 }

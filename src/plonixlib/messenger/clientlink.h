@@ -35,6 +35,8 @@ public:
     /// Discards the queue. What the socket has accepted may leave until `lingerUntil`.
     void Close(TimePoint lingerUntil);
 
+    /// Set once the master has queued its whole answer to the client's ClientConnectMsg.
+    std::atomic<bool> welcomed = false;
     /// Set while a task that sends the queue is waiting to run.
     std::atomic<bool> sendScheduled = false;
 

@@ -109,7 +109,9 @@ bool ClientTable::IsExpired(const ClientLink& link, TimePoint cutoff) const
 
 bool ClientTable::IsAlive(const UID& id) const
 {
-    return Lookup(id).firstContact != TimePoint::max();
+    // A client answers the first message of its welcome, before the products have been sent.
+    const Record record = Lookup(id);
+    return record.firstContact != TimePoint::max() && record.link->welcomed;
 }
 
 void ClientTable::Report(FILE* file) const
