@@ -188,6 +188,28 @@ TEST_F(EngineConnections, UnitThatIsBookedButNotYetSentSurvivesAReconnection)
     EXPECT_THAT(Dispatch(engine), SizeIs(1));
 }
 
+TEST_F(EngineConnections, UnitIsRequeuedIfItsConnectionIsReplacedJustBeforeItIsSent)
+{
+    Submit(NewSequenceJob("1"));
+    WorkAssignedEvt::AddHandler(&receiver, [&](WorkAssignedEvt&) {
+        farm.host.afterFind = [&] { farm.host.AddClient("Engine", k_EngineClient, engine.ID()); };
+    });
+    EXPECT_THAT(Dispatch(engine), IsEmpty());
+    farm.host.afterFind = [] {};
+    ExpectNothingBooked(engine);
+}
+
+TEST_F(EngineConnections, UnitIsNotSentOnANewConnectionThatIsNotYetAlive)
+{
+    Submit(NewSequenceJob("1"));
+    WorkAssignedEvt::AddHandler(&receiver, [&](WorkAssignedEvt&) {
+        engine.client = farm.host.AddClient("Engine", k_EngineClient, engine.ID());
+        farm.host.clientsAlive = false;
+    });
+    EXPECT_THAT(Dispatch(engine), IsEmpty());
+    ExpectNothingBooked(engine);
+}
+
 TEST_F(EngineConnections, UnitMovesToTheEngineThatReportsIt)
 {
     Submit(NewSequenceJob("1", {{p_GPUs, "1"}}));

@@ -66,12 +66,15 @@ public:
 
     Client FindClient(const UID& id) const override
     {
-        const auto clients = m_Clients.Lock();
-        const auto found = clients->find(id);
-        return found == clients->end() ? nullptr : found->second;
+        const Client client = m_Clients.With([&](const auto& clients) {
+            const auto found = clients.find(id);
+            return found == clients.end() ? nullptr : found->second;
+        });
+        afterFind();
+        return client;
     }
 
-    bool IsClientAlive(const UID& id) const override { return FindClient(id) != nullptr; }
+    bool IsClientAlive(const UID& id) const override { return clientsAlive && FindClient(id); }
 
     void SendTo(const Client& client, const std::shared_ptr<Message>& message) override
     {
@@ -97,6 +100,9 @@ public:
     void RequestStopAfterLastClient() override { stopAfterLastClientRequested = true; }
     void RequestResignation() override { resignationRequested = true; }
 
+    /// Runs before FindClient returns. Only tests with one thread may set it.
+    std::function<void()> afterFind = [] {};
+    std::atomic<bool> clientsAlive = true;
     std::atomic<bool> stopRequested = false;
     std::atomic<bool> stopAfterLastClientRequested = false;
     std::atomic<bool> resignationRequested = false;

@@ -196,7 +196,8 @@ bool Assignment::ConfirmBooking(const Client& client)
     // The connection is checked after it is recorded, so that either this or the handler of a
     // reconnection sees the change.
     return m_Engine.Online() && m_Engine.SetConnectionOf(id, client)
-        && m_Farm.host.FindClient(m_Visit.id) == client && !m_Farm.work.IsEnding(id);
+        && m_Farm.host.IsClientAlive(m_Visit.id) && m_Farm.host.FindClient(m_Visit.id) == client
+        && !m_Farm.work.IsEnding(id);
 }
 
 bool Assignment::Send()
