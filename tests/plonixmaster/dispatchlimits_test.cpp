@@ -1,4 +1,5 @@
 #include <plonix/jobevents.h>
+#include <plonix/workevents.h>
 
 #include "dispatchfixture.h"
 
@@ -141,6 +142,19 @@ TEST_F(DispatchLimits, ARefusedProductOrPoolHoldsUpNeitherOtherJobsNorOtherEngin
                 UnorderedElementsAre("include@picky", "plain@picky", "include@member",
                                      "product@member", "product@member", "pool@member",
                                      "pool@member"));
+}
+
+TEST_F(DispatchLimits, AJobThatChangesItsPoolDuringAPassDoesNotHoldUpItsOldPool)
+{
+    SetOption("IgnorePoolPriority", "1");
+    AddEngine("e", {{p_MaxCores, "2"}, {p_Pools, pool}});
+    const UID moved = AddJob("moved", {{p_Priority, "90"}, {p_Pool, pool}});
+    AddJob("urgent", {{p_Priority, "80"}, {p_Pool, pool}});
+    AddJob("minor", {{p_Priority, "10"}});
+    WorkAssignedEvt::AddHandler(
+        &receiver, [&](WorkAssignedEvt&) { Edit(moved, p_Pool, UID(true).ToString()); });
+
+    EXPECT_THAT(Dispatch(), ElementsAre("moved@e", "urgent@e"));
 }
 
 TEST_F(DispatchLimits, AOnePerEngineJobSharesAnEngineOnlyIfFewerCoresAreAllowed)

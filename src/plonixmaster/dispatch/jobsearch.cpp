@@ -109,11 +109,15 @@ JobSearch::Candidates JobSearch::Select(const vector<JobRow*>& rows, Selection s
                 continue;
         }
         const int priority = GetEffectivePriority(m_Pass, *row);
-        const unsigned int kind = m_Kinds.try_emplace(KindOf(*row), m_Kinds.size()).first->second;
-        candidates.push_back({row->needs, priority, row, kind, alwaysVisited});
+        candidates.push_back({row->needs, priority, row, KindNumber(*row), alwaysVisited});
     }
     std::sort(candidates.begin(), candidates.end());
     return candidates;
+}
+
+unsigned int JobSearch::KindNumber(const JobRow& row)
+{
+    return m_Kinds.try_emplace(KindOf(row), m_Kinds.size()).first->second;
 }
 
 bool JobSearch::EndsWalk(const JobRow& row) const
@@ -192,7 +196,11 @@ void JobSearch::Reconsider(JobRow& row)
     const int priority = GetEffectivePriority(m_Pass, row);
     for (auto& [selection, candidates] : m_Candidates[m_LatestKey]) {
         const auto found = std::ranges::find(candidates, &row, &Candidate::row);
-        if (found == candidates.end() || found->priority == priority)
+        if (found == candidates.end())
+            continue;
+
+        found->kind = KindNumber(row); // the job can have been edited
+        if (found->priority == priority)
             continue;
 
         Candidate moved = *found;

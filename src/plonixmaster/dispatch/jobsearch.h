@@ -42,6 +42,7 @@ private:
     bool EndsWalk(const JobRow& row) const;
     Selection SelectionFor(const EngineVisit& visit) const;
     Candidates Select(const vector<JobRow*>& rows, Selection selection);
+    unsigned int KindNumber(const JobRow& row);
 
     Pass& m_Pass;
     map<JobRows::ListKey, map<Selection, Candidates>> m_Candidates;
