@@ -132,6 +132,19 @@ TEST_F(ProductTableTest, AThreadSeesTheChangesOfOthersAndKeepsWhatItHolds)
     EXPECT_EQ(held->GetDefault(), "1");
 }
 
+TEST_F(ProductTableTest, AThreadFindsProductsAfterItsCacheIsDestroyed)
+{
+    struct LateLookup {
+        ~LateLookup() { EXPECT_THAT(JobFactory::GetProduct(type), testing::NotNull()); }
+        UID type;
+    };
+
+    std::jthread([&] {
+        thread_local const LateLookup late{m_Type}; // created first, so destroyed last
+        EXPECT_TRUE(JobFactory::GetProduct(m_Type));
+    });
+}
+
 TEST_F(ProductTableTest, OnlyAnExplicitDefaultReplacesASecret)
 {
     const auto imported = JobFactory::GetMutableProduct(m_Type);

@@ -169,6 +169,31 @@ TEST_F(EngineStore, OrdersByOwnOrInheritedPriorityAndThenByID)
     EXPECT_THAT(Order(), ElementsAre("Low", "Inherits A", "Inherits B", "High"));
 }
 
+TEST(PackedEngineHistory, KeepsEachTextWithItsElementWhenTheLimitChanges)
+{
+    const std::pair<const char*, uint64> pushes[] = {
+        {"one", 9}, {"", 9}, {"three", 9}, {"4", 9}, {"fifth", 4}, {"six", 2}, {"", 2}, {"8", 0}};
+    const auto fields = [](const EngineHistoryElement& e) {
+        return std::tie(e.time, e.id, e.text);
+    };
+
+    EngineHistory plain;
+    PackedEngineHistory packed;
+    EXPECT_FALSE(packed.Newest());
+    for (int i = 0; const auto& [text, limit] : pushes) {
+        const EngineHistoryElement element{Time(++i), UID(true), text};
+        EXPECT_FALSE(packed.Contains(element));
+        plain.Push(element, limit);
+        packed.Push(element, limit);
+
+        SCOPED_TRACE(i);
+        EXPECT_TRUE(std::ranges::equal(packed.Unpack(), plain, {}, fields, fields));
+        EXPECT_EQ(packed.Newest().value().text, text);
+        EXPECT_TRUE(packed.Contains(element));
+        EXPECT_FALSE(packed.Contains({element.time, element.id, "other"}));
+    }
+}
+
 TEST_F(EngineStore, LoadsRecordsOfflineAndAwaitsThoseThatWereOnline)
 {
     const UID type = InstallProduct(k_EngineOptionRows);
