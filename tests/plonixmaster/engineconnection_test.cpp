@@ -34,6 +34,20 @@ TEST_F(EngineConnections, EngineIsAnsweredWithItsRecordAndAReachableInfoPeer)
     EXPECT_EQ(answers[1]->Type(), KeepAliveMsg::TYPE());
 }
 
+TEST_F(EngineConnections, EngineGetsNoWorkBeforeItsSettings)
+{
+    engine.Disconnect();
+    Submit(NewSequenceJob("1"));
+    EngineConnectedEvt::AddHandler(&receiver,
+                                   [&](Event&) { EXPECT_THAT(Dispatch(engine), IsEmpty()); });
+    const auto connections = Count<EngineConnectedEvt>();
+    engine.Connect();
+
+    EXPECT_EQ(*connections, 1);
+    EXPECT_THAT(engine.Take<EngineMsg>(), SizeIs(1));
+    EXPECT_THAT(Dispatch(engine), SizeIs(1));
+}
+
 TEST_F(EngineConnections, UnitSurvivesReconnectionsAndIsCountedOnce)
 {
     const UID job = Submit(NewSequenceJob("1", {{p_GPUs, "1"}, {p_Creator, "ann"}}));

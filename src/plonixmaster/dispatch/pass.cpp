@@ -21,7 +21,7 @@ const char* WhyEngineIsUnfit(const Host& host, const ClientEngine& engine)
     }
     if (!engine.Enabled())
         return "\tEngine is disabled.\n";
-    if (!host.IsClientAlive(engine.ID()))
+    if (!host.IsClientAlive(engine.ID()) || engine.IsConnecting())
         return "\tEngine client is not alive\n";
     return nullptr;
 }

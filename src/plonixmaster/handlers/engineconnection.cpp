@@ -20,7 +20,8 @@ namespace {
 
 constexpr const char* k_RecoveryReason = "Master lost work recovery";
 
-/// The handling of one EngineConnectMsg.
+/// The handling of one EngineConnectMsg. The engine gets no work meanwhile, or a unit could
+/// overtake the settings that it must be rendered with.
 class EngineConnection {
 public:
     EngineConnection(Farm& farm, const EngineConnectMsg& report, const Client& client)
@@ -33,7 +34,13 @@ public:
         m_IsRepeated = m_Engine->Online();
         for (const auto& unit : report.m_Work)
             m_Reported.insert(unit->ID());
+        m_Engine->BeginConnecting();
     }
+
+    ~EngineConnection() { m_Engine->EndConnecting(); }
+
+    EngineConnection(const EngineConnection&) = delete;
+    EngineConnection& operator=(const EngineConnection&) = delete;
 
     /// Returns false, and must be repeated, if a client has removed the record meanwhile.
     bool Run()
@@ -53,6 +60,7 @@ public:
         else
             SendEngineConnectedEvent(m_Farm, m_Engine);
         LogOutcome(workText);
+        SendSettings();
         return true;
     }
 
@@ -252,6 +260,13 @@ private:
         }
     }
 
+    void SendSettings() const
+    {
+        m_Farm.shells.AddWatch(m_ID, m_Client);
+        SendEngineTo(m_Farm, m_ID, m_Client, {.options = true});
+        m_Farm.host.SendTo(m_Client, KeepAliveMsg::Create());
+    }
+
     Farm& m_Farm;
     const EngineConnectMsg& m_Report;
     const Client& m_Client;
@@ -279,10 +294,6 @@ void OnEngineConnectMsg(Farm& farm, const std::shared_ptr<EngineConnectMsg>& mes
 
     while (!EngineConnection(farm, *message, client).Run())
         LogInfo("Engine '" + message->Name() + "' was removed while it connected: adding it again");
-
-    farm.shells.AddWatch(message->ID(), client);
-    SendEngineTo(farm, message->ID(), client, {.options = true});
-    farm.host.SendTo(client, KeepAliveMsg::Create());
 }
 
 void EngineDisconnected(Farm& farm, const std::shared_ptr<ClientEngine>& engine, bool asleep)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <optional>
 
 #include <plonix/engine.h>
@@ -68,6 +69,10 @@ public:
 
     /// Returns the units that were running. They stay booked, but no longer count as running.
     [[nodiscard]] set<UID> SetOffline(bool asleep);
+    /// Between these two calls the engine gets no work, even if it is online. They may nest.
+    void BeginConnecting() { ++m_Connecting; }
+    void EndConnecting() { --m_Connecting; }
+    bool IsConnecting() const { return m_Connecting > 0; }
     void ResetIdleTime(Time now);
     /// Zero if there is none.
     Time IdleDeadline() const;
@@ -120,6 +125,7 @@ private:
     Engine WithReadyGPUs(Engine values) const;
 
     mutable CommonMutex<> m_ObjectLock;
+    std::atomic<int> m_Connecting = 0;
     Guarded<Books> m_Books;
     Guarded<ProductOptions> m_TypeOptions;
     Guarded<PackedEngineHistory> m_History;
