@@ -1,5 +1,6 @@
 // The program Wardlet against a real master.
 
+#include <plonix/poolmessages.h>
 #include <plonix/product.h>
 #include <plonix/productmessages.h>
 #include <plonix/settingmessages.h>
@@ -34,14 +35,28 @@ protected:
         return WaitFor([&] { return Run(arguments).output == output; });
     }
 
+    template <class Answer>
+    bool Answers(const std::shared_ptr<plonix::Message>& question,
+                 const std::function<bool(Answer&)>& isExpected)
+    {
+        FarmClient& client = m_Farm.Client();
+        return WaitFor([&] {
+            // A question about settings that do not exist yet gets no answer; this one always does.
+            client.Send(question);
+            client.Send(GetPoolsMsg::Create());
+            client.Await<PoolMsg>();
+            return std::ranges::any_of(client.TakeReceived(), [&](const auto& message) {
+                return message->Type() == Answer::TYPE() && isExpected(*Answer::From(message));
+            });
+        });
+    }
+
     bool HasScriptOptions(const OptionMap& expected)
     {
         const auto question = GetMasterOptionsMsg::Create();
         question->m_Names = {k_GenericScriptType.ToString()};
-        return WaitFor([&] {
-            m_Farm.Client().Send(question);
-            return m_Farm.Client().Await<SetMasterOptionsMsg>()->m_Values == expected;
-        });
+        return Answers<SetMasterOptionsMsg>(
+            question, [&](auto& answer) { return answer.m_Values == expected; });
     }
 
     LocalFarm m_Farm;
@@ -66,17 +81,14 @@ TEST_F(WardletTool, SetsLimitsAndRestrictions)
 {
     Run({"-Limit", "Generic", "3", "-AddRestriction", "Custom"});
 
-    FarmClient& client = m_Farm.Client();
     const auto limits = GetMasterLimitsMsg::Create();
     limits->m_Types = {k_GenericScriptType};
-    EXPECT_TRUE(WaitFor([&] {
-        client.Send(limits);
-        return client.Await<SetMasterLimitsMsg>()->m_Limits[k_GenericScriptType] == 3;
-    }));
-    EXPECT_TRUE(WaitFor([&] {
-        client.Send(GetMasterRestrictionsMsg::Create());
-        return client.Await<SetMasterRestrictionsMsg>()->m_Restrictions["Custom"];
-    }));
+    EXPECT_TRUE(Answers<SetMasterLimitsMsg>(
+        limits, [](auto& answer) { return answer.m_Limits[k_GenericScriptType] == 3; }));
+    EXPECT_TRUE(
+        Answers<SetMasterRestrictionsMsg>(GetMasterRestrictionsMsg::Create(), [](auto& answer) {
+            return answer.m_Restrictions["Custom"];
+        }));
 }
 
 TEST_F(WardletTool, ATypeOptionKeepsTheOthersButAFileReplacesThem)
