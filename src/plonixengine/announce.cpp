@@ -51,6 +51,10 @@ void AnnounceEngine(MasterLink& master, EngineRecord& engine, WorkThreads& threa
     // Asked first, so that the inherited settings arrive before any unit of work that needs them.
     master.SendFirst(GetDefaultEngineMsg::Create());
 
+    // Queued before the units are listed, although sent after the list: an acknowledgement from the
+    // old connection could otherwise remove the result of a listed unit, which would never end.
+    threads.Results().Resend(WorkResults::Clock::now(), /*age=*/{});
+
     LogDebug("Engine has connected: sending engine connect message ");
     const vector<std::shared_ptr<Job>> units = threads.Units();
     const auto connect = EngineConnectMsg::Create(engine.GoOnline());
@@ -59,7 +63,6 @@ void AnnounceEngine(MasterLink& master, EngineRecord& engine, WorkThreads& threa
     master.SendFirst(connect);
     LogStatus(SFormat("PlonixEngine connecting to Master with %zu jobs", units.size()));
 
-    threads.Results().Resend(WorkResults::Clock::now(), /*age=*/{});
     Subscribe(master);
 }
 

@@ -253,6 +253,21 @@ TEST_F(WorkResult, FollowsTheListOfUnitsOnANewConnection)
     EXPECT_THAT(m_Master.Take<NotifyOnEventMsg>()->m_IDs, Contains(FinishedJobEvt::TYPE()));
 }
 
+TEST_F(WorkResult, FollowsItsListedUnitDespiteALateAcknowledgement)
+{
+    struct AcknowledgingMaster : FakeMaster {
+        void SendFirst(const std::shared_ptr<plonix::Message>& message) override
+        {
+            if (message->Type() == EngineConnectMsg::TYPE())
+                Acknowledge(EngineConnectMsg::From(message)->m_Work.front()->ID());
+        }
+    } master;
+
+    Finish();
+    AnnounceEngine(master, m_Engine, m_Threads);
+    EXPECT_EQ(m_Master.Count(), 1u) << "the master would wait for the unit forever";
+}
+
 TEST_F(WorkResult, ReleasesTheUnitOnceItIsAcknowledged)
 {
     std::weak_ptr<Job> unit;
