@@ -5,6 +5,7 @@
 #include <plonix/communicationoptions.h>
 #include <plonix/fileserver.h>
 #include <plonix/messenger.h>
+#include <plonix/workmessages.h>
 #include <zelk/console.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
@@ -152,6 +153,7 @@ void PlonixEngine::ShowBanner() const
 
 bool PlonixEngine::Execute()
 {
+    DiscardWorkFromBeforeStandby();
     RestartMessengerAfterStandby();
     if (!PlonixClientExecutable::Execute())
         return false;
@@ -196,6 +198,17 @@ void PlonixEngine::OnDisconnected()
     const Time deadline = Time::CurrentTime() + timeout;
     m_StandbyDeadline.Exchange(deadline);
     LogInfo("Set standby timeout to: " + deadline.Format());
+}
+
+void PlonixEngine::DiscardWorkFromBeforeStandby()
+{
+    // The master sends units until it learns of the standby, and then treats them as lost.
+    for (std::shared_ptr<Message> message; !Messenger::IsRunning() && GetNextMessage(message);) {
+        if (message->Type() == StartWorkMsg::TYPE())
+            LogInfo("Not starting work that was sent on a closed connection");
+        else
+            CallMessageHandlers(message);
+    }
 }
 
 void PlonixEngine::RestartMessengerAfterStandby()

@@ -56,6 +56,7 @@ private:
     void OnConnected();
     void OnDisconnected();
     void OnMachineMessage(MachineCommandEvt& event);
+    void DiscardWorkFromBeforeStandby();
     void RestartMessengerAfterStandby();
 
     MasterLink m_Master;

@@ -121,29 +121,56 @@ TEST_F(RealWorker, HandsItsWorkBackWhenItIsTerminated)
     EXPECT_EQ(m_Farm.CountInJournal("end 1"), 1u);
 }
 
-TEST_F(RealWorker, HandsItsWorkBackToSleepAndReconnectsAfterwards)
-{
-    // A copy of the program runs the harmless script next to it instead of the real one.
-    namespace fs = std::filesystem;
-    const fs::path directory = File("copy").c_str();
-    const fs::path script = directory / "Utilities/Linux_Standby.sh";
-    Fill(script, "#!/bin/sh\ntouch " + std::string(File("slept")) + "\n");
-    fs::permissions(script, fs::perms::owner_all);
-    fs::copy_file(SFormat("/proc/%lu/exe", m_Worker.ProcessID()).c_str(),
-                  directory / "PlonixEngine");
-    m_Worker.Stop();
+/// A worker that can be put to sleep. It creates the file "slept", and wakes at once.
+class SleepingWorker : public RealWorker {
+protected:
+    SleepingWorker()
+    {
+        // A copy of the program runs the harmless script next to it instead of the real one.
+        namespace fs = std::filesystem;
+        const fs::path program = m_Sleeper.ProgramFile().c_str();
+        const fs::path script = program.parent_path() / "Utilities/Linux_Standby.sh";
+        Fill(script, "#!/bin/sh\ntouch " + std::string(File("slept")) + "\n");
+        fs::permissions(script, fs::perms::owner_all);
+        fs::copy_file(m_Worker.ProgramFile().c_str(), program);
+        m_Worker.Stop();
 
-    FarmProgram& sleeper = m_Farm.AddProgram((directory / "PlonixEngine").string());
-    sleeper.SetOption("Communication", "KeepAliveTimeout", "0.2");
-    m_Farm.StartWorker(sleeper);
+        m_Sleeper.SetOption("Communication", "KeepAliveTimeout", "0.2");
+        m_Farm.StartWorker(m_Sleeper);
+    }
+
+    void RequestSleep()
+    {
+        const auto request = MachineMsg::Create();
+        request->m_Target = m_Sleeper.ID();
+        m_Farm.Client().Send(request);
+    }
+
+    FarmProgram& m_Sleeper = m_Farm.AddProgram(File("copy/PlonixEngine"));
+};
+
+TEST_F(SleepingWorker, HandsItsWorkBackAndReconnectsAfterwards)
+{
     const UID job = SubmitAndAwaitStart("wait " + File("slept"));
 
-    const auto sleep = MachineMsg::Create();
-    sleep->m_Target = sleeper.ID();
-    m_Farm.Client().Send(sleep);
+    RequestSleep();
     EXPECT_EQ(m_Farm.Client().AwaitEnd(job), JobStatus::Complete);
     EXPECT_EQ(m_Farm.CountInJournal("start 1"), 2u);
-    EXPECT_THAT(sleeper.Log(), HasSubstr("Messenger offline beyond standby timeout"));
+    EXPECT_TRUE(m_Sleeper.WaitForLog("Messenger offline beyond standby timeout"));
+}
+
+TEST_F(SleepingWorker, DoesNotStartAUnitThatArrivedAfterTheRequest)
+{
+    m_Sleeper.Signal(SIGSTOP);
+    RequestSleep();
+    const UID stale = m_Farm.SubmitScript("1", "exit 0", {{p_Name, "Stale"}});
+    ASSERT_TRUE(m_Farm.Master().WaitForLog("Assigned work:"));
+    m_Farm.Client().SetParameter(stale, p_Status, SFormat("%d", JobStatus::Paused));
+    m_Sleeper.Signal(SIGCONT);
+
+    m_Farm.SubmitScript("2", "exit 0", {{p_Name, "Next"}});
+    ASSERT_TRUE(m_Sleeper.WaitForLog("Finished Work Next"));
+    EXPECT_THAT(m_Sleeper.Log(), testing::Not(HasSubstr("Requested to start job 'Stale")));
 }
 
 TEST_F(RealWorker, StillChecksItsRenderersWithoutAMaster)
