@@ -428,4 +428,5 @@ TEST(ClientTableTest, DuplicatesAndExpiryDependOnAgeAndContact)
     EXPECT_FALSE(table.IsExpired(*link, connected + 1ms));
     EXPECT_FALSE(table.IsDuplicate(*client, connected + 2s, 5s)) << "the first attempt succeeded";
     EXPECT_TRUE(table.IsDuplicate(*client, connected - 10s, 5s)) << "the master was slow";
+    EXPECT_TRUE(table.IsDuplicate(*client, connected + 900ms, 500ms)) << "the answer was slow";
 }

@@ -26,7 +26,9 @@ bool ClientTable::IsDuplicate(const ClientConnectMsg& client, TimePoint received
                               Duration timeout) const
 {
     const Record record = Lookup(client.ID());
-    if (!record.link || record.firstContact <= received || record.connected <= received - timeout)
+    if (!record.link || record.firstContact <= received)
+        return false;
+    if (record.firstContact == TimePoint::max() && record.connected <= received - timeout)
         return false;
 
     // The correction for the client's clock differs from frame to frame.

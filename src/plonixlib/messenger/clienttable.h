@@ -12,8 +12,8 @@ namespace plonix {
 class ClientTable {
 public:
     /// Returns whether `client` repeats the request of a connection that, at the time `received`,
-    /// had sent nothing and was younger than `timeout`. Later contact does not count: it shows that
-    /// the client has accepted the first answer, and will not introduce itself again.
+    /// had sent nothing, and either was younger than `timeout` or has made contact since. Such
+    /// contact shows that the client has accepted the first answer, and is using that connection.
     bool IsDuplicate(const ClientConnectMsg& client, TimePoint received, Duration timeout) const;
     /// Adds the link unless its ID is taken, and returns the one that the table then holds. The
     /// master's own link always counts as expired.
