@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include <plonix/infoclient.h>
+#include <plonix/infomessages.h>
 #include <plonix/machinemessages.h>
 #include <plonix/processnames.h>
 #include <zelk/format.h>
@@ -97,14 +98,18 @@ TEST_F(RealWorker, InheritsTheDefaultEnginesCommandsFromItsFirstUnitOn)
 TEST_F(RealWorker, StopsARendererWithinASecond)
 {
     const UID job = SubmitAndAwaitStart("ignore-signals; child hang; hang");
+    const auto follow = FollowJobMsg::Create();
+    follow->AddID(job);
+    m_Farm.Client().Send(follow);
 
     // An aborted unit is started again. The best of several attempts discounts a busy machine.
     std::chrono::steady_clock::duration best = 1h;
     for (size_t attempt = 1; attempt <= 20 && best >= 1s; ++attempt) {
         const auto start = std::chrono::steady_clock::now();
         m_Farm.Client().Send(StopAllWorkMsg::Create(job, JobStatus::UserAborted, "Test"));
-        ASSERT_TRUE(Journaled("start 1", attempt + 1));
+        EXPECT_EQ(m_Farm.Client().Await<FinishedWorkMsg>()->m_Status, JobStatus::UserAborted);
         best = std::min(best, std::chrono::steady_clock::now() - start);
+        ASSERT_TRUE(Journaled("start 1", attempt + 1));
     }
     EXPECT_LT(best, 1s);
 }
