@@ -29,7 +29,9 @@ String Frames(size_t count)
 std::shared_ptr<Job> NewJob(const String& range, OptionMap values)
 {
     values.insert({{p_Range, range}, {p_PacketSize, "1"}, {p_CPUs, "1"}, {"Command", "true"}});
-    return LocalFarm::NewJob(k_GenericScriptType, values);
+    const auto job = LocalFarm::NewJob(k_GenericScriptType, values);
+    job->Clear(p_OvertimeKill); // the fixture turns this check off
+    return job;
 }
 
 UID Submit(LocalFarm& farm, const String& range, OptionMap values)

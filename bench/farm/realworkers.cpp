@@ -16,11 +16,11 @@ namespace {
 
 constexpr Seconds k_Frequency = 50ms;
 
-FarmProgram& StartWorker(LocalFarm& farm, unsigned int slots, const char* priority = nullptr)
+/// The default priority is a worker's own default, which the fixture would raise.
+FarmProgram& StartWorker(LocalFarm& farm, unsigned int slots, const char* priority = "Low Priority")
 {
     FarmProgram& worker = farm.AddProgram("PlonixEngine");
-    if (priority)
-        worker.SetOption(k_GenericScriptType.ToString(), p_ProcessPriority, priority);
+    worker.SetOption(k_GenericScriptType.ToString(), p_ProcessPriority, priority);
     farm.StartWorker(worker);
 
     Engine engine = *farm.Client().GetEngine(worker.ID());
