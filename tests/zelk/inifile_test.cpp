@@ -2,9 +2,13 @@
 #include <zelk/format.h>
 #include <zelk/inifile.h>
 
+#include <unistd.h>
+
+#include <filesystem>
 #include <thread>
 
 #include "support/application.h"
+#include "support/eventually.h"
 #include "support/files.h"
 #include "support/mutate.h"
 #include "support/print.h"
@@ -316,6 +320,27 @@ TEST(IniFile, ThreadsIterateConcurrently)
         }
     }
     done = true;
+}
+
+// Only ThreadSanitizer can see this fail.
+TEST(IniFile, DropsTheCursorOfAnEndedThreadWithoutARace)
+{
+    IniFile source;
+    source.SetValue("section", "key", 1);
+    IniFile ini(source, /*locked=*/true);
+
+    // Joining the thread, or any stronger memory order, would hide the race.
+    std::atomic<pid_t> id = 0;
+    const std::jthread reader([&] {
+        String value;
+        EXPECT_TRUE(ini.SetSection("section") && ini.GetValue("key", value));
+        id.store(gettid(), std::memory_order_relaxed);
+    });
+    ASSERT_TRUE(test::Eventually([&] {
+        const pid_t task = id.load(std::memory_order_relaxed);
+        return task && !std::filesystem::exists("/proc/self/task/" + std::to_string(task));
+    }));
+    EXPECT_TRUE(ini.SetSection("section"));
 }
 
 TEST(IniFile, ToleratesCorruptFiles)

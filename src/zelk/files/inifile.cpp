@@ -145,33 +145,25 @@ public:
     Cursor& ForThisThread()
     {
         static_cast<void>(Thread::CurrentThread()); // registers a thread that Zelk did not start
-        ThreadRun* run = ThreadRun::t_Current;
 
         std::lock_guard hold(m_Lock);
-        const auto [entry, isNew] = m_Cursors.try_emplace(run);
-        if (isNew) {
-            entry->second.run = run->weak_from_this();
-            std::erase_if(m_Cursors, [](const auto& held) { return held.second.run.expired(); });
-        }
-        return entry->second.cursor;
+        const auto [entry, isNew] = m_Cursors.try_emplace(ThreadRun::t_Current->destroyed);
+        if (isNew)
+            std::erase_if(m_Cursors, [](const auto& held) { return held.first->load(); });
+        return entry->second;
     }
 
     /// Requires the file's write lock, if it has one.
     void ResetAll()
     {
         std::lock_guard hold(m_Lock);
-        for (auto& [run, held] : m_Cursors)
-            held.cursor = Cursor();
+        for (auto& [thread, cursor] : m_Cursors)
+            cursor = Cursor();
     }
 
 private:
-    struct Entry {
-        std::weak_ptr<ThreadRun> run; // prevents reuse of the address that is the key
-        Cursor cursor;
-    };
-
     std::mutex m_Lock;
-    map<ThreadRun*, Entry> m_Cursors;
+    map<std::shared_ptr<std::atomic<bool>>, Cursor> m_Cursors; // by ThreadRun::destroyed
 };
 
 IniFile::IniFile(bool locked)

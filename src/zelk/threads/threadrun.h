@@ -11,6 +11,7 @@ namespace zelk {
 /// Other threads may use the constant and atomic members and `ended`.
 struct ThreadRun : std::enable_shared_from_this<ThreadRun> {
     explicit ThreadRun(const String& name, Thread* object = nullptr) : name(name), object(object) {}
+    ~ThreadRun() { *destroyed = true; }
 
     /// The calling thread's run; null before Enter.
     static constinit thread_local ThreadRun* t_Current;
@@ -30,6 +31,8 @@ struct ThreadRun : std::enable_shared_from_this<ThreadRun> {
     bool startedUp = false; // guarded by Thread::m_RunLock
     std::shared_ptr<ThreadRun> previous; // must end before this run starts
     Trigger ended{false};
+    /// Unlike weak_ptr::expired, reading true here synchronises with everything the thread did.
+    const std::shared_ptr<std::atomic<bool>> destroyed = std::make_shared<std::atomic<bool>>();
 
 private:
     static void Leave(void* run);
