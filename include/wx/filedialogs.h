@@ -1,0 +1,32 @@
+#pragma once
+
+#include <wx/string.h>
+
+#include <zelk/path.h>
+
+class wxWindow;
+
+namespace plonix {
+using namespace zelk;
+
+enum class FilePurpose { Open, Save };
+
+struct FileDialogOptions {
+    wxString prompt; ///< The toolkit's own if empty.
+    Path folder;
+    String name;
+    /// Pairs of label and pattern: "Job Files (*.pj)|*.pj|All Files (*.*)|*.*". The pattern "*.*"
+    /// matches all files, also those without an extension.
+    wxString wildcard;
+    /// Appended to the name of a new file that has no extension. With or without the dot.
+    String extension;
+};
+
+/// Asks for the path of an existing file or of a file to be written. An existing file is only
+/// returned for saving if the user agrees to replace it. Returns an empty path on Cancel.
+Path AskForFile(wxWindow* parent, FilePurpose purpose, const FileDialogOptions& options = {});
+
+/// Asks for a directory. Returns an empty path on Cancel.
+Path AskForFolder(wxWindow* parent, const wxString& prompt, const Path& folder = Path());
+
+}

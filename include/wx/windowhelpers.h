@@ -1,0 +1,26 @@
+#pragma once
+
+#include <wx/string.h>
+
+#include <zelk/path.h>
+
+class wxWindow;
+
+namespace plonix {
+using namespace zelk;
+
+/// Restores the position, moved right and down by `offset` pixels, and the size that
+/// wxSaveWindowPos stored in this section of the options. Centers the window on its parent if
+/// nothing usable is stored or no display would show the window.
+void wxSetWindowPos(wxWindow* window, const String& section, int offset = 0);
+void wxSaveWindowPos(wxWindow* window, const String& section);
+
+/// The text stays on the clipboard after the program has ended. Returns false if the clipboard
+/// cannot be opened.
+bool wxCopyTextToClipboard(const wxString& text);
+
+/// Opens the directory, or the directory that contains the file, in the desktop's file browser.
+/// Translates the path for this machine first. Tells the user if there is no such directory.
+void wxExploreFolder(const Path& path);
+
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+
+#include <wx/app.h>
+
+#include <plonix/plonixclientapp.h>
+
+namespace plonix {
+using namespace zelk;
+
+class ShutdownMsg;
+class wxPlonixExecutable;
+struct MessageReceivedEvt;
+struct MessengerConnectedEvt;
+struct MessengerDisconnectedEvt;
+
+/// Sent to the main window when the program has connected to the master or lost it. The messages of
+/// a connection are handled between the two.
+wxDECLARE_EVENT(wxPLONIX_CONNECT_EVENT, wxCommandEvent);
+wxDECLARE_EVENT(wxPLONIX_DISCONNECT_EVENT, wxCommandEvent);
+
+/// The base class of the graphical programs' application objects.
+///
+/// Override Startup to create the main window, and Cleanup. Both run on the GUI thread, as do all
+/// message handlers: messages are handled in short slices while the GUI thread has no other events.
+/// The program ends when the main window has closed. A request to stop sends it a close event; the
+/// window must not ask the user then, see Executable::Running.
+class wxPlonixApp : public wxApp, public PlonixClientApp {
+public:
+    wxPlonixApp();
+    ~wxPlonixApp() override;
+
+    using Application::GetAppName;
+
+    /// Received messages wait while message processing is disabled.
+    static void EnableMessageProcessing() { s_MessageProcessing = true; }
+    static void DisableMessageProcessing() { s_MessageProcessing = false; }
+    static bool IsMessageProcessingEnabled() { return s_MessageProcessing; }
+
+    bool RequestHasFailed(const String& reason) override;
+
+    bool OnInit() override;
+    int OnRun() override;
+    int OnExit() override;
+
+protected:
+    /// Pass false if Startup fails and has already told the user why.
+    void ShowStartupFailure(bool show) { m_ShowStartupFailure = show; }
+
+private:
+    bool Execute() final { return false; } // the toolkit's event loop takes its place
+
+    bool m_ShowStartupFailure = true;
+    static inline std::atomic<bool> s_MessageProcessing = true;
+};
+
+/// Runs a graphical program and ends the process. `create` returns the application object:
+///
+///     int main(int argc, char** argv)
+///     {
+///         plonix::RunGraphicalProgram(argc, argv, [] { return new GuiApp; });
+///     }
+[[noreturn]] void RunGraphicalProgram(int argc, char** argv, wxPlonixApp* (*create)());
+
+}

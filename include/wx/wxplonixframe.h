@@ -1,0 +1,72 @@
+#pragma once
+
+#include <wx/frame.h>
+
+#include <wx/wxpcolormanaged.h>
+#include <zelk/signal.h>
+
+namespace plonix {
+using namespace zelk;
+
+/// The base class of all frames. The first one is the program's main window: dialogs belong to it,
+/// and the other frames close with it.
+class wxPlonixFrame : public wxFrame, public wxpColorManaged {
+public:
+    static wxPlonixFrame* s_Frame; ///< The main window, or null.
+    static Signal0<> s_WinClosed; ///< A frame was destroyed.
+
+    explicit wxPlonixFrame(const wxString& title, const wxPoint& position = wxDefaultPosition,
+                           const wxSize& size = wxDefaultSize, long style = wxDEFAULT_FRAME_STYLE);
+    /// A small frame that floats on its parent.
+    wxPlonixFrame(wxWindow* parent, const wxString& title, long style);
+    ~wxPlonixFrame() override;
+
+    /// Restores and saves position, size and whether the frame is maximized or shown full screen,
+    /// in the options section "Window".
+    void LoadWindowPosition();
+    void SaveWindowPosition() const;
+
+    /// Position and size are recorded from this call on.
+    void FinishedBuilding() { m_FinishedBuilding = true; }
+    bool IsFinishedBuilding() const { return m_FinishedBuilding; }
+    /// Returns true if the main window exists and has finished building.
+    static bool SIsGuiBuilt();
+
+    const wxPoint& GetCurrontPosition() const { return m_Position; }
+    const wxSize& GetCurrentSize() const { return m_Size; }
+    /// The size that the frame has, or will have again, when it is not maximized.
+    const wxSize& GetRestoredSize() const { return m_RestoredSize; }
+
+    /// Returns true while a menu of any frame is open.
+    static bool IsMenuOpen();
+
+    /// Applies a new color scheme to all windows of the program.
+    static void ProcessColorChange();
+
+protected:
+    /// Called after the size was recorded. `restoring` is true if the frame has just stopped being
+    /// maximized or shown full screen.
+    virtual void SizeHasChanged(const wxSize& /*size*/, const wxSize& /*before*/,
+                                bool /*restoring*/)
+    {
+    }
+    virtual void PositionHasChanged(const wxPoint& /*position*/, const wxPoint& /*before*/) {}
+
+private:
+    void BindEvents();
+    void BecomeMainWindow();
+    void OnMove(wxMoveEvent& event);
+    void OnSize(wxSizeEvent& event);
+
+    wxPoint m_Position;
+    wxSize m_Size;
+    wxSize m_RestoredSize;
+    bool m_Maximized = false;
+    bool m_FullScreen = false;
+    bool m_FinishedBuilding = false;
+};
+
+/// Returns true if the window's frame or dialog is active and no menu is open.
+bool ParentIsActive(wxWindow* window);
+
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <wx/string.h>
+
+#include <zelk/string.h>
+
+class wxWindow;
+
+namespace plonix {
+using namespace zelk;
+
+/// Logs the message and shows it, unless the user does not want to see messages with this
+/// confirmation key again. Returns false if the user closed the box without OK.
+bool wxPlonixMessageBox(const wxString& message, const String& key, wxWindow* parent = nullptr);
+
+}
