@@ -1,0 +1,52 @@
+#pragma once
+
+#include <functional>
+
+#include <wx/event.h>
+#include <wx/weakref.h>
+#include <wx/window.h>
+
+namespace plonix {
+
+/// Ends in-place edits: exactly once, and before the click that ends an edit takes effect.
+///
+/// Enter, Tab, a click elsewhere and the loss of the focus commit an edit; Escape cancels it. The
+/// dialog that contains the list does not see these keys. Lives as long as the list.
+class CellEditor {
+public:
+    enum class Result { Commit, Cancel };
+
+    /// What the owner does for an edit. `end` is called once; it takes over the value unless the
+    /// edit was canceled, and then removes the editor from the list.
+    struct Edit {
+        std::function<void(Result)> end;
+        /// Called after `end` when Tab (1) or Shift+Tab (-1) was pressed. Without it, Tab moves the
+        /// focus as usual.
+        std::function<void(int)> next;
+    };
+
+    /// Edits in `list`, which takes the focus when an editor that had it is closed.
+    explicit CellEditor(wxWindow& list);
+    ~CellEditor();
+    CellEditor(const CellEditor&) = delete;
+    CellEditor& operator=(const CellEditor&) = delete;
+
+    /// Commits the current edit and begins another one. The editor is a control or a panel of
+    /// controls, is already in its place and gets the focus.
+    void Begin(wxWindow& editor, Edit edit);
+    /// Does nothing if no edit is active.
+    void End(Result result);
+    bool IsActive() const { return m_Editor; }
+
+private:
+    void OnKey(wxKeyEvent& event);
+    void OnChildFocus(wxChildFocusEvent& event);
+    void OnFocusLost(wxFocusEvent& event);
+
+    wxWindow& m_List;
+    wxWeakRef<wxWindow> m_TopLevel;
+    wxWeakRef<wxWindow> m_Editor;
+    Edit m_Edit;
+};
+
+}
