@@ -1,0 +1,111 @@
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include <wx/wxdblistctrl.h>
+#include <wx/wxtimed.h>
+
+#include "farm/changefeed.h"
+#include "lists/column.h"
+#include "lists/roworder.h"
+
+namespace plonix {
+
+/// The numbers are the first window IDs of the lists in views. The lists' options are stored under
+/// their window IDs.
+enum class ListKind { None = 0, Engines = 2500, Jobs = 2600, Work = 2700 };
+
+/// The base of the lists of farm records: rows, selection, columns and sorting.
+///
+/// A visible list shows a change at the next tick, after 250 ms at most. A hidden one keeps the
+/// changes until it is shown. Records stay selected while they move.
+///
+/// Identify a list by the event object of its events, and not by its window ID.
+class ListCtrlBase : public wxDBListCtrl, public wxTimed {
+public:
+    ~ListCtrlBase() override;
+
+    virtual ListKind Kind() const { return ListKind::None; }
+    /// All lists that exist, hidden ones included, in the order of their creation.
+    static const vector<ListCtrlBase*>& All();
+
+    // Rows
+
+    /// Returns the null ID if there is no such row.
+    UID GetID(int row) const { return row < 0 ? UID::Null : m_Rows[row]; }
+    /// Returns -1 if the record has no row.
+    int RowOf(const UID& id) const { return m_Rows.RowOf(id); }
+
+    /// Reads all records again.
+    void Refill();
+    /// Applies the filter again. Reads and sorts nothing else.
+    void Refilter();
+    /// Shows what has changed, if the list is visible.
+    void ShowChanges();
+
+    // Selection
+
+    /// The selected records that have a row.
+    set<UID> GetSelectedIDs() const;
+    bool HasSelection() const;
+    /// Also makes the row of `focus` the one from which keys and Shift extend the selection. Sends
+    /// no events.
+    void SetSelection(set<UID> selection, const UID& focus = UID::Null);
+    bool IsRowSelected(int row) const override;
+    /// Returns the rows in ascending order.
+    std::vector<int> GetSelection() const override;
+
+    // Columns. Each change of the layout is saved by the caller.
+
+    /// The columns that the column menu offers, in its order.
+    virtual vector<ColumnType> GetColumnTypes() const = 0;
+    virtual bool AllowsCustomColumns() const { return false; }
+    void SaveColumnInfo();
+    /// Restores the default columns and saves them.
+    void SetDefaultColumns();
+    /// Sorts by a column. If the list does already, reverses the order.
+    void SortBy(int column);
+
+protected:
+    /// The options are stored in the section `name`, or under the window ID if it is empty. The
+    /// derived constructor calls LoadColumnInfo and Refill at its end. Without a feed, the owner
+    /// calls Refill after each change.
+    ListCtrlBase(wxWindow* parent, int id, const String& name, ChangeFeed* feed);
+
+    void LoadColumnInfo();
+
+    virtual std::span<const int> DefaultColumns() const = 0;
+    virtual vector<UID> GetAllIDs() const = 0;
+    /// Returns the record's sort keys for these columns, or nothing if it no longer exists.
+    virtual std::optional<RowOrder::Record> Describe(const UID& id, const ColumnHeader* first,
+                                                     const ColumnHeader* second) const = 0;
+    virtual bool PassesFilter(const UID& id) const = 0;
+    /// True if each change requires all records to be read again.
+    virtual bool AlwaysRefills() const { return false; }
+
+    /// Every 250 ms. Overrides call it.
+    void OnTimer() override;
+    void DoClear() override;
+
+private:
+    void OnColumnClick(wxListEvent& event);
+    void OnItemSelected(wxListEvent& event);
+    void OnItemDeselected(wxListEvent& event);
+
+    const ColumnHeader* SortColumn(int column) const;
+    void ShowSortImages();
+    void UpdateRecords(const ChangeFeed::Changes& changes);
+    /// Keeps the selection, the anchor and the scroll position while `change` changes the rows.
+    void ChangeRows(const std::function<void()>& change);
+
+    String m_Name;
+    std::optional<ChangeFeed::Subscription> m_Changes;
+    RowOrder m_Rows;
+    set<UID> m_Selection;
+    int m_SortColumn = 0;
+    int m_SecondSortColumn = -1;
+    bool m_ChangingRows = false;
+};
+
+}

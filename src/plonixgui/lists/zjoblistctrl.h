@@ -1,0 +1,38 @@
+#pragma once
+
+#include "lists/listctrlbase.h"
+
+namespace plonix {
+
+class ZjobsMsg;
+
+/// Shows the archived jobs that its owner adds.
+class ZjobListCtrl : public ListCtrlBase {
+public:
+    explicit ZjobListCtrl(wxWindow* parent);
+
+    void AddZjob(const std::shared_ptr<ZjobsMsg>& job);
+    void RemoveZjob(const UID& id);
+    /// Removes all jobs, because the master sends the list again.
+    void RemoveAll();
+    /// Returns null for an unknown job.
+    std::shared_ptr<ZjobsMsg> FindZjob(const UID& id) const;
+    /// Shows the jobs whose name or date contains the words.
+    void SetFilter(std::vector<String> words);
+
+    vector<ColumnType> GetColumnTypes() const override;
+    String GetDisplayText(int row, int column) const override;
+
+protected:
+    std::span<const int> DefaultColumns() const override;
+    vector<UID> GetAllIDs() const override;
+    std::optional<RowOrder::Record> Describe(const UID& id, const ColumnHeader* first,
+                                             const ColumnHeader* second) const override;
+    bool PassesFilter(const UID& id) const override;
+
+private:
+    map<UID, std::shared_ptr<ZjobsMsg>> m_Jobs;
+    std::vector<String> m_Filter;
+};
+
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "menus/menurow.h"
+
+class wxMenuBar;
+
+namespace plonix {
+
+/// A menu of the main window's menu bar.
+struct BarMenu {
+    const char* title; ///< Such as "&Job". Translated when it is shown.
+    std::span<const MenuRow> rows;
+    bool whileConnected = false; ///< The bar has the menu only during a connection.
+    /// Appends rows that depend on the selection, such as product commands, each time it opens.
+    void (*onOpen)(wxMenu& menu) = nullptr;
+};
+
+/// All menus of the bar, from left to right. A new menu is added to this table.
+std::span<const BarMenu> GetBarMenus();
+
+bool IsOffered(const MenuRow& row, const MenuState& state);
+/// Appends the rows that are offered.
+void AppendRows(wxMenu& menu, std::span<const MenuRow> rows, const MenuState& state);
+
+/// Replaces the menus of the bar. Call it only while no menu is open.
+void BuildMenuBar(wxMenuBar& bar, const MenuState& state);
+/// Brings the rows that depend on the selection up to date. Ignores menus that are not in the bar.
+void RefreshOpenedMenu(wxMenu& menu);
+
+/// Returns the row with a handler for this ID, or null.
+const MenuRow* FindCommand(int id);
+/// Runs a command of a menu, of the toolbar or of a product. Returns false if the ID is unknown.
+bool RunCommand(int id);
+
+}

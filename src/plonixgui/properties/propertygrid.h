@@ -1,0 +1,115 @@
+#pragma once
+
+#include <memory>
+
+#include <wx/wxdbtreelistctrl.h>
+
+#include <plonix/parameter.h>
+#include <zelk/uid.h>
+
+class wxBoxSizer;
+
+namespace plonix {
+
+class Engine;
+class Job;
+class Product;
+class PropertyEditor;
+class PropertyGrid;
+class wxpCheckBox;
+class wxpTextCtrl;
+
+/// The user has changed a value or its check mark. Travels up through all parent windows.
+class PropertyChangedEvent : public wxEvent {
+public:
+    PropertyChangedEvent(PropertyGrid& grid, const String& name, const String& value, bool checked);
+
+    wxEvent* Clone() const override { return new PropertyChangedEvent(*this); }
+
+    String m_Name;
+    String m_Value;
+    PropertyGrid* m_Grid;
+    bool m_Checked;
+};
+
+wxDECLARE_EVENT(PROPERTY_CHANGED_EVENT, PropertyChangedEvent);
+
+/// Shows the parameters of a product with their values, in groups, and lets the user filter and edit
+/// them.
+///
+/// The owner fills the grid, loads values, and reads them back. Every function that reads or replaces
+/// values ends an open editor first: reading keeps what was typed, replacing discards it.
+class PropertyGrid : public wxDBTreeListCtrl {
+public:
+    // Styles
+
+    static constexpr long k_NoOverride = 0x20000; ///< BoolOverride parameters are plain switches.
+    static constexpr long k_OutputDisplay = 0x40000; ///< Read-only, with "Advanced" and "Raw".
+    static constexpr long k_CheckBoxes = 0x80000; ///< Only ticked rows are edited and read back.
+
+    /// Omits advanced parameters. Add it to the flags of FillParameters.
+    static constexpr unsigned k_NoAdvanced = 0x80000000;
+
+    struct Row {
+        std::shared_ptr<const Parameter> param;
+        bool checked = false;
+        bool raw = false; ///< Shows the value even if there is a display string.
+        String value; ///< As a job holds it.
+        String display; ///< Empty if the value itself is shown.
+    };
+
+    /// The filter and the check boxes are remembered in the options section `name`.
+    PropertyGrid(wxWindow* parent, const String& name, long style = 0);
+    ~PropertyGrid() override;
+
+    /// The grid with its filter row. The owner adds this to its own layout, not the grid.
+    wxBoxSizer* GetLayout() const { return m_Layout; }
+
+    // Rows
+
+    /// Adds rows for the parameters that have all the flags. Ignores a null product.
+    void FillParameters(const std::shared_ptr<const Product>& product, unsigned flags);
+    /// Adds rows for the sub-parameters that have one of the flags, or none at all.
+    void FillParameters(const std::shared_ptr<const Parameter>& group, unsigned flags);
+    void RemoveAllRows();
+
+    // Values
+
+    void FromJob(const Job& job);
+    void FromEngine(const Engine& engine);
+    void FromMap(const OptionMap& values);
+    void ToJob(Job& job);
+    /// Keeps the other entries of the map.
+    void ToMap(OptionMap& values);
+    /// The values as those of a parameter of the kind Parameters.
+    String ToParametersString(const Parameter& parameter);
+
+    /// Sends no event. Returns false if there is no such row.
+    bool SetParameter(const String& name, const String& value);
+    /// Ignores an open editor. Returns an empty string if there is no such row.
+    String GetCurrentValue(const String& name) const;
+    void ReplaceInAll(const String& from, const String& to, bool exact);
+    void ResetToDefault();
+    bool IsAtDefault() const;
+
+private:
+    void Refill();
+    void DoRefill();
+    void AppendRow(size_t index);
+    bool AllowDefault(const Row& row) const;
+    /// Derives the display string from the value.
+    void Finalize(Row& row) const;
+    void SendChangeEvent(const String& name, const String& value, bool checked);
+
+    const String m_OptionsSection;
+    wxBoxSizer* m_Layout = nullptr;
+    wxpTextCtrl* m_FilterBox = nullptr;
+    wxpCheckBox* m_AdvancedBox = nullptr; // these two only with k_OutputDisplay
+    wxpCheckBox* m_RawBox = nullptr;
+    vector<Row> m_Rows;
+    UID m_ObjectID;
+    unsigned m_FillFlags = 0;
+    std::unique_ptr<PropertyEditor> m_Editor;
+};
+
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include <zelk/string.h>
+
+namespace zelk {
+class CommandLine;
+}
+
+namespace plonix {
+using namespace zelk;
+
+class MasterDefaultStartupMsg;
+
+/// Decides which programs of this machine run with the client.
+class LocalComponents {
+public:
+    LocalComponents() = delete;
+
+    /// Starts or stops a program: as the command line says, or else the user's options, the master's
+    /// request, the stored defaults. Ignores unknown indexes and the client itself.
+    static void Start(int index, std::optional<int> masterRequest = {});
+    /// Stops the programs that the user or the master wants to end with the client.
+    static void StopAll();
+
+    /// Applies and stores the master's wishes.
+    static void SetMasterRequest(const std::shared_ptr<MasterDefaultStartupMsg>& request);
+    /// The last wishes of the master, or null.
+    static std::shared_ptr<MasterDefaultStartupMsg> GetMasterRequest();
+};
+
+/// Guesses from a computer's name whether it is a render node without a user.
+bool LooksLikeRenderNode(const String& computerName);
+
+}
