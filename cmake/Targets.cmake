@@ -23,11 +23,14 @@ function(use_precompiled_header target header)
     endif()
 endfunction()
 
-# add_shared_library(NAME HEADERS directory)
+# add_shared_library(NAME HEADERS directory [PRECOMPILED header])
 #
 # Builds the sources below the current directory. The public headers are in include/<directory>.
 function(add_shared_library name)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" HEADERS "")
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "HEADERS;PRECOMPILED" "")
+    if(NOT arg_PRECOMPILED)
+        set(arg_PRECOMPILED standard_pch)
+    endif()
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
     file(GLOB_RECURSE headers CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/include/${arg_HEADERS}/*.h)
 
@@ -36,26 +39,29 @@ function(add_shared_library name)
         FILE_SET HEADERS BASE_DIRS ${PROJECT_SOURCE_DIR}/include FILES ${headers})
     target_include_directories(${name} PRIVATE .)
     set_target_properties(${name} PROPERTIES DEFINE_SYMBOL "")
-    use_precompiled_header(${name} standard_pch)
+    use_precompiled_header(${name} ${arg_PRECOMPILED})
 
     # A program may call nothing in a library and still need its static initialisers.
     target_link_options(${name} INTERFACE -Wl,--no-as-needed)
     install(TARGETS ${name} LIBRARY DESTINATION lib FILE_SET HEADERS)
 endfunction()
 
-# add_program(NAME [LIBRARIES library...])
+# add_program(NAME [LIBRARIES library...] [PRECOMPILED header])
 #
 # Builds the sources below the current directory into bin/NAME. Everything except main.cpp, which
 # defines the application object, is also the library NAME_code, for tests and benchmarks.
 function(add_program name)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" LIBRARIES)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" PRECOMPILED LIBRARIES)
+    if(NOT arg_PRECOMPILED)
+        set(arg_PRECOMPILED standard_pch)
+    endif()
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
     list(REMOVE_ITEM sources ${CMAKE_CURRENT_SOURCE_DIR}/main.cpp)
 
     add_library(${name}_code OBJECT ${sources})
     target_include_directories(${name}_code PUBLIC .)
     target_link_libraries(${name}_code PUBLIC plonixlib ${arg_LIBRARIES})
-    use_precompiled_header(${name}_code standard_pch)
+    use_precompiled_header(${name}_code ${arg_PRECOMPILED})
 
     add_executable(${name} main.cpp)
     target_link_libraries(${name} PRIVATE ${name}_code)
@@ -63,16 +69,18 @@ function(add_program name)
     install(TARGETS ${name})
 endfunction()
 
-# add_test_directory(DIRECTORY LIBRARIES library... [NEEDS target...] [SINGLE_THREADED name...])
+# add_test_directory(DIRECTORY [DISPLAY] LIBRARIES library... [NEEDS target...]
+#     [SINGLE_THREADED name...])
 #
 # Each DIRECTORY/NAME_test.cpp is the program NAME_test, whose tests are called "NAME.*". Each
 # DIRECTORY/programs/NAME.cpp is a program that tests start; NEEDS names other such programs.
+# With DISPLAY, each test runs on a private display, and <wx/wx.h> is precompiled.
 #
 # By default, sanitizer builds instead compile the whole directory into one program, which is
 # several times faster. Its tests are called "all.DIRECTORY.*". ThreadSanitizer skips the
 # SINGLE_THREADED files.
 function(add_test_directory directory)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "LIBRARIES;NEEDS;SINGLE_THREADED")
+    cmake_parse_arguments(PARSE_ARGV 1 arg DISPLAY "" "LIBRARIES;NEEDS;SINGLE_THREADED")
 
     file(GLOB programs CONFIGURE_DEPENDS ${directory}/programs/*.cpp)
     foreach(source IN LISTS programs)
@@ -107,7 +115,13 @@ function(add_test_program target prefix)
     target_compile_options(${target} PRIVATE -O0)
     # Each test is a process, and relocating a large program would take longer than most tests.
     target_link_options(${target} PRIVATE -no-pie)
-    use_precompiled_header(${target} test_pch)
+    if(arg_DISPLAY)
+        use_precompiled_header(${target} wx_test_pch)
+        set_target_properties(${target} PROPERTIES
+            CROSSCOMPILING_EMULATOR ${PROJECT_SOURCE_DIR}/tests/xrun.sh)
+    else()
+        use_precompiled_header(${target} test_pch)
+    endif()
     if(arg_NEEDS)
         add_dependencies(${target} ${arg_NEEDS})
     endif()

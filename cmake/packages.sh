@@ -2,12 +2,14 @@
 
 build_packages=(
     g++ cmake ninja-build pkg-config libboost-dev libboost-regex-dev libhwloc-dev liblzf-dev
-    libzmq3-dev cppzmq-dev picojson-dev libwxgtk3.2-dev
+    libzmq3-dev cppzmq-dev picojson-dev
+    libwxgtk3.2-dev libgtk-3-dev fonts-dejavu-core
 )
 example_packages=(povray)
 test_packages=(
     ccache clang-format iproute2 systemd
     libgtest-dev libgmock-dev libbenchmark-dev libspdlog-dev libcereal-dev
+    xvfb openbox x11-utils xdotool
 )
 
 # install_packages PACKAGE...

@@ -1,0 +1,3 @@
+#include "framewatchapp.h"
+
+wxIMPLEMENT_APP(plonix::FramewatchApp);

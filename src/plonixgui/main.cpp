@@ -1,0 +1,3 @@
+#include "shell/plonixguiapp.h"
+
+wxIMPLEMENT_APP(plonix::PlonixGuiApp);

@@ -1,0 +1,3 @@
+#include "vivizuapp.h"
+
+wxIMPLEMENT_APP(plonix::VivizuApp);

@@ -1,0 +1,65 @@
+#pragma once
+
+#include <gtest/gtest.h>
+#include <wx/app.h>
+#include <wx/evtloop.h>
+#include <wx/init.h>
+#include <wx/window.h>
+
+#include <chrono>
+#include <functional>
+
+/// Runs windows in a test, whose body is the main thread of a graphical program.
+namespace test {
+
+/// Starts the toolkit with `application` and calls its OnInit. Lasts until the process exits.
+inline void StartGui(wxApp* application)
+{
+    static char name[] = "test";
+    static char* arguments[] = {name, nullptr};
+    int count = 1;
+
+    wxApp::SetInstance(application);
+    ASSERT_TRUE(wxEntryStart(count, arguments));
+    wxEventLoopBase::SetActive(new wxGUIEventLoop);
+    ASSERT_TRUE(application->CallOnInit());
+}
+
+/// Handles events until `condition` holds. Returns false if it still does not after two minutes.
+inline bool PumpUntil(const std::function<bool()>& condition)
+{
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(2);
+    auto* loop = static_cast<wxGUIEventLoop*>(wxEventLoopBase::GetActive());
+    while (!condition()) {
+        if (std::chrono::steady_clock::now() > deadline)
+            return false;
+        wxTheApp->ProcessPendingEvents();
+        if (!loop->ProcessIdle())
+            loop->DispatchTimeout(5);
+    }
+    return true;
+}
+
+/// A fixture for tests of single windows, which need no application of their own. Failed assertions
+/// of the toolkit fail the test.
+class Gui : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        if (!wxTheApp)
+            StartGui(new Application);
+    }
+
+private:
+    struct Application final : wxApp {
+        bool OnInit() override { return true; }
+        void OnAssertFailure(const wxChar* file, int line, const wxChar* function,
+                             const wxChar* condition, const wxChar* message) override
+        {
+            ADD_FAILURE_AT(wxString(file).utf8_str(), line)
+                << wxString(function) << ": " << wxString(condition) << ": " << wxString(message);
+        }
+    };
+};
+
+}
