@@ -1,0 +1,30 @@
+#pragma once
+
+#include <wx/wxpcolormanaged.h>
+
+#include <zelk/string.h>
+
+#include <wx/aui/auibook.h>
+
+namespace plonix {
+using namespace zelk;
+
+/// Pages in groups of tabs that the user can drag and split. Remembers their arrangement.
+class wxpNotebook : public wxAuiNotebook, public wxpColorManaged {
+public:
+    /// The arrangement is stored under `layoutKey`, or not at all if that is empty.
+    explicit wxpNotebook(wxWindow* parent, int id = wxID_ANY, const String& layoutKey = {});
+
+    /// Call this after the pages have been added. Returns false if nothing usable is stored.
+    bool LoadLayout();
+    void SaveLayout();
+
+    wxString SavePerspective() const;
+    /// Returns false, and keeps the current arrangement, if the string is unusable.
+    bool LoadPerspective(const wxString& perspective);
+
+private:
+    String m_LayoutKey;
+};
+
+} // namespace plonix
