@@ -17,6 +17,9 @@ class wxpStaticText;
 /// controls to ExpandableSizer.
 class wxExpandablePanel : public wxpPanel {
 public:
+    /// The ID of the button, and of the event that a click on the label sends too.
+    static constexpr int k_ExpandID = 8313;
+
     wxExpandablePanel(wxWindow* parent, wxOrientation orientation);
 
     /// Without a button the panel is always open.

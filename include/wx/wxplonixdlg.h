@@ -42,6 +42,8 @@ public:
     /// the functions that opened a modal dialog return before `then` is called, so it can destroy
     /// the main window.
     static void CloseAll(std::function<void()> then);
+    /// Returns true while a modal dialog or a message box is open, also one of the toolkit's.
+    static bool IsModalShown();
     /// Applies a new color scheme to all dialogs.
     static void RefreshAll();
 

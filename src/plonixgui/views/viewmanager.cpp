@@ -1,0 +1,298 @@
+#include "views/viewmanager.h"
+
+#include <algorithm>
+
+#include <wx/app.h>
+#include <wx/intl.h>
+#include <wx/wupdlock.h>
+
+#include <plonix/messagefactory.h>
+#include <plonix/messenger.h>
+#include <plonix/plonixapp.h>
+#include <plonix/settingmessages.h>
+#include <wx/wxplonixdlg.h>
+#include <wx/wxplonixframe.h>
+#include <wx/wxpstring.h>
+#include <zelk/log.h>
+#include <zelk/optionsfile.h>
+
+#include "farm/mastersettings.h"
+#include "farm/windows.h"
+#include "views/customizepage.h"
+#include "views/viewpage.h"
+
+namespace plonix {
+
+namespace {
+
+constexpr int k_WindowID = 2000;
+constexpr const char* o_Window = "Window";
+constexpr const char* o_ViewCount = "ViewCount";
+constexpr const char* o_View = "View";
+constexpr const char* o_ViewPresets = "ViewPresets";
+constexpr const char* o_Default = "Default";
+
+/// The master's name for the views that a new user gets.
+constexpr const char* k_DefaultViews = "\n;;Default;";
+
+std::unique_ptr<View> NewView(const wxString& name, int lists, const String& filter = String())
+{
+    auto view = std::make_unique<View>(FromWx(name), lists);
+    view->SetMainFilter(ViewFilter(
+        filter, filter.Empty() ? ViewFilter::AllByParameter : ViewFilter::EnginesByWork));
+    return view;
+}
+
+/// A name with a blank or an operator must be quoted in a filter.
+String QuoteForFilter(const String& name)
+{
+    return name.ContainsOneOf(" :=<>") ? '"' + name + '"' : name;
+}
+
+ViewManager::Views DefaultViews()
+{
+    ViewManager::Views views;
+    views.push_back(NewView(_("Overview"), View::k_AllLists));
+    views.push_back(
+        NewView(_("My Jobs"), View::Work | View::Jobs, "Creator:" + QuoteForFilter(GetCreator())));
+    views.push_back(NewView(_("Engines"), View::Engines));
+    views.push_back(NewView(_("Jobs"), View::Jobs));
+    views.push_back(NewView(_("Work"), View::Work));
+    return views;
+}
+
+ViewManager::Views StoredViews()
+{
+    const int count = PlonixApp::GetOptions().GetValue(o_Window, o_ViewCount, 0);
+    if (count <= 0)
+        return DefaultViews();
+
+    ViewManager::Views views;
+    for (int i = 0; i < count; ++i)
+        views.push_back(std::make_unique<View>(View::Load(i)));
+    return views;
+}
+
+}
+
+ViewManager::ViewManager(wxWindow* parent)
+    : wxpNotebook(parent, k_WindowID, "ViewManager"),
+      m_Views(StoredViews())
+{
+    BuildPages(0);
+    LoadLayout();
+    SelectView(PlonixApp::GetOptions().GetValue(o_Window, o_View, 0u));
+
+    Bind(wxEVT_AUINOTEBOOK_PAGE_CHANGED, &ViewManager::OnPageChanged, this);
+    Bind(wxEVT_IDLE, &ViewManager::OnIdle, this);
+    SetMasterOptionsMsg::s_Signal.Connect(this, &ViewManager::OnMasterOptions);
+}
+
+ViewManager::~ViewManager()
+{
+    DisconnectAll();
+    m_Building = true;
+    DeleteAllPages(); // the pages refer to the views
+}
+
+void ViewManager::SelectView(size_t index)
+{
+    if (GetPageCount() > 0)
+        SetSelection(std::min(index, GetPageCount() - 1));
+}
+
+void ViewManager::ShowCustomize(bool show)
+{
+    if (show == IsCustomizeShown())
+        return;
+
+    if (show) {
+        m_Customize = new CustomizePage(this, *this);
+        AddPage(m_Customize, _("Customize"), /*select=*/true);
+    } else {
+        m_Customize = nullptr;
+        DeletePage(GetPageCount() - 1);
+    }
+}
+
+void ViewManager::AddView()
+{
+    ChangeLater(m_Views.size(),
+                [](Views& views) { views.push_back(NewView(_("New View"), View::k_AllLists)); });
+}
+
+void ViewManager::RemoveView(size_t index)
+{
+    ChangeLater(index, [index](Views& views) {
+        if (index < views.size())
+            views.erase(views.begin() + index);
+    });
+}
+
+void ViewManager::MoveViewUp(size_t index)
+{
+    ChangeLater(index - 1, [index](Views& views) {
+        if (index < views.size())
+            std::swap(views[index - 1], views[index]);
+    });
+}
+
+void ViewManager::RestoreDefaultViews()
+{
+    ChangeLater(0, [](Views& views) { views = DefaultViews(); });
+}
+
+void ViewManager::ApplyPreset(const String& name)
+{
+    Views views = m_Presets.Find(name);
+    if (views.empty()) {
+        LogWarning("There is no view preset \"" + name + "\", or it has no views");
+        return;
+    }
+    // std::function requires a copyable closure.
+    const auto shared = std::make_shared<Views>(std::move(views));
+    ChangeLater(0, [shared](Views& current) { current = std::move(*shared); });
+}
+
+void ViewManager::ChangeLater(size_t first, std::function<void(Views&)> change)
+{
+    m_Changes.push_back([this, first, change] {
+        const wxWindowUpdateLocker freeze(GetParent());
+        const bool customize = IsCustomizeShown();
+        ShowCustomize(false);
+
+        // Pages refer to their views, so they are removed first.
+        const size_t selected = std::max(GetSelection(), 0);
+        m_Building = true;
+        while (GetPageCount() > first)
+            DeletePage(GetPageCount() - 1);
+        change(m_Views);
+        BuildPages(first);
+        SelectView(selected);
+        m_Building = false;
+
+        SaveViews();
+        ShowCustomize(customize);
+        RebuildMenus();
+    });
+    wxWakeUpIdle();
+}
+
+void ViewManager::OnIdle(wxIdleEvent& event)
+{
+    event.Skip();
+    if (m_Changes.empty() || wxPlonixFrame::IsMenuOpen() || wxPlonixDlg::IsModalShown())
+        return;
+    for (const std::function<void()>& change : std::exchange(m_Changes, {}))
+        change();
+}
+
+void ViewManager::BuildPages(size_t first)
+{
+    for (size_t i = first; i < m_Views.size(); ++i)
+        BuildPage(i);
+}
+
+void ViewManager::BuildPage(size_t index)
+{
+    View& view = *m_Views[index];
+    auto* const page = new ViewPage(this, view, index, [&view, index] { view.Save(index); });
+    InsertPage(index, page, ToWx(view.Name()));
+}
+
+ViewPage* ViewManager::GetViewPage(size_t index) const
+{
+    return index < m_Views.size() ? static_cast<ViewPage*>(GetPage(index)) : nullptr;
+}
+
+void ViewManager::SaveViews()
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    const OptionsFile::PauseAutoWrite pause(options);
+    for (size_t i = 0; i < m_Views.size(); ++i)
+        m_Views[i]->Save(i);
+    options.SetValue(o_Window, o_ViewCount, static_cast<unsigned int>(m_Views.size()));
+    SaveLayout();
+}
+
+void ViewManager::OnPageChanged(wxAuiNotebookEvent& event)
+{
+    event.Skip();
+    if (m_Building || event.GetEventObject() != this || !wxPlonixFrame::SIsGuiBuilt())
+        return;
+
+    const int selected = event.GetSelection();
+    PlonixApp::GetOptions().SetValue(o_Window, o_View, selected);
+    if (ViewPage* const page = GetViewPage(selected))
+        page->Awake();
+}
+
+void ViewManager::RenameView(size_t index, const String& name)
+{
+    if (name.Empty())
+        return;
+    m_Views[index]->SetName(name);
+    m_Views[index]->Save(index);
+    SetPageText(index, ToWx(name));
+    RebuildMenus();
+}
+
+void ViewManager::SetLists(size_t index, int lists)
+{
+    if (m_Views[index]->Lists() == lists)
+        return;
+
+    const wxWindowUpdateLocker freeze(GetParent());
+    m_Building = true;
+    m_Views[index]->SetLists(lists);
+    m_Views[index]->Save(index);
+    DeletePage(index);
+    BuildPage(index);
+    m_Building = false;
+}
+
+void ViewManager::SetMainFilter(size_t index, const ViewFilter& filter)
+{
+    m_Views[index]->SetMainFilter(filter);
+    m_Views[index]->Save(index);
+    GetViewPage(index)->Refilter();
+}
+
+void ViewManager::SavePreset(const String& name) const
+{
+    const auto message = CreateMessage<SetMasterOptionsMsg>();
+    message->m_Section = o_ViewPresets;
+    message->m_Values = m_Presets.WithPreset(name, m_Views);
+    Messenger::Send(message);
+}
+
+String ViewManager::DefaultPreset()
+{
+    return PlonixApp::GetOptions().GetValue(o_ViewPresets, o_Default, String());
+}
+
+void ViewManager::OnMasterOptions(const std::shared_ptr<SetMasterOptionsMsg>& message)
+{
+    if (message->m_Section != o_ViewPresets)
+        return;
+
+    m_Presets.Read(message->m_Values);
+    if (IsCustomizeShown())
+        ChangeLater(m_Views.size(), [](Views&) {}); // shows the new names
+
+    const auto prescribed = message->m_Values.find(o_Default);
+    if (prescribed == message->m_Values.end())
+        return;
+    OptionsFile& options = PlonixApp::GetOptions();
+    if (prescribed->second == k_DefaultViews) {
+        LogSystem("The Master requested to return to the system default view set");
+        options.ClearKey(o_ViewPresets, o_Default);
+        RestoreDefaultViews();
+    } else if (prescribed->second != DefaultPreset()) {
+        LogSystem("The Master sent a new default view preset: " + prescribed->second);
+        options.SetValue(o_ViewPresets, o_Default, prescribed->second);
+        ApplyPreset(prescribed->second);
+    }
+}
+
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <functional>
+
+#include <wx/wxppanel.h>
+
+#include "views/view.h"
+
+namespace plonix {
+
+class ListCtrlBase;
+
+/// The content of a view's tab: a filter bar above the lists that the view shows.
+class ViewPage : public wxpPanel {
+public:
+    /// `save` is called when the user has changed the list filter.
+    ViewPage(wxWindow* parent, View& view, size_t index, std::function<void()> save);
+
+    /// Shows the records that pass the filters now.
+    void Refilter();
+    /// The lists show what has changed while they were hidden, and the first one gets the focus.
+    void Awake();
+
+private:
+    class Splitter;
+
+    void AddFilterBar();
+    wxWindow* BuildLists();
+    ListCtrlBase* NewList(wxWindow* parent, View::Flag kind);
+
+    View& m_View;
+    const size_t m_Index;
+    std::function<void()> m_Save;
+    vector<ListCtrlBase*> m_Lists; // the first one takes the focus
+};
+
+}
