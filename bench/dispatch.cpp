@@ -10,8 +10,8 @@
 #include <zelk/format.h>
 
 #include "../tests/plonixlib/testjobs.h"
+#include "base/distributionoptions.h"
 #include "farmqueries.h"
-#include "settings/distributionoptions.h"
 
 namespace {
 

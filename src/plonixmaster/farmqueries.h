@@ -2,7 +2,7 @@
 
 #include <plonix/appqueries.h>
 
-#include "farm.h"
+#include "farm/farm.h"
 
 namespace plonix {
 

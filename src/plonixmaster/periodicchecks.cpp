@@ -7,11 +7,11 @@
 #include <zelk/heap.h>
 #include <zelk/log.h>
 
-#include "farm.h"
-#include "handlers/attempt.h"
-#include "handlers/eventsenders.h"
-#include "handlers/lifecycle.h"
-#include "settings/distributionoptions.h"
+#include "base/attempt.h"
+#include "base/distributionoptions.h"
+#include "farm/farm.h"
+#include "lifecycle/eventsenders.h"
+#include "lifecycle/lifecycle.h"
 
 namespace plonix {
 namespace {

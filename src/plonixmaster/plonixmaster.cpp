@@ -10,8 +10,8 @@
 #include <zelk/platform.h>
 #include <zelk/threadpool.h>
 
+#include "base/distributionoptions.h"
 #include "role/communicationtime.h"
-#include "settings/distributionoptions.h"
 #include "settings/settings.h"
 #include "startup.h"
 

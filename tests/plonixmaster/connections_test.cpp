@@ -5,8 +5,8 @@
 #include <plonix/productmessages.h>
 #include <zelk/platform.h>
 
+#include "base/mastermessages.h"
 #include "handlers/handlers.h"
-#include "mirror/mastermessages.h"
 #include "testfarm.h"
 
 namespace test {

@@ -3,8 +3,8 @@
 #include <support/threads.h>
 #include <zelk/platform.h>
 
+#include "mirror/recentlymirrored.h"
 #include "role/datagramlistenerthread.h"
-#include "role/recentlymirrored.h"
 #include "testfarm.h"
 
 namespace test {

@@ -3,8 +3,8 @@
 #include <plonix/dispatchmessages.h>
 #include <plonix/workmessages.h>
 
-#include "handlers/lifecycle.h"
-#include "settings/distributionoptions.h"
+#include "base/distributionoptions.h"
+#include "lifecycle/lifecycle.h"
 #include "settings/settings.h"
 #include "testfarm.h"
 

@@ -2,8 +2,8 @@
 
 #include <plonix/productmessages.h>
 
+#include "base/distributionoptions.h"
 #include "lifecyclefarm.h"
-#include "settings/distributionoptions.h"
 
 namespace test {
 namespace {

@@ -5,7 +5,7 @@
 #include <plonix/singledistributor.h>
 #include <plonix/workmessages.h>
 
-#include "handlers/lifecycle.h"
+#include "lifecycle/lifecycle.h"
 #include "periodicchecks.h"
 #include "testfarm.h"
 

@@ -3,8 +3,8 @@
 #include <plonix/settingmessages.h>
 #include <support/application.h>
 
+#include "base/distributionoptions.h"
 #include "mirrorstream.h"
-#include "settings/distributionoptions.h"
 #include "settings/settings.h"
 
 namespace test {

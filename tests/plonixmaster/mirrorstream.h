@@ -1,6 +1,6 @@
 #pragma once
 
-#include "mirror/mastermessages.h"
+#include "base/mastermessages.h"
 #include "testfarm.h"
 
 namespace test {

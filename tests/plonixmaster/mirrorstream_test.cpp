@@ -2,8 +2,8 @@
 #include <plonix/settingmessages.h>
 #include <support/bytes.h>
 
+#include "base/mastermessages.h"
 #include "mirror/join.h"
-#include "mirror/mastermessages.h"
 #include "testfarm.h"
 
 namespace test {

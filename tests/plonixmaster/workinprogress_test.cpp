@@ -1,5 +1,5 @@
+#include "base/mastermessages.h"
 #include "dispatchfixture.h"
-#include "mirror/mastermessages.h"
 
 namespace {
 

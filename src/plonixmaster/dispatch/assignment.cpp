@@ -4,11 +4,11 @@
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 
+#include "base/attempt.h"
 #include "dispatch/jobtests.h"
 #include "dispatch/pass.h"
-#include "handlers/attempt.h"
-#include "handlers/eventsenders.h"
-#include "handlers/lifecycle.h"
+#include "lifecycle/eventsenders.h"
+#include "lifecycle/lifecycle.h"
 
 namespace plonix {
 namespace {

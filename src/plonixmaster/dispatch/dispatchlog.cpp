@@ -6,8 +6,8 @@
 #include <plonix/settingmessages.h>
 #include <zelk/format.h>
 
-#include "farm.h"
-#include "settings/distributionoptions.h"
+#include "base/distributionoptions.h"
+#include "farm/farm.h"
 
 namespace plonix {
 namespace {

@@ -4,8 +4,8 @@
 
 #include <zelk/format.h>
 
-#include "dispatch/work.h"
-#include "settings/distributionoptions.h"
+#include "base/distributionoptions.h"
+#include "farm/work.h"
 
 namespace plonix {
 namespace {

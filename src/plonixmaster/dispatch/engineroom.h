@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "store/clientengine.h"
+#include "base/clientengine.h"
 
 namespace plonix {
 

@@ -4,7 +4,7 @@
 #include <plonix/product.h>
 #include <zelk/calltrace.h>
 
-#include "settings/distributionoptions.h"
+#include "base/distributionoptions.h"
 
 namespace plonix {
 

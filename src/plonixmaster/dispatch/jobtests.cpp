@@ -7,7 +7,7 @@
 #include <plonix/jobfactory.h>
 #include <zelk/format.h>
 
-#include "handlers/attempt.h"
+#include "base/attempt.h"
 
 namespace plonix {
 namespace {

@@ -1,10 +1,10 @@
 #pragma once
 
+#include "base/distributionoptions.h"
 #include "dispatch/dispatchlog.h"
 #include "dispatch/jobrows.h"
 #include "dispatch/passlimits.h"
-#include "farm.h"
-#include "settings/distributionoptions.h"
+#include "farm/farm.h"
 
 namespace plonix {
 

@@ -2,8 +2,8 @@
 
 #include <zelk/format.h>
 
+#include "base/distributionoptions.h"
 #include "dispatch/dispatchlog.h"
-#include "settings/distributionoptions.h"
 
 namespace plonix {
 namespace {

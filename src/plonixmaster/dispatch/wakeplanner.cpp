@@ -9,9 +9,9 @@
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 
+#include "base/distributionoptions.h"
 #include "dispatch/jobrows.h"
-#include "farm.h"
-#include "settings/distributionoptions.h"
+#include "farm/farm.h"
 
 namespace plonix {
 namespace {

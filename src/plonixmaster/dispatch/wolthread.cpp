@@ -2,7 +2,7 @@
 
 #include <zelk/application.h>
 
-#include "store/clientengine.h"
+#include "base/clientengine.h"
 
 namespace plonix {
 namespace {

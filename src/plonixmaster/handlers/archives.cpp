@@ -8,10 +8,10 @@
 #include <zelk/log.h>
 #include <zelk/threadpool.h>
 
-#include "farm.h"
-#include "handlers/eventsenders.h"
+#include "base/distributionoptions.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
-#include "settings/distributionoptions.h"
+#include "lifecycle/eventsenders.h"
 #include "store/bytes.h"
 #include "store/jobfiles.h"
 #include "wx/zip.h"

@@ -7,9 +7,9 @@
 #include <zelk/log.h>
 #include <zelk/platform.h>
 
-#include "farm.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
-#include "handlers/lifecycle.h"
+#include "lifecycle/lifecycle.h"
 #include "settings/settings.h"
 
 namespace plonix {

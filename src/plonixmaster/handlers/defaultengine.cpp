@@ -6,7 +6,7 @@
 #include <plonix/product.h>
 #include <plonix/productevents.h>
 
-#include "farm.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
 
 namespace plonix {

@@ -7,7 +7,7 @@
 
 #include "dispatch/stagger.h"
 #include "dispatch/wolthread.h"
-#include "farm.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
 
 namespace plonix {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host.h"
+#include "base/host.h"
 
 namespace plonix {
 

@@ -11,12 +11,12 @@
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
-#include "farm.h"
+#include "farm/farm.h"
 #include "handlers/engineconnection.h"
-#include "handlers/eventsenders.h"
 #include "handlers/handlers.h"
-#include "handlers/jobchanges.h"
-#include "handlers/lifecycle.h"
+#include "lifecycle/eventsenders.h"
+#include "lifecycle/jobchanges.h"
+#include "lifecycle/lifecycle.h"
 
 namespace plonix {
 namespace {

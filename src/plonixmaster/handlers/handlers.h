@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "host.h"
+#include "base/host.h"
 
 namespace plonix {
 

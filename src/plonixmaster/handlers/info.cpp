@@ -5,9 +5,9 @@
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
-#include "farm.h"
-#include "handlers/answers.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
+#include "lifecycle/answers.h"
 
 namespace plonix {
 namespace {

@@ -8,12 +8,12 @@
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
-#include "farm.h"
-#include "handlers/answers.h"
-#include "handlers/eventsenders.h"
+#include "base/distributionoptions.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
-#include "handlers/jobchanges.h"
-#include "settings/distributionoptions.h"
+#include "lifecycle/answers.h"
+#include "lifecycle/eventsenders.h"
+#include "lifecycle/jobchanges.h"
 
 namespace plonix {
 namespace {

@@ -6,9 +6,9 @@
 #include <zelk/log.h>
 #include <zelk/platform.h>
 
-#include "farm.h"
+#include "base/mastermessages.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
-#include "mirror/mastermessages.h"
 
 namespace plonix {
 namespace {

@@ -2,9 +2,9 @@
 #include <plonix/settingevents.h>
 #include <zelk/log.h>
 
-#include "farm.h"
-#include "handlers/eventsenders.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
+#include "lifecycle/eventsenders.h"
 
 namespace plonix {
 namespace {

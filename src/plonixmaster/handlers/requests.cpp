@@ -9,7 +9,7 @@
 #include <zelk/process.h>
 #include <zelk/socket.h>
 
-#include "farm.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
 
 namespace plonix {

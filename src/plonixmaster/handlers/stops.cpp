@@ -8,11 +8,11 @@
 #include <zelk/format.h>
 #include <zelk/log.h>
 
-#include "farm.h"
-#include "handlers/answers.h"
-#include "handlers/eventsenders.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
-#include "handlers/lifecycle.h"
+#include "lifecycle/answers.h"
+#include "lifecycle/eventsenders.h"
+#include "lifecycle/lifecycle.h"
 
 namespace plonix {
 namespace {

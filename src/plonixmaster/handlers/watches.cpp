@@ -7,10 +7,10 @@
 #include <zelk/file.h>
 #include <zelk/log.h>
 
+#include "base/mastermessages.h"
 #include "dispatch/dispatchlog.h"
-#include "farm.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
-#include "mirror/mastermessages.h"
 
 namespace plonix {
 namespace {

@@ -5,14 +5,14 @@
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
-#include "farm.h"
-#include "handlers/answers.h"
-#include "handlers/attempt.h"
-#include "handlers/eventsenders.h"
+#include "base/attempt.h"
+#include "base/mastermessages.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
-#include "handlers/jobchanges.h"
-#include "handlers/lifecycle.h"
-#include "mirror/mastermessages.h"
+#include "lifecycle/answers.h"
+#include "lifecycle/eventsenders.h"
+#include "lifecycle/jobchanges.h"
+#include "lifecycle/lifecycle.h"
 
 namespace plonix {
 namespace {

@@ -5,10 +5,10 @@
 #include <zelk/format.h>
 #include <zelk/log.h>
 
-#include "farm.h"
+#include "base/mastermessages.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
-#include "handlers/lifecycle.h"
-#include "mirror/mastermessages.h"
+#include "lifecycle/lifecycle.h"
 
 namespace plonix {
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host.h"
+#include "base/host.h"
 
 // The engines and the pools in a mirror's full update.
 namespace plonix {

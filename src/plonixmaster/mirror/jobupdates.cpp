@@ -2,9 +2,9 @@
 #include <plonix/secrets.h>
 #include <zelk/log.h>
 
-#include "farm.h"
+#include "base/mastermessages.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
-#include "mirror/mastermessages.h"
 
 // How a mirror applies the primary's changes to jobs and their histories.
 namespace plonix {

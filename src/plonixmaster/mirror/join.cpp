@@ -8,12 +8,12 @@
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
-#include "farm.h"
-#include "handlers/attempt.h"
+#include "base/attempt.h"
+#include "base/mastermessages.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
 #include "mirror/engineupdates.h"
-#include "mirror/mastermessages.h"
-#include "role/recentlymirrored.h"
+#include "mirror/recentlymirrored.h"
 #include "settings/settings.h"
 
 namespace plonix {

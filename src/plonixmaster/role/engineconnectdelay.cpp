@@ -4,9 +4,9 @@
 #include <plonix/messenger.h>
 #include <zelk/log.h>
 
-#include "farm.h"
+#include "base/distributionoptions.h"
+#include "farm/farm.h"
 #include "role/communicationtime.h"
-#include "settings/distributionoptions.h"
 
 namespace plonix {
 namespace {

@@ -7,9 +7,9 @@
 #include <zelk/platform.h>
 #include <zelk/tokenizer.h>
 
-#include "host.h"
-#include "role/recentlymirrored.h"
-#include "settings/distributionoptions.h"
+#include "base/distributionoptions.h"
+#include "base/host.h"
+#include "mirror/recentlymirrored.h"
 
 namespace plonix {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <zelk/guarded.h>
 
-#include "host.h"
+#include "base/host.h"
 
 namespace plonix {
 

@@ -5,7 +5,7 @@
 #include <zelk/executable.h>
 #include <zelk/trigger.h>
 
-#include "host.h"
+#include "base/host.h"
 
 namespace plonix {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "farm.h"
+#include "farm/farm.h"
 #include "role/datagramlistenerthread.h"
 #include "role/engineconnectdelay.h"
 #include "role/messageintake.h"

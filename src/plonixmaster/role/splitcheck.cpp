@@ -4,9 +4,9 @@
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
+#include "mirror/recentlymirrored.h"
 #include "role/communicationtime.h"
 #include "role/locateresponder.h"
-#include "role/recentlymirrored.h"
 
 namespace plonix {
 

@@ -5,7 +5,7 @@
 
 #include <plonix/locatemaster.h>
 
-#include "host.h"
+#include "base/host.h"
 
 namespace plonix {
 

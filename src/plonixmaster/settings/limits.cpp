@@ -3,7 +3,7 @@
 #include <plonix/settingmessages.h>
 #include <zelk/log.h>
 
-#include "farm.h"
+#include "farm/farm.h"
 #include "settings/sections.h"
 #include "settings/settings.h"
 

@@ -6,7 +6,7 @@
 #include <plonix/settingmessages.h>
 #include <zelk/calltrace.h>
 
-#include "farm.h"
+#include "farm/farm.h"
 #include "settings/sections.h"
 #include "settings/settings.h"
 

@@ -7,13 +7,13 @@
 #include <plonix/settingmessages.h>
 #include <zelk/log.h>
 
-#include "farm.h"
+#include "base/distributionoptions.h"
+#include "base/mastermessages.h"
+#include "base/secretfiles.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
-#include "mirror/mastermessages.h"
-#include "settings/distributionoptions.h"
 #include "settings/sections.h"
 #include "settings/settings.h"
-#include "store/secretfiles.h"
 
 namespace plonix {
 namespace {

@@ -4,7 +4,7 @@
 #include <plonix/setupoptions.h>
 #include <zelk/log.h>
 
-#include "farm.h"
+#include "farm/farm.h"
 #include "settings/sections.h"
 
 namespace plonix {

@@ -4,7 +4,7 @@
 
 #include <zelk/optionsfile.h>
 
-#include "host.h"
+#include "base/host.h"
 
 // What the files in this directory share.
 namespace plonix {

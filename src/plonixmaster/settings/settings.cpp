@@ -3,7 +3,7 @@
 #include <plonix/plonixapp.h>
 #include <plonix/settingmessages.h>
 
-#include "farm.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
 #include "settings/sections.h"
 

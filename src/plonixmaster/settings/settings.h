@@ -4,7 +4,7 @@
 
 #include <plonix/setupoptions.h>
 
-#include "host.h"
+#include "base/host.h"
 
 // The settings that a master keeps for the whole farm, in its options file and in
 // "Translations.ini".

@@ -8,7 +8,7 @@
 #include <zelk/inifile.h>
 #include <zelk/log.h>
 
-#include "store/secretfiles.h"
+#include "base/secretfiles.h"
 
 namespace plonix {
 namespace {

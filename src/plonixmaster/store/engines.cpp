@@ -8,9 +8,9 @@
 #include <zelk/filestream.h>
 #include <zelk/log.h>
 
-#include "mirror/mastermessages.h"
-#include "mirror/masters.h"
-#include "store/secretfiles.h"
+#include "base/mastermessages.h"
+#include "base/masters.h"
+#include "base/secretfiles.h"
 
 namespace plonix {
 namespace {

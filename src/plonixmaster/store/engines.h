@@ -4,7 +4,7 @@
 
 #include <plonix/saver.h>
 
-#include "store/clientengine.h"
+#include "base/clientengine.h"
 #include "store/database.h"
 
 namespace plonix {

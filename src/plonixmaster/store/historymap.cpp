@@ -8,9 +8,9 @@
 #include <zelk/lazy.h>
 #include <zelk/log.h>
 
-#include "mirror/mastermessages.h"
-#include "mirror/masters.h"
-#include "shellstonotify.h"
+#include "base/mastermessages.h"
+#include "base/masters.h"
+#include "base/shellstonotify.h"
 #include "store/bytes.h"
 #include "store/jobfiles.h"
 #include "store/jobs.h"

@@ -8,7 +8,7 @@
 #include <zelk/adaptivemutex.h>
 #include <zelk/guarded.h>
 
-#include "host.h"
+#include "base/host.h"
 #include "store/historyfiles.h"
 
 namespace plonix {

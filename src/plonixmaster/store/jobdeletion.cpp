@@ -4,8 +4,8 @@
 #include <zelk/file.h>
 #include <zelk/log.h>
 
-#include "settings/distributionoptions.h"
-#include "shellstonotify.h"
+#include "base/distributionoptions.h"
+#include "base/shellstonotify.h"
 #include "store/jobfiles.h"
 #include "store/jobs.h"
 

@@ -5,8 +5,8 @@
 #include <plonix/product.h>
 #include <zelk/calltrace.h>
 
-#include "mirror/mastermessages.h"
-#include "mirror/masters.h"
+#include "base/mastermessages.h"
+#include "base/masters.h"
 #include "store/jobs.h"
 #include "store/timeparameters.h"
 

@@ -6,9 +6,9 @@
 #include <zelk/calltrace.h>
 #include <zelk/file.h>
 
+#include "base/secretfiles.h"
 #include "store/bytes.h"
 #include "store/database.h"
-#include "store/secretfiles.h"
 #include "wx/zip.h"
 
 namespace plonix {

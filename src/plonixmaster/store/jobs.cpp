@@ -5,8 +5,8 @@
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
-#include "mirror/mastermessages.h"
-#include "mirror/masters.h"
+#include "base/mastermessages.h"
+#include "base/masters.h"
 #include "store/jobfiles.h"
 #include "store/timeparameters.h"
 

@@ -4,7 +4,7 @@
 
 #include <plonix/saver.h>
 
-#include "host.h"
+#include "base/host.h"
 #include "store/database.h"
 #include "store/historymap.h"
 #include "store/jobentry.h"

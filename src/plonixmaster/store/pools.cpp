@@ -7,9 +7,9 @@
 #include <zelk/filestream.h>
 #include <zelk/log.h>
 
-#include "mirror/mastermessages.h"
-#include "mirror/masters.h"
-#include "shellstonotify.h"
+#include "base/mastermessages.h"
+#include "base/masters.h"
+#include "base/shellstonotify.h"
 
 namespace plonix {
 namespace {

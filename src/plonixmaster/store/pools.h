@@ -4,7 +4,7 @@
 #include <zelk/guarded.h>
 #include <zelk/lock.h>
 
-#include "host.h"
+#include "base/host.h"
 #include "store/database.h"
 
 namespace plonix {

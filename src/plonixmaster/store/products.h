@@ -6,7 +6,7 @@
 #include <plonix/saver.h>
 #include <zelk/guarded.h>
 
-#include "host.h"
+#include "base/host.h"
 #include "store/database.h"
 
 namespace plonix {

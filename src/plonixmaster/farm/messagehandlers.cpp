@@ -1,11 +1,11 @@
-#include "messagehandlers.h"
+#include "farm/messagehandlers.h"
 
 #include <plonix/clientmessages.h>
 #include <plonix/plonixapp.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
-#include "farm.h"
+#include "farm/farm.h"
 
 namespace plonix {
 

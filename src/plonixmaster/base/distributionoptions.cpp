@@ -1,4 +1,4 @@
-#include "settings/distributionoptions.h"
+#include "base/distributionoptions.h"
 
 #include <variant>
 

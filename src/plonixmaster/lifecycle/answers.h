@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host.h"
+#include "base/host.h"
 
 // Answers to one client. None of them goes to the master itself, whose handlers would take it for a
 // new request, so they may be sent under a lock.

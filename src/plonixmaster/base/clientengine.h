@@ -7,8 +7,8 @@
 #include <zelk/guarded.h>
 #include <zelk/lock.h>
 
-#include "host.h"
-#include "store/packedenginehistory.h"
+#include "base/host.h"
+#include "base/packedenginehistory.h"
 
 namespace plonix {
 

@@ -6,7 +6,7 @@
 #include <zelk/guarded.h>
 #include <zelk/time.h>
 
-#include "host.h"
+#include "base/host.h"
 
 namespace plonix {
 

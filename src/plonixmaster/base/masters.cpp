@@ -1,4 +1,4 @@
-#include "mirror/masters.h"
+#include "base/masters.h"
 
 #include <plonix/communicationoptions.h>
 #include <plonix/plonixapp.h>
@@ -6,7 +6,7 @@
 #include <zelk/format.h>
 #include <zelk/log.h>
 
-#include "mirror/mastermessages.h"
+#include "base/mastermessages.h"
 
 namespace plonix {
 namespace {

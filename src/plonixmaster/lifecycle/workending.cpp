@@ -12,13 +12,13 @@
 #include <zelk/format.h>
 #include <zelk/log.h>
 
-#include "farm.h"
-#include "handlers/attempt.h"
-#include "handlers/eventsenders.h"
-#include "handlers/jobchanges.h"
-#include "handlers/jobending.h"
-#include "handlers/lifecycle.h"
-#include "mirror/mastermessages.h"
+#include "base/attempt.h"
+#include "base/mastermessages.h"
+#include "farm/farm.h"
+#include "lifecycle/eventsenders.h"
+#include "lifecycle/jobchanges.h"
+#include "lifecycle/jobending.h"
+#include "lifecycle/lifecycle.h"
 
 namespace plonix {
 namespace {

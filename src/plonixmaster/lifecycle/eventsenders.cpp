@@ -1,4 +1,4 @@
-#include "handlers/eventsenders.h"
+#include "lifecycle/eventsenders.h"
 
 #include <plonix/distributornames.h>
 #include <plonix/engineevents.h>
@@ -8,9 +8,9 @@
 #include <plonix/workmessages.h>
 #include <zelk/log.h>
 
-#include "farm.h"
-#include "handlers/attempt.h"
-#include "handlers/jobchanges.h"
+#include "base/attempt.h"
+#include "farm/farm.h"
+#include "lifecycle/jobchanges.h"
 
 namespace plonix {
 namespace {

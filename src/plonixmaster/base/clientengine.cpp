@@ -1,4 +1,4 @@
-#include "store/clientengine.h"
+#include "base/clientengine.h"
 
 #include <plonix/enginemessages.h>
 #include <plonix/job.h>
@@ -8,7 +8,7 @@
 #include <zelk/application.h>
 #include <zelk/format.h>
 
-#include "settings/distributionoptions.h"
+#include "base/distributionoptions.h"
 
 namespace plonix {
 namespace {

@@ -1,11 +1,11 @@
-#include "farm.h"
+#include "farm/farm.h"
 
 #include <plonix/failures.h>
 #include <zelk/log.h>
 
-#include "handlers/eventsenders.h"
+#include "base/mastermessages.h"
 #include "handlers/handlers.h"
-#include "mirror/mastermessages.h"
+#include "lifecycle/eventsenders.h"
 #include "settings/settings.h"
 
 namespace plonix {

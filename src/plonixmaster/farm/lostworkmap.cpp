@@ -1,4 +1,4 @@
-#include "dispatch/lostworkmap.h"
+#include "farm/lostworkmap.h"
 
 #include <plonix/parametervalues.h>
 #include <zelk/format.h>

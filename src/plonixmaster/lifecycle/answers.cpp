@@ -1,12 +1,12 @@
-#include "handlers/answers.h"
+#include "lifecycle/answers.h"
 
 #include <plonix/enginemessages.h>
 #include <plonix/messenger.h>
 #include <zelk/log.h>
 
-#include "farm.h"
+#include "base/mastermessages.h"
+#include "farm/farm.h"
 #include "handlers/handlers.h"
-#include "mirror/mastermessages.h"
 
 namespace plonix {
 namespace {

@@ -1,4 +1,4 @@
-#include "host.h"
+#include "base/host.h"
 
 #include <plonix/clientmessages.h>
 #include <zelk/application.h>

@@ -1,4 +1,4 @@
-#include "store/secretfiles.h"
+#include "base/secretfiles.h"
 
 #include <plonix/jobfactory.h>
 #include <plonix/secrets.h>

@@ -1,4 +1,4 @@
-#include "store/packedenginehistory.h"
+#include "base/packedenginehistory.h"
 
 namespace plonix {
 

@@ -2,14 +2,14 @@
 
 #include <atomic>
 
+#include "base/host.h"
+#include "base/masters.h"
+#include "base/shellstonotify.h"
 #include "dispatch/dispatcher.h"
-#include "dispatch/lostworkmap.h"
-#include "dispatch/work.h"
-#include "handlers/enginechangelog.h"
-#include "host.h"
-#include "messagehandlers.h"
-#include "mirror/masters.h"
-#include "shellstonotify.h"
+#include "farm/enginechangelog.h"
+#include "farm/lostworkmap.h"
+#include "farm/messagehandlers.h"
+#include "farm/work.h"
 #include "store/database.h"
 #include "store/defaultengine.h"
 #include "store/engines.h"

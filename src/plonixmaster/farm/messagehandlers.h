@@ -4,7 +4,7 @@
 
 #include <plonix/message.h>
 
-#include "host.h"
+#include "base/host.h"
 
 namespace plonix {
 

@@ -1,12 +1,12 @@
-#include "dispatch/work.h"
+#include "farm/work.h"
 
 #include <ranges>
 
 #include <plonix/jobfactory.h>
 #include <zelk/calltrace.h>
 
-#include "mirror/mastermessages.h"
-#include "mirror/masters.h"
+#include "base/mastermessages.h"
+#include "base/masters.h"
 
 namespace plonix {
 

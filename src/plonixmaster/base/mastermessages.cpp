@@ -1,8 +1,8 @@
-#include "mirror/mastermessages.h"
+#include "base/mastermessages.h"
 
 #include <plonix/wire.h>
 
-#include "store/clientengine.h"
+#include "base/clientengine.h"
 
 namespace plonix {
 

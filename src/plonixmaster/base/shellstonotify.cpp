@@ -1,4 +1,4 @@
-#include "shellstonotify.h"
+#include "base/shellstonotify.h"
 
 #include <plonix/clientmessages.h>
 

@@ -1,4 +1,4 @@
-#include "handlers/jobchanges.h"
+#include "lifecycle/jobchanges.h"
 
 #include <plonix/jobevents.h>
 #include <plonix/jobfactory.h>
@@ -9,9 +9,9 @@
 #include <zelk/format.h>
 #include <zelk/log.h>
 
-#include "farm.h"
-#include "handlers/eventsenders.h"
-#include "handlers/jobending.h"
+#include "farm/farm.h"
+#include "lifecycle/eventsenders.h"
+#include "lifecycle/jobending.h"
 
 namespace plonix {
 namespace {

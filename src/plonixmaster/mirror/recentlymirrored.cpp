@@ -1,4 +1,4 @@
-#include "role/recentlymirrored.h"
+#include "mirror/recentlymirrored.h"
 
 #include <plonix/communicationoptions.h>
 #include <plonix/plonixapp.h>

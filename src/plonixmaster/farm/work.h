@@ -8,8 +8,8 @@
 #include <zelk/adaptivemutex.h>
 #include <zelk/guarded.h>
 
-#include "dispatch/worktally.h"
-#include "host.h"
+#include "base/host.h"
+#include "farm/worktally.h"
 
 namespace plonix {
 

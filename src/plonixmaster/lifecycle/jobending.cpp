@@ -1,14 +1,14 @@
-#include "handlers/jobending.h"
+#include "lifecycle/jobending.h"
 
 #include <plonix/jobevents.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
-#include "farm.h"
-#include "handlers/attempt.h"
-#include "handlers/eventsenders.h"
-#include "settings/distributionoptions.h"
+#include "base/attempt.h"
+#include "base/distributionoptions.h"
+#include "farm/farm.h"
+#include "lifecycle/eventsenders.h"
 
 namespace plonix {
 namespace {

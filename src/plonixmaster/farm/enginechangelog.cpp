@@ -1,4 +1,4 @@
-#include "handlers/enginechangelog.h"
+#include "farm/enginechangelog.h"
 
 #include <zelk/application.h>
 #include <zelk/log.h>
