@@ -17,7 +17,7 @@
 #include <zelk/process.h>
 #include <zelk/trigger.h>
 
-#include "messenger/settings.h"
+#include "messenger/transport/settings.h"
 #include "sockets.h"
 
 namespace {

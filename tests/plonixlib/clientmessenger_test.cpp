@@ -11,7 +11,7 @@
 #include <zelk/guarded.h>
 #include <zelk/threadpool.h>
 
-#include "messenger/zmqsocket.h"
+#include "messenger/transport/zmqsocket.h"
 #include "messengerfixture.h"
 #include "support/mutate.h"
 #include "support/network.h"

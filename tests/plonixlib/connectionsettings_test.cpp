@@ -2,7 +2,7 @@
 #include <zelk/format.h>
 #include <zelk/platform.h>
 
-#include "messenger/connectionstate.h"
+#include "messenger/client/connectionstate.h"
 #include "messengerfixture.h"
 #include "support/mutate.h"
 

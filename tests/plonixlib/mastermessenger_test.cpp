@@ -4,7 +4,7 @@
 #include <zelk/platform.h>
 #include <zelk/threadpool.h>
 
-#include "messenger/clienttable.h"
+#include "messenger/master/clienttable.h"
 #include "messengerfixture.h"
 #include "support/mutate.h"
 #include "testjobs.h"

@@ -6,7 +6,7 @@
 #include <plonix/keys.h>
 #include <plonix/plonixapp.h>
 
-#include "messenger/settings.h"
+#include "messenger/transport/settings.h"
 #include "rawpeer.h"
 #include "support/application.h"
 #include "support/files.h"

@@ -10,8 +10,8 @@
 #include <zelk/file.h>
 #include <zelk/log.h>
 
+#include "base/idlocks.h"
 #include "eventcommand.h"
-#include "idlocks.h"
 #include "localcopies.h"
 
 namespace plonix {

@@ -6,7 +6,7 @@
 #include <zelk/filestream.h>
 #include <zelk/log.h>
 
-#include "idlocks.h"
+#include "base/idlocks.h"
 
 namespace plonix {
 

@@ -4,9 +4,9 @@
 #include <plonix/mastermessenger.h>
 #include <plonix/plonixapp.h>
 
-#include "messenger/clientthread.h"
-#include "messenger/masterthread.h"
-#include "messenger/settings.h"
+#include "messenger/client/clientthread.h"
+#include "messenger/master/masterthread.h"
+#include "messenger/transport/settings.h"
 
 namespace plonix {
 namespace {

@@ -4,8 +4,8 @@
 #include <plonix/messenger.h>
 #include <plonix/plonixapp.h>
 
-#include "messenger/clientthread.h"
-#include "messenger/masterthread.h"
+#include "messenger/client/clientthread.h"
+#include "messenger/master/masterthread.h"
 
 namespace plonix {
 namespace {

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "messenger/transport/settings.h"
+#include "messenger/transport/zmqsocket.h"
+
+namespace plonix {
+
+class ClientConnectMsg;
+struct KeyPair;
+
+/// A client's receiving socket. Not thread-safe.
+class ClientListener : public ListenSocket {
+public:
+    /// Without a configured port, binds `preferredPort` if it is free and otherwise any port.
+    ClientListener(const ConnectionSettings& settings, const KeyPair& keys,
+                   unsigned short preferredPort);
+
+    unsigned short Port() const { return m_Port; }
+    /// The message that introduces this program and tells the master where it listens.
+    const std::shared_ptr<ClientConnectMsg>& Handle() const { return m_Handle; }
+
+private:
+    void Bind(const String& address, unsigned short port);
+    void BindPreferably(const String& address, unsigned short port);
+
+    unsigned short m_Port = 0;
+    std::shared_ptr<ClientConnectMsg> m_Handle;
+};
+
+}

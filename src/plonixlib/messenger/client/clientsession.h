@@ -1,0 +1,74 @@
+#pragma once
+
+#include "messenger/client/clientlistener.h"
+#include "messenger/client/clientstate.h"
+
+namespace plonix {
+
+/// One pass of the client messenger: tries the master's addresses in turn, then serves the
+/// connection until it ends. Lives on the messenger's thread.
+class ClientSession {
+public:
+    enum class Outcome {
+        Stopped, // at the program's request
+        Unreachable, // no master answered, or it was lost
+        Failed
+    };
+
+    /// After `stopRequested` becomes true, wake `state.waker`. It makes every wait end at once.
+    ClientSession(ClientState& state, std::function<bool()> stopRequested);
+    /// Closes the sockets, which waits for the last messages of an orderly disconnection.
+    ~ClientSession();
+
+    /// Triggers MessengerDisconnectedEvt if there was a connection.
+    Outcome Run();
+
+private:
+    // Finding the master: clientconnect.cpp
+
+    [[nodiscard]] bool Listen();
+    [[nodiscard]] bool Connect();
+    /// `patience` limits each step until something proves that a master is there.
+    [[nodiscard]] bool ConnectTo(const MasterAddress& address, Duration patience);
+    [[nodiscard]] bool AwaitMasterInfo(Duration patience);
+    /// Returns an empty string if no master answers.
+    String FindMaster(Duration patience);
+    std::optional<String> Resolve(const String& host);
+    std::optional<String> ServerKey();
+    void OnHandshakeFailed();
+    bool ExitIfMasterWithoutKey(const String& otherMaster);
+    void ReportKeyProblemOnce(const String& problem);
+
+    // Serving the connection: clientsession.cpp
+
+    Outcome ConnectAndServe();
+    Outcome Serve();
+    void DrainAfterLinkLoss();
+    void Leave();
+    /// Returns whether everything was handed to the socket within "ShutdownTimeout".
+    bool SendRemaining(const MessagePtr& last);
+
+    /// Waits until something happens or the deadline passes, and handles what happened.
+    /// `descriptor` is another socket to wait for.
+    void Pump(TimePoint deadline, int descriptor = -1);
+    void Pause(Duration duration);
+    void ReadLinkEvents();
+    void OnLinkBroken();
+    void ReadFrames();
+    void Handle(const FramePtr& frame);
+    bool CanBeConnected();
+    void CloseSender();
+
+    ClientState& m_State;
+    const std::function<bool()> m_StopRequested;
+    const bool m_InMaster;
+    const std::shared_ptr<const ConnectionSettings> m_Settings;
+    Waker::Listener m_Wakeups;
+    std::optional<ClientListener> m_Listener;
+    std::optional<SendSocket> m_Sender;
+
+    bool m_LinkUp = false; // the sending socket has completed its handshake
+    bool m_LinkLost = false; // it broke after the master had answered
+};
+
+}

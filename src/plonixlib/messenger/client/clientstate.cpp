@@ -1,0 +1,37 @@
+#include "messenger/client/clientstate.h"
+
+#include <plonix/appevents.h>
+#include <plonix/clientmessages.h>
+
+namespace plonix {
+namespace {
+
+void AcceptMasterInfo(ClientState& state, const std::shared_ptr<MasterInfoMsg>& info)
+{
+    if (!state.connection.SetMasterInfo(info)) {
+        LogInfo("Master updated master info: " + info->m_Message);
+        return;
+    }
+    LogStatus("Messenger connected to Master: " + info->m_MachineName);
+    LogInfo(info->m_Message);
+    state.keyProblems.Exchange({});
+    MessengerConnectedEvt().Trigger();
+    state.outbox.Open();
+}
+
+}
+
+bool ClientState::Observe(const MessagePtr& message)
+{
+    if (message->Type() == KeepAliveMsg::TYPE()) {
+        connection.RecordContact(SteadyClock::now());
+        LogDebug("Last Contact: " + Time::CurrentTime().Format());
+        return false;
+    }
+    connection.SetLastType(message->Type());
+    if (message->Type() == MasterInfoMsg::TYPE())
+        AcceptMasterInfo(*this, MasterInfoMsg::From(message));
+    return true;
+}
+
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "messenger/client/connectionstate.h"
+#include "messenger/client/inbox.h"
+#include "messenger/client/outbox.h"
+#include "messenger/transport/waker.h"
+
+namespace plonix {
+
+/// The parts of the client messenger that outlive a connection. Thread-safe.
+struct ClientState {
+    /// Updates the connection for a message from the master. The first MasterInfoMsg triggers
+    /// MessengerConnectedEvt. Returns false for a keep-alive, which the program does not get.
+    [[nodiscard]] bool Observe(const MessagePtr& message);
+
+    const KeyPair keys = GenerateKeyPair();
+    Waker waker;
+    ConnectionState connection;
+    Inbox inbox;
+    Outbox outbox{[this] { waker.Wake(); }};
+
+    std::atomic<unsigned short> lastPort = 0;
+    std::atomic<bool> listening = false;
+    /// Those reported since the last connection.
+    Guarded<set<String>> keyProblems;
+    /// The last stop was requested because the machine is going to sleep.
+    std::atomic<bool> goingToSleep = false;
+};
+
+}

@@ -1,0 +1,125 @@
+#include <plonix/mastermessenger.h>
+
+#include <plonix/clientmessages.h>
+#include <plonix/errors.h>
+#include <plonix/messenger.h>
+#include <plonix/plonixapp.h>
+#include <zelk/platform.h>
+
+#include "messenger/master/masterthread.h"
+
+namespace plonix {
+namespace {
+
+ClientHub& MasterHub()
+{
+    return MasterThread::Instance().Hub();
+}
+
+bool IsSendable(const MessagePtr& message)
+{
+    if (!message)
+        LogError("Master Messenger asked to send empty message!" + _GetCallStack());
+    return message != nullptr;
+}
+
+}
+
+MasterMessenger::ClientSignal& MasterMessenger::ClientClosed()
+{
+    static ClientSignal& signal = *new ClientSignal;
+    return signal;
+}
+
+void MasterMessenger::Start()
+{
+    if (!AppQueries::Current().IsMasterComponentProcess())
+        Exception::Throw("MasterMessenger", "Start", FarmErr::NotTheMaster,
+                         "Only the Master can start the MasterMessenger");
+    LogDebug("Starting Master Messenger");
+    ThreadPool::Initialize();
+    MasterThread::Instance().Start();
+}
+
+void MasterMessenger::Stop()
+{
+    _CallEntry here;
+
+    LogDebug("Stopping Master Messenger");
+    MasterThread::Instance().Stop();
+}
+
+bool MasterMessenger::IsRunning()
+{
+    return MasterThread::Instance().IsRunning();
+}
+
+String MasterMessenger::ConnectString()
+{
+    const String host = CurrentSettings()->ClientInterface(PlonixApp::GetOptions());
+    return host == k_AnyAddress ? Platform::GetLocalHostname() : host;
+}
+
+void MasterMessenger::SendTo(const Client& client, const MessagePtr& message)
+{
+    _CallEntry here;
+
+    if (!IsSendable(message))
+        return;
+    if (!client)
+        return LogDebug("Cannot send messages to NULL client");
+    if (client->ID() == Messenger::ClientID()) {
+        if (message->Type() != KeepAliveMsg::TYPE())
+            MasterHub().Deliver(client, message);
+        return;
+    }
+
+    const LinkPtr link = MasterHub().Table().Find(client->ID());
+    if (!link || link->Client() != client || !MasterHub().Send(link, message))
+        LogWarning("Cannot SEND: Client is not connected: " + client->LogName());
+}
+
+void MasterMessenger::SendToAll(const MessagePtr& message, SendToAllType type)
+{
+    _CallEntry here;
+
+    if (!IsSendable(message))
+        return;
+    for (const LinkPtr& link : MasterHub().Table().GetAll()) {
+        if (type == AllClients || link->Client()->ClientType() != k_EngineClient)
+            MasterHub().Send(link, message);
+    }
+}
+
+MasterMessenger::Client MasterMessenger::Find(const UID& id)
+{
+    if (const LinkPtr link = MasterHub().Table().Find(id))
+        return link->Client();
+    return id == Messenger::ClientID() ? MasterHub().LocalLink()->Client() : nullptr;
+}
+
+vector<MasterMessenger::Client> MasterMessenger::Find(const set<UID>& ids)
+{
+    vector<Client> clients;
+    for (const LinkPtr& link : MasterHub().Table().Find(ids))
+        clients.push_back(link->Client());
+    return clients;
+}
+
+uint64 MasterMessenger::ClientCount()
+{
+    return MasterHub().Table().Count();
+}
+
+bool MasterMessenger::IsClientAlive(const UID& id)
+{
+    return MasterHub().Table().IsAlive(id);
+}
+
+void MasterMessenger::ClientSentDisconnect(const Client& client)
+{
+    if (client)
+        MasterHub().Remove(*client);
+}
+
+}

@@ -1,0 +1,80 @@
+#include "messenger/transport/pathtranslator.h"
+
+#include <plonix/job.h>
+#include <plonix/jobfactory.h>
+#include <plonix/product.h>
+#include <plonix/secrets.h>
+#include <zelk/log.h>
+
+namespace plonix {
+namespace {
+
+String TranslateValue(const Parameter& parameter, const String& value);
+
+// Values in which no path changes are returned as they are, since packing would normalise them.
+
+String TranslateList(const Parameter& parameter, const String& value)
+{
+    const vector<String> original = parameter.List_Unpack(value);
+    vector<String> items = original;
+    for (String& item : items)
+        item = Path(item).TranslateToLocal();
+    return items == original ? value : parameter.List_Pack(items);
+}
+
+String TranslateSubParameters(const Parameter& parameter, const String& value)
+{
+    const OptionMap original = parameter.SubParam_StringToMap(value);
+    OptionMap values = original;
+    for (auto& [name, subValue] : values) {
+        if (const auto subParameter = parameter.GetSubParam(name))
+            subValue = TranslateValue(*subParameter, subValue);
+    }
+    return values == original ? value : parameter.SubParam_MapToString(values);
+}
+
+String TranslateValue(const Parameter& parameter, const String& value)
+{
+    switch (parameter.GetType()) {
+    case Parameter::File:
+    case Parameter::Dir: return Path(value).TranslateToLocal();
+    case Parameter::FileList:
+    case Parameter::DirList: return TranslateList(parameter, value);
+    case Parameter::Parameters: return TranslateSubParameters(parameter, value);
+    default: return value;
+    }
+}
+
+void LogOriginalValue(const Parameter& parameter, const String& value)
+{
+    const Parameter::TYPE type = parameter.GetType();
+    const bool single = type == Parameter::File || type == Parameter::Dir;
+    const bool group = type == Parameter::Parameters;
+    const char* kind = single ? "single " : group ? "params " : " list  ";
+    const String shown = IsSecret(parameter) ? k_SecretMask : value;
+    LogDebug(String("    PT : ") + kind + parameter.GetName() + "    original = " + shown);
+}
+
+}
+
+void TranslateJobPaths(Job& job)
+{
+    const Job::RawValuesScope rawValues;
+    const bool debug = WouldLog(LogLevel::Debug);
+    if (debug)
+        LogDebug("IN  PT : Translating sub-parameter paths for received job: " + job.Name());
+
+    const std::shared_ptr<const Product> product = JobFactory::GetProduct(job.Type());
+    if (!product)
+        return;
+
+    for (const auto& parameter : product->PathParameters()) {
+        const String value = job.GetParameterString(parameter->GetName());
+        if (debug)
+            LogOriginalValue(*parameter, value);
+        if (const String local = TranslateValue(*parameter, value); local != value)
+            job.SetParameter(parameter->GetName(), local);
+    }
+}
+
+}
