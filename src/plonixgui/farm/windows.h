@@ -19,6 +19,7 @@ using namespace zelk;
 class Engine;
 class Job;
 class JobInfo;
+class ViewManager;
 struct WorkInfo;
 
 // Jobs
@@ -59,6 +60,19 @@ void VNCToEngine(const std::shared_ptr<const Engine>& engine);
 
 /// Rebuilds menus and toolbar as soon as no menu and no modal dialog is open.
 void RebuildMenus();
+
+/// The parts that the user can hide. The options remember that.
+enum class WindowPart { InfoPane, Toolbar, StatusBar };
+bool IsShown(WindowPart part);
+void Show(WindowPart part, bool show);
+
+/// Null before the main window exists.
+ViewManager* GetViewManager();
+
+/// Steps through the earlier selections in the lists: -1 is back, 1 is forward.
+bool CanStepSelection(int direction);
+void StepSelection(int direction);
+
 /// Disconnects from the master and searches for it again. Ends engine mode.
 void Reconnect();
 /// Disconnects, so that this machine only renders.

@@ -11,6 +11,7 @@ struct ToolButton {
     const char* tooltip; ///< Translated when it is shown.
     const char* image; ///< A file in the directory "Commands" next to the program.
     bool toggle = false;
+    bool whileConnected = false; ///< The menu also offers the command without a connection.
 };
 
 std::span<const ToolButton> GetToolButtons();

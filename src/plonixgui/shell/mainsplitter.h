@@ -20,6 +20,8 @@ public:
     void ShowInfoPane(bool show);
 
 private:
+    void OnSize(wxSizeEvent& event);
+    void OnDrag(wxSplitterEvent& event);
     void OnSashMoved(wxSplitterEvent& event);
     void OnUnsplit(wxSplitterEvent& event);
     void Split();
@@ -27,6 +29,8 @@ private:
     ViewManager* m_Views;
     InfoPane* m_InfoPane;
     double m_Ratio; // the views' share of the width
+    bool m_Positioned = false;
+    bool m_Dragged = false;
 };
 
 }

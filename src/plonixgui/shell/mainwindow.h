@@ -2,7 +2,9 @@
 
 #include <wx/wxplonixframe.h>
 
-class wxSizer;
+#include "farm/windows.h"
+
+class wxListEvent;
 
 namespace plonix {
 
@@ -11,6 +13,7 @@ class MainSplitter;
 class SelectionTracker;
 class ViewManager;
 class wxPlonixToolbar;
+class wxpStaticText;
 
 /// The client's main window: menus, toolbar, status bar, and one of three panes.
 class MainWindow : public wxPlonixFrame {
@@ -24,6 +27,7 @@ public:
     static MainWindow* Get();
 
     Pane GetPane() const { return m_Pane; }
+    /// Nothing but Reconnect ends engine mode.
     void ShowPane(Pane pane);
     /// Says in the searching pane why the client cannot connect.
     void ShowKeyProblem(const wxString& problem);
@@ -31,24 +35,26 @@ public:
     /// Rebuilds menus and toolbar as soon as no menu and no modal dialog is open.
     void RebuildMenus();
     void SetTitlebar();
+    /// True until the user's first connection.
+    bool IsFirstRun() const { return m_FirstRun; }
+    void SetFirstRun() { m_FirstRun = true; }
     /// Shows the master's name, or nothing, and the counts of the farm.
     void UpdateStatusBar();
 
-    // The view menu
-
     ViewManager& GetViews();
-    bool IsInfoPaneShown() const;
-    void ShowInfoPane(bool show);
-    bool IsToolbarShown() const;
-    void ShowToolbar(bool show);
-    bool IsStatusBarShown() const;
-    void ShowStatusBar(bool show);
     SelectionTracker& GetSelectionTracker() { return *m_Selection; }
+    EngineModeTimeout& GetEngineModeTimeout() { return *m_EngineModeTimeout; }
+
+    bool IsPartShown(WindowPart part) const;
+    void ShowPart(WindowPart part, bool show);
 
 private:
+    class ActivityFilter;
+
     void BuildStatusBar();
     void BuildPanes();
     void BuildMenusNow();
+    wxWindow* NewMessagePane(std::initializer_list<wxpStaticText*> lines);
 
     void OnCommand(wxCommandEvent& event);
     void OnUpdateUI(wxUpdateUIEvent& event);
@@ -60,15 +66,19 @@ private:
     void OnIdle(wxIdleEvent& event);
     void OnClose(wxCloseEvent& event);
     void OnSysColorChange(wxSysColourChangedEvent& event);
+    void Finish();
 
     Pane m_Pane = Pane::Searching;
+    bool m_FirstRun = false;
     bool m_MenusOutdated = true;
     wxPlonixToolbar* m_Toolbar = nullptr;
     MainSplitter* m_Splitter = nullptr;
     wxWindow* m_SearchingPane = nullptr;
+    wxpStaticText* m_KeyProblem = nullptr;
     wxWindow* m_EngineModePane = nullptr;
     std::unique_ptr<SelectionTracker> m_Selection;
     std::unique_ptr<EngineModeTimeout> m_EngineModeTimeout;
+    std::unique_ptr<ActivityFilter> m_ActivityFilter;
 };
 
 }

@@ -61,14 +61,14 @@ private:
     void Apply();
     void Restore(const SelectionHistory::Entry& entry);
     void MakeCurrent(ListCtrlBase* list);
-    void ShowInfo(const ListCtrlBase* list, const UID& record);
+    bool ShowInfo(const ListCtrlBase& list, const UID& record);
 
     InfoPane& m_Pane;
     SelectionHistory m_History;
     wxTimer m_Timer;
     wxWeakRef<ListCtrlBase> m_Current; // the list that has the selection
     wxWeakRef<ListCtrlBase> m_Changed;
-    vector<UID> m_Selected; // since the last change was applied, oldest first
+    vector<UID> m_Selected; // in m_Changed, in the order of selection
 };
 
 }

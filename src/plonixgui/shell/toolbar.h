@@ -6,6 +6,8 @@
 
 namespace plonix {
 
+struct ToolButton;
+
 /// The toolbar of the main window: groups of image buttons that repeat menu commands. The user can
 /// fold each group.
 class wxPlonixToolbar : public wxpPanel {
@@ -15,7 +17,11 @@ public:
     /// Replaces the buttons by those that are offered now.
     void Rebuild(const MenuState& state);
 
-    bool SetBackgroundColour(const wxColour& colour) override;
+private:
+    class Button;
+    class GroupHandle;
+
+    void AddGroup(const vector<const ToolButton*>& buttons, size_t number);
 };
 
 }

@@ -1,0 +1,165 @@
+#include "menus/viewmenu.h"
+
+#include <wx/menu.h>
+
+#include <wx/openwindows.h>
+#include <wx/wxpstring.h>
+
+#include "farm/windows.h"
+#include "views/viewmanager.h"
+
+namespace plonix {
+
+namespace {
+
+constexpr int k_FirstView = 14000;
+constexpr int k_LastView = 14099;
+constexpr int k_InfoPane = 14101;
+constexpr int k_Toolbar = 14102;
+constexpr int k_StatusBar = 14103;
+constexpr int k_InfoPaneButton = 14104;
+constexpr int k_Previous = 14105;
+constexpr int k_Next = 14106;
+
+void AppendViews(wxMenu& menu)
+{
+    const ViewManager* const manager = GetViewManager();
+    if (!manager)
+        return;
+    int id = k_FirstView;
+    for (const std::unique_ptr<View>& view : manager->GetViews()) {
+        if (id > k_LastView)
+            return;
+        const wxString name = ToWx(view->Name());
+        menu.AppendCheckItem(
+            id++, wxControl::EscapeMnemonics(name),
+            wxString::Format(_("Change the current view to the '%s' view tab"), name));
+    }
+}
+
+bool IsCurrentView(int id)
+{
+    const ViewManager* const manager = GetViewManager();
+    return manager && manager->GetSelection() == id - k_FirstView;
+}
+
+void SelectView(int id)
+{
+    if (ViewManager* const manager = GetViewManager())
+        manager->SelectView(id - k_FirstView);
+}
+
+bool IsCustomizeShown(int)
+{
+    const ViewManager* const manager = GetViewManager();
+    return manager && manager->IsCustomizeShown();
+}
+
+void ToggleCustomize(int)
+{
+    if (ViewManager* const manager = GetViewManager())
+        manager->ShowCustomize(!manager->IsCustomizeShown());
+}
+
+void AppendWindows(wxMenu& menu)
+{
+    menu.AppendSubMenu(wxGetOpenWindowMenu(), _("Windows"));
+}
+
+WindowPart PartOf(int id)
+{
+    return id == k_Toolbar  ? WindowPart::Toolbar
+        : id == k_StatusBar ? WindowPart::StatusBar
+                            : WindowPart::InfoPane;
+}
+
+bool IsPartShown(int id)
+{
+    return IsShown(PartOf(id));
+}
+
+void TogglePart(int id)
+{
+    Show(PartOf(id), !IsPartShown(id));
+}
+
+bool CanSelectPrevious()
+{
+    return CanStepSelection(-1);
+}
+
+bool CanSelectNext()
+{
+    return CanStepSelection(1);
+}
+
+void StepSelection(int id)
+{
+    plonix::StepSelection(id == k_Previous ? -1 : 1);
+}
+
+constexpr MenuRow k_Rows[] = {
+    {.kind = MenuRow::Hidden,
+     .id = k_FirstView,
+     .lastID = k_LastView,
+     .offered = WhileConnected,
+     .checked = IsCurrentView,
+     .handler = SelectView,
+     .fill = AppendViews},
+    {.kind = MenuRow::Separator},
+    {.kind = MenuRow::Check,
+     .id = 14100,
+     .label = wxTRANSLATE("Customize Views"),
+     .help = wxTRANSLATE("Add/Remove and Switch to the Customize Views tab, where you can add, "
+                         "change or remove view tabs"),
+     .restrictions = {"Customize Views"},
+     .offered = WhileConnected,
+     .checked = IsCustomizeShown,
+     .handler = ToggleCustomize},
+    {.kind = MenuRow::Separator},
+    {.kind = MenuRow::Hidden, .fill = AppendWindows},
+    {.kind = MenuRow::Separator},
+    {.id = k_Previous,
+     .label = wxTRANSLATE("Select Previous\tCtrl+Left"),
+     .help = wxTRANSLATE("Move backward in the selection history"),
+     .enabled = CanSelectPrevious,
+     .handler = StepSelection},
+    {.id = k_Next,
+     .label = wxTRANSLATE("Select Next\tCtrl+Right"),
+     .help = wxTRANSLATE("Move forward in the selection history"),
+     .enabled = CanSelectNext,
+     .handler = StepSelection},
+    {.kind = MenuRow::Separator},
+    {.kind = MenuRow::Check,
+     .id = k_InfoPane,
+     .label = wxTRANSLATE("Info Pane\tAlt+0"),
+     .help = wxTRANSLATE("Shows or hides the Info panel"),
+     .checked = IsPartShown,
+     .handler = TogglePart},
+    {.kind = MenuRow::Check,
+     .id = k_Toolbar,
+     .label = wxTRANSLATE("Toolbar"),
+     .help = wxTRANSLATE("Shows or hides the toolbar"),
+     .checked = IsPartShown,
+     .handler = TogglePart},
+    {.kind = MenuRow::Check,
+     .id = k_StatusBar,
+     .label = wxTRANSLATE("Status Bar"),
+     .help = wxTRANSLATE("Shows or hides the status bar"),
+     .checked = IsPartShown,
+     .handler = TogglePart},
+    {.kind = MenuRow::Hidden,
+     .id = k_InfoPaneButton,
+     .offered = WhileConnected,
+     .checked = IsPartShown,
+     .handler = TogglePart},
+};
+
+}
+
+std::span<const MenuRow> GetViewMenu()
+{
+    return k_Rows;
+}
+
+}

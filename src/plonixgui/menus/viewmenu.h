@@ -1,0 +1,12 @@
+#pragma once
+
+#include <span>
+
+#include "menus/menurow.h"
+
+namespace plonix {
+
+/// The views, and the parts of the main window.
+std::span<const MenuRow> GetViewMenu();
+
+}

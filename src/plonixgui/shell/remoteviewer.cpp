@@ -1,0 +1,88 @@
+#include <wx/intl.h>
+
+#include <plonix/engine.h>
+#include <plonix/plonixapp.h>
+#include <wx/wxplonixmessagebox.h>
+#include <wx/wxpstring.h>
+#include <zelk/commandstring.h>
+#include <zelk/ipaddress.h>
+#include <zelk/log.h>
+#include <zelk/optionsfile.h>
+#include <zelk/process.h>
+
+#include "farm/windows.h"
+
+namespace plonix {
+
+namespace {
+
+/// Replaces the references to the engine. Inserted values are not searched again, so an engine's
+/// name cannot change what the command does.
+String Expand(const String& argument, const Engine& engine)
+{
+    const IPPeer address = engine.LastKnownIP();
+    const std::pair<const char*, String> references[] = {
+        {"$(Engine)", engine.Hostname()},
+        {"$(Engine.Name)", engine.Name()},
+        {"$(Engine.IP)", address.IsValidAddress() ? address.AddressAsString() : engine.Name()}};
+
+    String result;
+    int position = 0;
+    while (position < argument.Length()) {
+        const String rest = argument.Mid(position);
+        const auto found = std::ranges::find_if(references, [&rest](const auto& reference) {
+            return rest.FindNoCase(reference.first) == 0;
+        });
+        if (found == std::end(references)) {
+            result += argument[position++];
+        } else {
+            result += found->second;
+            position += std::string_view(found->first).size();
+        }
+    }
+    return result;
+}
+
+/// Tells the user once that no command is set, and again after one was set and removed.
+void ReportMissingCommand(bool missing)
+{
+    static bool s_Reported = false;
+    if (missing && !std::exchange(s_Reported, true)) {
+        wxPlonixMessageBox(_("There is no command set to start a remote viewing client.\nSet the "
+                             "VNC command in the PlonixGui options to something like:\nvncviewer "
+                             "$(Engine)"),
+                           "NoVNC");
+    }
+    s_Reported = missing;
+}
+
+}
+
+void VNCToEngine(const std::shared_ptr<const Engine>& engine)
+{
+    if (!engine)
+        return;
+
+    const String command = PlonixApp::GetOptions().GetValue("Configuration", "VNCCommand",
+                                                            String("vncviewer $(Engine)"));
+    ReportMissingCommand(command.Empty());
+    if (command.Empty())
+        return;
+
+    vector<String> arguments = SplitCommand(command);
+    for (String& argument : arguments)
+        argument = Expand(argument, *engine);
+    try {
+        Process process(Process::k_ShowWindow);
+        process.Start(arguments);
+    } catch (const Exception& e) {
+        LogWarning("Could not VNC to Engine " + engine->Name());
+        String text =
+            "Could not VNC to Engine:\n\n'" + Expand(command, *engine) + "'\n" + e.Message();
+        if (!e.DebugMessage().Empty())
+            text += "\n" + e.DebugMessage();
+        wxPlonixMessageBox(ToWx(text), "VNC Failed");
+    }
+}
+
+}

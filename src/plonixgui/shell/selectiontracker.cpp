@@ -1,0 +1,137 @@
+#include "shell/selectiontracker.h"
+
+#include <algorithm>
+
+#include <wx/listbase.h>
+
+#include "farm/enginelist.h"
+#include "farm/joblist.h"
+#include "farm/windows.h"
+#include "farm/worklist.h"
+#include "lists/listctrlbase.h"
+#include "panels/infopane.h"
+
+namespace plonix {
+
+namespace {
+
+constexpr size_t k_MaxEntries = 8191;
+constexpr size_t k_MaxSelected = 1'000'000;
+constexpr int k_Delay = 100; // milliseconds
+
+}
+
+void SelectionHistory::Push(Entry entry)
+{
+    while (HasNext()) {
+        m_SelectedCount -= m_Entries.back().selection.size();
+        m_Entries.pop_back();
+    }
+    m_SelectedCount += entry.selection.size();
+    m_Entries.push_back(std::move(entry));
+    while (m_Entries.size() > 1
+           && (m_Entries.size() > k_MaxEntries || m_SelectedCount > k_MaxSelected)) {
+        m_SelectedCount -= m_Entries.front().selection.size();
+        m_Entries.pop_front();
+    }
+    m_Current = m_Entries.size() - 1;
+}
+
+SelectionTracker::SelectionTracker(InfoPane& pane) : m_Pane(pane)
+{
+    m_Timer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { Apply(); });
+}
+
+void SelectionTracker::OnSelected(wxListEvent& event)
+{
+    auto* const list = dynamic_cast<ListCtrlBase*>(event.GetEventObject());
+    if (!list)
+        return;
+    if (m_Changed != list)
+        m_Selected.clear();
+    m_Changed = list;
+    m_Selected.push_back(list->GetID(event.GetIndex()));
+    m_Timer.StartOnce(k_Delay);
+}
+
+void SelectionTracker::OnDeselected(wxListEvent& event)
+{
+    auto* const list = dynamic_cast<ListCtrlBase*>(event.GetEventObject());
+    if (list && m_Changed == list)
+        m_Timer.StartOnce(k_Delay);
+}
+
+void SelectionTracker::Cancel()
+{
+    m_Timer.Stop();
+    m_Selected.clear();
+}
+
+void SelectionTracker::Apply()
+{
+    RestartEngineModeTimeout();
+    ListCtrlBase* const list = m_Changed;
+    if (!list || !list->IsShownOnScreen())
+        return;
+
+    MakeCurrent(list);
+    // The lists in the info pane belong to the record that it shows.
+    if (m_Pane.IsDescendant(list))
+        return;
+
+    set<UID> selection = list->GetSelectedIDs();
+    std::erase_if(m_Selected, [&](const UID& id) { return !selection.contains(id); });
+    const UID record = m_Selected.empty() ? UID::Null : m_Selected.back();
+    if (!ShowInfo(*list, record))
+        m_Pane.SetToNone();
+    m_History.Push({list, record, std::move(selection)});
+    list->SetFocus();
+}
+
+void SelectionTracker::MakeCurrent(ListCtrlBase* list)
+{
+    if (m_Current && m_Current != list)
+        m_Current->SetSelection({});
+    m_Current = list;
+}
+
+/// Returns false, and leaves the info pane as it is, if the record does not exist.
+bool SelectionTracker::ShowInfo(const ListCtrlBase& list, const UID& record)
+{
+    const auto show = [this](const auto& info, auto method) {
+        if (info)
+            (m_Pane.*method)(info);
+        return info != nullptr;
+    };
+    switch (list.Kind()) {
+    case ListKind::Engines: return show(EngineList::FindEngine(record), &InfoPane::SetToEngine);
+    case ListKind::Jobs: return show(JobList::FindJobInfo(record), &InfoPane::SetToJob);
+    case ListKind::Work: return show(WorkList::FindWork(record), &InfoPane::SetToWork);
+    case ListKind::None: break;
+    }
+    return false;
+}
+
+void SelectionTracker::SelectPrevious()
+{
+    if (m_History.HasPrevious())
+        Restore(m_History.Previous());
+}
+
+void SelectionTracker::SelectNext()
+{
+    if (m_History.HasNext())
+        Restore(m_History.Next());
+}
+
+void SelectionTracker::Restore(const SelectionHistory::Entry& entry)
+{
+    Cancel();
+    if (!entry.list) // its view was removed
+        return;
+    MakeCurrent(entry.list);
+    entry.list->SetSelection(entry.selection, entry.focus);
+    ShowInfo(*entry.list, entry.focus);
+}
+
+}
