@@ -1,0 +1,617 @@
+#include "menus/jobmenu.h"
+
+#include <algorithm>
+
+#include <wx/intl.h>
+#include <wx/menu.h>
+#include <wx/msgdlg.h>
+#include <wx/sizer.h>
+#include <wx/textdlg.h>
+
+#include <plonix/dispatchmessages.h>
+#include <plonix/enginenames.h>
+#include <plonix/job.h>
+#include <plonix/jobfactory.h>
+#include <plonix/jobfile.h>
+#include <plonix/jobmessages.h>
+#include <plonix/jobnames.h>
+#include <plonix/jobstatus.h>
+#include <plonix/messenger.h>
+#include <plonix/plonixapp.h>
+#include <plonix/rendernames.h>
+#include <wx/filedialogs.h>
+#include <wx/wxconfirmdlg.h>
+#include <wx/wxplonixframe.h>
+#include <wx/wxplonixmessagebox.h>
+#include <wx/wxpstatictext.h>
+#include <wx/wxpstring.h>
+#include <wx/wxptextctrl.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+#include <zelk/optionsfile.h>
+
+#include "farm/jobinfo.h"
+#include "farm/joblist.h"
+#include "farm/mastersettings.h"
+#include "farm/pools.h"
+#include "farm/submission.h"
+#include "farm/windows.h"
+#include "farm/worklist.h"
+#include "lists/selection.h"
+#include "menus/stopwork.h"
+
+namespace plonix {
+
+namespace {
+
+constexpr const char* o_Configuration = "Configuration";
+constexpr const char* o_Window = "Window";
+constexpr const char* o_DefaultDir = "DefaultDir";
+
+constexpr int k_Histogram = 12019;
+constexpr int k_WholeSystem = 12900;
+constexpr int k_LastPool = 12964;
+
+wxWindow* MainFrame()
+{
+    return wxPlonixFrame::s_Frame;
+}
+
+/// A menu may only open this many windows without a question.
+constexpr int k_ManyWindows = 50;
+
+bool ConfirmManyWindows()
+{
+    int count = 0;
+    OperateOnJobs(JobChoice::All, [&count](const std::shared_ptr<JobInfo>&) { ++count; });
+    if (count <= k_ManyWindows)
+        return true;
+    const wxString question =
+        wxString::Format(_("Are you sure you want to open %d windows?"), count);
+    return wxMessageBox(question, _("Many Windows"), wxYES_NO | wxCENTRE, MainFrame()) == wxYES;
+}
+
+void SendParameter(const JobInfo& job, const char* name, const String& value)
+{
+    Messenger::Send(JobParameterMsg::Create(job.ID(), name, value));
+}
+
+/// Sets a value of every selected job that the user may change.
+void SetParameter(const String& name, const String& value)
+{
+    OperateOnJobs(JobChoice::Changeable, [&](const std::shared_ptr<JobInfo>& job) {
+        SendParameter(*job, name.c_str(), value);
+    });
+}
+
+// Submitting and files
+
+void NewJob(int)
+{
+    OpenNewJob();
+}
+
+Path DefaultDirectory()
+{
+    return Path(PlonixApp::GetOptions().GetValue(o_Window, o_DefaultDir, String()));
+}
+
+void LoadJob(int)
+{
+    const Path file =
+        AskForFile(MainFrame(), FilePurpose::Open,
+                   {.prompt = _("Please select a Job to load"),
+                    .folder = DefaultDirectory(),
+                    .name = {},
+                    .wildcard = _("Plonix 3 Job Files (*.pj)|*.pj|All Files(*.*)|*.*"),
+                    .extension = ".pj"});
+    if (file.Empty())
+        return;
+    LoadJobFile(file, PlonixApp::GetOptions().GetValue(o_Configuration, "LoadImmediate", false));
+    PlonixApp::GetOptions().SetValue(o_Window, o_DefaultDir, file.Branch());
+}
+
+void SaveJob(int)
+{
+    const Path path = AskForFile(MainFrame(), FilePurpose::Save,
+                                 {.prompt = _("Please supply a name for this Job file"),
+                                  .folder = DefaultDirectory(),
+                                  .name = {},
+                                  .wildcard = _("Plonix Job Files (*.pj)|*.pj|All Files(*.*)|*.*"),
+                                  .extension = ".pj"});
+    if (path.Empty())
+        return;
+    PlonixApp::GetOptions().SetValue(o_Window, o_DefaultDir, path.Branch());
+
+    JobFile file(path, /*readNow=*/false);
+    OperateOnJobs(JobChoice::All,
+                  [&file](const std::shared_ptr<JobInfo>& job) { file.push_back(job->GetJob()); });
+    try {
+        file.SaveJobs();
+    } catch (const Exception& e) {
+        LogWarning("May not have successfully written Job file: " + path);
+        wxPlonixMessageBox(_("The Job file could not be written:") + "\n" + ToWx(path) + "\n\n"
+                               + ToWx(e.Message()),
+                           "SaveJob");
+    }
+}
+
+void CopyJob(int)
+{
+    if (!ConfirmManyWindows())
+        return;
+    OperateOnJobs(JobChoice::All,
+                  [](const std::shared_ptr<JobInfo>& job) { OpenJobCopy(job->GetJob()); });
+}
+
+/// A paused job is submitted paused.
+void ResubmitJob(int)
+{
+    OperateOnJobs(JobChoice::All, [](const std::shared_ptr<JobInfo>& job) {
+        const std::shared_ptr<Job> copy = SDuplicateJob(*job->GetJob(), /*copyDistributor=*/false);
+        copy->SetID(UID(true));
+        copy->SetCreated(Time::CurrentTime());
+        copy->SetCreator(GetCreator());
+        if (!copy->IsPaused())
+            copy->SetStatus(JobStatus::Pending);
+        SubmitJob(copy);
+    });
+}
+
+// Changing jobs
+
+void EditJob(int)
+{
+    if (!ConfirmManyWindows())
+        return;
+    OperateOnJobs(JobChoice::Changeable,
+                  [](const std::shared_ptr<JobInfo>& job) { OpenJobEditor(job->GetJob()); });
+}
+
+void PauseIfRunning(const JobInfo& job)
+{
+    if (!job.GetJob()->IsFinished() && !job.GetJob()->IsPaused())
+        SendParameter(job, p_Status, SFormat("%d", JobStatus::Paused));
+}
+
+void PauseJob(int)
+{
+    OperateOnJobs(JobChoice::Changeable,
+                  [](const std::shared_ptr<JobInfo>& job) { PauseIfRunning(*job); });
+}
+
+void ResumeJob(int)
+{
+    OperateOnJobs(JobChoice::Changeable, [](const std::shared_ptr<JobInfo>& job) {
+        if (!job->GetJob()->IsFinished() && job->GetJob()->IsPaused())
+            SendParameter(*job, p_Status, SFormat("%d", JobStatus::Pending));
+    });
+}
+
+void ChangePriority(int step)
+{
+    OperateOnJobs(JobChoice::Changeable, [step](const std::shared_ptr<JobInfo>& job) {
+        const int priority = job->GetJob()->Priority();
+        const int changed = std::clamp(priority + step, 0, 100);
+        if (!job->GetJob()->IsFinished() && changed != priority)
+            SendParameter(*job, p_Priority, SFormat("%d", changed));
+    });
+}
+
+void IncreasePriority(int)
+{
+    ChangePriority(1);
+}
+
+void DecreasePriority(int)
+{
+    ChangePriority(-1);
+}
+
+void AddJobNote(int)
+{
+    const std::shared_ptr<JobInfo> withNote =
+        FindSelectedJob([](const JobInfo& job) { return !job.GetJob()->Note().Empty(); });
+    wxTextEntryDialog dialog(MainFrame(), _("Text to set the Note field to be"), _("Add Job Note"),
+                             withNote ? ToWx(withNote->GetJob()->Note()) : wxString());
+    if (dialog.ShowModal() == wxID_OK)
+        SetParameter(p_Note, FromWx(dialog.GetValue()));
+}
+
+class SetJobParameterDlg : public wxPlonixDlg {
+public:
+    SetJobParameterDlg()
+        : wxPlonixDlg(MainFrame(), _("Set Parameter"), "SetParameter", /*modal=*/true)
+    {
+        auto* const grid = new wxFlexGridSizer(/*cols=*/2, /*vgap=*/10, /*hgap=*/5);
+        grid->AddGrowableCol(1);
+        m_Name = AddField(*grid, _("Parameter Name:"));
+        m_Value = AddField(*grid, _("Parameter Value:"));
+        wxBoxSizer* const sizer = StartControls();
+        sizer->Add(grid, wxSizerFlags(1).Expand());
+        AddButtons(sizer);
+        Fit();
+    }
+
+    String Name() const { return FromWx(m_Name->GetValue()); }
+    String Value() const { return FromWx(m_Value->GetValue()); }
+
+private:
+    wxpTextCtrl* AddField(wxSizer& grid, const wxString& label)
+    {
+        grid.Add(NewStatic(label), wxSizerFlags().CentreVertical());
+        auto* const field = new wxpTextCtrl(this, wxID_ANY, "", wxDefaultPosition, wxSize(180, -1));
+        grid.Add(field, wxSizerFlags(1).Expand());
+        return field;
+    }
+
+    wxpTextCtrl* m_Name;
+    wxpTextCtrl* m_Value;
+};
+
+void SetJobParameter(int)
+{
+    SetJobParameterDlg dialog;
+    if (dialog.ShowModal() && !dialog.Name().Empty() && !dialog.Value().Empty())
+        SetParameter(dialog.Name(), dialog.Value());
+}
+
+// Pools. The IDs follow the order of the pools, and the menu is filled each time it opens.
+
+vector<UID>& ListedPools()
+{
+    static vector<UID> s_Pools;
+    return s_Pools;
+}
+
+void AppendPools(wxMenu& menu)
+{
+    vector<UID>& listed = ListedPools();
+    listed = {UID::Null};
+    if (UseWholeSystem())
+        menu.Append(k_WholeSystem, _("Whole System"));
+    for (const auto& [id, name] : Pools::GetAll()) {
+        if (listed.size() == 1)
+            menu.AppendSeparator();
+        const int command = k_WholeSystem + static_cast<int>(listed.size());
+        if (command >= k_LastPool)
+            return;
+        menu.Append(command, wxControl::EscapeMnemonics(ToWx(name)));
+        listed.push_back(id);
+    }
+}
+
+void SetPool(int id)
+{
+    const size_t index = id - k_WholeSystem;
+    if (index < ListedPools().size())
+        SetParameter(p_Pool, ListedPools()[index].ToString());
+    else
+        LogError(SFormat("Pool menu command ID %d was not found.", id));
+}
+
+// Ending jobs and their work
+
+bool Confirm(const wxString& question, const char* key)
+{
+    return wxConfirmDlg(MainFrame(), question, key, /*withCancel=*/true).Confirm();
+}
+
+void StopWorkersFromJob(int)
+{
+    if (!Confirm(_("Are you sure you want stop and requeue all work for the selected Jobs?"),
+                 "PreemptJob"))
+        return;
+
+    const bool pause =
+        PlonixApp::GetOptions().GetValue(o_Configuration, "PauseOnStopAllWork", true);
+    OperateOnJobs(JobChoice::Changeable, [pause](const std::shared_ptr<JobInfo>& job) {
+        if (pause)
+            PauseIfRunning(*job);
+        vector<UID> units;
+        for (const WorkList::Work& unit : WorkList::GetAllWorkForJob(job->ID()))
+            units.push_back(unit->work->ID());
+        StopWork(units, GetStopAndRequeueStatus(), "stopped all work for this job");
+    });
+}
+
+void PreemptLowerPriority(int)
+{
+    if (!Confirm(_("Are you sure you want stop and requeue all work with lower priority?"),
+                 "Usurp"))
+        return;
+
+    int highest = -1;
+    OperateOnJobs(JobChoice::All, [&highest](const std::shared_ptr<JobInfo>& job) {
+        highest = std::max(highest, job->GetJob()->Priority());
+    });
+    StopWork(WorkList::WorkUnderPriority(highest), GetStopAndRequeueStatus(),
+             SFormat("usurped all work under priority: %d", highest));
+}
+
+void FinishJob(int)
+{
+    if (!Confirm(_("Are you sure you want to permanently stop future work this Job?\n\nNote that "
+                   "any currently executing work will remain running\nunless you preempt the Job "
+                   "or stop the workers."),
+                 "FinishJob"))
+        return;
+
+    OperateOnJobs(JobChoice::Changeable, [](const std::shared_ptr<JobInfo>& job) {
+        if (job->GetJob()->IsFinished()) // a complete job stays complete
+            return;
+        const std::shared_ptr<Job> copy = SDuplicateJob(*job->GetJob(), /*copyDistributor=*/false);
+        copy->SetStatus(GetStopPermanentlyStatus());
+        copy->SetFinishedTime(Time::CurrentTime());
+        Messenger::Send(JobMsg::Create(copy));
+    });
+}
+
+void SendDelete(const UID& job, bool immediately)
+{
+    const auto message = DeleteJobMsg::Create(job);
+    message->m_Immediately = immediately;
+    Messenger::Send(message);
+}
+
+void DeleteSelected(bool immediately)
+{
+    OperateOnJobs(JobChoice::Changeable, [immediately](const std::shared_ptr<JobInfo>& job) {
+        LogStatus("Sending delete job for: " + job->GetJob()->Name()
+                  + " ID: " + job->ID().ToString());
+        SendDelete(job->ID(), immediately);
+    });
+}
+
+void DeleteJobNow(int)
+{
+    if (Confirm(_("Are you sure you want to permanently delete this job immediately?"),
+                "DeleteNow"))
+        DeleteSelected(/*immediately=*/true);
+}
+
+void DeleteJobLater(int)
+{
+    if (Confirm(_("Are you sure you want to permanently delete this job?"), "DeleteLater"))
+        DeleteSelected(/*immediately=*/false);
+}
+
+void DeleteFinishedJobs(int)
+{
+    if (!Confirm(_("Are you sure you want to permanently delete all finished jobs?"),
+                 "DeleteFinished"))
+        return;
+    for (const UID& job : JobList::GetFinishedIDs())
+        SendDelete(job, /*immediately=*/false);
+}
+
+// Views and reports
+
+void ViewJobHistory(int)
+{
+    if (ConfirmManyWindows())
+        OperateOnJobs(JobChoice::All, OpenJobHistory);
+}
+
+void ViewJobChart(int id)
+{
+    if (!ConfirmManyWindows())
+        return;
+    const auto kind = static_cast<ChartKind>(id - k_Histogram);
+    OperateOnJobs(JobChoice::All,
+                  [kind](const std::shared_ptr<JobInfo>& job) { OpenJobChart(job, kind); });
+}
+
+/// Asks the master for something about each selected job.
+template <class Request>
+void SendRequest(int)
+{
+    OperateOnJobs(JobChoice::All, [](const std::shared_ptr<JobInfo>& job) {
+        Messenger::Send(Request::Create(job->ID()));
+    });
+}
+
+void CheckFrames(int)
+{
+    OperateOnJobs(JobChoice::All, [](const std::shared_ptr<JobInfo>& job) {
+        try {
+            if (!job->GetJob()->ProcessCommand(c_Framewatchs, nullptr)) {
+                wxPlonixMessageBox(ToWx(job->GetJob()->Name()
+                                        + " does not support viewing "
+                                          "sequences"),
+                                   "NoFramewatchs");
+            }
+        } catch (const Exception& e) {
+            wxPlonixMessageBox(_("Unable to start Framewatch:\n") + ToWx(e.DebugMessage()),
+                               "Framewatchs");
+        }
+    });
+}
+
+// Rows of commands need a selected job unless they say otherwise.
+
+constexpr const char* r_Submit = "Submit Job";
+constexpr const char* r_Change = "Change Job";
+constexpr const char* r_Delete = "Delete Job";
+constexpr const char* r_StopWork = "Stop Work";
+constexpr MenuRow k_Separator{.kind = MenuRow::Separator};
+
+constexpr MenuRow k_Rows[] = {
+    {.id = 12000,
+     .label = wxTRANSLATE("&New Job...\tCtrl+N"),
+     .help = wxTRANSLATE("Open a New Job window"),
+     .restrictions = {r_Submit},
+     .handler = NewJob},
+    {.id = 12002,
+     .label = wxTRANSLATE("&Load Job...\tCtrl+L"),
+     .help = wxTRANSLATE("Load a Job from a saved Job file on disk"),
+     .restrictions = {r_Submit},
+     .handler = LoadJob},
+    k_Separator,
+    {.id = 12012,
+     .label = wxTRANSLATE("&Pause Job\tCtrl+P"),
+     .help = wxTRANSLATE("Pause the selected Job(s)."),
+     .restrictions = {r_Change},
+     .enabled = AnyJobSelected,
+     .handler = PauseJob},
+    {.id = 12013,
+     .label = wxTRANSLATE("Res&ume Job\tCtrl+U"),
+     .help = wxTRANSLATE("Resume the selected Job(s)."),
+     .restrictions = {r_Change},
+     .enabled = AnyJobSelected,
+     .handler = ResumeJob},
+    k_Separator,
+    {.id = 12014,
+     .label = wxTRANSLATE("Preempt Workers With Lower Priority"),
+     .help = wxTRANSLATE("Abort any work units with a lower priority than the selected Job"),
+     .restrictions = {r_StopWork},
+     .offered = ForAdministrators,
+     .enabled = AnyJobSelected,
+     .handler = PreemptLowerPriority},
+    {.id = 12015,
+     .label = wxTRANSLATE("Stop Workers from Job"),
+     .help = wxTRANSLATE("Stops all currently running work from the selected Job(s)."),
+     .restrictions = {r_StopWork},
+     .enabled = AnyJobSelected,
+     .handler = StopWorkersFromJob},
+    k_Separator,
+    {.id = 12006,
+     .label = wxTRANSLATE("&Edit Job...\tCtrl+E"),
+     .help = wxTRANSLATE("Edit parameters from the selected Job(s)"),
+     .restrictions = {r_Change},
+     .enabled = AnyJobSelected,
+     .handler = EditJob},
+    {.id = 12007,
+     .label = wxTRANSLATE("Set Parameter..."),
+     .help = wxTRANSLATE("Set a parameter from the selected Job(s)"),
+     .restrictions = {r_Change},
+     .enabled = AnyJobSelected,
+     .handler = SetJobParameter},
+    {.id = 12010,
+     .label = wxTRANSLATE("&Increase Priority\tCtrl+Up"),
+     .help = wxTRANSLATE("Increase the priority of the selected Job(s) by 1"),
+     .restrictions = {r_Change, "Job Priority"},
+     .enabled = AnyJobSelected,
+     .handler = IncreasePriority},
+    {.id = 12011,
+     .label = wxTRANSLATE("&Decrease Priority\tCtrl+Down"),
+     .help = wxTRANSLATE("Decrease the priority of the selected Job(s) by 1"),
+     .restrictions = {r_Change, "Job Priority"},
+     .enabled = AnyJobSelected,
+     .handler = DecreasePriority},
+    {.kind = MenuRow::Submenu,
+     .id = 12023,
+     .label = wxTRANSLATE("Set P&ool"),
+     .help = wxTRANSLATE("Set the pool for the selected Job(s)"),
+     .restrictions = {r_Change, "Job Pool"},
+     .enabled = AnyJobSelected,
+     .fill = AppendPools},
+    {.kind = MenuRow::Hidden,
+     .id = k_WholeSystem,
+     .lastID = k_LastPool,
+     .restrictions = {r_Change, "Job Pool"},
+     .enabled = AnyJobSelected,
+     .handler = SetPool},
+    {.id = 12016,
+     .label = wxTRANSLATE("Add No&te...\tCtrl+T"),
+     .help = wxTRANSLATE("Add a note to the selected Job(s)"),
+     .restrictions = {r_Change},
+     .enabled = AnyJobSelected,
+     .handler = AddJobNote},
+    k_Separator,
+    {.id = 12017,
+     .label = wxTRANSLATE("View Job &History\tCtrl+H"),
+     .help = wxTRANSLATE("Show the full history of the selected Job(s)"),
+     .enabled = AnyJobSelected,
+     .handler = ViewJobHistory},
+    {.id = k_Histogram,
+     .label = wxTRANSLATE("View Job Histo&gram\tCtrl+G"),
+     .help = wxTRANSLATE("Show the histogram of the selected Job(s)"),
+     .enabled = AnyJobSelected,
+     .handler = ViewJobChart},
+    {.id = 12020,
+     .label = wxTRANSLATE("View Job Heat Map"),
+     .help = wxTRANSLATE("Show the heat map of the selected Job(s)"),
+     .enabled = AnyJobSelected,
+     .handler = ViewJobChart},
+    {.id = 12021,
+     .label = wxTRANSLATE("View Job Work Chart"),
+     .help = wxTRANSLATE("Show the work chart of the selected Job(s)"),
+     .enabled = AnyJobSelected,
+     .handler = ViewJobChart},
+    {.id = 12032,
+     .label = wxTRANSLATE("View Job Dispatch Report"),
+     .help = wxTRANSLATE("View the dispatch report for the Job(s)"),
+     .enabled = AnyJobSelected,
+     .handler = SendRequest<WatchJobDispatchMsg>},
+    {.id = 12033,
+     .label = wxTRANSLATE("View Job Distributor Status"),
+     .help = wxTRANSLATE("View the distribution status report for the Job(s)"),
+     .enabled = AnyJobSelected,
+     .handler = SendRequest<ReportJobStatusMsg>},
+    {.kind = MenuRow::Hidden,
+     .id = 12034,
+     .offered = WhileConnected,
+     .enabled = AnyJobSelected,
+     .handler = CheckFrames},
+    k_Separator,
+    {.id = 12009,
+     .label = wxTRANSLATE("&Copy Job...\tCtrl+Y"),
+     .help = wxTRANSLATE("Open a new Submit Job dialog with a copy of the selected Job(s)"),
+     .restrictions = {r_Submit},
+     .enabled = AnyJobSelected,
+     .handler = CopyJob},
+    {.id = 12024,
+     .label = wxTRANSLATE("&Resubmit Job"),
+     .help = wxTRANSLATE("Submit the selected Job(s) as new Job(s)"),
+     .restrictions = {r_Submit},
+     .enabled = AnyJobSelected,
+     .handler = ResubmitJob},
+    k_Separator,
+    {.id = 12025,
+     .label = wxTRANSLATE("Reset Job &Failure Counts\tCtrl+R"),
+     .help = wxTRANSLATE("Reset the failure counts for the selected Job(s)"),
+     .restrictions = {"Reset Failures"},
+     .enabled = AnyJobSelected,
+     .handler = SendRequest<ResetJobFailuresMsg>},
+    k_Separator,
+    {.id = 12026,
+     .label = wxTRANSLATE("&Save Job...\tCtrl+S"),
+     .help = wxTRANSLATE("Save the selected Job(s) into a saved Job file on disk"),
+     .enabled = AnyJobSelected,
+     .handler = SaveJob},
+    k_Separator,
+    {.id = 12027,
+     .label = wxTRANSLATE("Mark Job as Finished\tCtrl+F"),
+     .help = wxTRANSLATE("Marks the Job as finished, so no more work will be sent from it"),
+     .restrictions = {r_Change},
+     .enabled = AnyJobSelected,
+     .handler = FinishJob},
+    {.id = 12028,
+     .label = wxTRANSLATE("Delete Job &Immediately\tCtrl+Del"),
+     .help = wxTRANSLATE("Delete the Job immediately, cancel any currently active work"),
+     .restrictions = {r_Delete},
+     .enabled = AnyJobSelected,
+     .handler = DeleteJobNow},
+    {.id = 12029,
+     .label = wxTRANSLATE("&Delete Job Deferred\tDel"),
+     .help = wxTRANSLATE("Delete the Job after any currently active work has finished"),
+     .restrictions = {r_Delete},
+     .enabled = AnyJobSelected,
+     .handler = DeleteJobLater},
+    {.id = 12003,
+     .label = wxTRANSLATE("Delete &Finished Jobs\tCtrl+Shift+F"),
+     .help = wxTRANSLATE("Delete any Jobs that are already finished"),
+     .restrictions = {r_Delete},
+     .offered = ForAdministrators,
+     .handler = DeleteFinishedJobs},
+};
+
+}
+
+std::span<const MenuRow> GetJobMenu()
+{
+    return k_Rows;
+}
+
+}
