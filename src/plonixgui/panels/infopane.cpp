@@ -1,0 +1,221 @@
+#include "panels/infopane.h"
+
+#include <array>
+
+#include <wx/intl.h>
+#include <wx/sizer.h>
+#include <wx/wupdlock.h>
+
+#include <plonix/job.h>
+#include <plonix/plonixapp.h>
+#include <wx/wxpnotebook.h>
+#include <wx/wxpstring.h>
+#include <zelk/optionsfile.h>
+
+#include "farm/engineinfo.h"
+#include "farm/jobinfo.h"
+#include "farm/worklist.h"
+#include "panels/activeworkpanel.h"
+#include "panels/detailspanels.h"
+#include "panels/enginefailurespanel.h"
+#include "panels/enginehistorypanel.h"
+#include "panels/enginestatuspanel.h"
+#include "panels/joberrorspanel.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* o_Window = "Window";
+constexpr const char* o_Selections = "InfoSelections";
+
+/// The numbers are the positions in "InfoSelections".
+enum Kind { k_Nothing, k_Work, k_Job, k_Engine, k_KindCount };
+
+/// The options that keep the arrangement of the tabs for each kind.
+constexpr const char* k_PerspectiveKeys[k_KindCount] = {
+    nullptr, "InfoPerpective-WORK", "InfoPerpective-JOB", "InfoPerpective-ENGINE"};
+
+}
+
+/// The notebook and all panels. Only the panels of the current kind are pages of the notebook.
+class InfoPane::Pages {
+public:
+    explicit Pages(wxWindow* parent) : m_Book(new wxpNotebook(parent))
+    {
+        ReadSelections();
+        CreatePanels();
+        Fill();
+        m_Book->Bind(wxEVT_AUINOTEBOOK_PAGE_CHANGED, &Pages::OnPageChanged, this);
+        m_Book->Bind(wxEVT_AUINOTEBOOK_DRAG_DONE, [this](wxAuiNotebookEvent& event) {
+            event.Skip();
+            SavePerspective();
+        });
+    }
+
+    ~Pages() { m_Filling = true; }
+
+    wxWindow* GetWindow() const { return m_Book; }
+
+    void Show(Kind kind)
+    {
+        if (kind == m_Kind)
+            return;
+        SavePerspective();
+        m_Kind = kind;
+        Fill();
+    }
+
+    // The panels that show a record
+
+    JobDetailsPanel* m_WorkDetails;
+    JobDetailsPanel* m_JobDetails;
+    JobErrorsPanel* m_JobErrors;
+    ActiveWorkPanel* m_JobWork;
+    EngineDetailsPanel* m_EngineDetails;
+    EngineStatusPanel* m_EngineStatus;
+    ActiveWorkPanel* m_EngineWork;
+    EngineFailuresPanel* m_EngineFailures;
+    EngineHistoryPanel* m_EngineHistory;
+
+private:
+    struct Page {
+        wxString caption;
+        InfoPanel* panel;
+    };
+
+    void CreatePanels()
+    {
+        m_WorkDetails = new JobDetailsPanel(m_Book);
+        m_JobDetails = new JobDetailsPanel(m_Book);
+        m_JobErrors = new JobErrorsPanel(m_Book);
+        m_JobWork = new ActiveWorkPanel(m_Book, ListKind::Jobs);
+        m_EngineDetails = new EngineDetailsPanel(m_Book);
+        m_EngineStatus = new EngineStatusPanel(m_Book);
+        m_EngineWork = new ActiveWorkPanel(m_Book, ListKind::Engines);
+        m_EngineFailures = new EngineFailuresPanel(m_Book);
+        m_EngineHistory = new EngineHistoryPanel(m_Book);
+
+        m_Pages[k_Nothing] = {{_("Nothing Selected"), new InfoPanel(m_Book)}};
+        m_Pages[k_Work] = {{_("Work Details"), m_WorkDetails},
+                           {_("Job Details"), m_JobDetails},
+                           {_("Errors"), m_JobErrors}};
+        m_Pages[k_Job] = {{_("Details"), m_JobDetails},
+                          {_("Errors"), m_JobErrors},
+                          {_("Active Work"), m_JobWork}};
+        m_Pages[k_Engine] = {{_("Details"), m_EngineDetails},
+                             {_("Status"), m_EngineStatus},
+                             {_("Active Work"), m_EngineWork},
+                             {_("Failures"), m_EngineFailures},
+                             {_("History"), m_EngineHistory}};
+    }
+
+    void Fill()
+    {
+        const wxWindowUpdateLocker freeze(m_Book);
+        m_Filling = true;
+        while (m_Book->GetPageCount() > 0) {
+            static_cast<InfoPanel*>(m_Book->GetPage(0))->DoHide();
+            m_Book->RemovePage(0);
+        }
+        m_JobWork->ClearSelection();
+        m_EngineWork->ClearSelection();
+
+        for (const Page& page : m_Pages[m_Kind]) {
+            page.panel->Show();
+            m_Book->AddPage(page.panel, page.caption);
+        }
+        const int selected = m_Selections[m_Kind];
+        if (selected >= 0 && selected < static_cast<int>(m_Book->GetPageCount()))
+            m_Book->SetSelection(selected);
+        if (const char* const key = k_PerspectiveKeys[m_Kind]) {
+            m_Book->LoadPerspective(
+                ToWx(PlonixApp::GetOptions().GetValue(o_Window, key, String())));
+        }
+        m_Filling = false;
+    }
+
+    void OnPageChanged(wxAuiNotebookEvent& event)
+    {
+        event.Skip();
+        const int selected = event.GetSelection();
+        if (m_Filling || selected < 0)
+            return;
+        static_cast<InfoPanel*>(m_Book->GetPage(selected))->Redraw();
+        m_Selections[m_Kind] = selected;
+        SaveSelections();
+    }
+
+    void ReadSelections()
+    {
+        const vector<String> stored =
+            StringToStrings(PlonixApp::GetOptions().GetValue(o_Window, o_Selections, String()));
+        for (size_t i = 0; i < std::min(stored.size(), m_Selections.size()); i++)
+            m_Selections[i] = stored[i].Int();
+    }
+
+    void SaveSelections() const
+    {
+        vector<String> selections;
+        for (const int selection : m_Selections)
+            selections.push_back(std::to_string(selection));
+        PlonixApp::GetOptions().SetValue(o_Window, o_Selections, JoinStrings(selections, ", "));
+    }
+
+    void SavePerspective() const
+    {
+        if (const char* const key = k_PerspectiveKeys[m_Kind])
+            PlonixApp::GetOptions().SetValue(o_Window, key, FromWx(m_Book->SavePerspective()));
+    }
+
+    wxpNotebook* m_Book;
+    std::array<vector<Page>, k_KindCount> m_Pages;
+    std::array<int, k_KindCount> m_Selections{}; // the page that was last open for each kind
+    Kind m_Kind = k_Nothing;
+    bool m_Filling = false; // page changes are not the user's
+};
+
+InfoPane::InfoPane(wxWindow* parent) : wxpPanel(parent), m_Pages(std::make_unique<Pages>(this))
+{
+    auto* const sizer = new wxBoxSizer(wxHORIZONTAL);
+    sizer->Add(m_Pages->GetWindow(), wxSizerFlags(1).Expand());
+    SetSizer(sizer);
+}
+
+InfoPane::~InfoPane() = default;
+
+void InfoPane::SetToNone()
+{
+    m_Pages->Show(k_Nothing);
+}
+
+void InfoPane::SetToEngine(const std::shared_ptr<EngineInfo>& engine)
+{
+    const wxWindowUpdateLocker freeze(this);
+    m_Pages->Show(k_Engine);
+    m_Pages->m_EngineDetails->SetTo(engine);
+    m_Pages->m_EngineStatus->SetTo(engine);
+    m_Pages->m_EngineFailures->SetTo(engine);
+    m_Pages->m_EngineHistory->SetTo(engine);
+    m_Pages->m_EngineWork->SetRecord(engine ? engine->ID() : UID::Null);
+}
+
+void InfoPane::SetToJob(const std::shared_ptr<JobInfo>& job)
+{
+    const wxWindowUpdateLocker freeze(this);
+    m_Pages->Show(k_Job);
+    m_Pages->m_JobDetails->SetJob(job, job ? job->GetJob() : nullptr);
+    m_Pages->m_JobErrors->SetJob(job);
+    m_Pages->m_JobWork->SetRecord(job ? job->ID() : UID::Null);
+}
+
+void InfoPane::SetToWork(const std::shared_ptr<WorkInfo>& work)
+{
+    const wxWindowUpdateLocker freeze(this);
+    const std::shared_ptr<JobInfo> job = work ? work->job : nullptr;
+    m_Pages->Show(k_Work);
+    m_Pages->m_WorkDetails->SetJob(job, work ? work->work : nullptr);
+    m_Pages->m_JobDetails->SetJob(job, job ? job->GetJob() : nullptr);
+    m_Pages->m_JobErrors->SetJob(job);
+}
+
+}

@@ -1,0 +1,294 @@
+#include "panels/joberrorspanel.h"
+
+#include <algorithm>
+
+#include <wx/dcmemory.h>
+#include <wx/imaglist.h>
+#include <wx/intl.h>
+#include <wx/menu.h>
+#include <wx/sizer.h>
+#include <wx/wupdlock.h>
+
+#include <plonix/job.h>
+#include <plonix/plonixapp.h>
+#include <wx/listfilter.h>
+#include <wx/windowhelpers.h>
+#include <wx/wxdblistctrl.h>
+#include <wx/wxplonixmessagebox.h>
+#include <wx/wxpstring.h>
+#include <zelk/optionsfile.h>
+
+#include "farm/engineinfo.h"
+#include "farm/enginelist.h"
+#include "farm/windows.h"
+#include "panels/filterrow.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* o_Section = "JobErrorsInfoPanel";
+constexpr const char* o_Columns = "Columns";
+constexpr const char* o_Sort = "Sort";
+
+/// A try that did not succeed.
+struct FailedRun {
+    String unit;
+    Time time;
+    int status;
+    String engineName;
+    UID engine;
+    String note;
+    UID log;
+    UID work;
+};
+
+struct Column {
+    const char* label;
+    String (*text)(const Job& job, const FailedRun& run);
+    bool (*isBefore)(const FailedRun& a, const FailedRun& b);
+};
+
+template <auto field>
+bool Compare(const FailedRun& a, const FailedRun& b)
+{
+    return a.*field < b.*field;
+}
+
+constexpr Column k_Columns[] = {
+    {"Work", [](const Job&, const FailedRun& run) { return run.unit; }, Compare<&FailedRun::unit>},
+    {"Time", [](const Job&, const FailedRun& run) { return run.time.Format(); },
+     Compare<&FailedRun::time>},
+    {"Status", [](const Job& job, const FailedRun& run) { return job.StatusAsString(run.status); },
+     Compare<&FailedRun::status>},
+    {"Engine", [](const Job&, const FailedRun& run) { return run.engineName; },
+     Compare<&FailedRun::engineName>},
+    {"Note", [](const Job&, const FailedRun& run) { return run.note; }, Compare<&FailedRun::note>},
+};
+
+/// An arrow for the sort column: 0 points up, 1 down.
+wxImageList& SortImages()
+{
+    static wxImageList& s_Images = *[] {
+        auto* const images = new wxImageList(12, 12);
+        for (const bool up : {true, false}) {
+            wxBitmap bitmap(12, 12);
+            wxMemoryDC dc(bitmap);
+            dc.SetBackground(*wxWHITE_BRUSH);
+            dc.Clear();
+            dc.SetBrush(*wxBLACK_BRUSH);
+            const int tip = up ? 3 : 8;
+            const int base = up ? 8 : 3;
+            const wxPoint corners[] = {{6, tip}, {1, base}, {11, base}};
+            dc.DrawPolygon(std::size(corners), corners);
+            dc.SelectObject(wxNullBitmap);
+            images->Add(bitmap, *wxWHITE);
+        }
+        return images;
+    }();
+    return s_Images;
+}
+
+}
+
+class JobErrorsPanel::ErrorList : public wxDBListCtrl {
+public:
+    explicit ErrorList(wxWindow* parent)
+        : wxDBListCtrl(parent, wxID_ANY, k_SingleSelection),
+          m_Sort(PlonixApp::GetOptions().GetValue(o_Section, o_Sort, 0))
+    {
+        for (const Column& column : k_Columns)
+            AddColumn(/*type=*/0, FromWx(wxGetTranslation(column.label)));
+        SetImageList(&SortImages());
+        RestoreColumnSizes(o_Section, o_Columns);
+        if (std::abs(m_Sort) > static_cast<int>(std::size(k_Columns)))
+            m_Sort = 0;
+
+        Bind(wxEVT_LIST_COL_CLICK, [this](wxListEvent& event) { SortBy(event.GetColumn()); });
+        Bind(wxEVT_LIST_COL_END_DRAG,
+             [this](wxListEvent&) { SaveColumnSizes(o_Section, o_Columns); });
+        Bind(wxEVT_LIST_ITEM_SELECTED, [this](wxListEvent& event) { SelectRow(event.GetIndex()); });
+        Bind(wxEVT_LIST_ITEM_DESELECTED, [this](wxListEvent&) { SelectRow(-1); });
+        Bind(wxEVT_LIST_ITEM_RIGHT_CLICK, [this](wxListEvent& event) {
+            SelectRow(event.GetIndex());
+            ShowMenu();
+        });
+    }
+
+    void SetWords(const vector<String>& words)
+    {
+        m_Words = words;
+        SetJob(m_Job);
+    }
+
+    void SetJob(const std::shared_ptr<JobInfo>& job)
+    {
+        const wxWindowUpdateLocker freeze(this);
+        const UID selected = m_Selected >= 0 ? m_Runs[m_Selected].work : UID::Null;
+        Clear();
+        m_Job = job;
+        if (job)
+            CollectRuns();
+        Insert(0, m_Runs.size(), /*redraw=*/false);
+        Sort();
+        const auto found = std::ranges::find(m_Runs, selected, &FailedRun::work);
+        m_Selected = found == m_Runs.end() || selected == UID::Null
+            ? -1
+            : static_cast<int>(found - m_Runs.begin());
+        Redraw();
+    }
+
+    bool IsRowSelected(int row) const override { return row == m_Selected; }
+    std::vector<int> GetSelection() const override
+    {
+        return m_Selected < 0 ? std::vector<int>() : std::vector<int>{m_Selected};
+    }
+
+    String GetDisplayText(int row, int column) const override
+    {
+        return k_Columns[column].text(*m_Job->GetJob(), m_Runs[row]);
+    }
+
+protected:
+    wxColour GetRowColor(int row) const override
+    {
+        return wxpGetColor(m_Job->GetJob()->IsFailed(m_Runs[row].status) ? ColorName::TextRed
+                                                                         : ColorName::TextOrange);
+    }
+
+    void DoClear() override
+    {
+        m_Runs.clear();
+        m_Selected = -1;
+    }
+
+private:
+    void CollectRuns()
+    {
+        const Job& job = *m_Job->GetJob();
+        for (const auto& [unit, history] : m_Job->History()) {
+            for (size_t i = 0; i < history.Tries(); i++) {
+                const WorkRun& run = history[i];
+                const int status = run.LastStatus();
+                if (!job.IsFailed(status) && !job.IsCanceled(status))
+                    continue;
+                FailedRun failed{.unit = unit,
+                                 .time = run.LastElementTime(),
+                                 .status = status,
+                                 .engineName = GetEngineName(run.EngineID()),
+                                 .engine = run.EngineID(),
+                                 .note = run.LastNote(),
+                                 .log = run.LogID(),
+                                 .work = run.WorkID()};
+                if (ListItemPassesFilter({failed.unit, failed.engineName, failed.note}, m_Words))
+                    m_Runs.push_back(std::move(failed));
+            }
+        }
+    }
+
+    /// The sort value is the number of the column, from 1 on, and negative for a descending order.
+    void Sort()
+    {
+        if (m_Sort == 0)
+            return;
+        const int column = std::abs(m_Sort) - 1;
+        const auto isBefore = k_Columns[column].isBefore;
+        if (m_Sort > 0)
+            std::ranges::stable_sort(m_Runs, isBefore);
+        else
+            std::ranges::stable_sort(
+                m_Runs, [isBefore](const auto& a, const auto& b) { return isBefore(b, a); });
+        SetColumnImage(column, m_Sort > 0 ? 0 : 1);
+        SetHighlightColumn(column);
+    }
+
+    void SortBy(int column)
+    {
+        if (m_Sort != 0)
+            SetColumnImage(std::abs(m_Sort) - 1, -1);
+        m_Sort = std::abs(m_Sort) == column + 1 ? -m_Sort : column + 1;
+        PlonixApp::GetOptions().SetValue(o_Section, o_Sort, m_Sort);
+        SetJob(m_Job);
+    }
+
+    void SelectRow(int row)
+    {
+        m_Selected = row;
+        Redraw();
+    }
+
+    void ShowMenu()
+    {
+        enum { k_CopyNote = 1, k_ViewOutput, k_Connect, k_ShowHistory };
+        wxMenu menu;
+        menu.Append(k_CopyNote, _("Copy Note to Clipboard"))->Enable(m_Selected >= 0);
+        menu.Append(k_ViewOutput, _("View Process Output"))->Enable(m_Selected >= 0);
+        menu.Append(k_Connect, _("Remote Connect to Engine"))->Enable(m_Selected >= 0);
+        menu.AppendSeparator();
+        menu.Append(k_ShowHistory, _("Open Full Job History"));
+
+        // The rows can change while the menu is open.
+        const std::shared_ptr<JobInfo> job = m_Job;
+        const FailedRun run = m_Selected >= 0 ? m_Runs[m_Selected] : FailedRun();
+        switch (GetPopupMenuSelectionFromUser(menu)) {
+        case k_CopyNote: wxCopyTextToClipboard(ToWx(run.note)); break;
+        case k_ViewOutput:
+            OpenRunOutput(job, run.unit, run.engine, run.log, /*isRunning=*/false);
+            break;
+        case k_Connect: Connect(run.engine); break;
+        case k_ShowHistory: OpenJobHistory(job); break;
+        default: break;
+        }
+    }
+
+    static void Connect(const UID& id)
+    {
+        if (const std::shared_ptr<EngineInfo> engine = EngineList::FindEngine(id))
+            VNCToEngine(engine);
+        else
+            wxPlonixMessageBox(_("Engine is not available for remote connection"),
+                               "JobErrorsInfoPanel-VNC");
+    }
+
+    std::shared_ptr<JobInfo> m_Job;
+    vector<String> m_Words;
+    vector<FailedRun> m_Runs; // one for each row
+    int m_Sort;
+    int m_Selected = -1;
+};
+
+JobErrorsPanel::JobErrorsPanel(wxWindow* parent) : InfoPanel(parent), m_List(new ErrorList(this))
+{
+    auto* const sizer = new wxBoxSizer(wxVERTICAL);
+    sizer->Add(NewFilterRow(this,
+                            _("Type here to filter the list below by looking for the term typed in "
+                              "the work name, note, or the engine name. Multiple search terms can "
+                              "be separated with spaces. All terms supplied must be found for the "
+                              "item to be displayed."),
+                            [this](const vector<String>& words) { m_List->SetWords(words); }),
+               wxSizerFlags().Expand().Border());
+    sizer->Add(m_List, wxSizerFlags(1).Expand().Border(wxLEFT | wxRIGHT | wxBOTTOM));
+    SetSizer(sizer);
+}
+
+void JobErrorsPanel::SetJob(const std::shared_ptr<JobInfo>& job)
+{
+    if (!SetTo(job))
+        return;
+    m_History = HistoryHold(job);
+    m_List->SetJob(job);
+}
+
+void JobErrorsPanel::DoHide()
+{
+    SetTo(nullptr);
+    m_History = HistoryHold();
+    InfoPanel::DoHide();
+}
+
+void JobErrorsPanel::OnUpdate()
+{
+    if (Watched())
+        m_List->SetJob(Watched());
+}
+
+}
