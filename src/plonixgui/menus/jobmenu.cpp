@@ -4,7 +4,6 @@
 
 #include <wx/intl.h>
 #include <wx/menu.h>
-#include <wx/msgdlg.h>
 #include <wx/sizer.h>
 #include <wx/textdlg.h>
 
@@ -20,7 +19,7 @@
 #include <plonix/plonixapp.h>
 #include <plonix/rendernames.h>
 #include <wx/filedialogs.h>
-#include <wx/wxconfirmdlg.h>
+#include <wx/wxplonixdlg.h>
 #include <wx/wxplonixframe.h>
 #include <wx/wxplonixmessagebox.h>
 #include <wx/wxpstatictext.h>
@@ -38,6 +37,7 @@
 #include "farm/windows.h"
 #include "farm/worklist.h"
 #include "lists/selection.h"
+#include "menus/questions.h"
 #include "menus/stopwork.h"
 
 namespace plonix {
@@ -55,20 +55,6 @@ constexpr int k_LastPool = 12964;
 wxWindow* MainFrame()
 {
     return wxPlonixFrame::s_Frame;
-}
-
-/// A menu may only open this many windows without a question.
-constexpr int k_ManyWindows = 50;
-
-bool ConfirmManyWindows()
-{
-    int count = 0;
-    OperateOnJobs(JobChoice::All, [&count](const std::shared_ptr<JobInfo>&) { ++count; });
-    if (count <= k_ManyWindows)
-        return true;
-    const wxString question =
-        wxString::Format(_("Are you sure you want to open %d windows?"), count);
-    return wxMessageBox(question, _("Many Windows"), wxYES_NO | wxCENTRE, MainFrame()) == wxYES;
 }
 
 void SendParameter(const JobInfo& job, const char* name, const String& value)
@@ -138,7 +124,7 @@ void SaveJob(int)
 
 void CopyJob(int)
 {
-    if (!ConfirmManyWindows())
+    if (!ConfirmManyWindows(CountSelectedJobs()))
         return;
     OperateOnJobs(JobChoice::All,
                   [](const std::shared_ptr<JobInfo>& job) { OpenJobCopy(job->GetJob()); });
@@ -162,7 +148,7 @@ void ResubmitJob(int)
 
 void EditJob(int)
 {
-    if (!ConfirmManyWindows())
+    if (!ConfirmManyWindows(CountSelectedJobs()))
         return;
     OperateOnJobs(JobChoice::Changeable,
                   [](const std::shared_ptr<JobInfo>& job) { OpenJobEditor(job->GetJob()); });
@@ -292,11 +278,6 @@ void SetPool(int id)
 
 // Ending jobs and their work
 
-bool Confirm(const wxString& question, const char* key)
-{
-    return wxConfirmDlg(MainFrame(), question, key, /*withCancel=*/true).Confirm();
-}
-
 void StopWorkersFromJob(int)
 {
     if (!Confirm(_("Are you sure you want stop and requeue all work for the selected Jobs?"),
@@ -389,13 +370,13 @@ void DeleteFinishedJobs(int)
 
 void ViewJobHistory(int)
 {
-    if (ConfirmManyWindows())
+    if (ConfirmManyWindows(CountSelectedJobs()))
         OperateOnJobs(JobChoice::All, OpenJobHistory);
 }
 
 void ViewJobChart(int id)
 {
-    if (!ConfirmManyWindows())
+    if (!ConfirmManyWindows(CountSelectedJobs()))
         return;
     const auto kind = static_cast<ChartKind>(id - k_Histogram);
     OperateOnJobs(JobChoice::All,

@@ -55,6 +55,20 @@ constexpr ListMenuItem k_JobItems[] = {
     {12029}, // finish, delete
 };
 
+constexpr ListMenuItem k_EngineItems[] = {
+    {11008}, {11009},     {11010},     k_Separator, // enable, disable
+    {11013}, k_Separator, // note
+    {11011}, {11012},     {11014},     {11015},     k_Separator, // settings
+    {11018}, k_Separator, // viewer
+    {11004}, {11005},     k_Separator, // logs and reports
+    {11017}, k_Separator, // failures
+    {11029}, // machines
+};
+
+constexpr ListMenuItem k_WorkItems[] = {
+    {13000}, {13001}, {13002}, {13003}, k_Separator, {13004},
+};
+
 void AppendItems(wxMenu& menu, std::span<const ListMenuItem> items)
 {
     const MenuState state{.connected = Messenger::IsConnected(),
@@ -80,8 +94,11 @@ void ShowListMenu(ListCtrlBase& list)
         AppendItems(menu, k_JobItems);
         AppendJobCommands(menu);
         break;
-    case ListKind::Work: AppendWorkCommands(menu); break;
-    case ListKind::Engines:
+    case ListKind::Work:
+        AppendItems(menu, k_WorkItems);
+        AppendWorkCommands(menu);
+        break;
+    case ListKind::Engines: AppendItems(menu, k_EngineItems); break;
     case ListKind::None: break;
     }
     if (menu.GetMenuItemCount() > 0)

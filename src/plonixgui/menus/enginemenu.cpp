@@ -1,0 +1,254 @@
+#include "menus/enginemenu.h"
+
+#include <wx/intl.h>
+#include <wx/textdlg.h>
+
+#include <plonix/dispatchmessages.h>
+#include <plonix/enginemessages.h>
+#include <plonix/job.h>
+#include <plonix/machinemessages.h>
+#include <plonix/messenger.h>
+#include <wx/wxplonixframe.h>
+#include <wx/wxpstring.h>
+
+#include "farm/engineinfo.h"
+#include "farm/windows.h"
+#include "farm/worklist.h"
+#include "lists/selection.h"
+#include "menus/questions.h"
+#include "menus/stopwork.h"
+
+namespace plonix {
+namespace {
+
+using EnginePtr = std::shared_ptr<EngineInfo>;
+
+/// Sends each selected engine's record with a change. The master replaces the whole record.
+template <class Change>
+void ChangeEngines(Change change)
+{
+    OperateOnEngines([&change](const EnginePtr& engine) {
+        const auto message = EngineMsg::Create(*engine);
+        change(*message);
+        Messenger::Send(message);
+    });
+}
+
+void EnableEngines(int)
+{
+    ChangeEngines([](Engine& engine) { engine.SetEnabled(true); });
+}
+
+void DisableDeferred(int)
+{
+    ChangeEngines([](Engine& engine) { engine.SetEnabled(false); });
+}
+
+/// All engines are disabled before any work is stopped. Otherwise a stopped unit could move to
+/// another of the selected engines.
+void DisableImmediately(int)
+{
+    DisableDeferred(0);
+    OperateOnEngines([](const EnginePtr& engine) {
+        vector<UID> units;
+        for (const WorkList::Work& unit : WorkList::GetAllWorkForEngine(engine->ID()))
+            units.push_back(unit->work->ID());
+        StopWork(units, GetStopAndRequeueStatus(), "disabled Engine: " + engine->Name());
+    });
+}
+
+void AddNote(int)
+{
+    const EnginePtr withNote =
+        FindSelectedEngine([](const EngineInfo& engine) { return !engine.Note().Empty(); });
+    wxTextEntryDialog dialog(wxPlonixFrame::s_Frame, _("Text to set the Note field to be"),
+                             _("Add Engine Note"), withNote ? ToWx(withNote->Note()) : wxString());
+    if (dialog.ShowModal() != wxID_OK)
+        return;
+    const String note = FromWx(dialog.GetValue());
+    ChangeEngines([&note](Engine& engine) { engine.SetNote(note); });
+}
+
+void ConnectViewer(int)
+{
+    if (!ConfirmManyWindows(CountSelectedEngines()))
+        return;
+    OperateOnEngines([](const EnginePtr& engine) { VNCToEngine(engine); });
+}
+
+/// Asks the master for something about each selected engine.
+template <class Request>
+void SendRequest(int)
+{
+    OperateOnEngines(
+        [](const EnginePtr& engine) { Messenger::Send(Request::Create(engine->ID())); });
+}
+
+void RemoveAllOffline(int)
+{
+    Messenger::Send(RemoveEngineMsg::Create(UID::Null));
+}
+
+// Machines
+
+void ControlMachines(MachineMsg::Action action, const wxString& question, const char* key)
+{
+    if (!Confirm(question, key))
+        return;
+    OperateOnEngines([action](const EnginePtr& engine) {
+        const auto message = MachineMsg::Create();
+        message->m_Action = action;
+        message->m_Target = engine->ID();
+        Messenger::Send(message);
+    });
+}
+
+void SleepMachines(int)
+{
+    ControlMachines(MachineMsg::Sleep,
+                    _("Are you sure you want to set the selected Engines to standby/sleep mode?"),
+                    "StandByEngine");
+}
+
+void RebootMachines(int)
+{
+    ControlMachines(MachineMsg::Reboot, _("Are you sure you want to reboot the selected Engines?"),
+                    "RebootEngine");
+}
+
+void ShutDownMachines(int)
+{
+    ControlMachines(MachineMsg::Shutdown,
+                    _("Are you sure you want to shut down the selected Engines?"),
+                    "ShutDownEngine");
+}
+
+void WakeMachines(int)
+{
+    if (Confirm(_("Are you sure you want to send a Wake-On-Lan message to the selected Engines?"),
+                "WOLEngine"))
+        OperateOnEngines([](const EnginePtr& engine) { engine->SendMagicPacket(); });
+}
+
+void StopPrograms(int)
+{
+    if (!Confirm(_("Are you sure you want to stop all plonix processes on the selected engines?"),
+                 "StopPlonixProcesses"))
+        return;
+    const auto message = StopPlonixOnNodeMsg::Create();
+    OperateOnEngines(
+        [&message](const EnginePtr& engine) { message->m_Machines.insert(engine->ID()); });
+    if (!message->m_Machines.empty())
+        Messenger::Send(message);
+}
+
+constexpr const char* r_Edit = "Edit Engine";
+constexpr MenuRow k_Separator{.kind = MenuRow::Separator};
+
+constexpr MenuRow k_MachineRows[] = {
+    {.id = 11020,
+     .label = wxTRANSLATE("Stop All Plonix Processes"),
+     .help = wxTRANSLATE("stop all plonix component applications on a specific node"),
+     .enabled = AnyEngineSelected,
+     .handler = StopPrograms},
+    k_Separator,
+    {.id = 11001,
+     .label = wxTRANSLATE("Sleep the Machine"),
+     .help = wxTRANSLATE("Forcibly set the selected Engine(s) to standby/sleep mode"),
+     .enabled = AnyOnlineEngineSelected,
+     .handler = SleepMachines},
+    {.id = 11019,
+     .label = wxTRANSLATE("Wake the Machine"),
+     .help = wxTRANSLATE("Sends a Wake-On-Lan packet to the selected Engine(s) to try and wake "
+                         "them from standby/sleep mode"),
+     .enabled = AnyEngineSelected,
+     .handler = WakeMachines},
+    k_Separator,
+    {.id = 11002,
+     .label = wxTRANSLATE("Reboot the Machine"),
+     .help = wxTRANSLATE("Forcibly reboots the selected Engine(s)"),
+     .enabled = AnyOnlineEngineSelected,
+     .handler = RebootMachines},
+    {.id = 11003,
+     .label = wxTRANSLATE("Shutdown the Machine"),
+     .help = wxTRANSLATE("Forcibly Shuts down the selected Engine(s)"),
+     .enabled = AnyOnlineEngineSelected,
+     .handler = ShutDownMachines},
+};
+
+constexpr MenuRow k_Rows[] = {
+    {.id = 11008,
+     .label = wxTRANSLATE("Enable Engine\tAlt+A"),
+     .help = wxTRANSLATE("Enable the selected Engine(s)"),
+     .restrictions = {r_Edit},
+     .enabled = AnyEngineSelected,
+     .handler = EnableEngines},
+    {.id = 11009,
+     .label = wxTRANSLATE("Disable Engine Immediately\tAlt+Shift+D"),
+     .help = wxTRANSLATE("Disable the selected Engine(s), aborting work if necessary"),
+     .restrictions = {r_Edit},
+     .enabled = AnyEngineSelected,
+     .handler = DisableImmediately},
+    {.id = 11010,
+     .label = wxTRANSLATE("Disable Engine Deferred\tAlt+D"),
+     .help = wxTRANSLATE("Disable the selected Engine(s), letting any current work finish as "
+                         "needed"),
+     .restrictions = {r_Edit},
+     .enabled = AnyEngineSelected,
+     .handler = DisableDeferred},
+    k_Separator,
+    {.id = 11013,
+     .label = wxTRANSLATE("Add Note...\tAlt+T"),
+     .help = wxTRANSLATE("Add a note to the selected Engine(s)"),
+     .restrictions = {r_Edit},
+     .enabled = AnyEngineSelected,
+     .handler = AddNote},
+    k_Separator,
+    {.id = 11018,
+     .label = wxTRANSLATE("VNC to this Engine\tAlt+V"),
+     .help = wxTRANSLATE("Tries to connect a VNC viewer to the Engine"),
+     .restrictions = {"VNC"},
+     .enabled = AnyEngineSelected,
+     .handler = ConnectViewer},
+    k_Separator,
+    {.id = 11005,
+     .label = wxTRANSLATE("View Engine Dispatch Report"),
+     .help = wxTRANSLATE("View the dispatch report for the Engines"),
+     .enabled = AnyOnlineEngineSelected,
+     .handler = SendRequest<WatchEngineDispatchMsg>},
+    k_Separator,
+    {.id = 11017,
+     .label = wxTRANSLATE("Reset Engine Failure Counts\tAlt+R"),
+     .help = wxTRANSLATE("Reset the failure counts of the selected Engine(s)"),
+     .restrictions = {"Reset Failures"},
+     .enabled = AnyEngineSelected,
+     .handler = SendRequest<ResetEngineFailuresMsg>},
+    k_Separator,
+    {.id = 11026,
+     .label = wxTRANSLATE("Remove offline Engine\tAlt+Del"),
+     .help = wxTRANSLATE("Remove an offline Engine from the system"),
+     .offered = ForAdministrators,
+     .enabled = AnyOfflineEngineSelected,
+     .handler = SendRequest<RemoveEngineMsg>},
+    {.id = 11027,
+     .label = wxTRANSLATE("Remove all offline Engines\tAlt+Shift+Del"),
+     .help = wxTRANSLATE("Remove any currently offline Engines from the system"),
+     .offered = ForAdministrators,
+     .handler = RemoveAllOffline},
+    k_Separator,
+    {.kind = MenuRow::Submenu,
+     .id = 11029,
+     .label = wxTRANSLATE("Machine Control"),
+     .help = wxTRANSLATE("Actions to take upon the machines"),
+     .offered = ForAdministrators,
+     .rows = k_MachineRows},
+};
+
+}
+
+std::span<const MenuRow> GetEngineMenu()
+{
+    return k_Rows;
+}
+
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstddef>
+
+class wxString;
+
+namespace plonix {
+
+/// Asks a question that the user can answer for good. The answer is stored under `key`.
+[[nodiscard]] bool Confirm(const wxString& question, const char* key);
+
+/// Asks before a command opens more than 50 windows or programs.
+[[nodiscard]] bool ConfirmManyWindows(size_t count);
+
+// What such a command would open
+
+size_t CountSelectedJobs();
+size_t CountSelectedEngines();
+
+}

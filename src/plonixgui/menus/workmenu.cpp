@@ -1,0 +1,147 @@
+#include "menus/workmenu.h"
+
+#include <wx/intl.h>
+#include <wx/msgdlg.h>
+
+#include <plonix/job.h>
+#include <plonix/jobfactory.h>
+#include <plonix/jobmessages.h>
+#include <plonix/jobstatus.h>
+#include <plonix/messenger.h>
+#include <wx/wxplonixframe.h>
+#include <wx/wxpstring.h>
+#include <zelk/log.h>
+
+#include "farm/engineinfo.h"
+#include "farm/jobinfo.h"
+#include "farm/submission.h"
+#include "farm/windows.h"
+#include "farm/worklist.h"
+#include "lists/selection.h"
+#include "menus/questions.h"
+#include "menus/stopwork.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* p_PacketSize = "PacketSize";
+
+void StopAndRequeue(int)
+{
+    OperateOnWork([](const WorkList::Work& work) {
+        StopWork({work->work->ID()}, GetStopAndRequeueStatus(), "asked to stop and requeue work");
+        LogInfo("Asked to stop and requeue work: " + work->Name());
+    });
+}
+
+void StopPermanently(int)
+{
+    OperateOnWork([](const WorkList::Work& work) {
+        StopWork({work->work->ID()}, GetStopPermanentlyStatus(), "asked to stop work permanently");
+        LogInfo("Asked to permanently stop work: " + work->Name());
+    });
+}
+
+/// The packets of a job become smaller before its first unit is stopped.
+void StopAndDivide(int)
+{
+    set<UID> divided;
+    OperateOnWork([&divided](const WorkList::Work& work) {
+        const Job& job = *work->job->GetJob();
+        String size;
+        if (job.GetParameter(p_PacketSize, size) && size.Int() != 1
+            && divided.insert(job.ID()).second) {
+            Messenger::Send(JobParameterMsg::Create(job.ID(), p_PacketSize, "1"));
+            LogInfo("Asked to divide the work of Job: " + job.Name());
+        }
+        StopWork({work->work->ID()}, GetStopAndRequeueStatus(),
+                 "asked to stop and divide job into smaller work packets");
+        LogInfo("Asked to stop work and requeue work: " + work->Name());
+    });
+}
+
+void StopAndSubmit(int)
+{
+    set<String> refused;
+    OperateOnWork([&refused](const WorkList::Work& work) {
+        const String jobName = work->job->GetJob()->Name();
+        LogInfo("Asked to stop work '" + jobName + ":" + work->Name() + "' and queue as new job");
+        const std::shared_ptr<Job> job = JobFactory::CreateJob(work->work->Type());
+        if (!job->ConvertWorkToParent(*work->work)) {
+            refused.insert(jobName);
+            return;
+        }
+        job->SetStatus(JobStatus::Pending);
+        StopWork({work->work->ID()}, GetStopPermanentlyStatus(),
+                 "asked to stop work and queue as a new job");
+        SubmitJob(job);
+    });
+    if (refused.empty())
+        return;
+
+    const String names = JoinStrings({refused.begin(), refused.end()}, "\n");
+    wxMessageBox(wxString::Format(_("The following Jobs do not allow work units to be converted to "
+                                    "new unique Jobs. No work was stopped.\n\n%s"),
+                                  ToWx(names)),
+                 _("Warning"), wxOK | wxICON_EXCLAMATION, wxPlonixFrame::s_Frame);
+}
+
+void ConnectViewer(int)
+{
+    // Several units can run on one engine.
+    map<UID, std::shared_ptr<EngineInfo>> engines;
+    OperateOnWork(
+        [&engines](const WorkList::Work& work) { engines[work->engine->ID()] = work->engine; });
+    if (!ConfirmManyWindows(engines.size()))
+        return;
+    for (const auto& [id, engine] : engines)
+        VNCToEngine(engine);
+}
+
+constexpr const char* r_Stop = "Stop Work";
+constexpr MenuRow k_Separator{.kind = MenuRow::Separator};
+
+constexpr MenuRow k_Rows[] = {
+    {.id = 13000,
+     .label = wxTRANSLATE("Stop and Requeue\tCtrl+Alt+C"),
+     .help = wxTRANSLATE("Stop active work and requeue for later processing"),
+     .restrictions = {r_Stop},
+     .enabled = AnyWorkSelected,
+     .handler = StopAndRequeue},
+    {.id = 13001,
+     .label = wxTRANSLATE("Stop and Divide\tCtrl+Alt+Shift+C"),
+     .help = wxTRANSLATE("Chenage the Packet Size to 1 before stopping and requeuing active work"),
+     .restrictions = {r_Stop, "Change Job"},
+     .enabled = AnyWorkSelected,
+     .handler = StopAndDivide},
+    k_Separator,
+    {.id = 13002,
+     .label = wxTRANSLATE("Stop Permanently\tCtrl+Alt+D"),
+     .help = wxTRANSLATE("Stop active work and mark as permanently canceled"),
+     .restrictions = {r_Stop},
+     .enabled = AnyWorkSelected,
+     .handler = StopPermanently},
+    {.id = 13003,
+     .label = wxTRANSLATE("Stop and Submit as New Job\tCtrl+Alt+Shift+D"),
+     .help = wxTRANSLATE("Permanently stop active work in its parent Job, but submit a new Job for "
+                         "this work"),
+     .restrictions = {r_Stop},
+     .enabled = AnyWorkSelected,
+     .handler = StopAndSubmit},
+    k_Separator,
+    {.id = 13004,
+     .label = wxTRANSLATE("VNC to this Engine\tCtrl+Alt+V"),
+     .help = wxTRANSLATE("Tries to connect a VNC viewer to the Engine executing this work"),
+     .restrictions = {"VNC"},
+     .enabled = AnyWorkSelected,
+     .handler = ConnectViewer},
+};
+
+}
+
+std::span<const MenuRow> GetWorkMenu()
+{
+    return k_Rows;
+}
+
+}
