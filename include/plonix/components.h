@@ -39,6 +39,10 @@ public:
     static bool DidStart(int index);
     static bool DidStart(const String& name);
 
+    /// The control pipe of a program that this one has started. Includes the master's port, so that
+    /// several farms can share a machine.
+    static String PipeName(const String& name);
+
     /// The switches that a started program inherits from this one, each preceded by a space.
     static String CommandLineOverrides(const String& name);
 };

@@ -51,12 +51,6 @@ const ComponentRow& FindComponent(int index, const char* method)
     return k_Components[index];
 }
 
-/// Includes the master's port, so that several farms can share a machine.
-String ShutdownPipeName(const String& name)
-{
-    return name + Application::GetCommandLine().GetAllArguments("MasterPort");
-}
-
 vector<String> InheritedArguments(const String& name)
 {
     const CommandLine& own = Application::GetCommandLine();
@@ -70,7 +64,7 @@ vector<String> InheritedArguments(const String& name)
             arguments.push_back(own.GetArgument(row.name, i));
     }
     if (!name.Empty())
-        arguments.insert(arguments.end(), {"-ListenForShutdown", ShutdownPipeName(name)});
+        arguments.insert(arguments.end(), {"-ListenForShutdown", Components::PipeName(name)});
     return arguments;
 }
 
@@ -134,7 +128,7 @@ void Components::Stop(const String& name)
     _CallEntry here;
 
     LogSystem("Sending shutdown request to " + name);
-    if (!Application::SendShutdownRequest(ShutdownPipeName(name)))
+    if (!Application::SendShutdownRequest(PipeName(name)))
         LogDebug(name + " is not listening for a shutdown request");
     StartedComponents().Lock()->erase(name);
 }
@@ -147,6 +141,11 @@ bool Components::DidStart(int index)
 bool Components::DidStart(const String& name)
 {
     return StartedComponents().Lock()->contains(name);
+}
+
+String Components::PipeName(const String& name)
+{
+    return name + Application::GetCommandLine().GetAllArguments("MasterPort");
 }
 
 String Components::CommandLineOverrides(const String& name)

@@ -1,4 +1,4 @@
-#include <plonix/damagedfile.h>
+#include "model/damagedfile.h"
 
 #include <zelk/exception.h>
 #include <zelk/file.h>
