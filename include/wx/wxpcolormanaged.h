@@ -43,6 +43,13 @@ private:
     struct ManagedColor {
         ColorName name;
         int brightness = 0;
+
+        ColorName Get(int* brightnessOut) const
+        {
+            if (brightnessOut)
+                *brightnessOut = brightness;
+            return name;
+        }
     };
 
     ManagedColor m_Foreground{ColorName::Text};

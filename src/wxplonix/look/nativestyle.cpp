@@ -1,0 +1,68 @@
+#include "look/nativestyle.h"
+
+#include <wx/wxpdrawing.h>
+#include <wx/wxplonixcolors.h>
+
+#include <gtk/gtk.h>
+
+namespace plonix {
+namespace {
+
+constexpr const char* k_Rules = R"(
+window, dialog, menubar, menu, notebook > header, notebook > stack, .background {
+    background-color: @window; background-image: none; color: @text; }
+entry, textview text, treeview.view, list, spinbutton {
+    background-color: @darker; background-image: none; color: @text; border-color: @face; }
+button, treeview header button {
+    background-color: @face; background-image: none; color: @text; border-color: @darker;
+    box-shadow: none; text-shadow: none; }
+button:hover { background-color: mix(@face, @text, 0.15); }
+menuitem:hover, selection, *:selected, treeview.view:selected, row:selected {
+    background-color: @selected; background-image: none; color: @text; }
+menuitem:disabled, menuitem:disabled label, button:disabled, button:disabled label, entry:disabled {
+    color: mix(@text, @window, 0.6); }
+scrollbar, scrollbar trough { background-color: @darker; border-color: @darker; }
+scrollbar slider { background-color: mix(@face, @text, 0.3); }
+tooltip, tooltip.background { background-color: @darker; color: @text; }
+)";
+
+GtkCssProvider* StyleSheet(GdkScreen* screen)
+{
+    static GtkCssProvider* const sheet = [screen] {
+        GtkCssProvider* created = gtk_css_provider_new();
+        // The colors that a window sets for itself have the next higher priority.
+        gtk_style_context_add_provider_for_screen(screen, GTK_STYLE_PROVIDER(created),
+                                                  GTK_STYLE_PROVIDER_PRIORITY_APPLICATION - 1);
+        return created;
+    }();
+    return sheet;
+}
+
+wxString Define(const char* name, const wxColour& color)
+{
+    return wxString::Format("@define-color %s %s;\n", name, color.GetAsString(wxC2S_CSS_SYNTAX));
+}
+
+}
+
+void UpdateNativeStyle()
+{
+    GdkScreen* screen = gdk_screen_get_default();
+    if (!screen)
+        return;
+
+    const wxColour window = wxpGetColor(ColorName::WindowBG);
+    const wxColour darker = wxpGetColor(ColorName::WindowBGDarker);
+    const wxColour selectedRow = Blend(darker, wxpGetColor(ColorName::Selected), 0.33);
+    const wxString style = Define("window", window) + Define("darker", darker)
+        + Define("text", wxpGetColor(ColorName::Text))
+        + Define("face", wxpGetColor(ColorName::ButtonFace)) + Define("selected", selectedRow)
+        + k_Rules;
+    gtk_css_provider_load_from_data(StyleSheet(screen), style.utf8_str(), -1, nullptr);
+
+    // For icons and whatever else the rules do not cover.
+    const gboolean dark = window.GetLuminance() < 0.5;
+    g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", dark, nullptr);
+}
+
+}
