@@ -60,11 +60,11 @@ private:
         void* clientData = nullptr;
     };
 
-    void Initialize(int id, const wxValidator& validator);
     void OnLeftClick(wxMouseEvent& event);
     void OnRightClick(wxMouseEvent& event);
     void OnKeyDown(wxKeyEvent& event);
     void SetAll(bool checked);
+    void MoveSelection(int row);
     void SendEvent(int state);
     void UpdateVirtualHeight();
 

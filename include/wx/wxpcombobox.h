@@ -32,6 +32,7 @@ protected:
 private:
     void Initialize();
     void PlaceTextField(const wxSize& size);
+    void DrawFace(wxDC& dc) const;
 
     class TextColors;
     std::unique_ptr<TextColors> m_TextColors;

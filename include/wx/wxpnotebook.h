@@ -24,6 +24,10 @@ public:
     bool LoadPerspective(const wxString& perspective);
 
 private:
+    wxAuiTabCtrl* TabsOf(wxWindow* pane);
+    wxAuiTabCtrl* TabsOfPage(size_t page);
+    void MovePage(size_t page, wxAuiTabCtrl* to);
+
     String m_LayoutKey;
 };
 

@@ -1,0 +1,251 @@
+#include <wx/wxpbutton.h>
+
+#include <wx/dcbuffer.h>
+#include <wx/dcmemory.h>
+#include <wx/renderer.h>
+#include <wx/toplevel.h>
+#include <wx/wxpdrawing.h>
+
+namespace plonix {
+namespace {
+
+constexpr int k_Highlight = 25;
+
+/// The default button's font is bold.
+struct ButtonFonts {
+    wxFont normal;
+    wxFont defaultButton;
+
+    explicit ButtonFonts(const wxFont& base) : normal(base), defaultButton(base)
+    {
+        normal.SetPointSize(base.GetPointSize() + 1);
+        defaultButton = normal.Bold();
+    }
+};
+
+/// All buttons share the fonts, which are derived from the first button's.
+const ButtonFonts& Fonts(const wxWindow* button)
+{
+    static const auto& fonts = *new ButtonFonts(button->GetFont());
+    return fonts;
+}
+
+wxTopLevelWindow* TopLevelOf(wxWindow* button)
+{
+    return wxDynamicCast(wxGetTopLevelParent(button), wxTopLevelWindow);
+}
+
+bool IsClickKey(int key)
+{
+    return key == WXK_RETURN || key == WXK_SPACE || key == WXK_NUMPAD_ENTER;
+}
+
+}
+
+wxpButton::wxpButton(wxWindow* parent, int id, const wxString& label, const wxPoint& position,
+                     const wxSize& size, long style, const wxValidator& validator,
+                     const wxString& name)
+    : wxControl(parent, id, position, size, style & wxBORDER_MASK ? style : style | wxBORDER_NONE,
+                validator, name),
+      wxpColorManaged(this)
+{
+    SetDisabledFGColor(ColorName::TextGrey);
+    SetDisabledBGColor(ColorName::WindowBGDarker);
+    SetBackgroundStyle(wxBG_STYLE_PAINT);
+    Fonts(this);
+    SetNormal();
+    SetLabel(label);
+
+    Bind(wxEVT_PAINT, &wxpButton::Paint, this);
+    for (const auto& type : {wxEVT_SET_FOCUS, wxEVT_KILL_FOCUS})
+        Bind(type, &wxpButton::Focus, this);
+    for (const auto& type :
+         {wxEVT_ENTER_WINDOW, wxEVT_LEAVE_WINDOW, wxEVT_LEFT_DOWN, wxEVT_LEFT_UP})
+        Bind(type, &wxpButton::Mouse, this);
+    for (const auto& type : {wxEVT_KEY_DOWN, wxEVT_KEY_UP})
+        Bind(type, &wxpButton::Key, this);
+    Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+        event.Skip();
+        Refresh(false);
+    });
+}
+
+void wxpButton::SetLabel(const wxString& label)
+{
+    wxControl::SetLabel(label);
+    SetMinimumSize();
+    Refresh(false);
+}
+
+void wxpButton::SetMinimumSize()
+{
+    wxMemoryDC dc;
+    dc.SetFont(Fonts(this).defaultButton); // the button must not grow when it becomes the default
+    wxSize size = dc.GetTextExtent(GetLabelText());
+    if (HasFlag(wxBU_EXACTFIT))
+        size.IncTo(wxSize(dc.GetCharWidth() * 3 / 2, 0));
+    else
+        size = wxSize(std::max(size.x, wxButton::GetDefaultSize().x), wxButton::GetDefaultSize().y);
+    SetMinSize(size + wxSize(dc.GetCharWidth(), dc.GetCharHeight() / 8));
+}
+
+void wxpButton::SetNormal()
+{
+    const int brightness = m_Hilighted ? k_Highlight : 0;
+    SetFont(Fonts(this).normal);
+    SetFGColor(ColorName::ButtonText, brightness);
+    SetBGColor(ColorName::ButtonFace, brightness);
+    Refresh(false);
+}
+
+wxWindow* wxpButton::SetDefault()
+{
+    wxTopLevelWindow* top = TopLevelOf(this);
+    wxCHECK_MSG(top, nullptr, "button without top level window?");
+
+    const int brightness = m_Hilighted ? k_Highlight : 0;
+    SetFont(Fonts(this).defaultButton);
+    SetFGColor(ColorName::Dark3D, -20 + brightness);
+    SetBGColor(ColorName::Selected, 20 + brightness);
+    Refresh(false);
+    return top->SetDefaultItem(this);
+}
+
+bool wxpButton::IsDefault() const
+{
+    const wxTopLevelWindow* top = TopLevelOf(const_cast<wxpButton*>(this));
+    return top && top->GetDefaultItem() == this;
+}
+
+void wxpButton::Hilight(bool on)
+{
+    if (on == m_Hilighted)
+        return;
+    m_Hilighted = on;
+
+    const int change = on ? k_Highlight : -k_Highlight;
+    int foreground = 0;
+    int background = 0;
+    const ColorName foregroundName = GetFGColor(&foreground);
+    const ColorName backgroundName = GetBGColor(&background);
+    SetFGColor(foregroundName, foreground + change);
+    SetBGColor(backgroundName, background + change);
+    Refresh(false);
+}
+
+void wxpButton::EmulateClick()
+{
+    const wxWeakRef<wxpButton> self = this;
+    wxCommandEvent event(wxEVT_BUTTON, GetId());
+    event.SetEventObject(this);
+    ProcessWindowEvent(event);
+    if (self) // the handler may have closed the window
+        RefreshColors();
+}
+
+bool wxpButton::Enable(bool enable)
+{
+    if (!wxControl::Enable(enable))
+        return false;
+
+    if (!enable && IsDefault()) {
+        TopLevelOf(this)->SetDefaultItem(nullptr);
+        m_SavedDefault = this;
+    } else if (enable && m_SavedDefault == this) {
+        m_SavedDefault = nullptr;
+        // A button that has become the default in the meantime keeps that role.
+        if (auto* other = dynamic_cast<wxpButton*>(SetDefault()); other && other != this) {
+            other->SetDefault();
+            SetNormal();
+        }
+    } else if (enable) {
+        SetNormal();
+    }
+    RefreshColors();
+    Refresh(false);
+    return true;
+}
+
+void wxpButton::Paint(wxPaintEvent&)
+{
+    wxAutoBufferedPaintDC dc(this);
+    const wxSize size = GetClientSize();
+
+    int brightness = 0;
+    const ColorName face = GetBGColor(&brightness);
+    dc.SetPen(*wxTRANSPARENT_PEN);
+    dc.SetBrush(Brighten(wxpGetColor(face), brightness));
+    dc.DrawRectangle(size);
+
+    const wxString label = GetLabelText();
+    dc.SetFont(GetFont());
+    dc.SetTextForeground(GetForegroundColour());
+    const wxSize extent = dc.GetTextExtent(label);
+    dc.DrawText(label, (size.x - extent.x) / 2, (size.y - extent.y) / 2);
+
+    if (HasFocus())
+        wxRendererNative::Get().DrawFocusRect(this, dc, size, wxCONTROL_FOCUSED);
+}
+
+void wxpButton::Focus(wxFocusEvent& event)
+{
+    event.Skip();
+    Refresh(false);
+    m_Pressed = false;
+    if (HasFlag(k_IgnoreFocus))
+        return;
+
+    if (event.GetEventType() == wxEVT_SET_FOCUS) {
+        const wxTopLevelWindow* top = TopLevelOf(this);
+        m_SavedDefault = top && top->GetDefaultItem() ? SetDefault() : this;
+        if (m_SavedDefault == this)
+            Hilight(true);
+        else if (auto* previous = dynamic_cast<wxpButton*>(m_SavedDefault.get()))
+            previous->SetNormal();
+        return;
+    }
+
+    if (m_SavedDefault == this) {
+        Hilight(false);
+    } else {
+        SetNormal();
+        if (auto* previous = dynamic_cast<wxpButton*>(m_SavedDefault.get()))
+            previous->SetDefault();
+    }
+    m_SavedDefault = nullptr;
+}
+
+void wxpButton::Mouse(wxMouseEvent& event)
+{
+    if (event.LeftDown()) {
+        m_Pressed = true;
+        event.Skip(); // the toolkit moves the focus here
+    } else if (event.LeftUp()) {
+        // The pressed button also gets the release outside.
+        const bool clicked = m_Pressed && GetClientRect().Contains(event.GetPosition());
+        m_Pressed = false;
+        if (clicked)
+            EmulateClick();
+    } else {
+        Hilight(event.Entering());
+        event.Skip();
+    }
+}
+
+void wxpButton::Key(wxKeyEvent& event)
+{
+    if (!IsClickKey(event.GetKeyCode())) {
+        event.Skip();
+        return;
+    }
+    if (event.GetEventType() == wxEVT_KEY_DOWN) {
+        m_Pressed = true;
+        return;
+    }
+    const bool clicked = m_Pressed;
+    m_Pressed = false;
+    if (clicked)
+        EmulateClick();
+}
+
+}

@@ -1,0 +1,118 @@
+#include <wx/wxpchoice.h>
+
+#include "controls/dropdownlist.h"
+
+#include <wx/renderer.h>
+
+namespace plonix {
+namespace {
+
+const wxSize k_Margin(12, 8);
+
+}
+
+wxpChoice::wxpChoice(wxWindow* parent, int id, const wxPoint& position, const wxSize& size,
+                     int count, const wxString choices[], long style, const wxValidator& validator,
+                     const wxString& name)
+    : wxOwnerDrawnComboBox(parent, id, wxString(), position, size, count, choices,
+                           WithoutBorder(style) | wxCB_READONLY, validator, name),
+      wxpColorManaged(this)
+{
+    Initialize();
+    SetMinSize(GetMinClientSize());
+}
+
+wxpChoice::wxpChoice(wxWindow* parent, int id, const wxPoint& position, const wxSize& size,
+                     const wxArrayString& choices, long style, const wxValidator& validator,
+                     const wxString& name)
+    : wxOwnerDrawnComboBox(parent, id, wxString(), position, size, choices,
+                           WithoutBorder(style) | wxCB_READONLY, validator, name),
+      wxpColorManaged(this)
+{
+    Initialize();
+    SetMinSize(wxpChoice::DoGetBestSize());
+}
+
+void wxpChoice::Initialize()
+{
+    SetThemeEnabled(false);
+    SetFGColor(ColorName::Text);
+    SetBGColor(ColorName::WindowBGLighter);
+    Bind(wxEVT_KEY_DOWN, &wxpChoice::OnKeyDown, this);
+}
+
+wxString wxpChoice::GetStringSelection() const
+{
+    return wxItemContainer::GetStringSelection();
+}
+
+wxSize wxpChoice::GetMinClientSize() const
+{
+    return GetTextExtent("M") + k_Margin;
+}
+
+wxSize wxpChoice::DoGetBestSize() const
+{
+    if (IsListEmpty())
+        return GetMinClientSize();
+    wxSize size;
+    for (unsigned i = 0; i < GetCount(); i++)
+        size.IncTo(GetTextExtent(GetString(i)));
+    return size + k_Margin;
+}
+
+void wxpChoice::OnKeyDown(wxKeyEvent& event)
+{
+    const int key = event.GetKeyCode();
+    if (key < 32 || key > 126 || event.HasAnyModifiers()) {
+        event.Skip();
+        return;
+    }
+
+    for (unsigned i = 0; i < GetCount(); i++) {
+        const wxString text = GetString(i).Upper();
+        if (text.empty() || text[0] != wxToupper(key))
+            continue;
+        SetSelection(i);
+        wxCommandEvent selected(wxEVT_COMBOBOX, GetId());
+        selected.SetInt(i);
+        selected.SetEventObject(this);
+        ProcessWindowEvent(selected);
+        return;
+    }
+}
+
+wxCoord wxpChoice::OnMeasureItem(size_t) const
+{
+    return GetCharHeight() + 4;
+}
+
+void wxpChoice::OnDrawItem(wxDC& dc, const wxRect& rectangle, int item, int flags) const
+{
+    const bool selected = flags & wxODCB_PAINTING_SELECTED && !(flags & wxODCB_PAINTING_CONTROL);
+    if (item != wxNOT_FOUND)
+        DrawListText(dc, rectangle, GetString(item), selected);
+}
+
+void wxpChoice::OnDrawBackground(wxDC& dc, const wxRect& rectangle, int, int flags) const
+{
+    if (!(flags & wxODCB_PAINTING_CONTROL)) {
+        DrawListBackground(dc, rectangle, flags & wxODCB_PAINTING_SELECTED);
+        return;
+    }
+
+    // The toolkit clips to the part without the button, but the face covers everything.
+    dc.DestroyClippingRegion();
+    auto* self = const_cast<wxpChoice*>(this);
+    const wxRect face = GetClientRect();
+    int state = 0;
+    if (!IsEnabled())
+        state |= wxCONTROL_DISABLED;
+    if (IsPopupShown())
+        state |= wxCONTROL_SPECIAL;
+    wxRendererNative::Get().DrawChoice(self, dc, face, state);
+    if (HasFocus())
+        wxRendererNative::Get().DrawFocusRect(self, dc, face, wxCONTROL_FOCUSED);
+}
+
+}

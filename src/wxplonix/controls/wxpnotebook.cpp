@@ -1,0 +1,152 @@
+#include <wx/wxpnotebook.h>
+
+#include "controls/perspective.h"
+#include "controls/wxpdockart.h"
+#include "controls/wxptabart.h"
+
+#include <wx/wupdlock.h>
+#include <wx/wxpstring.h>
+
+#include <plonix/plonixapp.h>
+#include <zelk/log.h>
+#include <zelk/optionsfile.h>
+
+namespace plonix {
+namespace {
+
+constexpr long k_Style =
+    wxAUI_NB_TOP | wxAUI_NB_TAB_SPLIT | wxAUI_NB_TAB_MOVE | wxAUI_NB_SCROLL_BUTTONS | wxBORDER_NONE;
+constexpr const char* k_Section = "Window";
+/// A pane of the toolkit's notebook that holds no pages.
+constexpr const char* k_PlaceholderPane = "dummy";
+
+}
+
+wxpNotebook::wxpNotebook(wxWindow* parent, int id, const String& layoutKey)
+    : wxAuiNotebook(parent, id, wxDefaultPosition, wxDefaultSize, k_Style),
+      wxpColorManaged(this),
+      m_LayoutKey(layoutKey)
+{
+    SetArtProvider(new wxpTabArt);
+    m_mgr.SetFlags(wxAUI_MGR_ALLOW_FLOATING | wxAUI_MGR_TRANSPARENT_HINT | wxAUI_MGR_HINT_FADE
+                   | wxAUI_MGR_NO_VENETIAN_BLINDS_FADE | wxAUI_MGR_LIVE_RESIZE);
+    m_mgr.SetArtProvider(new wxpDockArt);
+
+    Bind(wxEVT_AUINOTEBOOK_DRAG_DONE, [this](wxAuiNotebookEvent& event) {
+        event.Skip();
+        SaveLayout();
+    });
+    // The manager ends the drag of a sash here, and sends no event for it.
+    m_mgr.Bind(wxEVT_LEFT_UP, [this](wxMouseEvent& event) {
+        event.Skip();
+        CallAfter(&wxpNotebook::SaveLayout);
+    });
+    // The toolkit would select the page that the focus moves into. Open cell editors of the parents
+    // still need the event.
+    Bind(wxEVT_CHILD_FOCUS,
+         [this](wxChildFocusEvent& event) { GetParent()->ProcessWindowEvent(event); });
+}
+
+bool wxpNotebook::LoadLayout()
+{
+    if (m_LayoutKey.Empty())
+        return false;
+    const String layout = PlonixApp::GetOptions().GetValue(k_Section, m_LayoutKey, String());
+    return !layout.Empty() && LoadPerspective(ToWx(layout));
+}
+
+void wxpNotebook::SaveLayout()
+{
+    if (!m_LayoutKey.Empty())
+        PlonixApp::GetOptions().SetValue(k_Section, m_LayoutKey, FromWx(SavePerspective()));
+}
+
+wxString wxpNotebook::SavePerspective() const
+{
+    auto* self = const_cast<wxpNotebook*>(this); // the toolkit's lookups are not const
+    Perspective perspective;
+    perspective.selected = GetSelection();
+    perspective.sizes = self->m_mgr.SavePerspective();
+
+    const wxAuiPaneInfoArray& panes = self->m_mgr.GetAllPanes();
+    for (size_t i = 0; i < panes.size(); i++) {
+        if (panes[i].name == k_PlaceholderPane)
+            continue;
+        const wxAuiTabCtrl* tabs = self->TabsOf(panes[i].window);
+        if (!tabs)
+            continue;
+        TabGroup group{panes[i].name, {}, size_t(tabs->GetActivePage())};
+        for (size_t page = 0; page < tabs->GetPageCount(); page++)
+            group.pages.push_back(FindPage(tabs->GetWindowFromIdx(page)));
+        perspective.groups.push_back(std::move(group));
+    }
+    return perspective.ToString();
+}
+
+/// Returns the tabs of the group that the pane shows, or null.
+wxAuiTabCtrl* wxpNotebook::TabsOf(wxWindow* pane)
+{
+    for (size_t page = 0; page < GetPageCount(); page++) {
+        wxAuiTabCtrl* tabs = TabsOfPage(page);
+        if (GetTabFrameFromTabCtrl(tabs) == pane)
+            return tabs;
+    }
+    return nullptr;
+}
+
+wxAuiTabCtrl* wxpNotebook::TabsOfPage(size_t page)
+{
+    wxAuiTabCtrl* tabs = nullptr;
+    int position = 0;
+    FindTab(GetPage(page), &tabs, &position);
+    return tabs;
+}
+
+void wxpNotebook::MovePage(size_t page, wxAuiTabCtrl* to)
+{
+    wxAuiTabCtrl* from = TabsOfPage(page);
+    wxAuiNotebookPage info = from->GetPage(from->GetIdxFromWindow(GetPage(page)));
+    info.active = false;
+    from->RemovePage(info.window);
+    to->AddPage(info.window, info);
+}
+
+bool wxpNotebook::LoadPerspective(const wxString& text)
+{
+    if (text.empty())
+        return false;
+    const std::optional<Perspective> perspective = Perspective::Parse(text, GetPageCount());
+    if (!perspective) {
+        LogWarning("Notebook loaded empty perspective but now has tabs. Try resetting Plonix "
+                   "preferences");
+        return false;
+    }
+
+    const wxWindowUpdateLocker noUpdates(this);
+    wxAuiTabCtrl* const first = TabsOfPage(0);
+    for (size_t page = 0; page < GetPageCount(); page++)
+        MovePage(page, first);
+    RemoveEmptyTabFrames();
+
+    std::vector<wxAuiTabCtrl*> tabs{first};
+    for (const TabGroup& group : perspective->groups | std::views::drop(1)) {
+        Split(group.pages.front(), wxBOTTOM);
+        tabs.push_back(TabsOfPage(group.pages.front()));
+    }
+    for (size_t i = 0; i < tabs.size(); i++) {
+        const TabGroup& group = perspective->groups[i];
+        for (const size_t page : group.pages)
+            MovePage(page, tabs[i]);
+        m_mgr.GetPane(GetTabFrameFromTabCtrl(tabs[i])).name = group.name;
+        tabs[i]->SetActivePage(group.active);
+        tabs[i]->DoShowHide();
+    }
+    m_mgr.LoadPerspective(perspective->sizes);
+    DoSizing();
+
+    m_curPage = wxNOT_FOUND;
+    SetSelection(perspective->selected);
+    return true;
+}
+
+}

@@ -1,0 +1,132 @@
+#include <wx/wxptextctrl.h>
+
+#include <wx/wxpautocompleter.h>
+#include <wx/wxpdrawing.h>
+#include <wx/wxplonixcolors.h>
+
+#include <plonix/plonixapp.h>
+#include <zelk/optionsfile.h>
+
+#include <gtk/gtk.h>
+
+namespace plonix {
+namespace {
+
+constexpr long k_NoClearButton = wxTE_READONLY | wxTE_RICH2 | wxTE_MULTILINE;
+constexpr long k_NoCompletion = wxTE_READONLY | wxTE_MULTILINE | wxTE_PASSWORD | wxTE_RICH;
+
+/// The rich styles only switch features off.
+long NativeStyle(long style)
+{
+    const long border = style & wxBORDER_MASK ? 0 : wxBORDER_NONE;
+    return (style & ~(wxTE_RICH | wxTE_RICH2)) | border;
+}
+
+bool IsCompletionOn()
+{
+    return PlonixApp::GetOptions().GetValue("Window", "AutoComplete", false);
+}
+
+}
+
+wxpTextCtrl::wxpTextCtrl(wxWindow* parent, int id, const wxString& value, const wxPoint& position,
+                         const wxSize& size, long style, const wxValidator& validator,
+                         const wxString& name)
+    : wxTextCtrl(parent, id, value, position, size, NativeStyle(style), validator, name)
+{
+    ApplyColors();
+    Bind(wxEVT_SYS_COLOUR_CHANGED, [this](wxSysColourChangedEvent& event) {
+        event.Skip();
+        ApplyColors();
+    });
+
+    if (!(style & wxTE_MULTILINE))
+        SetMinSize(wxSize(-1, GetCharHeight() + 4));
+    if (!(style & k_NoCompletion) && IsCompletionOn())
+        AutoComplete(new wxpAutoCompleter);
+    if (!(style & k_NoClearButton))
+        AddClearButton();
+}
+
+bool wxpTextCtrl::Enable(bool enable)
+{
+    if (!wxTextCtrl::Enable(enable))
+        return false;
+    ApplyColors();
+    if (!enable)
+        ShowClearButton(false);
+    Refresh();
+    return true;
+}
+
+void wxpTextCtrl::ApplyColors()
+{
+    wxColour text = wxpGetColor(ColorName::Text);
+    wxColour background = wxpGetColor(ColorName::WindowBGDarker);
+    if (!IsEnabled() && !IsEditable()) {
+        background = wxpGetColor(ColorName::WindowBGLighter);
+    } else if (!IsEnabled()) {
+        text = Faded(text);
+        background = Faded(wxpGetColor(ColorName::WindowBG));
+    }
+
+    SetForegroundColour(text);
+    SetBackgroundColour(background);
+    wxTextAttr style = GetDefaultStyle();
+    style.SetTextColour(text);
+    SetDefaultStyle(style);
+}
+
+// The button is an icon of the native text box, which cannot have child windows.
+void wxpTextCtrl::AddClearButton()
+{
+    GtkWidget* entry = GetHandle();
+
+    // With an icon, the toolkit no longer reports the pointer over the text.
+    const auto onCrossing = +[](GtkWidget*, GdkEvent*, gpointer data) -> gboolean {
+        auto* box = static_cast<wxpTextCtrl*>(data);
+        const bool inside = box->GetScreenRect().Contains(wxGetMousePosition());
+        box->ShowClearButton(inside && box->IsThisEnabled());
+        return FALSE;
+    };
+    g_signal_connect(entry, "enter-notify-event", G_CALLBACK(onCrossing), this);
+    g_signal_connect(entry, "leave-notify-event", G_CALLBACK(onCrossing), this);
+
+    const auto onPress = +[](GtkEntry*, int, GdkEvent*, gpointer data) {
+        auto* box = static_cast<wxpTextCtrl*>(data);
+        box->ShowClearButton(false);
+        box->SetValue(wxString());
+    };
+    g_signal_connect(entry, "icon-press", G_CALLBACK(onPress), this);
+
+    Bind(wxEVT_SET_FOCUS, [this](wxFocusEvent& event) {
+        event.Skip();
+        ShowClearButton(true);
+    });
+    Bind(wxEVT_KILL_FOCUS, [this](wxFocusEvent& event) {
+        event.Skip();
+        ShowClearButton(false);
+    });
+    Bind(wxEVT_KEY_DOWN, [this](wxKeyEvent& event) {
+        event.Skip();
+        ShowClearButton(false);
+    });
+}
+
+void wxpTextCtrl::ShowClearButton(bool show)
+{
+    if (HasFlag(wxTE_MULTILINE))
+        return;
+    gtk_entry_set_icon_from_icon_name(GTK_ENTRY(GetHandle()), GTK_ENTRY_ICON_SECONDARY,
+                                      show && !IsEmpty() ? "window-close-symbolic" : nullptr);
+}
+
+bool wxpTextCtrl::IsCompletionListShown() const
+{
+    // GTK has no function for this, but its list takes all input while it is open.
+    GtkWidget* owner = gtk_grab_get_current();
+    return GTK_IS_WINDOW(owner) && HasFocus()
+        && gtk_window_get_type_hint(GTK_WINDOW(owner)) == GDK_WINDOW_TYPE_HINT_COMBO;
+}
+
+}
