@@ -1,0 +1,128 @@
+#include "framenumbering.h"
+
+#include "plonixlib/distributedjobs.h"
+
+namespace plonix {
+namespace {
+
+std::shared_ptr<Job> NewSequence(const OptionMap& values)
+{
+    return test::NewJobWith<SequenceDistributor>(values);
+}
+
+/// Returns the files as "NUMBER:SCENE", and "..." if the list is incomplete.
+String Listed(const Job& job)
+{
+    const ExpectedFrames list = ListExpectedFrames(job);
+    String text;
+    for (const ExpectedFrame& frame : list.frames) {
+        AppendSeparated(text, " ", String().AppendSigned(frame.number) + ":");
+        text += frame.scene ? String().AppendSigned(*frame.scene) : "none";
+    }
+    return list.isComplete ? text : text + " ...";
+}
+
+TEST(FrameNumbering, ListsTheFilesThatAJobWrites)
+{
+    const struct {
+        OptionMap values;
+        const char* expected;
+    } cases[] = {
+        {{{p_Range, "1-4"}}, "1:1 2:2 3:3 4:4"},
+        {{{p_Range, "1-2,5"}, {p_PacketSize, "9"}}, "1:1 2:2 5:5"},
+        {{{p_Range, "1-4"}, {p_RenumberStart, "101"}}, "101:1 102:2 103:3 104:4"},
+        {{{p_Range, "5-7"}, {p_RenumberBy, "10"}}, "5:5 15:6 25:7"},
+        {{{p_Range, "1-4"}, {p_SequenceBy, "0.5"}, {p_PacketSize, "2"}, {p_RenumberStart, "0"}},
+         "0:1 1:1 2:2 3:2 4:3 5:3 6:4 7:4"},
+        {{{p_Range, "1-9"}, {p_SequenceBy, "3"}, {p_PacketSize, "9"}}, "1:1 2:4 3:7"},
+        {{{p_Range, "1-2"}, {p_SequenceBy, "0.2"}}, "1:1 2:1 3:1 4:1 5:1 6:2 7:2 8:2 9:2 10:2"},
+        {{{p_Range, "1-3"}, {p_SequenceBy, "-1"}, {p_RenumberBy, "0"}, {p_PacketSize, "0"}},
+         "1:1 2:2 3:3"},
+        {{{p_Range, "20000001-20000003"}}, "20000001:20000001 20000002:20000002 20000003:20000003"},
+        {{{p_Range, "2147483646-2147483647"}, {p_RenumberBy, "2"}}, "2147483646:2147483646 ..."},
+        {{{p_Range, ""}}, ""},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(Listed(*NewSequence(c.values)), c.expected);
+}
+
+TEST(FrameNumbering, FindsTheSceneFramesOfACustomRange)
+{
+    const struct {
+        OptionMap values;
+        const char* expected;
+    } cases[] = {
+        {{{p_Range, "1-20"}, {p_CustomRange, "10-12,30"}}, "10:10 11:11 12:12 30:30"},
+        {{{p_Range, "1-20"}, {p_CustomRange, "101,130"}, {p_RenumberStart, "101"}}, "101:1 130:30"},
+        {{{p_Range, "1-4"}, {p_CustomRange, "3,4,99"}, {p_SequenceBy, "0.5"}}, "3:2 4:2 99:none"},
+        {{{p_CustomRange, "7"}}, "7:7"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(Listed(*NewSequence(c.values)), c.expected);
+}
+
+TEST(FrameNumbering, StopsAtAMillionFiles)
+{
+    for (const OptionMap& values :
+         {OptionMap{{p_Range, "1-90000000"}}, OptionMap{{p_Range, "1-9"}, {p_SequenceBy, "1e-300"}},
+          OptionMap{{p_Range, "1"}, {p_CustomRange, "1-90000000"}}}) {
+        const ExpectedFrames list = ListExpectedFrames(*NewSequence(values));
+        EXPECT_EQ(list.frames.size(), FrameNumbering::k_MaxFiles);
+        EXPECT_FALSE(list.isComplete);
+    }
+    EXPECT_FALSE(ListExpectedFrames(*NewSequence({{p_Range, "1,2000000000"}})).isComplete);
+}
+
+TEST(RepeatedJob, RendersSceneFramesIntoTheSameFiles)
+{
+    const auto job = NewSequence({{p_Name, "shot"},
+                                  {p_Range, "1-20"},
+                                  {p_RenumberStart, "101"},
+                                  {p_RenumberBy, "10"},
+                                  {p_Status, "7"}});
+    const auto repeated = CreateRepeatedJob(*job, FrameSet({{3, 5}, {9, 9}}));
+    ASSERT_TRUE(repeated);
+    EXPECT_EQ(repeated->Name(), "shot");
+    EXPECT_EQ(repeated->Get(p_Range), "3-5,9");
+    EXPECT_EQ(repeated->Status(), JobStatus::Pending);
+    EXPECT_NE(repeated->ID(), job->ID());
+    EXPECT_EQ(Listed(*repeated), "121:3 131:4 141:5 181:9");
+    EXPECT_EQ(job->Get(p_Range), "1-20");
+
+    // Other jobs must not begin to renumber.
+    const auto plain = CreateRepeatedJob(*NewSequence({{p_Range, "1-9"}}), FrameSet({4, 4}));
+    EXPECT_EQ(plain->Get(p_RenumberStart), "");
+}
+
+TEST(RepeatedJob, HasWorkAlthoughTheOriginalHasFinishedTheFrame)
+{
+    const auto job = NewSequence({{p_Range, "1-9"}});
+    job->SetParameter(p_WorkFinished, "4");
+    EXPECT_TRUE(CreateRepeatedJob(*job, FrameSet({4, 4}))->WorkAvailable());
+}
+
+TEST(UnfinishedFrames, AreThoseThatAJobMayStillWrite)
+{
+    const auto job = NewSequence({{p_Range, "1-5"}});
+    job->SetParameter(p_WorkFinished, "1-2");
+    const auto unit = test::TakeUnit(*job);
+
+    UnfinishedFrames unfinished;
+    unfinished.Add(*job);
+    String frames;
+    for (int frame = 0; frame < 9; ++frame)
+        frames += unfinished.Has(frame) ? '1' : '0';
+    EXPECT_EQ(frames, "000111000") << "of which the unit has " << unit->Name();
+    EXPECT_FALSE(unfinished.Has(std::nullopt));
+
+    unfinished.Add(*test::NewJob());
+    EXPECT_TRUE(unfinished.Has(std::nullopt));
+
+    UnfinishedFrames none;
+    job->SetStatus(JobStatus::Complete);
+    none.Add(*job);
+    EXPECT_FALSE(none.Has(4));
+}
+
+}
+}
