@@ -1,0 +1,67 @@
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include <plonix/jobmessages.h>
+
+#include "framenumbering.h"
+
+namespace plonix {
+
+/// The job whose files are checked, as the master last reported it, and the jobs that render some of
+/// its frames again.
+///
+/// Not thread-safe.
+class WatchedJob {
+public:
+    /// What a report has changed about the list of expected files.
+    struct Change {
+        bool formats = false;
+        bool frames = false;
+    };
+
+    explicit WatchedJob(const UID& id = UID::Null) : m_ID(id) {}
+
+    const UID& ID() const { return m_ID; }
+    /// Null until the master has reported the job, and after it was deleted.
+    const std::shared_ptr<Job>& Get() const { return m_Job; }
+    explicit operator bool() const { return m_Job != nullptr; }
+    bool IsDeleted() const { return m_Deleted; }
+
+    // These take over reports of the master, and ignore those about other jobs.
+
+    Change Update(const JobMsg& message);
+    Change Update(const JobParameterMsg& message);
+    /// Returns true if the watched job no longer exists.
+    bool Delete(const UID& id);
+
+    /// Forgets the job until the master reports it again.
+    void Disconnect();
+
+    /// Submits a job that renders these frames again, and returns it. Returns null if the range is not
+    /// accepted.
+    std::shared_ptr<const Job> Repeat(const FrameSet& frames);
+    /// Asks the master for the progress of the held jobs.
+    void RequestProgress() const;
+    UnfinishedFrames Unfinished() const;
+
+private:
+    /// The values that decide which files are expected. The first one holds the formats.
+    using Source = std::array<String, 7>;
+
+    struct Repeated {
+        std::shared_ptr<Job> job;
+        bool mayBeLost = false; ///< The connection has ended since the job was sent.
+    };
+
+    static Source SourceOf(const Job* job);
+    Change ChangeSince(const Source& before) const;
+
+    UID m_ID;
+    std::shared_ptr<Job> m_Job;
+    bool m_Deleted = false;
+    map<UID, Repeated> m_Repeated; // without those that have finished
+};
+
+}

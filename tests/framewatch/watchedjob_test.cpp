@@ -1,0 +1,94 @@
+#include "watchedjob.h"
+
+#include <plonix/rendernames.h>
+
+#include "plonixlib/distributedjobs.h"
+
+namespace plonix {
+namespace {
+
+std::shared_ptr<Job> NewSequence(const String& range)
+{
+    return test::NewJobWith<SequenceDistributor>({{p_Range, range}});
+}
+
+std::shared_ptr<JobMsg> ReportOf(const Job& job, bool withStatus)
+{
+    const auto message = JobMsg::Create(SDuplicateJob(job, withStatus));
+    message->m_WithStatus = withStatus;
+    return message;
+}
+
+TEST(WatchedJob, KeepsTheProgressUntilAReportHasIt)
+{
+    const auto job = NewSequence("1-9");
+    job->SetParameter(p_WorkFinished, "1-5");
+    WatchedJob watched(job->ID());
+    EXPECT_FALSE(watched);
+    EXPECT_TRUE(watched.Update(*ReportOf(*job, /*withStatus=*/true)).frames);
+    EXPECT_FALSE(watched.Unfinished().Has(5));
+    EXPECT_TRUE(watched.Unfinished().Has(6));
+
+    job->SetParameter(p_WorkFinished, "6");
+    const WatchedJob::Change change = watched.Update(*ReportOf(*job, /*withStatus=*/false));
+    EXPECT_FALSE(change.frames || change.formats);
+    EXPECT_FALSE(watched.Unfinished().Has(5));
+    EXPECT_TRUE(watched.Unfinished().Has(6));
+    watched.Update(*ReportOf(*job, /*withStatus=*/true));
+    EXPECT_FALSE(watched.Unfinished().Has(6));
+}
+
+TEST(WatchedJob, TellsWhenOtherFilesAreExpected)
+{
+    const auto job = NewSequence("1-9");
+    WatchedJob watched(job->ID());
+    watched.Update(*ReportOf(*job, /*withStatus=*/true));
+
+    const auto change = [&](const char* name, const char* value) {
+        return watched.Update(*JobParameterMsg::Create(job->ID(), name, value)).frames;
+    };
+    EXPECT_TRUE(change(p_Range, "1-10"));
+    EXPECT_FALSE(change(p_Range, "1-10"));
+    EXPECT_TRUE(change("customrange", "3"));
+    EXPECT_TRUE(change(p_RenumberStart, "3"));
+    EXPECT_FALSE(change(p_Priority, "3"));
+    EXPECT_FALSE(change("Unknown", "3"));
+    EXPECT_FALSE(watched.Update(*JobParameterMsg::Create(UID(true), p_Range, "7")).frames);
+    EXPECT_FALSE(watched.Update(*ReportOf(*NewSequence("7"), true)).frames);
+    EXPECT_EQ(watched.Get()->ID(), job->ID());
+}
+
+TEST(WatchedJob, CountsFramesThatAreRenderedAgainAsUnfinished)
+{
+    const auto job = NewSequence("1-9");
+    job->SetStatus(JobStatus::Complete);
+    WatchedJob watched(job->ID());
+    watched.Update(*ReportOf(*job, /*withStatus=*/true));
+    EXPECT_FALSE(watched.Unfinished().Has(4));
+
+    const auto repeated = watched.Repeat(FrameSet({4, 5}));
+    ASSERT_TRUE(repeated);
+    EXPECT_TRUE(watched.Unfinished().Has(4));
+    EXPECT_FALSE(watched.Unfinished().Has(6));
+
+    const auto progressed = SDuplicateJob(*repeated, /*copyDistributor=*/false);
+    progressed->SetParameter(p_WorkFinished, "4");
+    watched.Update(*ReportOf(*progressed, /*withStatus=*/true));
+    EXPECT_FALSE(watched.Unfinished().Has(4));
+    EXPECT_TRUE(watched.Unfinished().Has(5));
+    EXPECT_EQ(watched.Get()->ID(), job->ID());
+
+    // The master does not know a job that was lost with the connection; it is sent again.
+    watched.Disconnect();
+    EXPECT_FALSE(watched);
+    EXPECT_FALSE(watched.Delete(repeated->ID()));
+    EXPECT_TRUE(watched.Unfinished().Has(5));
+    EXPECT_FALSE(watched.Delete(repeated->ID()));
+    EXPECT_FALSE(watched.Unfinished().Has(5));
+
+    EXPECT_TRUE(watched.Delete(job->ID()));
+    EXPECT_TRUE(watched.IsDeleted());
+}
+
+}
+}
