@@ -1,3 +1,7 @@
-#include "framewatchapp.h"
+#include "framewatch.h"
 
-wxIMPLEMENT_APP(plonix::FramewatchApp);
+int main(int argc, char** argv)
+{
+    plonix::RunGraphicalProgram(argc, argv,
+                                []() -> plonix::wxPlonixApp* { return new plonix::Framewatch; });
+}

@@ -1,0 +1,270 @@
+#include "mainwindow.h"
+
+#include <wx/gauge.h>
+#include <wx/sizer.h>
+#include <wx/wupdlock.h>
+
+#include <numeric>
+
+#include <plonix/command.h>
+#include <plonix/distributornames.h>
+#include <plonix/plonixapp.h>
+#include <plonix/rendernames.h>
+#include <wx/wxpchoice.h>
+#include <wx/wxplonixapp.h>
+#include <wx/wxpstatictext.h>
+#include <wx/wxpstring.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+#include "filelist.h"
+#include "jobmenu.h"
+
+namespace plonix {
+namespace {
+
+constexpr int k_Gap = 5;
+
+FileScan::Found FindNewFile(const Path& path)
+{
+    if (WouldLog(LogLevel::Info))
+        LogInfo("  Checked " + path);
+    return RegularFile::Find(path);
+}
+
+}
+
+MainWindow::MainWindow(WatchedJob& job)
+    : wxPlonixFrame(_("Framewatch"), wxDefaultPosition, wxSize(600, 400)),
+      m_Job(job)
+{
+    BuildMenus();
+    LoadWindowPosition();
+    BuildControls();
+
+    Bind(wxPLONIX_CONNECT_EVENT, [this](wxCommandEvent& event) {
+        event.Skip();
+        SetConnected(true);
+        CheckFiles();
+    });
+    Bind(wxPLONIX_DISCONNECT_EVENT, [this](wxCommandEvent& event) {
+        event.Skip();
+        m_Job.Disconnect();
+        SetConnected(false);
+        m_RefreshTimer.Stop();
+    });
+    m_RefreshTimer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { CheckFiles(); });
+    Bind(wxEVT_IDLE, [this](wxIdleEvent& event) {
+        event.Skip();
+        UpdateJobMenu();
+    });
+    Bind(wxEVT_CLOSE_WINDOW, &MainWindow::OnClose, this);
+
+    SetConnected(false);
+    FinishedBuilding();
+    Show();
+}
+
+void MainWindow::BuildControls()
+{
+    CreateStatusBar(3);
+    GetStatusBar()->SetBackgroundColour(wxpGetColor(ColorName::WindowBGLighter));
+    GetStatusBar()->SetForegroundColour(wxpGetColor(ColorName::Text));
+
+    m_Choice = new wxpChoice(this, wxID_ANY);
+    m_Choice->Bind(wxEVT_COMBOBOX, [this](wxCommandEvent& event) {
+        event.Skip();
+        RefillList();
+    });
+    m_Remark = new wxpStaticText(this, wxID_ANY, wxString());
+    m_List = new FileList(this);
+    m_Checker.emplace(*m_List, [this] { UpdateStatusBar(); });
+    m_Gauge = new wxGauge(this, wxID_ANY, 1, wxDefaultPosition, wxSize(-1, 10));
+    m_Notice = new wxpStaticText(this, wxID_ANY, wxString(), wxDefaultPosition, wxDefaultSize,
+                                 wxALIGN_CENTRE_HORIZONTAL);
+
+    auto* formats = new wxBoxSizer(wxHORIZONTAL);
+    formats->Add(new wxpStaticText(this, wxID_ANY, _("Select a format: ")),
+                 wxSizerFlags().CenterVertical());
+    formats->Add(m_Choice, wxSizerFlags(1).CenterVertical());
+
+    const auto flags = wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT, k_Gap);
+    m_ContentSizer = new wxBoxSizer(wxVERTICAL);
+    m_ContentSizer->Add(formats, wxSizerFlags(flags).Border(wxLEFT | wxRIGHT | wxTOP, k_Gap));
+    m_ContentSizer->AddSpacer(k_Gap);
+    m_ContentSizer->Add(m_Remark, flags);
+    m_ContentSizer->Add(m_List, wxSizerFlags(flags).Proportion(1));
+    m_ContentSizer->Add(m_Gauge, flags);
+    m_ContentSizer->AddSpacer(k_Gap);
+
+    m_NoticeSizer = new wxBoxSizer(wxVERTICAL);
+    m_NoticeSizer->AddStretchSpacer(1);
+    m_NoticeSizer->Add(m_Notice, wxSizerFlags().Center().Border(wxALL, k_Gap));
+    m_NoticeSizer->AddStretchSpacer(2);
+
+    auto* sizer = new wxBoxSizer(wxVERTICAL);
+    sizer->Add(m_ContentSizer, wxSizerFlags(1).Expand());
+    sizer->Add(m_NoticeSizer, wxSizerFlags(1).Expand());
+    SetSizer(sizer);
+}
+
+void MainWindow::SetKeyProblem(const String& problem)
+{
+    m_KeyProblem = ToWx(problem);
+    UpdateContent();
+}
+
+void MainWindow::SetConnected(bool connected)
+{
+    m_Connected = connected;
+    if (connected)
+        m_KeyProblem.clear();
+    UpdateContent();
+}
+
+void MainWindow::UpdateContent()
+{
+    const wxString reason = ReasonForEmptyList();
+    const bool hasContent = reason.empty();
+    const bool showProgress = AnalysisSettings::Read(PlonixApp::GetOptions()).showProgress;
+
+    const wxWindowUpdateLocker lock(this);
+    m_Notice->SetLabel(reason);
+    GetSizer()->Show(m_ContentSizer, hasContent, /*recursive=*/true);
+    GetSizer()->Show(m_NoticeSizer, !hasContent, /*recursive=*/true);
+    m_Remark->Show(hasContent && !m_Remark->GetLabel().empty());
+    m_Gauge->Show(hasContent && showProgress);
+    Layout();
+}
+
+wxString MainWindow::ReasonForEmptyList() const
+{
+    if (!m_Connected)
+        return m_KeyProblem.empty() ? _("Not connected to the Master") : m_KeyProblem;
+    if (m_List->GetItemCount() > 0)
+        return {};
+    if (m_Job.IsDeleted())
+        return _("The job no longer exists");
+    if (!m_Job)
+        return _("Waiting for the job");
+    return m_Formats.empty() ? _("The job has no image formats yet")
+                             : _("The job has no frame range");
+}
+
+void MainWindow::UpdateStatusBar()
+{
+    const FrameFiles& files = m_List->Files();
+    SetStatusText(wxString::Format("%zu Files", files.Count()), 0);
+    SetStatusText(wxString::Format("%zu Missing", files.CountOf(Verdict::Missing)), 1);
+    SetStatusText(wxString::Format("%zu Too Small", files.CountOf(Verdict::TooSmall)), 2);
+    m_Gauge->SetRange(std::max(1, static_cast<int>(m_Checker->FileCount())));
+    m_Gauge->SetValue(static_cast<int>(m_Checker->CheckedCount()));
+}
+
+void MainWindow::UpdateJobMenu()
+{
+    // An open menu must not lose its items.
+    if (m_JobMenuOutdated && !IsMenuOpen()) {
+        m_JobMenuOutdated = false;
+        m_JobMenu->Fill(m_Job.Get(), Command::ForHistory);
+    }
+}
+
+void MainWindow::ShowJob(WatchedJob::Change change)
+{
+    const std::shared_ptr<Job>& job = m_Job.Get();
+    m_JobMenuOutdated |= change.formats || m_JobMenu->GetJob() != job;
+    if (job) {
+        const bool otherFormat =
+            change.formats && AddFormat(job->GetParameterString(p_ImageFormat));
+        if (otherFormat || change.frames)
+            RefillList();
+    } else if (m_Job.IsDeleted()) {
+        m_Remark->SetLabel(_("The job no longer exists"));
+    }
+    m_Choice->Enable(job != nullptr);
+    UpdateContent();
+}
+
+bool MainWindow::AddFormat(const String& value)
+{
+    const wxString before = m_Choice->GetStringSelection();
+    m_Formats = SplitImageFormats(value);
+    m_Choice->Clear();
+    for (const ImageFormat& format : m_Formats)
+        m_Choice->Append(ToWx(format.local));
+
+    if (m_Formats.empty()) {
+        ClearList();
+        return false;
+    }
+    const int same = m_Choice->FindString(before, /*caseSensitive=*/true);
+    m_Choice->SetSelection(std::max(same, 0));
+    return same < 0;
+}
+
+void MainWindow::RefillList()
+{
+    SetFormat(m_Choice->GetSelection());
+}
+
+void MainWindow::SetFormat(int index)
+{
+    if (!m_Job || index < 0 || index >= std::ssize(m_Formats))
+        return;
+
+    ClearList();
+    const Job& job = *m_Job.Get();
+    String range;
+    if (!job.GetParameter(p_CustomRange, range) || !job.GetParameter(p_UserRange, range))
+        return LogError("Could not get range from Job: " + job.Name());
+
+    const Path& format = m_Formats[index].local;
+    LogStatus("Displaying:\n\tFormat: " + format + "\n\tRange: " + range);
+    ExpectedFrames expected = ListExpectedFrames(job);
+    if (expected.frames.empty())
+        LogWarning("Job '" + job.Name() + "' has empty range: " + range);
+    m_List->SetFiles(FrameFiles(format, std::move(expected.frames)));
+    if (!expected.isComplete) {
+        m_Remark->SetLabel(
+            wxString::Format(_("The range is too wide. Only the first %d files are listed."),
+                             m_List->GetItemCount()));
+    }
+    UpdateContent();
+    m_RefreshTimer.Stop();
+    CheckFiles(FindNewFile);
+}
+
+void MainWindow::ClearList()
+{
+    m_Checker->Cancel();
+    m_CommandRunning = false;
+    m_List->SetFiles({});
+    m_Remark->SetLabel(wxString());
+    UpdateStatusBar();
+}
+
+void MainWindow::CheckFiles(const FileScan::LookUp& lookUp)
+{
+    if (m_Checker->IsRunning())
+        return;
+
+    // Only the answer to a request tells which frames are finished.
+    if (m_Connected)
+        m_Job.RequestProgress();
+
+    m_Settings = AnalysisSettings::Read(PlonixApp::GetOptions());
+    vector<size_t> files(m_List->Files().Count());
+    std::iota(files.begin(), files.end(), 0);
+    const auto finished = [this, count = files.size()](const vector<size_t>&) {
+        if (!m_Connected)
+            return;
+        const auto pause = AnalysisSettings::Read(PlonixApp::GetOptions()).refresh;
+        LogStatus(SFormat("Finished scanning %zu files. Will scan again in %d ms", count,
+                          static_cast<int>(pause.count())));
+        m_RefreshTimer.StartOnce(std::max(1, static_cast<int>(pause.count())));
+    };
+    m_Checker->Start(std::move(files), m_Settings, finished, lookUp);
+}
+
+}

@@ -1,0 +1,97 @@
+#pragma once
+
+#include <optional>
+
+#include <wx/timer.h>
+
+#include <wx/wxplonixframe.h>
+
+#include "filechecker.h"
+#include "imageformats.h"
+#include "watchedjob.h"
+
+class wxGauge;
+
+namespace plonix {
+
+class JobMenu;
+class wxpChoice;
+class wxpStaticText;
+
+/// Lists the files that a job should have written, and offers commands on them.
+class MainWindow : public wxPlonixFrame {
+public:
+    explicit MainWindow(WatchedJob& job);
+
+    /// Shows what the master has reported about the job.
+    void ShowJob(WatchedJob::Change change);
+    /// Shows why the master cannot be reached.
+    void SetKeyProblem(const String& problem);
+
+private:
+    struct MenuRow;
+    static const MenuRow k_FileMenu[];
+    static const MenuRow k_JobMenu[];
+
+    void BuildMenus();
+    void BuildControls();
+
+    void SetConnected(bool connected);
+    /// Shows the list, or says why there is none.
+    void UpdateContent();
+    wxString ReasonForEmptyList() const;
+    void UpdateStatusBar();
+    void UpdateJobMenu();
+
+    // The list
+
+    /// Returns true if another format than before is selected.
+    bool AddFormat(const String& value);
+    void SetFormat(int index);
+    void RefillList();
+    void ClearList();
+    void CheckFiles(const FileScan::LookUp& lookUp = RegularFile::Find);
+
+    // Commands
+
+    const MenuRow* FindCommand(int id) const;
+    bool IsEnabled(const MenuRow& command) const;
+    void OnMenu(wxCommandEvent& event);
+    void RunJobCommand(int id);
+    void OnClose(wxCloseEvent& event);
+
+    void OnSelectBad();
+    void OnRequeueSelected();
+    void OnRequeueBad();
+    void OnDeleteSelected();
+    void OnDeleteBad();
+    void OnConfig();
+    void OnCustomRange();
+    void OnChangePaths();
+
+    /// Looks up the bad files once more, and calls `act` with those that have not changed.
+    void WithBadFiles(std::function<void(const vector<size_t>&)> act);
+    void RequeueFiles(const vector<size_t>& files);
+    void DeleteFiles(const vector<size_t>& files);
+
+    WatchedJob& m_Job;
+    bool m_Connected = false;
+    wxString m_KeyProblem;
+    vector<ImageFormat> m_Formats; // the entries of the choice
+    AnalysisSettings m_Settings;
+    wxTimer m_RefreshTimer;
+    bool m_CommandRunning = false; // the checker works for a command
+    bool m_JobMenuOutdated = false;
+
+    JobMenu* m_JobMenu;
+    wxpChoice* m_Choice;
+    wxpStaticText* m_Remark; // above the list
+    FileList* m_List;
+    std::optional<FileChecker> m_Checker;
+    wxGauge* m_Gauge;
+    wxpStaticText* m_Notice; // in place of the list
+    wxSizer* m_ContentSizer;
+    wxSizer* m_NoticeSizer;
+};
+
+}
