@@ -30,7 +30,7 @@ protected:
     void OnDrawBackground(wxDC& dc, const wxRect& rectangle, int item, int flags) const override;
 
 private:
-    void Initialize();
+    void Initialize(const wxArrayString& choices);
     void OnKeyDown(wxKeyEvent& event);
 };
 

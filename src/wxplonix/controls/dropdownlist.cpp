@@ -5,14 +5,32 @@
 
 namespace plonix {
 
+void DropDownList::OnPopup()
+{
+    SetBackgroundColour(wxpGetColor(ColorName::WindowBGLighter));
+    SetForegroundColour(wxpGetColor(ColorName::Dark3D)); // the border
+    wxVListBoxComboPopup::OnPopup();
+}
+
+// The toolkit would paint the control in the desktop's colors while nothing is selected.
+void DropDownList::PaintComboControl(wxDC& dc, const wxRect& rectangle)
+{
+    OnDrawBg(dc, rectangle, m_value, wxODCB_PAINTING_CONTROL);
+    OnDrawItem(dc, rectangle, m_value, wxODCB_PAINTING_CONTROL);
+}
+
 long WithoutBorder(long style)
 {
     return style & wxBORDER_MASK ? style : style | wxBORDER_NONE;
 }
 
-void DrawListText(wxDC& dc, const wxRect& rectangle, const wxString& text, bool selected)
+void DrawListText(wxDC& dc, const wxRect& rectangle, const wxString& text, ListText look)
 {
-    dc.SetTextForeground(wxpGetColor(selected ? ColorName::WindowBGDarker : ColorName::Text));
+    wxColour color =
+        wxpGetColor(look == ListText::Selected ? ColorName::WindowBGDarker : ColorName::Text);
+    if (look == ListText::Disabled)
+        color = Faded(color);
+    dc.SetTextForeground(color);
     const int height = dc.GetTextExtent(text).y;
     dc.DrawText(text, rectangle.x + 6, rectangle.y + (rectangle.height - height) / 2);
 }

@@ -1,14 +1,23 @@
 #pragma once
 
-#include <wx/dc.h>
+#include <wx/odcombo.h>
 
 /// What wxpChoice and wxpComboBox have in common.
 namespace plonix {
 
+/// The list that opens below the control.
+class DropDownList : public wxVListBoxComboPopup {
+public:
+    void OnPopup() override;
+    void PaintComboControl(wxDC& dc, const wxRect& rectangle) override;
+};
+
 /// Adds wxBORDER_NONE unless the style has a border.
 long WithoutBorder(long style);
 
-void DrawListText(wxDC& dc, const wxRect& rectangle, const wxString& text, bool selected);
+enum class ListText { Normal, Selected, Disabled };
+
+void DrawListText(wxDC& dc, const wxRect& rectangle, const wxString& text, ListText look);
 void DrawListBackground(wxDC& dc, const wxRect& rectangle, bool selected);
 
 }

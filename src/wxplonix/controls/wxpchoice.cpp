@@ -14,27 +14,30 @@ const wxSize k_Margin(12, 8);
 wxpChoice::wxpChoice(wxWindow* parent, int id, const wxPoint& position, const wxSize& size,
                      int count, const wxString choices[], long style, const wxValidator& validator,
                      const wxString& name)
-    : wxOwnerDrawnComboBox(parent, id, wxString(), position, size, count, choices,
+    : wxOwnerDrawnComboBox(parent, id, wxString(), position, size, 0, nullptr,
                            WithoutBorder(style) | wxCB_READONLY, validator, name),
       wxpColorManaged(this)
 {
-    Initialize();
+    Initialize(wxArrayString(count, choices));
     SetMinSize(GetMinClientSize());
 }
 
 wxpChoice::wxpChoice(wxWindow* parent, int id, const wxPoint& position, const wxSize& size,
                      const wxArrayString& choices, long style, const wxValidator& validator,
                      const wxString& name)
-    : wxOwnerDrawnComboBox(parent, id, wxString(), position, size, choices,
+    : wxOwnerDrawnComboBox(parent, id, wxString(), position, size, 0, nullptr,
                            WithoutBorder(style) | wxCB_READONLY, validator, name),
       wxpColorManaged(this)
 {
-    Initialize();
+    Initialize(choices);
     SetMinSize(wxpChoice::DoGetBestSize());
 }
 
-void wxpChoice::Initialize()
+void wxpChoice::Initialize(const wxArrayString& choices)
 {
+    SetPopupControl(new DropDownList); // must precede the entries
+    if (!choices.empty())
+        Append(choices);
     SetThemeEnabled(false);
     SetFGColor(ColorName::Text);
     SetBGColor(ColorName::WindowBGLighter);
@@ -89,9 +92,12 @@ wxCoord wxpChoice::OnMeasureItem(size_t) const
 
 void wxpChoice::OnDrawItem(wxDC& dc, const wxRect& rectangle, int item, int flags) const
 {
-    const bool selected = flags & wxODCB_PAINTING_SELECTED && !(flags & wxODCB_PAINTING_CONTROL);
-    if (item != wxNOT_FOUND)
-        DrawListText(dc, rectangle, GetString(item), selected);
+    if (item == wxNOT_FOUND)
+        return;
+    ListText look = flags & wxODCB_PAINTING_SELECTED ? ListText::Selected : ListText::Normal;
+    if (flags & wxODCB_PAINTING_CONTROL)
+        look = IsEnabled() ? ListText::Normal : ListText::Disabled;
+    DrawListText(dc, rectangle, GetString(item), look);
 }
 
 void wxpChoice::OnDrawBackground(wxDC& dc, const wxRect& rectangle, int, int flags) const

@@ -7,6 +7,11 @@
 #include <wx/wxpdrawing.h>
 
 namespace plonix {
+namespace {
+
+constexpr int k_ButtonWidth = 18;
+
+}
 
 class wxpComboBox::TextColors : public wxpColorManaged {
 public:
@@ -19,27 +24,30 @@ public:
 wxpComboBox::wxpComboBox(wxWindow* parent, int id, const wxString& value, const wxPoint& position,
                          const wxSize& size, const wxArrayString& choices, long style,
                          const wxValidator& validator, const wxString& name)
-    : wxOwnerDrawnComboBox(parent, id, value, position, size, choices, WithoutBorder(style),
+    : wxOwnerDrawnComboBox(parent, id, value, position, size, 0, nullptr, WithoutBorder(style),
                            validator, name),
       wxpColorManaged(this)
 {
-    Initialize();
+    Initialize(choices);
 }
 
 wxpComboBox::wxpComboBox(wxWindow* parent, int id, const wxString& value, const wxPoint& position,
                          const wxSize& size, int count, const wxString choices[], long style,
                          const wxValidator& validator, const wxString& name)
-    : wxOwnerDrawnComboBox(parent, id, value, position, size, count, choices, WithoutBorder(style),
+    : wxOwnerDrawnComboBox(parent, id, value, position, size, 0, nullptr, WithoutBorder(style),
                            validator, name),
       wxpColorManaged(this)
 {
-    Initialize();
+    Initialize(wxArrayString(count, choices));
 }
 
 wxpComboBox::~wxpComboBox() = default;
 
-void wxpComboBox::Initialize()
+void wxpComboBox::Initialize(const wxArrayString& choices)
 {
+    SetPopupControl(new DropDownList); // must precede the entries
+    if (!choices.empty())
+        Append(choices);
     SetThemeEnabled(false);
     SetFGColor(ColorName::Text);
     SetBGColor(ColorName::WindowBGDarker);
@@ -54,7 +62,6 @@ void wxpComboBox::Initialize()
 
 void wxpComboBox::PlaceTextField(const wxSize& size)
 {
-    constexpr int k_ButtonWidth = 18;
     m_btnArea = wxRect(size.x - k_ButtonWidth, 0, k_ButtonWidth, size.y);
     m_tcArea = wxRect(0, 0, size.x - k_ButtonWidth, size.y).Deflate(2);
     m_text->SetSize(m_tcArea);
@@ -78,8 +85,9 @@ wxCoord wxpComboBox::OnMeasureItem(size_t) const
 
 void wxpComboBox::OnDrawItem(wxDC& dc, const wxRect& rectangle, int item, int flags) const
 {
-    if (item != wxNOT_FOUND)
-        DrawListText(dc, rectangle, GetString(item), flags & wxODCB_PAINTING_SELECTED);
+    if (!(flags & wxODCB_PAINTING_CONTROL) && item != wxNOT_FOUND)
+        DrawListText(dc, rectangle, GetString(item),
+                     flags & wxODCB_PAINTING_SELECTED ? ListText::Selected : ListText::Normal);
 }
 
 void wxpComboBox::OnDrawBackground(wxDC& dc, const wxRect& rectangle, int, int flags) const
@@ -112,12 +120,13 @@ void wxpComboBox::DrawFace(wxDC& dc) const
     const wxDCBrushChanger brush(dc, background);
     dc.DrawRectangle(size);
 
-    const int width = 3 * dc.GetCharWidth();
-    dc.SetBrush(button);
-    dc.DrawRectangle(size.x - width, 0, width, size.y);
+    if (!enabled) // the text field is hidden
+        DrawListText(dc, m_tcArea, GetValue(), ListText::Disabled);
 
-    const wxSize mark(width / 2, dc.GetCharHeight() / 2);
-    const int x = size.x - width + (width - mark.x) / 2;
+    dc.SetBrush(button);
+    dc.DrawRectangle(m_btnArea);
+    const wxSize mark(k_ButtonWidth / 2, dc.GetCharHeight() / 2);
+    const int x = m_btnArea.x + (k_ButtonWidth - mark.x) / 2;
     const int y = (size.y - mark.y) / 2;
     const wxPoint corners[] = {{x, y}, {x + mark.x, y}, {x + mark.x / 2, y + mark.y}};
     dc.SetBrush(arrow);

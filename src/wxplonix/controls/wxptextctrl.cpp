@@ -34,6 +34,7 @@ wxpTextCtrl::wxpTextCtrl(wxWindow* parent, int id, const wxString& value, const 
                          const wxString& name)
     : wxTextCtrl(parent, id, value, position, size, NativeStyle(style), validator, name)
 {
+    SetMargins(4);
     ApplyColors();
     Bind(wxEVT_SYS_COLOUR_CHANGED, [this](wxSysColourChangedEvent& event) {
         event.Skip();

@@ -13,6 +13,7 @@ window, dialog, menubar, menu, notebook > header, notebook > stack, .background 
     background-color: @window; background-image: none; color: @text; }
 entry, textview text, treeview.view, list, spinbutton {
     background-color: @darker; background-image: none; color: @text; border-color: @face; }
+entry:focus, spinbutton:focus { border-color: @accent; box-shadow: inset 0 0 0 1px @accent; }
 button, treeview header button {
     background-color: @face; background-image: none; color: @text; border-color: @darker;
     box-shadow: none; text-shadow: none; }
@@ -24,6 +25,17 @@ menuitem:disabled, menuitem:disabled label, button:disabled, button:disabled lab
 scrollbar, scrollbar trough { background-color: @darker; border-color: @darker; }
 scrollbar slider { background-color: mix(@face, @text, 0.3); }
 tooltip, tooltip.background { background-color: @darker; color: @text; }
+frame > border { border-color: mix(@window, @text, 0.25); }
+check, radio { background-color: @darker; background-image: none; border-color: @face; color: @text; }
+check:checked, radio:checked { background-color: @accent; color: @darker; }
+scale highlight, progressbar progress {
+    background-color: @accent; background-image: none; border-color: @accent; }
+
+/* Single-line controls have the height of ours. */
+entry { min-height: 17px; padding: 2px 5px; }
+spinbutton { min-height: 0; }
+spinbutton button { min-height: 0; }
+combobox button { min-height: 17px; padding: 2px 5px; }
 )";
 
 GtkCssProvider* StyleSheet(GdkScreen* screen)
@@ -57,7 +69,7 @@ void UpdateNativeStyle()
     const wxString style = Define("window", window) + Define("darker", darker)
         + Define("text", wxpGetColor(ColorName::Text))
         + Define("face", wxpGetColor(ColorName::ButtonFace)) + Define("selected", selectedRow)
-        + k_Rules;
+        + Define("accent", wxpGetColor(ColorName::Selected)) + k_Rules;
     gtk_css_provider_load_from_data(StyleSheet(screen), style.utf8_str(), -1, nullptr);
 
     // For icons and whatever else the rules do not cover.

@@ -91,7 +91,10 @@ void wxpRenderer::DrawDropArrow(wxWindow*, wxDC& dc, const wxRect& rectangle, in
     const wxColour color = wxpGetColor(ColorName::ButtonText);
     const wxDCBrushChanger brush(dc, color);
     const wxDCPenChanger pen(dc, ThinPen(color));
-    const wxRect area = wxRect(rectangle).Deflate(2, 6);
+    constexpr int k_MaximumHeight = 8;
+    wxRect area = wxRect(rectangle).Deflate(2, 6);
+    if (area.height > k_MaximumHeight)
+        area.Deflate(0, (area.height - k_MaximumHeight) / 2);
     const int right = area.x + area.width;
     const wxPoint corners[] = {
         {right - 9, area.y}, {right - 1, area.y}, {right - 5, area.y + area.height - 1}};
