@@ -46,26 +46,28 @@ public:
     bool ScrollPages(int pages) override;
     /// Scrolls to a position in pixels, clamped to the content.
     void ScrollTo(int orientation, int position);
+    /// Scrolls no further than necessary to show a line completely.
+    void ScrollToLine(int line);
+    /// Scrolls by one step of a scroll bar, such as wxEVT_SCROLLWIN_PAGEDOWN.
+    void ScrollStep(int orientation, wxEventType step);
 
     int GetScrollPos(int orientation) const override;
     int GetScrollThumb(int orientation) const override;
     int GetScrollRange(int orientation) const override;
-    /// As ScrollTo, but PostScroll is not called.
+    /// As ScrollTo, but does not call PostScroll.
     void SetScrollPos(int orientation, int position, bool refresh = true) override;
 
 protected:
     /// Draws the whole client area into `m_Bitmap`, for example through a wxMemoryDC. Coordinates
     /// are those of the client area, also on a high-resolution display.
     virtual void DrawBitmap() = 0;
-    /// Called after each change of the scroll position by the user or by ScrollTo.
+    /// Called after each scroll event, before the window is redrawn.
     virtual void PostScroll(wxScrollWinEvent&) {}
 
     /// Makes the scroll bars fit `m_LineCount`, `m_VirtualWidth` and the size of the window.
     void AdjustScrollbars();
-    /// Scrolls as a scroll bar event says.
-    void Scroll(wxScrollWinEvent& event);
-    /// Scrolls by one step of a scroll bar, such as wxEVT_SCROLLWIN_PAGEDOWN.
-    void Scroll(wxEventType step, int orientation);
+    /// Redraws in the next frame instead of after the refresh delay, to follow the user's input.
+    void RedrawNow();
     /// Sets a window that is redrawn whenever this one scrolls, such as a list's header.
     void CoScrollWindow(wxDoubleBufferedWindow* window) { m_CoScroll = window; }
 
@@ -76,9 +78,6 @@ protected:
     int m_CharWidth = 10; ///< never 0
     int m_VirtualWidth = 0;
     int m_LineCount = 0;
-    /// Visible character columns and lines, plus 2 for those that are partly visible.
-    int m_PageChars = 0;
-    int m_PageLines = 0;
     /// Keeps the end of a growing content visible while the view is at the end.
     bool m_FollowEnd = false;
     /// Logs every change of the scroll bars.
@@ -87,28 +86,34 @@ protected:
 private:
     void OnPaint(wxPaintEvent& event);
     void OnSize(wxSizeEvent& event);
+    void OnScroll(wxScrollWinEvent& event);
     void OnMouseWheel(wxMouseEvent& event);
     void OnRefreshTimer(wxTimerEvent& event);
     void OnAppearanceChanged(wxEvent& event);
 
     void Paint();
-    void FitToSize();
-    void RedrawNow();
+    bool BitmapFits() const;
+    void FitToClientSize();
+    void ScrollbarsChanged();
     void ShowScrollbars();
     void LogScrollbars() const;
 
+    int Unit(int orientation) const;
+    int Page(int orientation) const;
     ScrollPosition& Axis(int orientation);
     const ScrollPosition& Axis(int orientation) const;
 
     ScrollPosition m_Horizontal;
     ScrollPosition m_Vertical;
-    bool m_ScrollbarsChanged = false;
+    bool m_ScrollbarsPending = false;
+    bool m_SizePending = false;
+    wxSize m_FittedSize;
+    wxPoint m_WheelRotation; ///< not yet scrolled
+
     bool m_NeedsDraw = false;
-    wxSize m_KnownSize;
     wxTimer m_RefreshTimer;
     int m_RefreshDelay = 75;
     wxRect m_RefreshRect;
-    wxPoint m_WheelRotation;
     wxDoubleBufferedWindow* m_CoScroll = nullptr;
 };
 
