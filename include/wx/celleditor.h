@@ -22,7 +22,7 @@ public:
         std::function<void(Result)> end;
         /// Called after `end` when Tab (1) or Shift+Tab (-1) was pressed. Without it, Tab moves the
         /// focus as usual.
-        std::function<void(int)> next;
+        std::function<void(int)> next{};
     };
 
     /// Edits in `list`, which takes the focus when an editor that had it is closed.

@@ -9,6 +9,7 @@
 #include <wx/dc.h>
 #include <wx/listbase.h>
 
+#include <wx/celleditor.h>
 #include <wx/wxppanel.h>
 #include <zelk/string.h>
 
@@ -17,7 +18,6 @@ class wxImageList;
 namespace plonix {
 using namespace zelk;
 
-class CellEditor;
 class ListColumns;
 class wxDBListBody;
 class wxDBListHeader;
@@ -44,12 +44,12 @@ public:
     static constexpr long k_SingleSelection = 0x2000;
 
     struct ColumnHeader {
-        String m_Label;
+        String m_Label{};
         int m_Width = 150;
         int m_StartWidth = 0; ///< when the user began to resize the column
         bool m_Flag = true; ///< for the owner, such as the sort direction
         int m_Type = 0; ///< for the owner: what the column shows
-        String m_Custom; ///< for the owner
+        String m_Custom{}; ///< for the owner
         int m_Image = -1; ///< in the image list; -1 for none
         Align::Mode m_Align = Align::Left;
     };
@@ -172,17 +172,28 @@ protected:
     virtual void DrawCell(wxDC& dc, int row, int column, wxRect rect, bool hot);
     /// Returns the cursor for a position in a cell. It must remain valid.
     virtual const wxCursor* CustomizeCursor(int row, int column, int x, int y);
+    /// Called after a left click has changed the selection. `x` and `y` are relative to the cell.
+    virtual void OnCellPressed(int /*row*/, int /*column*/, int /*x*/, int /*y*/,
+                               const wxKeyboardState& /*modifiers*/)
+    {
+    }
     /// Removes the rows of the derived class.
     virtual void DoClear() {}
     /// Takes over the text of `m_Editor` for the cell (`m_EditRow`, `m_EditColumn`).
     virtual void CommitCellEdit() {}
 
     void AddColumn(const ColumnHeader& column);
+    /// As Remove, but sends no events.
+    void RemoveSilently(int pos, size_t count);
+    /// For a derived class that moves the anchor itself.
+    void SetItemCount(int count);
+    /// Sends wxEVT_LIST_ITEM_DESELECTED.
+    void DeselectRow(int row);
 
     /// The anchor: the row that Shift extends the selection from and that the arrow keys leave;
     /// -1 for none.
-    virtual int GetLastSelect() const;
-    void SetLastSelect(int row);
+    virtual int GetLastSelect() const { return m_LastSelect; }
+    virtual void SetLastSelect(int row) { m_LastSelect = row; }
 
     /// Draws a cell's text inside the padding and shortens it if necessary. Returns its width.
     /// `rect` becomes the rectangle without the padding.
@@ -192,7 +203,7 @@ protected:
     void EnableEditOverlay(int row, int column);
 
     int GetRowHeight() const;
-    int GetCellPadding() const;
+    static int GetCellPadding() { return 3; }
     const wxCursor* GetCurrentCursor() const;
     int FirstVisibleItem() const;
     int LastVisibleItem() const;
@@ -208,9 +219,15 @@ private:
     friend class wxDBListHeader;
 
     void InsertColumn(int pos, const ColumnHeader& column);
-    void EndCellEdit(bool commit);
+    void SendActivated(int row, int column);
+    void CommitEdit();
+    void EndEdit(CellEditor::Result result);
+    void OnKeyInOverlay(wxKeyEvent& event);
+    void SendListEvent(wxEventType type, const wxPoint& point, int row, int column,
+                       const wxString& text = wxString());
 
     std::unique_ptr<ListColumns> m_Columns;
+    int m_LastSelect = -1;
     wxImageList* m_ImageList = nullptr;
     wxDBListHeader* m_Header;
     wxDBListBody* m_Body;

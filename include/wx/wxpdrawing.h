@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include <wx/dc.h>
 #include <wx/pen.h>
 
@@ -7,6 +9,13 @@ namespace plonix {
 
 /// Adds `amount` to red, green and blue.
 wxColour Brighten(const wxColour& color, int amount);
+inline wxColour Brighten(const wxColour& color, int red, int green, int blue)
+{
+    const auto add = [](int channel, int amount) {
+        return static_cast<unsigned char>(std::clamp(channel + amount, 0, 255));
+    };
+    return {add(color.Red(), red), add(color.Green(), green), add(color.Blue(), blue)};
+}
 /// `a` at `ratio` 0, `b` at 1.
 wxColour Blend(const wxColour& a, const wxColour& b, double ratio);
 /// How disabled parts of owner-drawn controls look.

@@ -1,0 +1,93 @@
+#include <wx/celleditor.h>
+
+#include <wx/toplevel.h>
+#include <wx/wxptextctrl.h>
+
+namespace plonix {
+namespace {
+
+void ForEachWindow(wxWindow& window, const std::function<void(wxWindow&)>& visit)
+{
+    visit(window);
+    for (wxWindow* child : window.GetChildren())
+        ForEachWindow(*child, visit);
+}
+
+}
+
+CellEditor::CellEditor(wxWindow& list) : m_List(list), m_TopLevel(wxGetTopLevelParent(&list))
+{
+    // This event arrives before the click that moves the focus takes effect, so that a click on OK
+    // finds the edit committed.
+    if (m_TopLevel)
+        m_TopLevel->Bind(wxEVT_CHILD_FOCUS, &CellEditor::OnChildFocus, this);
+}
+
+CellEditor::~CellEditor()
+{
+    if (m_TopLevel)
+        m_TopLevel->Unbind(wxEVT_CHILD_FOCUS, &CellEditor::OnChildFocus, this);
+}
+
+void CellEditor::Begin(wxWindow& editor, Edit edit)
+{
+    End(Result::Commit);
+    m_Editor = &editor;
+    m_Edit = std::move(edit);
+    editor.Bind(wxEVT_CHAR_HOOK, &CellEditor::OnKey, this);
+    ForEachWindow(editor, [this](wxWindow& window) {
+        window.Bind(wxEVT_KILL_FOCUS, &CellEditor::OnFocusLost, this);
+    });
+    editor.SetFocus();
+}
+
+void CellEditor::End(Result result)
+{
+    if (!m_Editor)
+        return;
+    // Detached first, because committing can open a message box, which moves the focus again.
+    m_Editor = nullptr;
+    const Edit edit = std::exchange(m_Edit, {});
+    edit.end(result);
+}
+
+void CellEditor::OnKey(wxKeyEvent& event)
+{
+    const auto* text = dynamic_cast<wxpTextCtrl*>(wxWindow::FindFocus());
+    if (text && text->IsCompletionListShown()) {
+        event.Skip();
+        return;
+    }
+    switch (event.GetKeyCode()) {
+    case WXK_RETURN:
+    case WXK_NUMPAD_ENTER: End(Result::Commit); break;
+    case WXK_ESCAPE: End(Result::Cancel); break;
+    case WXK_TAB:
+        if (const auto next = m_Edit.next) {
+            End(Result::Commit);
+            next(event.ShiftDown() ? -1 : 1);
+            break;
+        }
+        [[fallthrough]];
+    default: event.Skip();
+    }
+}
+
+void CellEditor::OnChildFocus(wxChildFocusEvent& event)
+{
+    event.Skip();
+    if (m_Editor && !m_Editor->IsDescendant(event.GetWindow()))
+        End(Result::Commit);
+}
+
+/// Another window or program may have taken the focus, without an event for our window.
+void CellEditor::OnFocusLost(wxFocusEvent& event)
+{
+    event.Skip();
+    m_List.CallAfter([this] {
+        if (m_Editor && !m_Editor->IsDescendant(wxWindow::FindFocus()))
+            End(Result::Commit);
+    });
+}
+
+}

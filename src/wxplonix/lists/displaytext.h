@@ -1,0 +1,54 @@
+#pragma once
+
+#include <functional>
+#include <list>
+#include <unordered_map>
+
+#include <wx/dc.h>
+
+#include <zelk/string.h>
+
+namespace plonix {
+using namespace zelk;
+
+/// Cuts characters out of the middle of a text, and puts "..." in their place, until `measure`
+/// returns at most `width`. A text of less than five characters is not shortened. Sets `width` to
+/// the width of the returned text, which may still be too great.
+wxString ShortenText(const wxString& text, int& width,
+                     const std::function<int(const wxString&)>& measure);
+
+/// The same for the font of `dc`.
+wxString FormatDisplayString(const String& text, int& width, const wxDC& dc);
+
+/// Keeps shortened texts and their widths, because measuring takes as long as drawing.
+class DisplayTexts {
+public:
+    struct Shortened {
+        wxString text;
+        int width;
+    };
+
+    /// Returns the text as FormatDisplayString does. Line breaks become spaces. The result is valid
+    /// until the next call.
+    const Shortened& Get(const String& text, int width, const wxDC& dc);
+
+private:
+    struct Key {
+        std::string text;
+        int width;
+        bool operator==(const Key&) const = default;
+    };
+    struct Hash {
+        size_t operator()(const Key& key) const;
+    };
+    struct FontTexts {
+        wxFont font;
+        std::unordered_map<Key, Shortened, Hash> texts;
+    };
+
+    FontTexts& TextsIn(const wxFont& font);
+
+    std::list<FontTexts> m_Fonts;
+};
+
+}

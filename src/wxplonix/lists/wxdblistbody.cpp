@@ -1,0 +1,324 @@
+#include "lists/wxdblistbody.h"
+
+#include <wx/app.h>
+#include <wx/wxdblistctrl.h>
+#include <wx/wxpstring.h>
+
+#include "lists/listcolumns.h"
+
+namespace plonix {
+
+wxDBListBody::wxDBListBody(wxDBListCtrl& list, wxDoubleBufferedWindow* header, int lineHeight,
+                           int charWidth, bool single)
+    : wxDoubleBufferedWindow(&list, wxID_ANY, 0),
+      m_List(list),
+      m_Selection(*this, single),
+      m_TipTimer(this)
+{
+    m_LineHeight = lineHeight;
+    m_CharWidth = charWidth;
+    m_VirtualWidth = 2;
+    CoScrollWindow(header);
+
+    Bind(wxEVT_LEFT_DOWN, &wxDBListBody::OnLeftDown, this);
+    Bind(wxEVT_LEFT_UP, &wxDBListBody::OnLeftUp, this);
+    Bind(wxEVT_LEFT_DCLICK, &wxDBListBody::OnDoubleClick, this);
+    Bind(wxEVT_RIGHT_DOWN, &wxDBListBody::OnRightDown, this);
+    Bind(wxEVT_MOTION, &wxDBListBody::OnMotion, this);
+    Bind(wxEVT_LEAVE_WINDOW, &wxDBListBody::OnLeave, this);
+    Bind(wxEVT_MOUSE_CAPTURE_LOST, [](wxMouseCaptureLostEvent&) {});
+    Bind(wxEVT_TIMER, &wxDBListBody::OnTipTimer, this, m_TipTimer.GetId());
+    Bind(wxEVT_KEY_DOWN, &wxDBListBody::OnKey, this);
+    Bind(wxEVT_SIZE, &wxDBListBody::OnSize, this);
+}
+
+wxDBListBody::~wxDBListBody()
+{
+    if (HasCapture())
+        ReleaseMouse();
+}
+
+// Rows and geometry
+
+void wxDBListBody::SetRowCount(int count)
+{
+    m_LineCount = count;
+    AdjustScrollbars();
+}
+
+void wxDBListBody::Widen(int change)
+{
+    m_VirtualWidth += change;
+    AdjustScrollbars();
+}
+
+void wxDBListBody::ResetWidth()
+{
+    m_VirtualWidth = 0;
+    AdjustScrollbars();
+}
+
+wxRect wxDBListBody::CellRect(int row, int column) const
+{
+    const ListColumns& columns = *m_List.m_Columns;
+    return {columns.Left(column) - GetScrollPos(wxHORIZONTAL), LineToMouse(row),
+            column < columns.Count() ? columns[column].m_Width : 0, m_LineHeight};
+}
+
+wxRect wxDBListBody::RowRect(int row) const
+{
+    return {0, LineToMouse(row), GetClientSize().x, m_LineHeight};
+}
+
+wxRect wxDBListBody::ColumnRect(int column) const
+{
+    const wxRect cell = CellRect(0, column);
+    return {cell.x, 0, cell.width, GetClientSize().y};
+}
+
+int wxDBListBody::ColumnAt(int x, int* offset) const
+{
+    return m_List.m_Columns->At(x + GetScrollPos(wxHORIZONTAL), offset);
+}
+
+void wxDBListBody::EnsureVisible(int row)
+{
+    // A row above the view appears below two others, which show the user where it is.
+    constexpr int k_RowsAbove = 2;
+    if (LineToMouse(row) < 0)
+        ScrollTo(wxVERTICAL, (row - k_RowsAbove) * m_LineHeight);
+    else
+        ScrollToLine(row);
+}
+
+// Selection
+
+void wxDBListBody::Select(int row, int column)
+{
+    m_Mouse.reset();
+    m_Column = column;
+    m_Selection.Select(row);
+}
+
+void wxDBListBody::DeselectAll(bool resetAnchor)
+{
+    m_Selection.DeselectAll(resetAnchor);
+}
+
+int wxDBListBody::Anchor() const
+{
+    return m_List.GetLastSelect();
+}
+
+void wxDBListBody::SetAnchor(int row)
+{
+    m_List.SetLastSelect(row);
+}
+
+bool wxDBListBody::IsSelected(int row) const
+{
+    return m_List.IsRowSelected(row);
+}
+
+std::vector<int> wxDBListBody::Selected() const
+{
+    return m_List.GetSelection();
+}
+
+void wxDBListBody::OnSelect(int row, const Modifiers& modifiers)
+{
+    if (m_Mouse)
+        Send(wxEVT_LIST_ITEM_SELECTED, *m_Mouse, row, modifiers);
+    else
+        m_List.SendListEvent(wxEVT_LIST_ITEM_SELECTED, CellRect(row, m_Column).GetTopLeft(), row,
+                             m_Column);
+}
+
+void wxDBListBody::OnDeselect(int row, const Modifiers& modifiers)
+{
+    const bool toggled = m_Mouse && modifiers.control;
+    Send(wxEVT_LIST_ITEM_DESELECTED, toggled ? *m_Mouse : wxPoint(), row, modifiers);
+}
+
+void wxDBListBody::Send(wxEventType type, const wxPoint& point, int row, const Modifiers& modifiers)
+{
+    m_List.SendListEvent(type, point, row, ColumnAt(point.x), Letters(modifiers));
+}
+
+// Mouse
+
+void wxDBListBody::OnLeftDown(wxMouseEvent& event)
+{
+    m_List.CommitEdit();
+    SetFocus();
+    if (!HasCapture())
+        CaptureMouse();
+    m_Mouse = event.GetPosition();
+    const int row = MouseToLine(event.GetY());
+    m_Selection.LeftPress(row, ModifiersOf(event));
+
+    int offset = 0;
+    const int column = ColumnAt(event.GetX(), &offset);
+    if (row < m_LineCount && column >= 0)
+        m_List.OnCellPressed(row, column, offset, event.GetY() - LineToMouse(row), event);
+}
+
+void wxDBListBody::OnLeftUp(wxMouseEvent&)
+{
+    if (HasCapture())
+        ReleaseMouse();
+}
+
+void wxDBListBody::OnRightDown(wxMouseEvent& event)
+{
+    m_List.CommitEdit();
+    const Modifiers modifiers = ModifiersOf(event);
+    m_Mouse = event.GetPosition();
+    const int row = m_Selection.RightPress(MouseToLine(event.GetY()), modifiers);
+    Send(wxEVT_LIST_ITEM_RIGHT_CLICK, event.GetPosition(), row, modifiers);
+}
+
+void wxDBListBody::OnDoubleClick(wxMouseEvent& event)
+{
+    const int row = MouseToLine(event.GetY());
+    if (row < m_LineCount)
+        Send(wxEVT_LIST_ITEM_ACTIVATED, event.GetPosition(), row, ModifiersOf(event));
+}
+
+void wxDBListBody::OnMotion(wxMouseEvent& event)
+{
+    if (m_Overlay)
+        return;
+    const wxPoint mouse = event.GetPosition();
+    if (HasCapture())
+        Drag(mouse);
+    else
+        Hover(mouse);
+    if (mouse != m_TipPosition)
+        RestartTip(mouse);
+}
+
+void wxDBListBody::Drag(const wxPoint& mouse)
+{
+    m_Mouse = mouse;
+    m_Selection.Drag(MouseToLine(mouse.y));
+    if (mouse.y < 0)
+        ScrollStep(wxVERTICAL, wxEVT_SCROLLWIN_LINEUP);
+    else if (mouse.y > GetClientSize().y)
+        ScrollStep(wxVERTICAL, wxEVT_SCROLLWIN_LINEDOWN);
+}
+
+void wxDBListBody::Hover(const wxPoint& mouse)
+{
+    const int row = MouseToLine(mouse.y);
+    int offset = 0;
+    const int column = ColumnAt(mouse.x, &offset);
+    const wxCursor* cursor =
+        m_List.CustomizeCursor(row, column, offset, mouse.y - LineToMouse(row));
+    if (std::exchange(m_Cursor, cursor) != cursor)
+        SetCursor(*cursor);
+
+    const int before = std::exchange(m_HoverRow, row);
+    if (before != row)
+        m_List.RedrawItems(before < 0 ? row : before, row);
+}
+
+void wxDBListBody::OnLeave(wxMouseEvent&)
+{
+    if (m_HoverRow >= 0)
+        m_List.RedrawItem(std::exchange(m_HoverRow, -1));
+}
+
+void wxDBListBody::RestartTip(const wxPoint& mouse)
+{
+    constexpr int k_TipDelay = 1500;
+    m_TipPosition = mouse;
+    UnsetToolTip();
+    m_TipTimer.StartOnce(k_TipDelay);
+}
+
+void wxDBListBody::OnTipTimer(wxTimerEvent&)
+{
+    const int row = MouseToLine(m_TipPosition.y);
+    const int column = ColumnAt(m_TipPosition.x);
+    if (row >= 0 && row < m_LineCount && column >= 0)
+        SetToolTip(ToWx(m_List.GetCellToolTip(row, column)));
+}
+
+// Keys
+
+// GTK moves the focus with Tab and scrolls with Page Up, Page Down, Home and End. It would also move
+// the focus with the arrow keys.
+void wxDBListBody::OnKey(wxKeyEvent& event)
+{
+    switch (event.GetKeyCode()) {
+    case WXK_UP: MoveSelection(-1, event); break;
+    case WXK_DOWN: MoveSelection(1, event); break;
+    case WXK_LEFT:
+    case WXK_RIGHT: break;
+    case WXK_RETURN:
+    case WXK_NUMPAD_ENTER: m_List.SendActivated(Anchor(), 0); break;
+    case WXK_ESCAPE:
+        event.Skip(!m_Overlay);
+        m_List.Overlay(nullptr);
+        break;
+    default: event.Skip();
+    }
+}
+
+void wxDBListBody::MoveSelection(int direction, const wxKeyEvent& event)
+{
+    m_List.Overlay(nullptr);
+    m_Mouse.reset();
+    m_Column = std::max(ColumnAt(0), 0);
+    const int firstVisible = (GetScrollPos(wxVERTICAL) + m_LineHeight - 1) / m_LineHeight;
+    if (m_Selection.Step(direction, firstVisible, ModifiersOf(event)))
+        ScrollToLine(Anchor());
+}
+
+// Overlay
+
+void wxDBListBody::SetOverlay(wxWindow* window, int row, int column)
+{
+    if (m_Overlay) {
+        // Focus events of the following steps must not find the overlay again.
+        wxWindow* old = std::exchange(m_Overlay, nullptr);
+        if (old->IsDescendant(FindFocus()))
+            SetFocus();
+        old->Hide();
+        old->Close();
+        wxTheApp->ScheduleForDestruction(old);
+        m_List.RedrawItem(m_OverlayRow);
+    }
+    if (!window)
+        return;
+    m_Overlay = window;
+    m_OverlayRow = row;
+    m_OverlayColumn = column;
+    window->Reparent(this);
+    FitOverlay();
+    m_List.RedrawItem(row);
+}
+
+void wxDBListBody::FitOverlay()
+{
+    if (m_Overlay)
+        m_Overlay->SetSize(CellRect(m_OverlayRow, m_OverlayColumn));
+}
+
+void wxDBListBody::PostScroll(wxScrollWinEvent& event)
+{
+    // Hiding the overlay while the user drags the scroll bar would take its focus and end the edit.
+    if (m_Overlay && event.GetEventType() == wxEVT_SCROLLWIN_THUMBTRACK)
+        m_Overlay->Move(0, -m_Overlay->GetSize().y);
+    else
+        FitOverlay();
+}
+
+void wxDBListBody::OnSize(wxSizeEvent& event)
+{
+    event.Skip();
+    FitOverlay();
+}
+
+}
