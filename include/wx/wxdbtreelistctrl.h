@@ -5,6 +5,7 @@
 #include <set>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include <wx/wxdblistctrl.h>
@@ -71,7 +72,8 @@ private:
 /// A tree as the rows of a list: each node whose ancestors are all expanded is a row. Activating a
 /// row, or clicking its expand mark, expands or collapses it; with Alt, the whole tree.
 ///
-/// The selection belongs to the nodes. Nodes that are hidden leave it.
+/// The selection belongs to the nodes, and nodes that are hidden leave it. The tree handles the
+/// selection and activation events itself, so other handlers must skip them.
 class wxDBTreeListCtrl : public wxDBListCtrl {
 public:
     explicit wxDBTreeListCtrl(wxWindow* parent, int id = wxID_ANY, long style = 0,
@@ -82,10 +84,10 @@ public:
     /// parent of later nodes. It stays where it is until the tree is cleared. A node whose key a
     /// sibling already has is stored but not shown.
     wxDBTreeListItem* AppendItem(const wxDBTreeListItem& item, bool redraw = false);
-    /// Stores a copy of the node before the first sibling that it comes before.
+    /// Stores a copy of the node before the first sibling that it comes before. Does not redraw.
     wxDBTreeListItem* InsertItem(const wxDBTreeListItem& item,
                                  const wxDBTreeListItem::Order& comesBefore);
-    /// Sorts the top level only. Equal nodes keep their order.
+    /// Sorts the top level only and redraws. Equal nodes keep their order.
     void Sort(const wxDBTreeListItem::Order& comesBefore);
 
     /// Returns the invisible parent of the top level.
@@ -104,7 +106,7 @@ public:
     void ContractAll();
 
     /// Returns the indentation of each level in pixels.
-    static int IndentMargin();
+    static constexpr int IndentMargin() { return k_MarkSize + 4; }
 
     bool IsRowSelected(int row) const override;
     /// Returns the rows in ascending order.
@@ -125,22 +127,40 @@ protected:
     /// Expands the ancestors of each new node, so that it is shown.
     bool m_AlwaysInsert = false;
 
+    int GetLastSelect() const override { return RowWithItem(m_Anchor); }
+    void SetLastSelect(int row) override { m_Anchor = ItemAtRow(row); }
+
     wxColour GetRowBGColor(int row) const override;
     void DrawCell(wxDC& dc, int row, int column, wxRect rect, bool hot) override;
     const wxCursor* CustomizeCursor(int row, int column, int x, int y) override;
+    void OnCellPressed(int row, int column, int x, int y,
+                       const wxKeyboardState& modifiers) override;
     void DoClear() override;
-    int GetLastSelect() const override;
 
 private:
+    static constexpr int k_MarkSize = 11;
+
     void OnItemSelected(wxListEvent& event);
     void OnItemDeselected(wxListEvent& event);
+    void Toggle(wxDBTreeListItem* item, bool all);
+
+    void ShowNewItem(wxDBTreeListItem& item);
+    void SetExpanded(const std::function<bool(const wxDBTreeListItem&)>& expanded);
+    void UpdateRows();
+
+    bool IsRightAligned() const;
+    wxRect MarkRect(const wxDBTreeListItem& item, const wxRect& cell) const;
+    /// Returns the node whose expand mark is at a position in a cell, or a null pointer.
+    wxDBTreeListItem* MarkAt(int row, int column, int x, int y) const;
 
     std::list<wxDBTreeListItem> m_Items;
     wxDBTreeListItem m_Root;
-    wxDBTreeListItem* m_Current = nullptr;
     std::unique_ptr<TreeRows> m_Rows;
-    std::set<const wxDBTreeListItem*> m_Selection;
+    std::unordered_set<const wxDBTreeListItem*> m_Selection;
+    wxDBTreeListItem* m_Current = nullptr;
+    wxDBTreeListItem* m_Anchor = nullptr;
     std::vector<std::set<String>> m_ExpandStates;
+    const wxCursor m_ExpandCursor{wxCURSOR_RIGHT_ARROW};
 };
 
 }
