@@ -52,7 +52,7 @@ protected:
 private:
     struct Entry {
         wxString m_Text;
-        std::unique_ptr<wxClientData> m_Data;
+        std::unique_ptr<wxClientData> m_Data{};
         bool m_Selected = false;
     };
 

@@ -28,11 +28,11 @@ public:
     /// Returns the first selected row after `item`, or -1. Pass -1 to begin.
     int GetNextItem(int item, int geometry = wxLIST_NEXT_ALL,
                     int state = wxLIST_STATE_SELECTED) const;
-    size_t GetSelectedItemCount() const { return m_Selected.size(); }
+    size_t GetSelectedItemCount() const { return GetSelection().size(); }
 
     bool IsRowSelected(int row) const override;
     /// Returns the rows in the order in which they were selected.
-    std::vector<int> GetSelection() const override { return m_Selected; }
+    std::vector<int> GetSelection() const override;
     String GetDisplayText(int row, int column) const override;
 
 protected:
@@ -44,9 +44,11 @@ protected:
 private:
     struct Row {
         std::vector<String> m_Cells;
-        wxFont m_Font;
-        wxColour m_Color;
+        wxFont m_Font{};
+        wxColour m_Color{};
         int m_Image = -1;
+        /// Increases with each selected row; 0 for a row that is not selected.
+        uint64 m_Selected = 0;
     };
 
     void OnItemSelected(wxListEvent& event);
@@ -55,7 +57,7 @@ private:
     bool IsValid(int row) const;
 
     std::vector<Row> m_Rows;
-    std::vector<int> m_Selected;
+    uint64 m_Selections = 0;
 };
 
 }
