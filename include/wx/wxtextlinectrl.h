@@ -64,16 +64,24 @@ protected:
 private:
     void OnMouseMove(wxMouseEvent& event);
     void OnMouseLeave(wxMouseEvent& event);
+    void OnRightClick(wxMouseEvent& event);
     void OnMenu(wxCommandEvent& event);
+
+    int LineAt(int y) const;
+    void LinesChanged();
+    void WidenTo(const String& line);
     void SetHighlightLine(int line);
     void StopSelecting();
-    void ShowLine(int line, bool down);
-    void LinesChanged();
+    void ShowMatch(bool down);
+
+    struct Colors;
+    void DrawLine(wxDC& dc, int line, const Colors& colors);
+    void MarkMatch(wxDC& dc, int y);
 
     std::unique_ptr<TextLines> m_Lines;
     wxTextLineSearchPanel* m_SearchPanel;
-    bool m_Selecting = false;
-    int m_HighlightLine = -1;
+    bool m_Selecting = false; ///< with the mouse, which is captured
+    int m_HighlightLine = -1; ///< under the mouse
 };
 
 }

@@ -1,0 +1,391 @@
+#include <wx/wxtextlinectrl.h>
+
+#include <wx/dcmemory.h>
+#include <wx/filedialogs.h>
+#include <wx/msgdlg.h>
+#include <wx/windowhelpers.h>
+#include <wx/wxpdrawing.h>
+#include <wx/wxplonixcolors.h>
+#include <wx/wxplonixmessagebox.h>
+#include <wx/wxpstring.h>
+
+#include <zelk/filestream.h>
+#include <zelk/log.h>
+
+#include "lists/textlines.h"
+#include "lists/wxtextlinesearchpanel.h"
+
+namespace plonix {
+namespace {
+
+enum Command {
+    k_SelectAll = 7301,
+    k_SelectNone,
+    k_Copy,
+    k_ScrollToTop,
+    k_ScrollToBottom,
+    k_SaveAs,
+    k_Search
+};
+
+struct MenuRow {
+    int id; ///< wxID_SEPARATOR for a separator
+    const char* label = "";
+};
+
+constexpr MenuRow k_Menu[]{
+    {k_SaveAs, wxTRANSLATE("Save As...\tCtrl+S")},
+    {wxID_SEPARATOR},
+    {k_Search, wxTRANSLATE("Search...\tCtrl+F")},
+    {wxID_SEPARATOR},
+    {k_SelectAll, wxTRANSLATE("Select All\tCtrl+A")},
+    {k_SelectNone, wxTRANSLATE("Select None\tEsc")},
+    {wxID_SEPARATOR},
+    {k_Copy, wxTRANSLATE("Copy\tCtrl+C")},
+    {wxID_SEPARATOR},
+    {k_ScrollToTop, wxTRANSLATE("Scroll to Top\tCtrl+Home")},
+    {k_ScrollToBottom, wxTRANSLATE("Scroll to Bottom\tCtrl+End")},
+};
+
+}
+
+wxTextLineCtrl::wxTextLineCtrl(wxWindow* parent)
+    : wxDoubleBufferedWindow(parent, wxID_ANY, wxBORDER_NONE),
+      m_Lines(std::make_unique<TextLines>()),
+      m_SearchPanel(new wxTextLineSearchPanel(*this, parent))
+{
+    constexpr int k_FontSize = 9;
+    Manage(this);
+    SetBGColor(ColorName::WindowBGLighter);
+    SetFont(wxFontInfo(k_FontSize).Family(wxFONTFAMILY_MODERN));
+    const wxSize letter = GetTextExtent(wxS("M"));
+    m_CharWidth = std::max(letter.x, 1);
+    m_LineHeight = std::max(letter.y, 1);
+    m_FollowEnd = true;
+
+    Bind(wxEVT_KEY_DOWN, &wxTextLineCtrl::OnKey, this);
+    Bind(wxEVT_MOTION, &wxTextLineCtrl::OnMouseMove, this);
+    Bind(wxEVT_LEAVE_WINDOW, &wxTextLineCtrl::OnMouseLeave, this);
+    Bind(wxEVT_LEFT_DOWN, &wxTextLineCtrl::OnLeftClick, this);
+    Bind(wxEVT_LEFT_UP, &wxTextLineCtrl::OnLeftUp, this);
+    Bind(wxEVT_MOUSE_CAPTURE_LOST, [this](wxMouseCaptureLostEvent&) { m_Selecting = false; });
+    Bind(wxEVT_RIGHT_DOWN, &wxTextLineCtrl::OnRightClick, this);
+    Bind(wxEVT_MENU, &wxTextLineCtrl::OnMenu, this);
+}
+
+wxTextLineCtrl::~wxTextLineCtrl()
+{
+    StopSelecting();
+}
+
+// Lines
+
+int wxTextLineCtrl::Append(String line, bool sorted)
+{
+    const int index = m_Lines->Insert(std::move(line), sorted);
+    WidenTo(GetLine(index));
+    LinesChanged();
+    return index;
+}
+
+void wxTextLineCtrl::SetLine(int index, String line)
+{
+    m_Lines->Set(index, std::move(line));
+    WidenTo(GetLine(index));
+    LinesChanged();
+}
+
+void wxTextLineCtrl::Erase(int index)
+{
+    m_Lines->Erase(index);
+    LinesChanged();
+}
+
+void wxTextLineCtrl::Clear()
+{
+    StopSelecting();
+    m_Lines->Clear();
+    LinesChanged();
+}
+
+const String& wxTextLineCtrl::GetLine(int index) const
+{
+    return std::as_const(*m_Lines)[index];
+}
+
+/// The width never shrinks, so that no other line has to be measured when one is erased.
+void wxTextLineCtrl::WidenTo(const String& line)
+{
+    m_VirtualWidth = std::max(m_VirtualWidth, m_CharWidth * (CountCharacters(line) + 1));
+}
+
+void wxTextLineCtrl::LinesChanged()
+{
+    m_LineCount = m_Lines->Count();
+    AdjustScrollbars();
+    Redraw();
+}
+
+// Selection
+
+int wxTextLineCtrl::GetSelectedLine() const
+{
+    const auto selection = m_Lines->Selection();
+    return selection ? selection->first : -1;
+}
+
+void wxTextLineCtrl::SelectLine(int index)
+{
+    if (index < 0)
+        m_Lines->SelectNone();
+    else
+        m_Lines->Select(index, index);
+    RedrawNow();
+}
+
+void wxTextLineCtrl::SelectAll()
+{
+    m_Lines->Select(0, m_LineCount - 1);
+    RedrawNow();
+}
+
+void wxTextLineCtrl::SelectNone()
+{
+    StopSelecting();
+    SelectLine(-1);
+}
+
+void wxTextLineCtrl::StopSelecting()
+{
+    if (std::exchange(m_Selecting, false) && HasCapture())
+        ReleaseMouse();
+}
+
+/// Returns -1 below the last line.
+int wxTextLineCtrl::LineAt(int y) const
+{
+    const int line = MouseToLine(y);
+    return line < m_LineCount ? line : -1;
+}
+
+void wxTextLineCtrl::OnLeftClick(wxMouseEvent& event)
+{
+    SetFocus();
+    SelectLine(LineAt(event.GetY()));
+    m_Selecting = true;
+    if (!HasCapture())
+        CaptureMouse();
+}
+
+void wxTextLineCtrl::OnLeftUp(wxMouseEvent&)
+{
+    StopSelecting();
+}
+
+void wxTextLineCtrl::OnMouseMove(wxMouseEvent& event)
+{
+    const int y = event.GetY();
+    SetHighlightLine(LineAt(y));
+    if (!m_Selecting)
+        return;
+    if (m_Lines->Selection() || m_HighlightLine >= 0)
+        m_Lines->ExtendSelection(MouseToLine(y));
+    RedrawNow();
+    if (y < 0)
+        ScrollStep(wxVERTICAL, wxEVT_SCROLLWIN_LINEUP);
+    else if (y > GetClientSize().y)
+        ScrollStep(wxVERTICAL, wxEVT_SCROLLWIN_LINEDOWN);
+}
+
+void wxTextLineCtrl::OnMouseLeave(wxMouseEvent&)
+{
+    SetHighlightLine(-1);
+}
+
+void wxTextLineCtrl::SetHighlightLine(int line)
+{
+    if (std::exchange(m_HighlightLine, line) != line)
+        Redraw();
+}
+
+// Commands
+
+void wxTextLineCtrl::CopySelectionToClipboard()
+{
+    if (!wxCopyTextToClipboard(ToWx(m_Lines->SelectedText())))
+        LogWarning("Failed to copy to clipboard!");
+}
+
+void wxTextLineCtrl::SaveAs()
+{
+    const Path file = AskForFile(this, FilePurpose::Save);
+    if (file.Empty())
+        return;
+    try {
+        ReplaceFile(file, [this](OutFile& out) {
+            for (const String& line : m_Lines->All())
+                out.PutLine(line);
+        });
+    } catch (const Exception& e) {
+        wxMessageBox(ToWx(e.DisplayAsString()), _("Save As"), wxOK | wxICON_ERROR, this);
+    }
+}
+
+void wxTextLineCtrl::Search(const String& text, bool down, bool caseSensitive)
+{
+    const bool found = m_Lines->Find(text, down, caseSensitive, GetViewStart(wxVERTICAL));
+    if (found)
+        ShowMatch(down);
+    RedrawNow();
+    if (found)
+        return;
+    wxBell();
+    wxPlonixMessageBox(wxString::Format(_("'%s' not found in that direction"), ToWx(text)),
+                       "TextLineSearchNotFound", GetParent());
+}
+
+/// Scrolls so that some lines are visible after the match, in the direction of the search.
+void wxTextLineCtrl::ShowMatch(bool down)
+{
+    constexpr int k_LinesAhead = 5;
+    const int line = m_Lines->LastMatch()->line;
+    const int first = GetViewStart(wxVERTICAL);
+    const int visible = GetClientSize().y / m_LineHeight;
+    if (line < first + (down ? 0 : k_LinesAhead))
+        ScrollTo(wxVERTICAL, (line - k_LinesAhead) * m_LineHeight);
+    else if (line > first + visible - 1 - (down ? k_LinesAhead : 0))
+        ScrollTo(wxVERTICAL, (line - visible + 1 + k_LinesAhead) * m_LineHeight);
+}
+
+void wxTextLineCtrl::ToggleSearch()
+{
+    m_SearchPanel->Toggle();
+}
+
+wxWindow* wxTextLineCtrl::GetSearchPanel() const
+{
+    return m_SearchPanel;
+}
+
+void wxTextLineCtrl::HandleContextMenu(wxMenu& menu, bool append)
+{
+    if (append)
+        for (const MenuRow& row : k_Menu)
+            menu.Append(row.id, wxGetTranslation(row.label));
+    PopupMenu(&menu);
+}
+
+void wxTextLineCtrl::OnRightClick(wxMouseEvent&)
+{
+    wxMenu menu;
+    HandleContextMenu(menu, /*append=*/true);
+}
+
+void wxTextLineCtrl::OnMenu(wxCommandEvent& event)
+{
+    switch (event.GetId()) {
+    case k_SaveAs: SaveAs(); break;
+    case k_Search: ToggleSearch(); break;
+    case k_SelectAll: SelectAll(); break;
+    case k_SelectNone: SelectNone(); break;
+    case k_Copy: CopySelectionToClipboard(); break;
+    case k_ScrollToTop: ScrollStep(wxVERTICAL, wxEVT_SCROLLWIN_TOP); break;
+    case k_ScrollToBottom: ScrollStep(wxVERTICAL, wxEVT_SCROLLWIN_BOTTOM); break;
+    }
+}
+
+// Keys that the viewer uses must not reach GTK, which would scroll again or move the focus.
+void wxTextLineCtrl::OnKey(wxKeyEvent& event)
+{
+    const bool control = event.ControlDown();
+    switch (event.GetKeyCode()) {
+    case WXK_ESCAPE:
+        // Without a selection, the key may close the window.
+        event.Skip(!m_Lines->Selection());
+        SelectNone();
+        return;
+    case WXK_HOME: ScrollStep(control ? wxVERTICAL : wxHORIZONTAL, wxEVT_SCROLLWIN_TOP); return;
+    case WXK_END: ScrollStep(control ? wxVERTICAL : wxHORIZONTAL, wxEVT_SCROLLWIN_BOTTOM); return;
+    case WXK_LEFT: ScrollStep(wxHORIZONTAL, wxEVT_SCROLLWIN_LINEUP); return;
+    case WXK_RIGHT: ScrollStep(wxHORIZONTAL, wxEVT_SCROLLWIN_LINEDOWN); return;
+    case WXK_UP: ScrollStep(wxVERTICAL, wxEVT_SCROLLWIN_LINEUP); return;
+    case WXK_DOWN: ScrollStep(wxVERTICAL, wxEVT_SCROLLWIN_LINEDOWN); return;
+    case WXK_PAGEUP:
+        ScrollStep(wxVERTICAL, control ? wxEVT_SCROLLWIN_TOP : wxEVT_SCROLLWIN_PAGEUP);
+        return;
+    case WXK_PAGEDOWN:
+        ScrollStep(wxVERTICAL, control ? wxEVT_SCROLLWIN_BOTTOM : wxEVT_SCROLLWIN_PAGEDOWN);
+        return;
+    }
+    switch (control ? event.GetKeyCode() : 0) {
+    case 'A': SelectAll(); return;
+    case 'C': CopySelectionToClipboard(); return;
+    case 'F': ToggleSearch(); return;
+    case 'S': SaveAs(); return;
+    }
+    event.Skip();
+}
+
+// Drawing
+
+struct wxTextLineCtrl::Colors {
+    wxColour back;
+    wxColour text;
+    wxColour selected = wxpGetColor(ColorName::Selected);
+    wxColour selectedText = Brighten(wxpGetColor(ColorName::Dark3D), -20);
+    wxColour match = wxpGetColor(ColorName::TextBlue);
+};
+
+void wxTextLineCtrl::DrawBitmap()
+{
+    const wxSize size = GetClientSize();
+    wxMemoryDC dc(m_Bitmap);
+    dc.SetFont(GetFont());
+    dc.SetPen(*wxTRANSPARENT_PEN);
+    dc.SetBrush(GetBackgroundColour());
+    dc.DrawRectangle(size);
+
+    const Colors colors{.back = GetBackgroundColour(), .text = GetForegroundColour()};
+    const int end = std::min(MouseToLine(size.y) + 1, m_LineCount);
+    for (int line = GetViewStart(wxVERTICAL); line < end; ++line)
+        DrawLine(dc, line, colors);
+}
+
+void wxTextLineCtrl::DrawLine(wxDC& dc, int line, const Colors& colors)
+{
+    const auto& match = m_Lines->LastMatch();
+    const bool selected = m_Lines->IsSelected(line);
+    const bool found = match && match->line == line;
+    wxColour back = selected ? colors.selected : colors.back;
+    if (found)
+        back = Blend(back, colors.match, 0.25);
+    if (line == m_HighlightLine)
+        back = Brighten(back, 10);
+
+    const int y = LineToMouse(line);
+    const int width = GetClientSize().x;
+    dc.SetBrush(back);
+    dc.DrawRectangle(0, y, width, m_LineHeight);
+
+    // Only the visible part: a line can be a megabyte long.
+    const int first = GetViewStart(wxHORIZONTAL);
+    const int x = m_CharWidth / 2 + CharToMouse(first);
+    const int columns = width / m_CharWidth + 2;
+    dc.SetTextForeground(selected ? colors.selectedText : colors.text);
+    dc.DrawText(ToWx(Characters(GetLine(line), first, columns)), x, y);
+    if (found)
+        MarkMatch(dc, y);
+}
+
+void wxTextLineCtrl::MarkMatch(wxDC& dc, int y)
+{
+    const TextLines::Match& match = *m_Lines->LastMatch();
+    const wxRect mark(m_CharWidth / 2 + CharToMouse(match.column), y, match.length * m_CharWidth,
+                      m_LineHeight);
+    dc.SetLogicalFunction(wxINVERT);
+    dc.SetBrush(*wxWHITE_BRUSH); // the toolkit inverts by the difference to this color
+    dc.DrawRectangle(mark);
+    dc.SetLogicalFunction(wxCOPY);
+}
+
+}
