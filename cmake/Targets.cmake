@@ -74,7 +74,7 @@ endfunction()
 #
 # Each DIRECTORY/NAME_test.cpp is the program NAME_test, whose tests are called "NAME.*". Each
 # DIRECTORY/programs/NAME.cpp is a program that tests start; NEEDS names other such programs.
-# With DISPLAY, each test runs on a private display, and <wx/wx.h> is precompiled.
+# DISPLAY is for tests with windows, which include "support/gui.h".
 #
 # By default, sanitizer builds instead compile the whole directory into one program, which is
 # several times faster. Its tests are called "all.DIRECTORY.*". ThreadSanitizer skips the
@@ -117,8 +117,6 @@ function(add_test_program target prefix)
     target_link_options(${target} PRIVATE -no-pie)
     if(arg_DISPLAY)
         use_precompiled_header(${target} wx_test_pch)
-        set_target_properties(${target} PROPERTIES
-            CROSSCOMPILING_EMULATOR ${PROJECT_SOURCE_DIR}/tests/xrun.sh)
     else()
         use_precompiled_header(${target} test_pch)
     endif()

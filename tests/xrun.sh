@@ -3,10 +3,6 @@
 #
 # Runs a program on a private display with a window manager, both of which end with it.
 
-if [[ " $* " == *" --gtest_list_tests "* ]]; then
-    exec "$@"
-fi
-
 number=$(mktemp)
 display=
 manager=
@@ -40,11 +36,6 @@ until xprop -root _NET_SUPPORTING_WM_CHECK 2>/dev/null | grep -q '# 0x'; do
     sleep 0.01
 done
 
-# GTK and its libraries are not instrumented.
-export TSAN_OPTIONS="${TSAN_OPTIONS-} ignore_noninstrumented_modules=1"
-export ASAN_OPTIONS="${ASAN_OPTIONS-} fast_unwind_on_malloc=0"
-export LSAN_OPTIONS="suppressions='$(dirname "$(readlink -f "$0")")/lsan.supp'"
-
-setpriv --pdeathsig KILL "$@" &
+setpriv --pdeathsig KILL "$@" <&0 &
 program=$!
 wait $program

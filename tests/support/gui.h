@@ -1,5 +1,7 @@
 #pragma once
 
+#include "support/display.h"
+
 #include <gtest/gtest.h>
 #include <wx/app.h>
 #include <wx/evtloop.h>
@@ -9,16 +11,35 @@
 #include <chrono>
 #include <functional>
 
+// The sanitizers call these. GTK and its libraries are not instrumented and keep some caches. Never
+// suppress libgtk or libglib: every event handler is called from there.
+extern "C" {
+[[gnu::used]] inline const char* __asan_default_options()
+{
+    return "fast_unwind_on_malloc=0";
+}
+[[gnu::used]] inline const char* __lsan_default_suppressions()
+{
+    return "leak:libfontconfig\nleak:libgio\nleak:gtk_window_activate_key\n";
+}
+[[gnu::used]] inline const char* __tsan_default_options()
+{
+    return "ignore_noninstrumented_modules=1";
+}
+}
+
 /// Runs windows in a test, whose body is the main thread of a graphical program.
 namespace test {
 
-/// Starts the toolkit with `application` and calls its OnInit. Lasts until the process exits.
+/// Starts the toolkit on a private display, and calls the OnInit of `application`. Both last until
+/// the process exits.
 inline void StartGui(wxApp* application)
 {
     static char name[] = "test";
     static char* arguments[] = {name, nullptr};
     int count = 1;
 
+    StartDisplay();
     wxApp::SetInstance(application);
     ASSERT_TRUE(wxEntryStart(count, arguments));
     wxEventLoopBase::SetActive(new wxGUIEventLoop);
