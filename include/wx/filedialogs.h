@@ -12,14 +12,14 @@ using namespace zelk;
 enum class FilePurpose { Open, Save };
 
 struct FileDialogOptions {
-    wxString prompt; ///< The toolkit's own if empty.
-    Path folder;
-    String name;
+    wxString prompt{}; ///< The toolkit's own if empty.
+    Path folder{};
+    String name{};
     /// Pairs of label and pattern: "Job Files (*.pj)|*.pj|All Files (*.*)|*.*". The pattern "*.*"
     /// matches all files, also those without an extension.
-    wxString wildcard;
+    wxString wildcard{};
     /// Appended to the name of a new file that has no extension. With or without the dot.
-    String extension;
+    String extension{};
 };
 
 /// Asks for the path of an existing file or of a file to be written. An existing file is only

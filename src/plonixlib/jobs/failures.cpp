@@ -12,10 +12,9 @@
 #include <zelk/log.h>
 
 #include <plonix/appqueries.h>
+#include <plonix/damagedfile.h>
 #include <plonix/job.h>
 #include <plonix/saver.h>
-
-#include "model/damagedfile.h"
 
 namespace plonix {
 namespace {

@@ -1,5 +1,6 @@
 #include <plonix/productdatabase.h>
 
+#include <plonix/damagedfile.h>
 #include <plonix/help.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
@@ -9,8 +10,6 @@
 #include <zelk/format.h>
 #include <zelk/guarded.h>
 #include <zelk/log.h>
-
-#include "model/damagedfile.h"
 
 namespace plonix {
 

@@ -1,4 +1,4 @@
-#include "model/damagedfile.h"
+#include <plonix/damagedfile.h>
 
 #include <zelk/exception.h>
 #include <zelk/file.h>
