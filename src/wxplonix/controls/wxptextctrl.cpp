@@ -1,5 +1,7 @@
 #include <wx/wxptextctrl.h>
 
+#include "controls/textpadding.h"
+
 #include <wx/wxpautocompleter.h>
 #include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
@@ -34,7 +36,7 @@ wxpTextCtrl::wxpTextCtrl(wxWindow* parent, int id, const wxString& value, const 
                          const wxString& name)
     : wxTextCtrl(parent, id, value, position, size, NativeStyle(style), validator, name)
 {
-    SetMargins(4);
+    SetTextPadding(this);
     ApplyColors();
     Bind(wxEVT_SYS_COLOUR_CHANGED, [this](wxSysColourChangedEvent& event) {
         event.Skip();

@@ -20,6 +20,7 @@ button, treeview header button {
 button:hover { background-color: mix(@face, @text, 0.15); }
 menuitem:hover, selection, *:selected, treeview.view:selected, row:selected {
     background-color: @selected; background-image: none; color: @text; }
+menubar > menuitem:hover { box-shadow: inset 0 -2px @accent; }
 menuitem:disabled, menuitem:disabled label, button:disabled, button:disabled label, entry:disabled {
     color: mix(@text, @window, 0.6); }
 scrollbar, scrollbar trough { background-color: @darker; border-color: @darker; }
