@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <unordered_set>
+#include <utility>
 
 #include <zelk/uid.h>
 
@@ -10,9 +12,11 @@ using namespace zelk;
 /// Tells lists which records of a collection have changed. For the GUI thread only.
 class ChangeFeed {
 public:
+    using IDs = std::unordered_set<UID>;
+
     struct Changes {
         bool all = false; ///< Every record may have changed. `ids` is then empty.
-        std::unordered_set<UID> ids; ///< Also of records that no longer exist.
+        IDs ids; ///< Also of records that no longer exist.
 
         bool Empty() const { return !all && ids.empty(); }
     };
@@ -27,7 +31,7 @@ public:
 
         bool Empty() const { return m_Changes.Empty(); }
         /// Returns what has changed since the last call.
-        Changes Take() { return std::exchange(m_Changes, {}); }
+        Changes Take();
 
     private:
         friend class ChangeFeed;
@@ -36,10 +40,18 @@ public:
         Changes m_Changes;
     };
 
+    /// `addDependents` adds the records that show values of the marked ones. It is called once for
+    /// all changes that a subscription takes.
+    explicit ChangeFeed(std::function<void(IDs&)> addDependents = {})
+        : m_AddDependents(std::move(addDependents))
+    {
+    }
+
     void Mark(const UID& id);
     void MarkAll();
 
 private:
+    std::function<void(IDs&)> m_AddDependents;
     vector<Subscription*> m_Subscriptions;
 };
 

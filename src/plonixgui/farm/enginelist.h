@@ -10,7 +10,6 @@ using namespace zelk;
 
 class ChangeFeed;
 class Engine;
-class EngineHistory;
 class EngineInfo;
 struct EngineHistoryElement;
 
@@ -52,6 +51,8 @@ public:
     static void SetHistory(const UID& id, const deque<EngineHistoryElement>& history);
     /// Ignored unless the client keeps the engine's history.
     static void AppendHistory(const UID& id, const EngineHistoryElement& element);
+    /// Asks again for the histories that the client keeps.
+    static void RenewHistories();
     static void Clear();
 
     /// Begins a full report by the master. EndReport removes the engines that it did not contain.
@@ -59,7 +60,7 @@ public:
     static void EndReport();
 };
 
-/// Returns the engine's name, or its ID if the engine is unknown.
+/// Returns the engine's name, or its ID if the engine is unknown. Thread-safe.
 String GetEngineName(const UID& engine);
 
 }

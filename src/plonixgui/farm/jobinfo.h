@@ -52,8 +52,9 @@ private:
     void ReleaseHistory();
     void RequestHistory();
     bool IsHistoryKept() const { return static_cast<bool>(m_HistoryKeptUntil); }
-    /// Drops the history if nobody has needed it for a while. Returns true if it did.
+    /// Drops the history if nobody has needed it for a while. Returns true if there is none left.
     bool CheckHistory(Time now);
+    void DropHistory();
 
     const UID m_ID;
     const std::shared_ptr<Job> m_Job;
@@ -61,6 +62,7 @@ private:
     HistoryLog m_HistoryLog;
     Time m_HistoryKeptUntil; // zero while no history is requested or kept
     int m_HistoryHolds = 0;
+    bool m_HasHistory = false; // false until a requested history has arrived
     bool m_Finished = false; // as last counted by the collection
     uint64 m_Report = 0; // the refresh in which the master last reported the job
 };

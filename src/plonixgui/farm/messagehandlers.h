@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include <plonix/handlerlist.h>
 
 namespace plonix {
@@ -8,12 +10,17 @@ namespace plonix {
 /// before any other handler of these messages, so that the others find the new data.
 class FarmMessageHandlers : public Receiver {
 public:
-    FarmMessageHandlers();
+    /// `restrictionsChanged` is called after a change of the master's restrictions.
+    explicit FarmMessageHandlers(std::function<void()> restrictionsChanged = [] {});
     ~FarmMessageHandlers();
 
-    /// Call these for the toolkit's connection events.
-    void OnConnected();
-    void OnDisconnected();
+private:
+    void ConnectJobs();
+    void ConnectWork();
+    void ConnectEngines();
+    void ConnectSettings();
+
+    std::function<void()> m_RestrictionsChanged;
 };
 
 }

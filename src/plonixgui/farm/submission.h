@@ -1,8 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 
-#include <zelk/time.h>
 #include <zelk/uid.h>
 
 namespace plonix {
@@ -19,11 +19,13 @@ void SubmitJob(const std::shared_ptr<Job>& job);
 /// The submitted jobs that the master has not reported yet. For the GUI thread only.
 class Submissions {
 public:
+    using Clock = std::chrono::steady_clock;
+
     Submissions() = delete;
 
     static void OnJobReported(const UID& job);
     /// Forgets the jobs that the master has had enough time to report: it has refused them.
-    static void OnDisconnected(Time now);
+    static void OnDisconnected(Clock::time_point now);
     /// Sends the remaining jobs again. Called when the master has reported all its jobs.
     static void Resend();
     static size_t Count();

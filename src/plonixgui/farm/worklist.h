@@ -14,6 +14,8 @@ class Job;
 class JobInfo;
 
 /// A unit of work that an engine is running or about to run. None of the pointers is null.
+///
+/// The record and its unit stay the same objects as long as the unit is in progress.
 struct WorkInfo {
     std::shared_ptr<JobInfo> job;
     std::shared_ptr<Job> work;
@@ -38,6 +40,7 @@ public:
     static Work FindWork(const UID& id);
     /// Ordered by ID.
     static vector<Work> GetAllWork();
+    /// In the order in which the units were reported.
     static vector<Work> GetAllWorkForJob(const UID& job);
     static vector<Work> GetAllWorkForEngine(const UID& engine);
     static size_t GetCount();
@@ -48,13 +51,14 @@ public:
     /// The units whose priority is lower, ordered by ID.
     static vector<UID> WorkUnderPriority(int priority);
 
-    /// Work lists subscribe to it.
+    /// Work lists subscribe to it. Marking a job or an engine also marks its units.
     static ChangeFeed& Changes();
 
     // For the handlers of the master's messages. A change also refreshes the unit's job and engine.
 
-    /// Replaces a record of the same unit.
-    static void InsertWork(const Work& work);
+    /// Adds the unit or updates the record that it already has.
+    static void InsertWork(const std::shared_ptr<JobInfo>& job, const std::shared_ptr<Job>& unit,
+                           const std::shared_ptr<EngineInfo>& engine);
     static void SetStartTime(const UID& id, Time start);
     static void UpdateWork(const UID& id, const String& name, const String& value);
     /// Returns the removed record, or null.

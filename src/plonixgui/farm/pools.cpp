@@ -1,0 +1,94 @@
+#include "farm/pools.h"
+
+#include <optional>
+
+#include <plonix/settingevents.h>
+#include <zelk/guarded.h>
+#include <zelk/log.h>
+
+#include "farm/enginelist.h"
+#include "farm/mastersettings.h"
+
+namespace plonix {
+namespace {
+
+struct State {
+    Guarded<Pools::Table> pools;
+    set<UID> reported; // since BeginReport
+};
+
+State& GetState()
+{
+    static auto& state = *new State;
+    return state;
+}
+
+template <class Evt>
+void TriggerPoolEvent(const UID& pool, const String& name)
+{
+    Evt event;
+    event.poolID = pool;
+    event.name = name;
+    event.Trigger();
+}
+
+}
+
+Pools::Table Pools::GetAll()
+{
+    return GetState().pools.Copy();
+}
+
+void Pools::Change(const Table& pools)
+{
+    State& state = GetState();
+    for (const auto& [id, name] : pools) {
+        state.pools.Lock()->insert_or_assign(id, name);
+        state.reported.insert(id);
+    }
+    for (const auto& [id, name] : pools) {
+        LogInfo("Added pool " + name);
+        TriggerPoolEvent<ChangePoolEvt>(id, name);
+    }
+}
+
+void Pools::Delete(const UID& pool)
+{
+    const auto node = GetState().pools.Lock()->extract(pool);
+    const String name = node ? node.mapped() : pool.ToString();
+    LogInfo("Deleted pool " + name);
+    TriggerPoolEvent<DeletePoolEvt>(pool, name);
+}
+
+void Pools::Clear()
+{
+    GetState().pools.Exchange({});
+}
+
+void Pools::BeginReport()
+{
+    GetState().reported.clear();
+}
+
+void Pools::EndReport()
+{
+    for (const auto& [id, name] : GetAll()) {
+        if (!GetState().reported.contains(id))
+            Delete(id);
+    }
+}
+
+String GetPoolName(const UID& pool)
+{
+    if (!pool)
+        return UseWholeSystem() ? "Whole System" : "None";
+
+    const std::optional<String> name =
+        GetState().pools.With([&](const Pools::Table& pools) -> std::optional<String> {
+            const auto found = pools.find(pool);
+            return found == pools.end() ? std::nullopt : std::optional(found->second);
+        });
+    return name ? *name : GetEngineName(pool);
+}
+
+}
