@@ -8,6 +8,7 @@
 
 #include "farm/changefeed.h"
 #include "lists/column.h"
+#include "lists/columnlayout.h"
 #include "lists/roworder.h"
 
 namespace plonix {
@@ -56,13 +57,16 @@ public:
     /// Returns the rows in ascending order.
     std::vector<int> GetSelection() const override;
 
-    // Columns. Each change of the layout is saved by the caller.
+    // Columns. These save the layout, and the list stays sorted by the same columns.
 
     /// The columns that the column menu offers, in its order.
     virtual vector<ColumnType> GetColumnTypes() const = 0;
     virtual bool AllowsCustomColumns() const { return false; }
-    void SaveColumnInfo();
-    /// Restores the default columns and saves them.
+    /// Inserts a column of 100 pixels.
+    void InsertColumn(int pos, int type, const String& label, const String& custom = {});
+    void RemoveColumn(int column);
+    /// Moves a column by `offset` places, but not beyond the first or the last place.
+    void MoveColumn(int column, int offset);
     void SetDefaultColumns();
     /// Sorts by a column. If the list does already, reverses the order.
     void SortBy(int column);
@@ -75,9 +79,11 @@ protected:
 
     void LoadColumnInfo();
 
+    /// The types of the columns of a new list.
     virtual std::span<const int> DefaultColumns() const = 0;
     virtual vector<UID> GetAllIDs() const = 0;
-    /// Returns the record's sort keys for these columns, or nothing if it no longer exists.
+    /// Returns the record's sort keys for these columns, or nothing if it no longer exists. A column
+    /// that is null needs no key.
     virtual std::optional<RowOrder::Record> Describe(const UID& id, const ColumnHeader* first,
                                                      const ColumnHeader* second) const = 0;
     virtual bool PassesFilter(const UID& id) const = 0;
@@ -93,18 +99,22 @@ private:
     void OnItemSelected(wxListEvent& event);
     void OnItemDeselected(wxListEvent& event);
 
+    void SaveColumnInfo();
+    void AddDefaultColumns();
+    /// Shows a new order of the columns, or other sort columns.
+    void ColumnsChanged();
     const ColumnHeader* SortColumn(int column) const;
     void ShowSortImages();
-    void UpdateRecords(const ChangeFeed::Changes& changes);
-    /// Keeps the selection, the anchor and the scroll position while `change` changes the rows.
+
+    std::optional<RowOrder::Record> DescribeRow(const UID& id) const;
+    /// Keeps the selection and the anchor while `change` changes the rows.
     void ChangeRows(const std::function<void()>& change);
 
-    String m_Name;
+    const String m_Name;
     std::optional<ChangeFeed::Subscription> m_Changes;
     RowOrder m_Rows;
     set<UID> m_Selection;
-    int m_SortColumn = 0;
-    int m_SecondSortColumn = -1;
+    SortColumns m_SortColumns;
     bool m_ChangingRows = false;
 };
 

@@ -1,0 +1,291 @@
+#include "lists/joblistctrl.h"
+
+#include <cmath>
+
+#include <wx/dc.h>
+#include <wx/dcclient.h>
+#include <wx/translation.h>
+
+#include <plonix/failures.h>
+#include <plonix/job.h>
+#include <wx/wxpdrawing.h>
+#include <wx/wxpstring.h>
+#include <zelk/format.h>
+
+#include "farm/jobinfo.h"
+#include "farm/joblist.h"
+#include "farm/worklist.h"
+
+namespace plonix {
+namespace {
+
+constexpr int k_Progress = 3;
+constexpr int k_ViewJobHistory = 12017; // the command of a double click
+
+String Progress(const JobInfo& job)
+{
+    const float percent = job.GetJob()->PercentDone();
+    if (percent >= 99.9f && percent < 100)
+        return "99.9%"; // never rounded up to a finished job
+    return SFormat("%.3g%%", percent);
+}
+
+/// The text in the progress bar, which has room for fewer digits.
+String BarText(double percent)
+{
+    if (percent >= 99.9 && percent < 100)
+        percent = 99.9;
+    return SFormat("%.*g%%", percent >= 10 ? 3 : 2, percent);
+}
+
+SortKey StatusKey(const JobInfo& info)
+{
+    const Job& job = *info.GetJob();
+    if (job.IsFinished())
+        return SortKey(3, job.IsFailed() ? 2 : job.IsCanceled() ? 1 : 0);
+    if (const size_t work = WorkList::GetJobCurrentCount(info.ID()))
+        return SortKey(2, job.IsPaused() ? 0 : 1, work);
+    return SortKey(job.IsPaused() ? 0 : 1);
+}
+
+String FailureCounts(const JobInfo& job)
+{
+    const Failures::FailureItem counts = Failures::JobFailureCounts(job.ID());
+    return SFormat("%llu (%llu total)", counts.failures, counts.failures + counts.resetFailures);
+}
+
+SortKey FailuresKey(const JobInfo& job)
+{
+    const Failures::FailureItem counts = Failures::JobFailureCounts(job.ID());
+    return SortKey(counts.failures, counts.resetFailures);
+}
+
+String UsageLimit(const JobInfo& job)
+{
+    const int limit = job.GetJob()->UsageLimit();
+    return SFormat("%d %s%s", std::abs(limit), limit < 0 ? "engine" : "worker",
+                   std::abs(limit) == 1 ? "" : "s");
+}
+
+SortKey UsageLimitKey(const JobInfo& job)
+{
+    const int limit = job.GetJob()->UsageLimit();
+    return SortKey(limit < 0 ? 1 : 0, std::abs(limit));
+}
+
+String Staggering(const JobInfo& info)
+{
+    const Job& job = *info.GetJob();
+    if (job.StaggerStart() == 0)
+        return "No Job staggering";
+    switch (job.StaggerMode()) {
+    case 1:
+        return job.FormatStringWithParameters(
+            "Start $(StaggerCount) on an Engine every $(StaggerStart) seconds");
+    case 2:
+        return job.FormatStringWithParameters(
+            "Start $(StaggerCount) Engines every $(StaggerStart) seconds");
+    default:
+        return job.FormatStringWithParameters(
+            "Start $(StaggerCount) Work every $(StaggerStart) seconds");
+    }
+}
+
+String FinishDisposition(const JobInfo& job)
+{
+    switch (job.GetJob()->FinishDisposition()) {
+    case -1: return FromWx(_("Let the Master decide"));
+    case 0: return FromWx(_("Keep in the system"));
+    case 1: return FromWx(_("Delete immediately"));
+    default: return {};
+    }
+}
+
+String Finished(const JobInfo& job)
+{
+    const Time time = job.GetJob()->FinishedTime();
+    return time ? time.Format(k_DateTimeNicer) : String();
+}
+
+/// Returns a function that sorts by a number of the job.
+template <auto getter>
+SortKey Number(const JobInfo& job)
+{
+    return SortKey((*job.GetJob().*getter)());
+}
+
+template <auto getter>
+String Decimal(const JobInfo& job)
+{
+    return std::to_string((*job.GetJob().*getter)());
+}
+
+template <auto getter>
+SortKey Moment(const JobInfo& job)
+{
+    return SortKey((*job.GetJob().*getter)().TotalMilliseconds());
+}
+
+constexpr Column<JobInfo> k_Columns[] = {
+    {0, "Name", [](const JobInfo& job) { return job.GetJob()->Name(); },
+     [](const JobInfo& job) { return SortKey::IgnoringCase(job.GetJob()->Name()); }},
+    {1, "Summary", [](const JobInfo& job) { return job.Summary(); }},
+    {2, "Priority", Decimal<&Job::Priority>, Number<&Job::Priority>},
+    {k_Progress, "Progress", Progress, Number<&Job::PercentDone>},
+    {4, "Status", [](const JobInfo& job) { return job.Status(); }, StatusKey},
+    {5, "Type", [](const JobInfo& job) { return job.GetJob()->TypeString(); }},
+    {6, "Pool", [](const JobInfo& job) { return job.Pool(); }},
+    {7, "Creator", [](const JobInfo& job) { return job.GetJob()->Creator(); },
+     [](const JobInfo& job) { return SortKey::IgnoringCase(job.GetJob()->Creator()); }},
+    {8, "Created",
+     [](const JobInfo& job) { return job.GetJob()->Created().Format(k_DateTimeNicer); },
+     Moment<&Job::Created>},
+    {9, "Note", [](const JobInfo& job) { return job.GetJob()->Note(); }},
+    {10, "Failures", FailureCounts, FailuresKey},
+    {11, "Usage Limit", UsageLimit, UsageLimitKey, "UsageLimit"},
+    {12, "CPUs", Decimal<&Job::CPUs>, Number<&Job::CPUs>},
+    {13, "RAM", Decimal<&Job::RAM>, Number<&Job::RAM>},
+    {14, "Staggering", Staggering,
+     [](const JobInfo& job) {
+         return SortKey(job.GetJob()->StaggerMode(), job.GetJob()->StaggerCount(),
+                        job.GetJob()->StaggerStart());
+     }},
+    {15, "Wait For", [](const JobInfo& job) { return job.WaitForString(); }},
+    {16, "Finish Disposition", FinishDisposition},
+    {17, "Finished", Finished, Moment<&Job::FinishedTime>},
+};
+
+constexpr int k_DefaultColumns[] = {0, 1, 2, 3, 4, 10, 6, 7, 8, 9};
+
+SortKey KeyOf(const JobInfo& job, const wxDBListCtrl::ColumnHeader* header)
+{
+    if (!header)
+        return {};
+    if (header->m_Type == k_CustomColumn)
+        return SortKey(job.GetJob()->FormatStringWithParameters(header->m_Custom));
+    const Column<JobInfo>* column = FindColumn(k_Columns, header->m_Type);
+    return (column ? *column : k_Columns[0]).GetKey(job);
+}
+
+}
+
+JobListCtrl::JobListCtrl(wxWindow* parent, int id, Filter filter)
+    : ListCtrlBase(parent, id, /*name=*/{}, &JobList::Changes()),
+      m_Filter(std::move(filter))
+{
+    Bind(wxEVT_LIST_ITEM_ACTIVATED, &JobListCtrl::OnActivated, this);
+    LoadColumnInfo();
+    Refill();
+}
+
+vector<ColumnType> JobListCtrl::GetColumnTypes() const
+{
+    return ListTypes(k_Columns);
+}
+
+std::span<const int> JobListCtrl::DefaultColumns() const
+{
+    return k_DefaultColumns;
+}
+
+vector<UID> JobListCtrl::GetAllIDs() const
+{
+    return JobList::GetAllJobs();
+}
+
+std::optional<RowOrder::Record> JobListCtrl::Describe(const UID& id, const ColumnHeader* first,
+                                                      const ColumnHeader* second) const
+{
+    const std::shared_ptr<JobInfo> job = JobList::FindJobInfo(id);
+    if (!job)
+        return {};
+    return RowOrder::Record{.id = id, .first = KeyOf(*job, first), .second = KeyOf(*job, second)};
+}
+
+bool JobListCtrl::PassesFilter(const UID& id) const
+{
+    const std::shared_ptr<JobInfo> job = JobList::FindJobInfo(id);
+    return job && (!m_Filter || m_Filter(*job));
+}
+
+String JobListCtrl::GetDisplayText(int row, int column) const
+{
+    const std::shared_ptr<JobInfo> job = m_Drawn ? m_Drawn : JobList::FindJobInfo(GetID(row));
+    if (!job)
+        return {};
+    const ColumnHeader& header = GetColumn(column);
+    if (header.m_Type == k_CustomColumn)
+        return job->GetJob()->FormatStringWithParameters(header.m_Custom);
+    const Column<JobInfo>* found = FindColumn(k_Columns, header.m_Type);
+    return found ? found->text(*job) : String();
+}
+
+void JobListCtrl::PrepareToDraw(int row)
+{
+    m_Drawn = JobList::FindJobInfo(GetID(row));
+}
+
+void JobListCtrl::CleanupAfterDraw(int)
+{
+    m_Drawn.reset();
+}
+
+wxColour JobListCtrl::GetRowColor(int row) const
+{
+    if (!m_Drawn)
+        return ListCtrlBase::GetRowColor(row);
+
+    const Job& job = *m_Drawn->GetJob();
+    if (job.IsFinished())
+        return wxpGetColor(ColorName::TextBlue);
+    switch (m_Drawn->GetState()) {
+    case JobInfo::State::Active:
+        return wxpGetColor(job.IsPaused() ? ColorName::TextCyan : ColorName::TextGreen);
+    case JobInfo::State::Paused: return wxpGetColor(ColorName::TextGrey);
+    default: return ListCtrlBase::GetRowColor(row);
+    }
+}
+
+wxColour JobListCtrl::GetRowBGColor(int row) const
+{
+    const wxColour color = ListCtrlBase::GetRowBGColor(row);
+    const bool hasFailed = Failures::JobFailureCount(GetID(row)) > 0;
+    return hasFailed ? Blend(color, *wxRED, 0.1) : color;
+}
+
+void JobListCtrl::DrawCell(wxDC& dc, int row, int column, wxRect rect, bool hot)
+{
+    if (GetColumnType(column) != k_Progress)
+        return ListCtrlBase::DrawCell(dc, row, column, rect, hot);
+    if (!m_Drawn)
+        return;
+
+    const wxDCPenChanger pen(dc, *wxBLACK_PEN);
+    const wxDCBrushChanger brush(dc, wxBrush(wxpGetColor(ColorName::WindowBGLighter)));
+    rect.Deflate(2);
+    dc.DrawRectangle(rect);
+
+    rect.Deflate(1);
+    rect.width -= 1;
+    const double percent = m_Drawn->GetJob()->PercentDone();
+    if (percent > 0) {
+        const wxColour color = Brighten(wxpGetColor(ColorName::Selected), hot ? 10 : 0);
+        wxRect bar = rect;
+        bar.width = static_cast<int>(rect.width * percent / 100) + 1;
+        DrawGradedRectangle(dc, bar, Brighten(color, -50), color, 2, GradedEdges::Both);
+    }
+
+    const wxDCTextColourChanger textColor(dc, *wxBLACK);
+    const wxDCFontChanger font(dc, dc.GetFont().Smaller());
+    const wxString text = ToWx(BarText(percent));
+    const wxSize size = dc.GetTextExtent(text);
+    dc.DrawText(text, rect.x + (rect.width - size.x) / 2, rect.y + (rect.height - size.y) / 2);
+}
+
+void JobListCtrl::OnActivated(wxListEvent&)
+{
+    // The main window runs it after the click has been handled.
+    AddPendingEvent(wxCommandEvent(wxEVT_MENU, k_ViewJobHistory));
+}
+
+}

@@ -1,0 +1,334 @@
+#include "lists/listctrlbase.h"
+
+#include <wx/image.h>
+#include <wx/imaglist.h>
+#include <wx/translation.h>
+
+#include <plonix/plonixapp.h>
+#include <wx/wxpstring.h>
+
+namespace plonix {
+namespace {
+
+constexpr const char* o_AllColumns = "AllColumns";
+constexpr const char* o_SortCol = "SortCol";
+constexpr const char* o_Sort2Col = "Sort2Col";
+
+vector<ListCtrlBase*>& AllLists()
+{
+    static auto& lists = *new vector<ListCtrlBase*>;
+    return lists;
+}
+
+/// 'x' is the body of the triangle and '-' its edge.
+constexpr std::string_view k_Triangle[] = {
+    "     -      ", "     x      ", "    -x-     ", "    xxx     ", "   -xxx-    ", "   xxxxx    ",
+    "  -xxxxx-   ", "  xxxxxxx   ", " -xxxxxxx-  ", " xxxxxxxxx  ", "-xxxxxxxxx- ", "            "};
+constexpr int k_ImageSize = std::size(k_Triangle);
+
+wxBitmap DrawTriangle(bool up, const wxColour& body, const wxColour& edge)
+{
+    wxImage image(k_ImageSize, k_ImageSize);
+    image.InitAlpha();
+    for (int y = 0; y < k_ImageSize; y++) {
+        for (int x = 0; x < k_ImageSize; x++) {
+            const char pixel = k_Triangle[up ? y : k_ImageSize - 1 - y][x];
+            const wxColour& color = pixel == 'x' ? body : edge;
+            image.SetRGB(x, y, color.Red(), color.Green(), color.Blue());
+            image.SetAlpha(x, y, pixel == ' ' ? wxALPHA_TRANSPARENT : wxALPHA_OPAQUE);
+        }
+    }
+    return wxBitmap(image);
+}
+
+/// The marks of the first sort column (ascending, descending) and of the second.
+wxImageList* SortImages()
+{
+    static wxImageList* const images = [] {
+        auto& list = *new wxImageList(k_ImageSize, k_ImageSize);
+        for (const auto& [body, edge] : {std::pair("#000000", "#222222"), {"#DEA33E", "#7D5940"}}) {
+            list.Add(DrawTriangle(/*up=*/true, wxColour(body), wxColour(edge)));
+            list.Add(DrawTriangle(/*up=*/false, wxColour(body), wxColour(edge)));
+        }
+        return &list;
+    }();
+    return images;
+}
+
+}
+
+ListCtrlBase::ListCtrlBase(wxWindow* parent, int id, const String& name, ChangeFeed* feed)
+    : wxDBListCtrl(parent, id),
+      m_Name(name.Empty() ? String(std::to_string(id)) : name)
+{
+    if (feed)
+        m_Changes.emplace(*feed);
+    AllLists().push_back(this);
+    SetImageList(SortImages());
+
+    Bind(wxEVT_LIST_COL_CLICK, &ListCtrlBase::OnColumnClick, this);
+    Bind(wxEVT_LIST_COL_END_DRAG, [this](wxListEvent&) { SaveColumnInfo(); });
+    Bind(wxEVT_LIST_ITEM_SELECTED, &ListCtrlBase::OnItemSelected, this);
+    Bind(wxEVT_LIST_ITEM_DESELECTED, &ListCtrlBase::OnItemDeselected, this);
+}
+
+ListCtrlBase::~ListCtrlBase()
+{
+    std::erase(AllLists(), this);
+}
+
+const vector<ListCtrlBase*>& ListCtrlBase::All()
+{
+    return AllLists();
+}
+
+// Rows
+
+void ListCtrlBase::Refill()
+{
+    if (m_Changes)
+        m_Changes->Take();
+
+    vector<RowOrder::Record> records;
+    for (const UID& id : GetAllIDs()) {
+        if (std::optional<RowOrder::Record> record = DescribeRow(id))
+            records.push_back(std::move(*record));
+    }
+    const auto isAscending = [this](int column) {
+        const ColumnHeader* header = SortColumn(column);
+        return !header || header->m_Flag;
+    };
+    ChangeRows([&] {
+        m_Rows.Assign(std::move(records),
+                      {isAscending(m_SortColumns.first), isAscending(m_SortColumns.second)});
+    });
+}
+
+void ListCtrlBase::Refilter()
+{
+    ChangeRows([this] { m_Rows.Filter([this](const UID& id) { return PassesFilter(id); }); });
+}
+
+void ListCtrlBase::ShowChanges()
+{
+    if (!m_Changes || m_Changes->Empty() || !IsShownOnScreen())
+        return;
+
+    const ChangeFeed::Changes changes = m_Changes->Take();
+    if (changes.all || AlwaysRefills())
+        return Refill();
+
+    vector<RowOrder::Record> changed;
+    vector<UID> removed;
+    for (const UID& id : changes.ids) {
+        if (std::optional<RowOrder::Record> record = DescribeRow(id))
+            changed.push_back(std::move(*record));
+        else
+            removed.push_back(id);
+    }
+    ChangeRows([&] { m_Rows.Update(std::move(changed), removed); });
+}
+
+std::optional<RowOrder::Record> ListCtrlBase::DescribeRow(const UID& id) const
+{
+    std::optional<RowOrder::Record> record =
+        Describe(id, SortColumn(m_SortColumns.first), SortColumn(m_SortColumns.second));
+    if (record)
+        record->shown = PassesFilter(id);
+    return record;
+}
+
+void ListCtrlBase::ChangeRows(const std::function<void()>& change)
+{
+    const UID anchor = GetID(GetLastSelect());
+    change();
+    std::erase_if(m_Selection, [this](const UID& id) { return !m_Rows.IsShown(id); });
+
+    // The control would report removed rows as deselected, but they are only its last rows.
+    m_ChangingRows = true;
+    const int before = GetItemCount();
+    const int now = static_cast<int>(m_Rows.Size());
+    if (now > before)
+        Insert(before, now - before, /*redraw=*/false);
+    else if (now < before)
+        Remove(now, before - now);
+    m_ChangingRows = false;
+
+    SetLastSelect(RowOf(anchor));
+    Redraw();
+}
+
+void ListCtrlBase::OnTimer()
+{
+    ShowChanges();
+}
+
+void ListCtrlBase::DoClear()
+{
+    m_Rows.Clear();
+    m_Selection.clear();
+}
+
+// Selection
+
+set<UID> ListCtrlBase::GetSelectedIDs() const
+{
+    set<UID> selected = m_Selection;
+    std::erase_if(selected, [this](const UID& id) { return !m_Rows.IsShown(id); });
+    return selected;
+}
+
+bool ListCtrlBase::HasSelection() const
+{
+    return std::ranges::any_of(m_Selection, [this](const UID& id) { return m_Rows.IsShown(id); });
+}
+
+void ListCtrlBase::SetSelection(set<UID> selection, const UID& focus)
+{
+    m_Selection = std::move(selection);
+    SetLastSelect(RowOf(focus));
+    Redraw();
+}
+
+bool ListCtrlBase::IsRowSelected(int row) const
+{
+    return !m_ChangingRows && m_Selection.contains(GetID(row));
+}
+
+std::vector<int> ListCtrlBase::GetSelection() const
+{
+    std::vector<int> rows;
+    for (const UID& id : m_Selection) {
+        if (const int row = RowOf(id); row >= 0)
+            rows.push_back(row);
+    }
+    std::ranges::sort(rows);
+    return rows;
+}
+
+void ListCtrlBase::OnItemSelected(wxListEvent& event)
+{
+    event.Skip();
+    const int row = static_cast<int>(event.GetIndex());
+    if (const UID id = GetID(row)) {
+        m_Selection.insert(id);
+        RedrawItem(row);
+    }
+}
+
+void ListCtrlBase::OnItemDeselected(wxListEvent& event)
+{
+    event.Skip();
+    const int row = static_cast<int>(event.GetIndex());
+    if (m_Selection.erase(GetID(row)) > 0)
+        RedrawItem(row);
+}
+
+// Columns
+
+void ListCtrlBase::LoadColumnInfo()
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    for (const ColumnHeader& column :
+         StringToColumns(options.GetValue(m_Name, o_AllColumns, String::Null)))
+        AddColumn(column);
+    if (GetColumnCount() == 0)
+        AddDefaultColumns();
+
+    m_SortColumns = {options.GetValue(m_Name, o_SortCol, 0),
+                     options.GetValue(m_Name, o_Sort2Col, -1)};
+    m_SortColumns.Validate(GetColumnCount());
+    ShowSortImages();
+}
+
+void ListCtrlBase::SaveColumnInfo()
+{
+    vector<ColumnHeader> columns;
+    for (int column = 0; column < GetColumnCount(); column++)
+        columns.push_back(GetColumn(column));
+
+    OptionsFile& options = PlonixApp::GetOptions();
+    const OptionsFile::PauseAutoWrite pause(options);
+    options.SetValue(m_Name, o_AllColumns, ColumnsToString(columns));
+    options.SetValue(m_Name, o_SortCol, m_SortColumns.first);
+    options.SetValue(m_Name, o_Sort2Col, m_SortColumns.second);
+}
+
+void ListCtrlBase::AddDefaultColumns()
+{
+    const vector<ColumnType> types = GetColumnTypes();
+    for (const int type : DefaultColumns()) {
+        const auto found = std::ranges::find(types, type, &ColumnType::type);
+        AddColumn(type, FromWx(wxGetTranslation(found->title)));
+    }
+}
+
+void ListCtrlBase::SetDefaultColumns()
+{
+    RemoveAllColumns();
+    AddDefaultColumns();
+    m_SortColumns = {};
+    ColumnsChanged();
+}
+
+void ListCtrlBase::InsertColumn(int pos, int type, const String& label, const String& custom)
+{
+    wxDBListCtrl::InsertColumn(pos, type, label, custom, /*width=*/100);
+    m_SortColumns.OnInserted(pos);
+    ColumnsChanged();
+}
+
+void ListCtrlBase::RemoveColumn(int column)
+{
+    wxDBListCtrl::RemoveColumn(column);
+    m_SortColumns.OnRemoved(column);
+    ColumnsChanged();
+}
+
+void ListCtrlBase::MoveColumn(int column, int offset)
+{
+    wxDBListCtrl::MoveColumn(column, offset);
+    m_SortColumns.OnMoved(column, std::clamp(column + offset, 0, GetColumnCount() - 1));
+    ColumnsChanged();
+}
+
+void ListCtrlBase::SortBy(int column)
+{
+    if (column == m_SortColumns.first)
+        SetColumnFlag(column, !GetColumnFlag(column));
+    else
+        m_SortColumns.Choose(column);
+    ColumnsChanged();
+}
+
+void ListCtrlBase::OnColumnClick(wxListEvent& event)
+{
+    if (event.GetColumn() >= 0)
+        SortBy(event.GetColumn());
+}
+
+void ListCtrlBase::ColumnsChanged()
+{
+    SaveColumnInfo();
+    ShowSortImages();
+    Refill();
+}
+
+const wxDBListCtrl::ColumnHeader* ListCtrlBase::SortColumn(int column) const
+{
+    return column >= 0 && column < GetColumnCount() ? &GetColumn(column) : nullptr;
+}
+
+void ListCtrlBase::ShowSortImages()
+{
+    for (int column = 0; column < GetColumnCount(); column++) {
+        const int descending = GetColumnFlag(column) ? 0 : 1;
+        if (column == m_SortColumns.first)
+            SetColumnImage(column, descending);
+        else
+            SetColumnImage(column, column == m_SortColumns.second ? 2 + descending : -1);
+    }
+    SetHighlightColumn(m_SortColumns.first);
+}
+
+}

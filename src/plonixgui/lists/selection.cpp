@@ -1,0 +1,119 @@
+#include "lists/selection.h"
+
+#include "farm/engineinfo.h"
+#include "farm/enginelist.h"
+#include "farm/jobinfo.h"
+#include "farm/joblist.h"
+#include "farm/mastersettings.h"
+#include "farm/worklist.h"
+#include "lists/listctrlbase.h"
+
+namespace plonix {
+namespace {
+
+/// Calls `operation` for the selected IDs of all lists of a kind, until it returns false.
+void VisitSelected(ListKind kind, const std::function<bool(const UID&)>& operation)
+{
+    // The operation may open and close windows with lists.
+    vector<UID> selected;
+    for (const ListCtrlBase* list : ListCtrlBase::All()) {
+        if (list->Kind() == kind) {
+            const set<UID> ids = list->GetSelectedIDs();
+            selected.insert(selected.end(), ids.begin(), ids.end());
+        }
+    }
+    for (const UID& id : selected) {
+        if (!operation(id))
+            return;
+    }
+}
+
+bool AnySelected(ListKind kind)
+{
+    return std::ranges::any_of(ListCtrlBase::All(), [&](const ListCtrlBase* list) {
+        return list->Kind() == kind && list->HasSelection();
+    });
+}
+
+}
+
+void OperateOnJobs(JobChoice choice,
+                   const std::function<void(const std::shared_ptr<JobInfo>&)>& operation)
+{
+    VisitSelected(ListKind::Jobs, [&](const UID& id) {
+        const std::shared_ptr<JobInfo> job = JobList::FindJobInfo(id);
+        if (job && (choice == JobChoice::All || MayChangeJob(*job->GetJob())))
+            operation(job);
+        return true;
+    });
+}
+
+void OperateOnEngines(const std::function<void(const std::shared_ptr<EngineInfo>&)>& operation)
+{
+    VisitSelected(ListKind::Engines, [&](const UID& id) {
+        if (const std::shared_ptr<EngineInfo> engine = EngineList::FindEngine(id))
+            operation(engine);
+        return true;
+    });
+}
+
+void OperateOnWork(const std::function<void(const std::shared_ptr<WorkInfo>&)>& operation)
+{
+    VisitSelected(ListKind::Work, [&](const UID& id) {
+        if (const std::shared_ptr<WorkInfo> work = WorkList::FindWork(id))
+            operation(work);
+        return true;
+    });
+}
+
+std::shared_ptr<JobInfo> FindSelectedJob(const std::function<bool(const JobInfo&)>& condition)
+{
+    std::shared_ptr<JobInfo> found;
+    VisitSelected(ListKind::Jobs, [&](const UID& id) {
+        const std::shared_ptr<JobInfo> job = JobList::FindJobInfo(id);
+        if (job && condition(*job))
+            found = job;
+        return !found;
+    });
+    return found;
+}
+
+std::shared_ptr<EngineInfo>
+FindSelectedEngine(const std::function<bool(const EngineInfo&)>& condition)
+{
+    std::shared_ptr<EngineInfo> found;
+    VisitSelected(ListKind::Engines, [&](const UID& id) {
+        const std::shared_ptr<EngineInfo> engine = EngineList::FindEngine(id);
+        if (engine && condition(*engine))
+            found = engine;
+        return !found;
+    });
+    return found;
+}
+
+bool AnyJobSelected()
+{
+    return AnySelected(ListKind::Jobs);
+}
+
+bool AnyEngineSelected()
+{
+    return AnySelected(ListKind::Engines);
+}
+
+bool AnyWorkSelected()
+{
+    return AnySelected(ListKind::Work);
+}
+
+bool AnyOnlineEngineSelected()
+{
+    return FindSelectedEngine([](const EngineInfo& engine) { return engine.Online(); }) != nullptr;
+}
+
+bool AnyOfflineEngineSelected()
+{
+    return FindSelectedEngine([](const EngineInfo& engine) { return !engine.Online(); }) != nullptr;
+}
+
+}
