@@ -22,12 +22,12 @@ bool IsOffered(const MenuRow& row, const MenuState& state);
 /// Appends the rows that are offered.
 void AppendRows(wxMenu& menu, std::span<const MenuRow> rows, const MenuState& state);
 
-/// Replaces the menus of the bar. Call it only while no menu is open.
+/// Replaces the menus of the bar, and leaves out empty ones. Call it only while no menu is open.
 void BuildMenuBar(wxMenuBar& bar, const MenuState& state);
 /// Brings the rows that depend on the selection up to date. Ignores menus that are not in the bar.
 void RefreshOpenedMenu(wxMenu& menu);
 
-/// Returns the row with a handler for this ID, or null.
+/// Returns the row with a handler for this ID, or the submenu with this ID, or null.
 const MenuRow* FindCommand(int id);
 /// Runs a command of a menu, of the toolbar or of a product. Returns false if the ID is unknown.
 bool RunCommand(int id);

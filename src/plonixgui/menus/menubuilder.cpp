@@ -1,0 +1,175 @@
+#include "menus/menubuilder.h"
+
+#include <algorithm>
+#include <memory>
+
+#include <wx/menu.h>
+#include <wx/translation.h>
+
+#include <zelk/calltrace.h>
+
+#include "farm/mastersettings.h"
+#include "menus/enginemenu.h"
+#include "menus/jobmenu.h"
+#include "menus/productcommands.h"
+#include "menus/systemmenu.h"
+#include "menus/viewmenu.h"
+#include "menus/workmenu.h"
+
+namespace plonix {
+namespace {
+
+/// A menu of the bar that knows which of its rows depend on the selection.
+class SelectionMenu : public wxMenu {
+public:
+    SelectionMenu(const BarMenu& entry, const MenuState& state) : m_OnOpen(entry.onOpen)
+    {
+        AppendRows(*this, entry.rows, state);
+        m_FixedCount = GetMenuItemCount();
+    }
+
+    void Refresh()
+    {
+        while (GetMenuItemCount() > m_FixedCount)
+            Destroy(FindItemByPosition(m_FixedCount));
+        if (m_OnOpen)
+            m_OnOpen(*this);
+    }
+
+private:
+    void (*m_OnOpen)(wxMenu&);
+    size_t m_FixedCount = 0;
+};
+
+bool EndsWithSeparator(const wxMenu& menu)
+{
+    const size_t count = menu.GetMenuItemCount();
+    return count == 0 || menu.FindItemByPosition(count - 1)->IsSeparator();
+}
+
+void AppendSubmenu(wxMenu& menu, const MenuRow& row, const MenuState& state)
+{
+    auto submenu = std::make_unique<wxMenu>();
+    AppendRows(*submenu, row.rows, state);
+    if (row.fill)
+        row.fill(*submenu);
+    menu.Append(row.id, wxGetTranslation(row.label), submenu.release(), wxGetTranslation(row.help));
+}
+
+void AppendRow(wxMenu& menu, const MenuRow& row, const MenuState& state)
+{
+    const wxString label = wxGetTranslation(row.label);
+    const wxString help = row.help[0] ? wxGetTranslation(row.help) : wxString();
+    switch (row.kind) {
+    case MenuRow::Command: menu.Append(row.id, label, help); break;
+    case MenuRow::Check: menu.AppendCheckItem(row.id, label, help); break;
+    case MenuRow::Text: menu.Append(row.id, label, help)->Enable(false); break;
+    case MenuRow::Submenu: AppendSubmenu(menu, row, state); break;
+    case MenuRow::Separator:
+        if (!EndsWithSeparator(menu))
+            menu.AppendSeparator();
+        break;
+    case MenuRow::Hidden:
+        if (row.fill)
+            row.fill(menu);
+        break;
+    }
+}
+
+void CollectCommands(std::span<const MenuRow> rows, std::vector<const MenuRow*>& commands)
+{
+    for (const MenuRow& row : rows) {
+        if (row.handler || (row.kind == MenuRow::Submenu && row.id > 0))
+            commands.push_back(&row);
+        CollectCommands(row.rows, commands);
+    }
+}
+
+}
+
+std::span<const BarMenu> GetBarMenus()
+{
+    static const BarMenu menus[] = {
+        {.title = "&System", .rows = GetSystemMenu()},
+        {.title = "&Engine", .rows = GetEngineMenu(), .whileConnected = true},
+        {.title = "&Job",
+         .rows = GetJobMenu(),
+         .whileConnected = true,
+         .onOpen = AppendJobCommands},
+        {.title = "&Work",
+         .rows = GetWorkMenu(),
+         .whileConnected = true,
+         .onOpen = AppendWorkCommands},
+        {.title = "&View", .rows = GetViewMenu()},
+    };
+    return menus;
+}
+
+bool IsOffered(const MenuRow& row, const MenuState& state)
+{
+    return (!row.offered || row.offered(state))
+        && std::ranges::none_of(row.restrictions,
+                                [](const char* name) { return name && IsRestricted(name); });
+}
+
+void AppendRows(wxMenu& menu, std::span<const MenuRow> rows, const MenuState& state)
+{
+    for (const MenuRow& row : rows) {
+        if (IsOffered(row, state))
+            AppendRow(menu, row, state);
+    }
+}
+
+void BuildMenuBar(wxMenuBar& bar, const MenuState& state)
+{
+    size_t position = 0;
+    for (const BarMenu& entry : GetBarMenus()) {
+        const wxString title = wxGetTranslation(entry.title);
+        std::unique_ptr<wxMenu> menu;
+        if (state.connected || !entry.whileConnected)
+            menu = std::make_unique<SelectionMenu>(entry, state);
+        const bool isOffered = menu && menu->GetMenuItemCount() > 0;
+        const bool exists = position < bar.GetMenuCount() && bar.GetMenuLabel(position) == title;
+
+        if (exists)
+            delete bar.Remove(position);
+        if (isOffered)
+            bar.Insert(position++, menu.release(), title);
+    }
+}
+
+void RefreshOpenedMenu(wxMenu& menu)
+{
+    if (auto* const opened = dynamic_cast<SelectionMenu*>(&menu))
+        opened->Refresh();
+}
+
+const MenuRow* FindCommand(int id)
+{
+    static const std::vector<const MenuRow*> commands = [] {
+        std::vector<const MenuRow*> all;
+        for (const BarMenu& menu : GetBarMenus())
+            CollectCommands(menu.rows, all);
+        std::ranges::sort(all, {}, &MenuRow::id);
+        return all;
+    }();
+
+    const auto after = std::ranges::upper_bound(commands, id, {}, &MenuRow::id);
+    if (after == commands.begin())
+        return nullptr;
+    const MenuRow* row = *std::prev(after);
+    return id == row->id || id <= row->lastID ? row : nullptr;
+}
+
+bool RunCommand(int id)
+{
+    _CallEntry here;
+
+    const MenuRow* row = FindCommand(id);
+    if (!row || !row->handler)
+        return RunProductCommand(id);
+    row->handler(id);
+    return true;
+}
+
+}
