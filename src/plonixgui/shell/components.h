@@ -22,6 +22,8 @@ public:
     /// Starts or stops a program: as the command line says, or else the user's options, the master's
     /// request, the stored defaults. Ignores unknown indexes and the client itself.
     static void Start(int index, std::optional<int> masterRequest = {});
+    /// Decides about each program. `onlyTools` leaves out the master and the worker.
+    static void StartAll(bool onlyTools);
     /// Stops the programs that the user or the master wants to end with the client.
     static void StopAll();
 

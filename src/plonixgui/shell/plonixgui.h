@@ -7,7 +7,6 @@
 namespace plonix {
 
 class MainWindow;
-class MasterDefaultStartupMsg;
 struct PlonixAppStartupEvt;
 
 /// The client's application object.
@@ -31,8 +30,8 @@ public:
 
 private:
     void OnPlonixAppStartupEvt(PlonixAppStartupEvt& event);
-    void OnMasterDefaultStartupMsg(const std::shared_ptr<MasterDefaultStartupMsg>& message);
     void OnConnected(wxCommandEvent& event);
+    void OnProductsReceived();
     void OnDisconnected(wxCommandEvent& event);
 
     class Ticker;
