@@ -1,39 +1,427 @@
 #include "menus/systemmenu.h"
 
-#include <wx/defs.h>
-#include <wx/wxplonixframe.h>
+#include <algorithm>
 
+#include <wx/defs.h>
+#include <wx/intl.h>
+#include <wx/msgdlg.h>
+#include <wx/textdlg.h>
+
+#include <plonix/clientmessages.h>
+#include <plonix/components.h>
+#include <plonix/machinemessages.h>
+#include <plonix/messenger.h>
+#include <plonix/settingmessages.h>
+#include <wx/windowhelpers.h>
+#include <wx/wxconfirmdlg.h>
+#include <wx/wxplonixcolors.h>
+#include <wx/wxplonixframe.h>
+#include <wx/wxplonixmessagebox.h>
+#include <wx/wxpstring.h>
+#include <zelk/application.h>
+#include <zelk/file.h>
+#include <zelk/log.h>
+#include <zelk/singleinstancer.h>
+
+#include "farm/administratormode.h"
+#include "farm/mastersettings.h"
 #include "farm/refresh.h"
 #include "farm/windows.h"
+#include "menus/questions.h"
 
 namespace plonix {
 namespace {
 
-constexpr MenuRow k_SystemMenu[] = {
+// Colours
+
+constexpr int k_FirstScheme = 10010;
+
+void SetScheme(int id)
+{
+    wxpSetColorScheme(static_cast<ColorScheme>(id - k_FirstScheme));
+}
+
+bool IsScheme(int id)
+{
+    return wxpSetColorScheme(ColorScheme::Query) == static_cast<ColorScheme>(id - k_FirstScheme);
+}
+
+constexpr MenuRow k_Separator{.kind = MenuRow::Separator};
+
+constexpr MenuRow k_ColorRows[] = {
+    {.kind = MenuRow::Check,
+     .id = 10011,
+     .label = wxTRANSLATE("Lighter"),
+     .checked = IsScheme,
+     .handler = SetScheme},
+    {.kind = MenuRow::Check,
+     .id = 10010,
+     .label = wxTRANSLATE("Light"),
+     .checked = IsScheme,
+     .handler = SetScheme},
+    {.kind = MenuRow::Check,
+     .id = 10012,
+     .label = wxTRANSLATE("Dark"),
+     .checked = IsScheme,
+     .handler = SetScheme},
+    {.kind = MenuRow::Check,
+     .id = 10013,
+     .label = wxTRANSLATE("Darker"),
+     .checked = IsScheme,
+     .handler = SetScheme},
+    k_Separator,
+    {.kind = MenuRow::Check,
+     .id = 10014,
+     .label = wxTRANSLATE("Custom"),
+     .checked = IsScheme,
+     .handler = SetScheme},
+};
+
+// Directories
+
+struct Directory {
+    int id;
+    Path (*path)();
+};
+
+constexpr Directory k_Directories[] = {
+    {10056, [] { return File::GetAppDir(); }},
+    {10057, [] { return File::GetAppDir() / "Modules"; }},
+    {10058, [] { return File::GetAppDir() / "Utilities"; }},
+    {10055, [] { return Application::GetLogDir().Branch(); }},
+    {10059, [] { return File::GetUserDir().Branch(); }},
+    {10060, [] { return File::GetMachineDir().Branch(); }},
+    {10061, [] { return File::GetTempDir(); }},
+};
+
+void BrowseDirectory(int id)
+{
+    wxExploreFolder(std::ranges::find(k_Directories, id, &Directory::id)->path());
+}
+
+constexpr MenuRow k_FileRows[] = {
+    {.id = 10056,
+     .label = wxTRANSLATE("Browse the Application Folder"),
+     .help = wxTRANSLATE("Explore the Plonix program folder contents"),
+     .handler = BrowseDirectory},
+    {.id = 10057,
+     .label = wxTRANSLATE("Browse the Modules Folder"),
+     .help = wxTRANSLATE("Explore the Plonix modules folder contents"),
+     .handler = BrowseDirectory},
+    {.id = 10058,
+     .label = wxTRANSLATE("Browse the Utilities Folder"),
+     .help = wxTRANSLATE("Explore the Plonix utilities folder contents"),
+     .handler = BrowseDirectory},
+    k_Separator,
+    {.id = 10055,
+     .label = wxTRANSLATE("Browse the Log Folder"),
+     .help = wxTRANSLATE("Explore the Plonix program log folder"),
+     .handler = BrowseDirectory},
+    k_Separator,
+    {.id = 10059,
+     .label = wxTRANSLATE("Browse the User Folder"),
+     .help = wxTRANSLATE("Explore the Plonix user account folder"),
+     .handler = BrowseDirectory},
+    {.id = 10060,
+     .label = wxTRANSLATE("Browse the Machine Folder"),
+     .help = wxTRANSLATE("Explore the Plonix common machine data folder"),
+     .handler = BrowseDirectory},
+    {.id = 10061,
+     .label = wxTRANSLATE("Browse the TEMP Folder"),
+     .help = wxTRANSLATE("Explore the current TEMP folder for this user on this machine"),
+     .handler = BrowseDirectory},
+};
+
+// Programs of this machine
+
+struct Program {
+    int startID;
+    int stopID;
+    Components::ID component;
+    const char* description;
+};
+
+constexpr Program k_Programs[] = {
+    {10026, 10033, Components::k_Master,
+     "PlonixMaster is the brains of the system, keeping the network running"},
+    {10027, 10034, Components::k_Engine, "PlonixEngine does the work."},
+    {10028, 10035, Components::k_Ramparo,
+     "Ramparo shows buttons to enable or disable your machine for doing work"},
+    {10029, 10036, Components::k_Vivizu,
+     "Vivizu performs operations on Job events on your machine for you"},
+    {10030, 10037, Components::k_Vistoral,
+     "Vistoral shows you an overview of your network CPU and Memory"},
+};
+
+bool ConfirmProgram(const String& verb, const Program& program)
+{
+    const String name = Components::GetName(program.component);
+    return Confirm(ToWx("This will attempt to " + verb + " the " + name + " component process.\n"
+                        + program.description),
+                   (verb + name).c_str());
+}
+
+String Describe(const Exception& e)
+{
+    return e.DebugMessage().Empty() ? e.Message() : e.Message() + "\n" + e.DebugMessage();
+}
+
+void StartProgram(int id)
+{
+    const Program& program = *std::ranges::find(k_Programs, id, &Program::startID);
+    if (!ConfirmProgram("start", program))
+        return;
+    const String name = Components::GetName(program.component);
+    try {
+        Components::Start(program.component);
+    } catch (const Exception& e) {
+        wxPlonixMessageBox(ToWx("Failed to start " + name + ":\n" + Describe(e)),
+                           "Start" + name + "Failed");
+    }
+    RestartEngineModeTimeout();
+}
+
+void StopProgram(int id)
+{
+    const Program& program = *std::ranges::find(k_Programs, id, &Program::stopID);
+    if (ConfirmProgram("stop", program))
+        Components::Stop(program.component);
+    RestartEngineModeTimeout();
+}
+
+/// Removes a lock file that a program has left behind. That of a running program stays.
+void RemoveLockFile(int id)
+{
+    const String name =
+        Components::GetName(id == 10070 ? Components::k_Master : Components::k_Engine);
+    const Path file = File::GetMachineDir().Branch() / name / (name + ".lock");
+    try {
+        SingleInstancer owner;
+        if (!owner.Create(file)) {
+            wxPlonixMessageBox(
+                ToWx("Unable to remove lock file\n" + file + "\n\n" + name + " is running"),
+                "RemoveLockFile");
+            return;
+        }
+        owner.Release();
+        File::Delete(file);
+        wxPlonixMessageBox(ToWx("Removed:\n" + file), "RemoveLockFileSuccess");
+    } catch (const Exception& e) {
+        wxPlonixMessageBox(ToWx("Unable to remove lock file\n" + file + "\n\n" + Describe(e)),
+                           "RemoveLockFile");
+    }
+}
+
+constexpr const char* r_Process = "Process Control";
+
+constexpr MenuRow k_ComponentRows[] = {
+    {.id = 10027,
+     .label = wxTRANSLATE("Start the Engine now"),
+     .help = wxTRANSLATE("Try starting the PlonixEngine process to allow work on this machine"),
+     .handler = StartProgram},
+    {.id = 10034,
+     .label = wxTRANSLATE("Stop the Engine now"),
+     .help = wxTRANSLATE("Try to stop the PlonixEngine process"),
+     .handler = StopProgram},
+    {.id = 10071,
+     .label = wxTRANSLATE("Remove Engine Lock File"),
+     .help = wxTRANSLATE("Try to remove the Engine lock file, in case it is keeping the Engine "
+                         "from starting correctly"),
+     .handler = RemoveLockFile},
+    k_Separator,
+    {.id = 10026,
+     .label = wxTRANSLATE("Start the Master now"),
+     .help = wxTRANSLATE("Try starting the PlonixMaster process to allow this machine to mirror "
+                         "the data"),
+     .handler = StartProgram},
+    {.id = 10033,
+     .label = wxTRANSLATE("Stop the Master now"),
+     .help = wxTRANSLATE("Try to stop the PlonixMaster process if it is running on this machine"),
+     .handler = StopProgram},
+    {.id = 10070,
+     .label = wxTRANSLATE("Remove Master Lock File"),
+     .help = wxTRANSLATE("Try to remove the Master lock file, in case it is keeping the Master "
+                         "from starting correctly"),
+     .handler = RemoveLockFile},
+};
+
+// Administrator mode and the master
+
+void SwitchAdministratorMode(bool on)
+{
+    SetAdministratorMode(on);
+    RebuildMenus();
+}
+
+void EnterAdministratorMode(int)
+{
+    const unsigned int expected = Messenger::MasterAdministrate();
+    if (expected != 0) {
+        const wxString password = wxGetPasswordFromUser(
+            _("Enter administrator password"), _("Administrator"), "", wxPlonixFrame::s_Frame);
+        if (AdministrateHash(FromWx(password)) != expected) {
+            wxMessageBox(_("Incorrect password"), _("Administrator"), wxOK | wxCENTRE,
+                         wxPlonixFrame::s_Frame);
+            return;
+        }
+    }
+    SwitchAdministratorMode(true);
+}
+
+void ToggleAdministratorMode(int id)
+{
+    if (IsAdministratorMode())
+        SwitchAdministratorMode(false);
+    else
+        EnterAdministratorMode(id);
+}
+
+void RestartDispatchLog(int)
+{
+    LogInfo("Asking Master to create a dispatch log");
+    const auto message = SetMasterOptionsMsg::Create();
+    message->m_Section = "Distribution";
+    message->m_Values["LogDispatch"] = k_Yes;
+    Messenger::Send(message);
+}
+
+void MakeMasterResign(int)
+{
+    if (!Confirm(_("Are you sure you want to force the current Master to resign?"),
+                 "OnMasterResign"))
+        return;
+    LogSystem("Sending Resign message to the current primary Master");
+    Messenger::Send(MasterResignMsg::Create());
+}
+
+void ShutDownFarm(int)
+{
+    if (Confirm(_("Are you sure you want to shut down Plonix on your entire network?"),
+                "SuperExit"))
+        Messenger::Send(ShutdownMsg::Create());
+}
+
+constexpr MenuRow k_MasterRows[] = {
+    {.id = 10021,
+     .label = wxTRANSLATE("Restart Dispatch logging"),
+     .help = wxTRANSLATE("Tell the master to start logging the dispatch loop again"),
+     .handler = RestartDispatchLog},
+    k_Separator,
+    {.id = 10023,
+     .label = wxTRANSLATE("Force Master to Resign"),
+     .help = wxTRANSLATE("Request that the primary Master resign and search for another Master on "
+                         "the network"),
+     .handler = MakeMasterResign},
+    k_Separator,
+    {.id = 10018,
+     .label = wxTRANSLATE("System-wide exit"),
+     .help = wxTRANSLATE("Request a system wide shutdown of all Plonix components"),
+     .handler = ShutDownFarm},
+};
+
+// The menu
+
+void ResetConfirmations(int)
+{
+    if (Confirm(_("This will reset all confirmation windows, including this one"),
+                "ResetAllConfirmations"))
+        wxConfirmDlg::ResetAll();
+}
+
+/// A client without a connection knows no restrictions, and its own machine is all it can control.
+bool ControlsProcesses(const MenuState& state)
+{
+    return !state.connected || !IsRestricted(r_Process);
+}
+
+bool ControlsCoreProcesses(const MenuState& state)
+{
+    return ControlsProcesses(state) && (!state.connected || !IsRestricted("Core Process Control"));
+}
+
+bool CanEnterAdministratorMode(const MenuState& state)
+{
+    return state.connected && !state.administrator;
+}
+
+bool CanLeaveAdministratorMode(const MenuState& state)
+{
+    return state.connected && state.administrator;
+}
+
+constexpr MenuRow k_Rows[] = {
     {.id = 10001,
-     .label = "Re&connect\tF8",
-     .help = "Try to reconnect to the Plonix Master",
+     .label = wxTRANSLATE("Re&connect\tF8"),
+     .help = wxTRANSLATE("Try to reconnect to the Plonix Master"),
      .offered = WhileConnected,
      .handler = [](int) { Reconnect(); }},
     {.id = 10002,
-     .label = "&Refresh\tF5",
-     .help = "Refresh all current data from the Master",
+     .label = wxTRANSLATE("&Refresh\tF5"),
+     .help = wxTRANSLATE("Refresh all current data from the Master"),
      .offered = WhileConnected,
      .handler = [](int) { RefreshData(); }},
     {.id = 10003,
-     .label = "Engine Mode\tF10",
-     .help = "Run as just an Engine to improve efficiency",
+     .label = wxTRANSLATE("Engine Mode\tF10"),
+     .help = wxTRANSLATE("Run as just an Engine to improve efficiency"),
      .offered = WhileConnected,
      .handler = [](int) { EnterEngineMode(); }},
     {.id = 10001,
-     .label = "&Connect\tF8",
-     .help = "Try to establish a connection with the Plonix Master",
-     .offered = WhileDisconnected,
-     .handler = [](int) { Reconnect(); }},
-    {.kind = MenuRow::Separator},
+     .label = wxTRANSLATE("&Connect\tF8"),
+     .help = wxTRANSLATE("Try to establish a connection with the Plonix Master"),
+     .offered = WhileDisconnected},
+    k_Separator,
+    {.kind = MenuRow::Submenu,
+     .label = wxTRANSLATE("Plonix Colors"),
+     .help = wxTRANSLATE("Set the colors for interface"),
+     .rows = k_ColorRows},
+    {.id = 10063,
+     .label = wxTRANSLATE("Reset all confirmation messages"),
+     .help = wxTRANSLATE("All confirmation messages will be shown again"),
+     .handler = ResetConfirmations},
+    {.kind = MenuRow::Submenu,
+     .label = wxTRANSLATE("Plonix Files"),
+     .help = wxTRANSLATE("Shortcuts for finding Plonix related files on this machine"),
+     .rows = k_FileRows},
+    k_Separator,
+    {.id = 10028,
+     .label = wxTRANSLATE("Start Ramparo"),
+     .help = wxTRANSLATE("Ramparo shows buttons to enable or disable your machine for doing work"),
+     .offered = ControlsProcesses,
+     .handler = StartProgram},
+    {.id = 10029,
+     .label = wxTRANSLATE("Start Vivizu"),
+     .help = wxTRANSLATE("Vivizu performs operations on Job events on your machine for you"),
+     .offered = ControlsProcesses,
+     .handler = StartProgram},
+    {.id = 10030,
+     .label = wxTRANSLATE("Start Vistoral"),
+     .help = wxTRANSLATE("Vistoral shows you an overview of your network CPU and Memory"),
+     .offered = ControlsProcesses,
+     .handler = StartProgram},
+    {.kind = MenuRow::Submenu,
+     .label = wxTRANSLATE("Components"),
+     .help = wxTRANSLATE("Advanced control over the internal component processes"),
+     .offered = ControlsCoreProcesses,
+     .rows = k_ComponentRows},
+    k_Separator,
+    {.id = 10016,
+     .label = wxTRANSLATE("Administrator Mode"),
+     .help = wxTRANSLATE("Enter administrator mode"),
+     .offered = CanEnterAdministratorMode,
+     .handler = ToggleAdministratorMode},
+    {.id = 10016,
+     .label = wxTRANSLATE("Normal Mode"),
+     .help = wxTRANSLATE("Return to normal mode"),
+     .offered = CanLeaveAdministratorMode},
+    {.kind = MenuRow::Submenu,
+     .label = wxTRANSLATE("System Commands"),
+     .help = wxTRANSLATE("Advanced system commands"),
+     .offered = CanLeaveAdministratorMode,
+     .rows = k_MasterRows},
+    k_Separator,
     {.id = wxID_EXIT,
-     .label = "E&xit",
-     .help = "Close this program",
+     .label = wxTRANSLATE("E&xit"),
+     .help = wxTRANSLATE("Close this program"),
      .handler = [](int) { wxPlonixFrame::s_Frame->Close(); }},
 };
 
@@ -41,7 +429,7 @@ constexpr MenuRow k_SystemMenu[] = {
 
 std::span<const MenuRow> GetSystemMenu()
 {
-    return k_SystemMenu;
+    return k_Rows;
 }
 
 }

@@ -359,7 +359,8 @@ void MainWindow::OnRightClick(wxListEvent& event)
 
 void MainWindow::OnRightClickColumn(wxListEvent& event)
 {
-    if (auto* const list = dynamic_cast<ListCtrlBase*>(event.GetEventObject()))
+    auto* const list = dynamic_cast<ListCtrlBase*>(event.GetEventObject());
+    if (list && !m_Splitter->GetInfoPane().IsDescendant(list))
         ShowColumnMenu(*list, event.GetColumn());
 }
 
