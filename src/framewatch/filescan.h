@@ -24,7 +24,7 @@ public:
     };
 
     /// How many files are looked up at the same time.
-    static constexpr size_t k_Threads = 32;
+    static constexpr size_t k_Threads = 64;
 
     /// Calls the functions on the scan's threads, `finished` once with the last result.
     FileScan(vector<size_t> files, std::function<Path(size_t)> pathOf,

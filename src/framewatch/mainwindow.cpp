@@ -1,6 +1,8 @@
 #include "mainwindow.h"
 
 #include <wx/gauge.h>
+#include <wx/icon.h>
+#include <wx/image.h>
 #include <wx/sizer.h>
 #include <wx/wupdlock.h>
 
@@ -38,6 +40,7 @@ MainWindow::MainWindow(WatchedJob& job)
     : wxPlonixFrame(_("Framewatch"), wxDefaultPosition, wxSize(600, 400)),
       m_Job(job)
 {
+    LoadIcon();
     BuildMenus();
     LoadWindowPosition();
     BuildControls();
@@ -63,6 +66,15 @@ MainWindow::MainWindow(WatchedJob& job)
     SetConnected(false);
     FinishedBuilding();
     Show();
+}
+
+void MainWindow::LoadIcon()
+{
+    const Path file = File::GetAppDir() / "Commands/Framewatch.png";
+    if (!wxImage::FindHandler(wxBITMAP_TYPE_PNG))
+        wxImage::AddHandler(new wxPNGHandler);
+    if (File::Exists(file))
+        SetIcon(wxIcon(ToWx(file), wxBITMAP_TYPE_PNG));
 }
 
 void MainWindow::BuildControls()

@@ -33,6 +33,7 @@ private:
     static const MenuRow k_FileMenu[];
     static const MenuRow k_JobMenu[];
 
+    void LoadIcon();
     void BuildMenus();
     void BuildControls();
 
