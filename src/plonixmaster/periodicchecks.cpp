@@ -72,19 +72,19 @@ bool WasNeverBooked(const Farm& farm, const WorkInfo& info, Time now)
     return !engine || (engine->Online() && !engine->GetRunningWork().contains(info.unit->ID()));
 }
 
-struct OvertimeWorker {
-    UID unit;
+struct OvertimeUnit {
+    UID id;
     int status;
     String warning; // empty for an orphan
 };
 
 /// Reports a unit as timed out only once, but as an orphan every time.
-std::optional<OvertimeWorker> CheckForOvertime(Farm& farm, const WorkInfo& info, Time now)
+std::optional<OvertimeUnit> CheckForOvertime(Farm& farm, const WorkInfo& info, Time now)
 {
     const UID id = info.unit->ID();
     const auto job = farm.jobs.FindPublished(info.job);
     if (!job)
-        return OvertimeWorker{id, JobStatus::Orphaned, {}};
+        return OvertimeUnit{id, JobStatus::Orphaned, {}};
 
     const float ratio = job->OvertimeKill();
     if (!(ratio > 0) || !info.started)
@@ -96,29 +96,28 @@ std::optional<OvertimeWorker> CheckForOvertime(Farm& farm, const WorkInfo& info,
     if (!average || elapsed <= limit || !farm.work.MarkOvertime(id))
         return std::nullopt;
 
-    return OvertimeWorker{id, JobStatus::TimedOut,
-                          "Work '" + info.name + "' has gone overtime (elapsed "
-                              + elapsed.FormatSpan() + ", limit " + limit.FormatSpan()
-                              + ", average " + average.FormatSpan()
-                              + SFormat(", kill ratio %g)", ratio)};
+    return OvertimeUnit{id, JobStatus::TimedOut,
+                        "Work '" + info.name + "' has gone overtime (elapsed "
+                            + elapsed.FormatSpan() + ", limit " + limit.FormatSpan() + ", average "
+                            + average.FormatSpan() + SFormat(", kill ratio %g)", ratio)};
 }
 
-void StopOvertimeWorker(Farm& farm, const OvertimeWorker& worker)
+void StopOvertimeUnit(Farm& farm, const OvertimeUnit& unit)
 {
-    const std::optional<WorkInfo> info = farm.work.Find(worker.unit);
+    const std::optional<WorkInfo> info = farm.work.Find(unit.id);
     if (!info)
         return;
 
-    if (!worker.warning.Empty()) {
-        LogWarning(worker.warning);
+    if (!unit.warning.Empty()) {
+        LogWarning(unit.warning);
         Attempt("set the error of Work", *info->unit, [&] {
-            WorkParameterChanged(farm, worker.unit, p_LastError, worker.warning);
+            WorkParameterChanged(farm, unit.id, p_LastError, unit.warning);
             WorkParameterChanged(
-                farm, worker.unit, p_Note,
+                farm, unit.id, p_Note,
                 "Increase the Job's overtime kill ratio or set it to 0 to skip this test");
         });
     }
-    DoStopWorker(farm, worker.unit, worker.status, "Overtime Work check");
+    StopUnit(farm, unit.id, unit.status, "Overtime Work check");
 }
 
 bool MaySleep(const ClientEngine& engine)
@@ -151,7 +150,7 @@ void PeriodicChecks::Run(Time now)
     DelayedDelete(now);
     CheckWorkNotStarted(now);
     CheckLostWork(now);
-    CheckOvertimeWorkers(now);
+    CheckOvertimeUnits(now);
     CheckForIdleEngines(now);
 
     // A burst, such as the whole farm connecting, would otherwise set the memory use for good.
@@ -204,24 +203,23 @@ void PeriodicChecks::CheckLostWork(Time now)
     }
 }
 
-void PeriodicChecks::CheckOvertimeWorkers(Time now)
+void PeriodicChecks::CheckOvertimeUnits(Time now)
 {
     if (!m_OvertimeInterval.HasPassed(now))
         return;
 
-    vector<OvertimeWorker> workers;
+    vector<OvertimeUnit> units;
     for (const WorkInfo& info : m_Farm.work.GetAll()) {
         if (WasNeverBooked(m_Farm, info, now))
             TakeBackUnstartedWork(m_Farm, info.unit->ID());
-        else if (std::optional<OvertimeWorker> worker = CheckForOvertime(m_Farm, info, now))
-            workers.push_back(std::move(*worker));
+        else if (std::optional<OvertimeUnit> unit = CheckForOvertime(m_Farm, info, now))
+            units.push_back(std::move(*unit));
     }
 
-    if (!workers.empty())
-        LogDebug(
-            SFormat("Found %zu overtime worker%s", workers.size(), workers.size() > 1 ? "s" : ""));
-    for (const OvertimeWorker& worker : workers)
-        StopOvertimeWorker(m_Farm, worker);
+    if (!units.empty())
+        LogDebug(SFormat("Found %zu overtime worker%s", units.size(), units.size() > 1 ? "s" : ""));
+    for (const OvertimeUnit& unit : units)
+        StopOvertimeUnit(m_Farm, unit);
 }
 
 void PeriodicChecks::CheckForIdleEngines(Time now)

@@ -39,7 +39,7 @@ private:
 
     void DelayedDelete(Time now);
     void CheckWorkNotStarted(Time now);
-    void CheckOvertimeWorkers(Time now);
+    void CheckOvertimeUnits(Time now);
     void CheckForIdleEngines(Time now);
 
     Farm& m_Farm;

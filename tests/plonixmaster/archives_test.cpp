@@ -30,7 +30,7 @@ protected:
 TEST_F(ArchivesTest, AnArchivedJobComesBackWithItsHistoryAndSurvivesARestart)
 {
     UseFolder("archives");
-    farm->shells.AddWatch(JobArchivedEvt::TYPE(), client);
+    farm->watchers.AddWatch(JobArchivedEvt::TYPE(), client);
     const UID id = Insert(NewSequenceJob("1-3", {{p_Name, "Szene Ü"}}));
     Record(*TakeUnit(id), JobStatus::Assigned);
     Erase(id);
@@ -46,7 +46,7 @@ TEST_F(ArchivesTest, AnArchivedJobComesBackWithItsHistoryAndSurvivesARestart)
     EXPECT_EQ(ZjobsMsg::From(listed[1])->m_ID, id);
     EXPECT_EQ(ZjobsMsg::From(listed[1])->m_Name, "Szene Ü");
 
-    farm->shells.AddWatch(NewJobEvt::TYPE(), client);
+    farm->watchers.AddWatch(NewJobEvt::TYPE(), client);
     Revive(id);
     EXPECT_THAT(farm.host.Take<JobMsg>(client), SizeIs(1));
     EXPECT_FALSE(farm->jobs.WasDeletedRecently(id));
@@ -76,7 +76,7 @@ TEST_F(ArchivesTest, AJobThatCannotBeArchivedIsKeptAndAnnouncedAgain)
 {
     Fill((farm.directory / "file").c_str(), "in the way");
     UseFolder("file/archives");
-    farm->shells.AddWatch(NewJobEvt::TYPE(), client);
+    farm->watchers.AddWatch(NewJobEvt::TYPE(), client);
     const UID id = Insert(NewSequenceJob("1"));
     Erase(id);
 

@@ -95,7 +95,7 @@ TEST_F(DispatchLogTest, AStatusRequestGetsTheDistributorsReportOrADeletion)
 TEST_F(DispatchLogTest, TheFileLogsEveryPassUntilItsTimeIsUp)
 {
     std::filesystem::current_path(test::Folder()); // this program has no log directory
-    farm->shells.AddWatch(OptionChangedEvt::TYPE(), watcher);
+    farm->watchers.AddWatch(OptionChangedEvt::TYPE(), watcher);
     SetOption("LogDispatch", "yes");
     AddEngine("e");
     Dispatch();

@@ -300,7 +300,7 @@ TEST_F(EngineConnections, PerEngineJobFollowsTheEnginesThatComeAndGo)
     engine.Finish(RunUnit(engine));
     EXPECT_EQ(StatusOf(job), JobStatus::Pending);
 
-    farm->shells.AddWatch(EngineRemovedEvt::TYPE(), user);
+    farm->watchers.AddWatch(EngineRemovedEvt::TYPE(), user);
     farm.Receive(user, RemoveEngineMsg::Create(UID::Null));
     EXPECT_THAT(farm.host.Take<RemoveEngineMsg>(user), SizeIs(1));
     EXPECT_TRUE(engine.Record());

@@ -287,7 +287,7 @@ TEST_F(EngineStore, AnnouncesOnlyChangedDefaultOptionsButRelaysAll)
 {
     const UID type = InstallProduct(k_EngineOptionRows);
     SendDefaultOptions(type, {{"Threads", "16"}});
-    farm->shells.AddWatch(EngineDefaultChangedEvt::TYPE(), client);
+    farm->watchers.AddWatch(EngineDefaultChangedEvt::TYPE(), client);
     const Client mirror = AddMirror(farm);
 
     const OptionMap both{{"Threads", "16"}, {"Verbose", "1"}};
@@ -339,8 +339,8 @@ TEST_F(EngineStore, AddsRenamesAndDeletesPoolsUnlessAHandlerRefuses)
     Receiver veto;
     ChangePoolEvt::AddHandler(&veto, [&](ChangePoolEvt& e) { e.allow = e.poolID != refused; });
     DeletePoolEvt::AddHandler(&veto, [&](DeletePoolEvt& e) { e.allow = e.poolID != kept; });
-    farm->shells.AddWatch(ChangePoolEvt::TYPE(), client);
-    farm->shells.AddWatch(DeletePoolEvt::TYPE(), client);
+    farm->watchers.AddWatch(ChangePoolEvt::TYPE(), client);
+    farm->watchers.AddWatch(DeletePoolEvt::TYPE(), client);
     const UID member = Add("Member", {{p_Pools, deleted.ToString() + "," + kept.ToString()}})->ID();
 
     SendPools({{kept, "Old"}, {deleted, "Deleted"}, {refused, "Refused"}});

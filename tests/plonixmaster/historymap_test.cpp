@@ -31,7 +31,7 @@ TEST_F(HistoryMapTest, ANewJobCountsItsWorkAtOnce)
     Histories().Flush();
     EXPECT_EQ(fs::file_size(FileOf(job, ".history")), k_HistoryHeaderSize);
 
-    farm->shells.AddWatch(WorkHistoryAddedEvt::TYPE(), client);
+    farm->watchers.AddWatch(WorkHistoryAddedEvt::TYPE(), client);
     Record(*unit, InProgress);
     Record(*unit, Complete);
     EXPECT_EQ(Histories().GetFinishedWorkCount(job), 1u);
@@ -127,7 +127,7 @@ TEST_F(HistoryMapTest, WithoutADatabaseNothingIsWrittenOrPruned)
     const Path directory = farm.directory / "unused";
     directory.MakeDir();
     const Database database(directory, Database::Persistence::Off);
-    Jobs jobs(database, farm.host, farm->masters, farm->shells);
+    Jobs jobs(database, farm.host, farm->masters, farm->watchers);
 
     EXPECT_EQ(jobs.InsertNew(farm->jobs.Find(job)), Jobs::InsertResult::Inserted);
     jobs.FindAndLock(job).Save(LockedJob::Relay::No);
@@ -147,7 +147,7 @@ TEST_F(HistoryMapTest, LoadingGivesAFinishedJobItsMissingFinishTimeAndInformsIts
     farm.Restart();
 
     const Client watcher = farm.host.AddClient("Watcher");
-    farm->shells.AddWatch(job, watcher);
+    farm->watchers.AddWatch(job, watcher);
     EXPECT_THAT(RecordsOf(job), ElementsAre(InProgress, Complete));
     EXPECT_THAT(farm.host.Take<JobHistoryMsg>(watcher), SizeIs(1));
     EXPECT_EQ(farm->jobs.Find(job)->FinishedTime(), recordTime);

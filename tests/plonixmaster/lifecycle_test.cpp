@@ -24,7 +24,7 @@ TEST_F(JobLifecycle, RunsEveryFrameAndFinishesOnce)
     const auto finished = Count<FinishedJobEvt>();
     const UID job = Submit(NewSequenceJob("1-2", {{p_GPUs, "1"}}));
     EXPECT_THAT(farm.host.Take<JobMsg>(user), SizeIs(1));
-    farm->shells.AddWatch(job, user);
+    farm->watchers.AddWatch(job, user);
 
     const Unit first = RunUnit(engine);
     EXPECT_EQ(StatusOf(job), JobStatus::InProgress);
@@ -60,7 +60,7 @@ TEST_F(JobLifecycle, NewJobLosesItsRunTimeValuesAndGetsItsPoolID)
 TEST_F(JobLifecycle, JobThatCannotBeSavedIsRefused)
 {
     const auto job = NewSequenceJob("1");
-    farm->shells.AddWatch(NewJobEvt::TYPE(), user);
+    farm->watchers.AddWatch(NewJobEvt::TYPE(), user);
     std::filesystem::create_directories(farm->database.FileOf(job->ID(), ".job/obstacle").c_str());
     farm.host.Take(user); // the job's product may just have been announced
 
@@ -338,7 +338,7 @@ TEST_F(JobLifecycle, StoppingAUnitOfAnOfflineEngineRequeuesItsFrames)
     const UID job = Submit(NewSequenceJob("1", {{p_GPUs, "1"}}));
     const Unit unit = RunUnit(engine);
     engine.Disconnect();
-    farm->shells.AddWatch(job, user);
+    farm->watchers.AddWatch(job, user);
 
     farm.Receive(user, StopWorkMsg::Create(unit->ID(), JobStatus::UserAborted, "Test"));
     EXPECT_THAT(farm.host.Take<FinishedWorkMsg>(user), SizeIs(1));
@@ -368,7 +368,7 @@ TEST_F(JobLifecycle, ParameterIsEchoedButAnnouncedOnlyIfAccepted)
     const UID job = Submit(NewSequenceJob("1"));
     const Client watcher = farm.host.AddClient("Watcher");
     for (const Client& client : {watcher, engine.client})
-        farm->shells.AddWatch(job, client);
+        farm->watchers.AddWatch(job, client);
     JobParameterChangedEvt::AddHandler(
         &receiver, [](JobParameterChangedEvt& event) { event.allow = event.value != "Vetoed"; });
 

@@ -62,7 +62,7 @@ public:
     void Disconnect()
     {
         m_Farm.host.RemoveClient(client);
-        m_Farm->shells.RemoveClient(client);
+        m_Farm->watchers.RemoveClient(client);
         EngineDisconnected(*m_Farm, Record(), /*asleep=*/false);
         m_Farm.host.Take(client);
     }

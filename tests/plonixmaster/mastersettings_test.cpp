@@ -69,7 +69,7 @@ protected:
     Client AddWatcher(const UID& event)
     {
         const Client watcher = farm.host.AddClient("Watcher");
-        farm->shells.AddWatch(event, watcher);
+        farm->watchers.AddWatch(event, watcher);
         return watcher;
     }
 

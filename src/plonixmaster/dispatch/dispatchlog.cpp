@@ -20,7 +20,7 @@ void TurnLogDispatchOff(Farm& farm)
     const auto message = CreateMessage<SetMasterOptionsMsg>();
     message->m_Section = o_Distribution;
     message->m_Values[k_Option] = k_No;
-    farm.shells.DoNotify({OptionChangedEvt::TYPE()}, message);
+    farm.watchers.Notify({OptionChangedEvt::TYPE()}, message);
 }
 
 const char* WhyJobWasNotExamined(const Job& job)

@@ -4,7 +4,7 @@
 
 #include "base/host.h"
 #include "base/masters.h"
-#include "base/shellstonotify.h"
+#include "base/watchers.h"
 #include "dispatch/dispatcher.h"
 #include "farm/enginechangelog.h"
 #include "farm/lostworkmap.h"
@@ -59,12 +59,12 @@ struct Farm {
 
     const Database database;
     Masters masters{host};
-    ShellsToNotify shells{host};
+    Watchers watchers{host};
 
     DefaultEngine defaultEngine{database};
     Engines engines{database, masters};
-    Pools pools{database, masters, shells};
-    Jobs jobs{database, host, masters, shells};
+    Pools pools{database, masters, watchers};
+    Jobs jobs{database, host, masters, watchers};
     Products products;
 
     Work work{masters};

@@ -149,34 +149,34 @@ bool Work::IsEnding(const UID& unit) const
     return found == tables->units.end() || found->second.ending;
 }
 
-vector<WorkInfo> Work::GetWorkers(const UID& job) const
+vector<WorkInfo> Work::UnitsOfJob(const UID& job) const
 {
     const auto tables = m_Tables.Lock();
     const auto found = tables->unitsByJob.find(job);
     if (found == tables->unitsByJob.end())
         return {};
 
-    vector<WorkInfo> workers;
+    vector<WorkInfo> units;
     for (const UID& unit : found->second)
-        workers.push_back(tables->units.at(unit).info);
-    return workers;
+        units.push_back(tables->units.at(unit).info);
+    return units;
 }
 
 vector<WorkInfo> Work::GetAll() const
 {
-    vector<std::pair<UID, WorkInfo>> workers;
+    vector<std::pair<UID, WorkInfo>> units;
     for (const auto tables = m_Tables.Lock(); const auto& [id, entry] : tables->units)
-        workers.emplace_back(id, entry.info);
+        units.emplace_back(id, entry.info);
 
-    std::ranges::sort(workers, {}, &std::pair<UID, WorkInfo>::first);
-    const auto sorted = std::views::values(workers);
+    std::ranges::sort(units, {}, &std::pair<UID, WorkInfo>::first);
+    const auto sorted = std::views::values(units);
     return {sorted.begin(), sorted.end()};
 }
 
 String Work::OutstandingWorkString(const UID& job) const
 {
     vector<String> names;
-    for (const WorkInfo& info : GetWorkers(job))
+    for (const WorkInfo& info : UnitsOfJob(job))
         names.push_back(info.unit->Name());
     return names.empty() ? "None" : JoinStrings(names, ", ");
 }

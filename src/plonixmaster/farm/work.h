@@ -57,7 +57,7 @@ public:
     /// True if the unit is unknown, or if somebody has begun to end it.
     bool IsEnding(const UID& unit) const;
     /// Both in ascending order of the units' IDs.
-    vector<WorkInfo> GetWorkers(const UID& job) const;
+    vector<WorkInfo> UnitsOfJob(const UID& job) const;
     vector<WorkInfo> GetAll() const;
     /// The names of the job's units, or "None".
     String OutstandingWorkString(const UID& job) const;

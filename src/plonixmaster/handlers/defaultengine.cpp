@@ -23,7 +23,7 @@ std::shared_ptr<Message> MakeProductDefaultsMsg(const UID& type, const OptionMap
 void NotifyDefaultChanged(Farm& farm, const std::shared_ptr<Message>& message)
 {
     const CommonMutex<>::Hold inOrder(farm.settingsLock);
-    farm.shells.DoNotify({EngineDefaultChangedEvt::TYPE()}, message);
+    farm.watchers.Notify({EngineDefaultChangedEvt::TYPE()}, message);
 }
 
 void OnDefaultEngineMsg(Farm& farm, const std::shared_ptr<DefaultEngineMsg>& message, const Client&)

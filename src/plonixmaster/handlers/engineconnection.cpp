@@ -195,7 +195,7 @@ private:
         // start timeout ends the unit.
         m_Engine->AddPendingWork(id, Time::CurrentTime());
         if (sentOn)
-            DoStopWorker(m_Farm, id, JobStatus::Lost, k_RecoveryReason);
+            StopUnit(m_Farm, id, JobStatus::Lost, k_RecoveryReason);
     }
 
     /// Asks the engine about the units that it had when it left, and has not reported. It may still
@@ -212,7 +212,7 @@ private:
         // In case the engine leaves again before it answers.
         m_Farm.lostWork.Insert({m_ID, units}, m_Report.Name(), Time::CurrentTime());
         for (const UID& id : units)
-            DoStopWorker(m_Farm, id, JobStatus::Lost, k_RecoveryReason);
+            StopUnit(m_Farm, id, JobStatus::Lost, k_RecoveryReason);
     }
 
     bool SetOnline()
@@ -262,7 +262,7 @@ private:
 
     void SendSettings() const
     {
-        m_Farm.shells.AddWatch(m_ID, m_Client);
+        m_Farm.watchers.AddWatch(m_ID, m_Client);
         SendEngineTo(m_Farm, m_ID, m_Client, {.options = true});
         m_Farm.host.SendTo(m_Client, KeepAliveMsg::Create());
     }

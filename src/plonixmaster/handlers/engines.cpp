@@ -53,7 +53,7 @@ void SetEngineOptions(Farm& farm, const std::shared_ptr<ClientEngine>& engine, c
     notice->AddEngine(engine->ID());
     notice->m_ProductID = product;
     notice->m_Options = options;
-    farm.shells.DoNotify({EngineOptionUpdatedEvt::TYPE(), engine->ID()}, notice);
+    farm.watchers.Notify({EngineOptionUpdatedEvt::TYPE(), engine->ID()}, notice);
 }
 
 void OnEngineOptionsMsg(Farm& farm, const std::shared_ptr<EngineOptionsMsg>& message,
@@ -103,7 +103,7 @@ void OnResetEngineFailuresMsg(Farm& farm, const std::shared_ptr<ResetEngineFailu
 {
     const UID& id = message->m_ID;
     Failures::ResetEngineFailures(id);
-    farm.shells.DoNotify({id, ResetEngineFailuresMsg::TYPE()}, message);
+    farm.watchers.Notify({id, ResetEngineFailuresMsg::TYPE()}, message);
     farm.masters.Update(message);
 
     if (const auto engine = farm.engines.Find(id)) {
@@ -121,7 +121,7 @@ void RemoveEngine(Farm& farm, const UID& engine)
     if (!farm.engines.Erase(engine))
         return;
 
-    farm.shells.DoNotify({EngineRemovedEvt::TYPE(), engine}, RemoveEngineMsg::Create(engine));
+    farm.watchers.Notify({EngineRemovedEvt::TYPE(), engine}, RemoveEngineMsg::Create(engine));
     UpdatePerEngineJobs(farm, p_EngineRemoved, engine);
 
     EngineRemovedEvt event;

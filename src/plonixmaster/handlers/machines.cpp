@@ -92,7 +92,7 @@ void OnShutdownMsg(Farm& farm, const std::shared_ptr<ShutdownMsg>& message, cons
     LogSystem(NameOf(client) + " asked for a system-wide shutdown");
     farm.masters.Broadcast(MasterShutdownMsg::Create());
     farm.host.SendToAll(message, Host::Audience::Everyone);
-    farm.shells.Clear();
+    farm.watchers.Clear();
     farm.host.RequestStopAfterLastClient();
 }
 

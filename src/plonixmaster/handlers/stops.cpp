@@ -75,7 +75,7 @@ void OnDeleteJobMsg(Farm& farm, const std::shared_ptr<DeleteJobMsg>& message, co
 
     const bool wasFinished = job->IsFinished();
     MarkDeleted(job);
-    const vector<WorkInfo> units = farm.work.GetWorkers(id);
+    const vector<WorkInfo> units = farm.work.UnitsOfJob(id);
     job.Unlock();
     SendJobUpdatedEvent(farm, id);
 
@@ -95,13 +95,13 @@ void OnDeleteJobMsg(Farm& farm, const std::shared_ptr<DeleteJobMsg>& message, co
 
 void OnStopWorkMsg(Farm& farm, const std::shared_ptr<StopWorkMsg>& message, const Client&)
 {
-    DoStopWorker(farm, message->m_ID, message->m_Status, message->m_Reason);
+    StopUnit(farm, message->m_ID, message->m_Status, message->m_Reason);
 }
 
 void OnStopAllWorkMsg(Farm& farm, const std::shared_ptr<StopAllWorkMsg>& message, const Client&)
 {
-    for (const WorkInfo& info : farm.work.GetWorkers(message->m_ID))
-        DoStopWorker(farm, info.unit->ID(), message->m_Status, message->m_Reason);
+    for (const WorkInfo& info : farm.work.UnitsOfJob(message->m_ID))
+        StopUnit(farm, info.unit->ID(), message->m_Status, message->m_Reason);
 }
 
 void OnUsurpWorkMsg(Farm& farm, const std::shared_ptr<UsurpWorkMsg>& message, const Client& client)
@@ -113,7 +113,7 @@ void OnUsurpWorkMsg(Farm& farm, const std::shared_ptr<UsurpWorkMsg>& message, co
         // The unit's own value is the priority that its job had at dispatch.
         const auto job = farm.jobs.FindPublished(info.job);
         if ((job ? *job : *info.unit).Priority() < priority)
-            DoStopWorker(farm, info.unit->ID(), JobStatus::UserAborted, reason);
+            StopUnit(farm, info.unit->ID(), JobStatus::UserAborted, reason);
     }
 }
 
@@ -124,17 +124,17 @@ void OnResetJobFailuresMsg(Farm& farm, const std::shared_ptr<ResetJobFailuresMsg
     const vector<UID> engines = Failures::EnginesFailedOnJob(job);
     Failures::ResetJobFailures(job);
 
-    farm.shells.DoNotify({job}, message);
+    farm.watchers.Notify({job}, message);
     for (const UID& engine : engines)
-        farm.shells.DoNotify({engine}, message);
-    farm.shells.DoNotify({ResetJobFailuresMsg::TYPE()}, message);
+        farm.watchers.Notify({engine}, message);
+    farm.watchers.Notify({ResetJobFailuresMsg::TYPE()}, message);
     farm.masters.Update(message);
     LogDebug(NameOf(client) + " reset failure counts for Job: " + farm.jobs.FindJobName(job));
 }
 
 }
 
-void DoStopWorker(Farm& farm, const UID& unit, int status, const String& reason)
+void StopUnit(Farm& farm, const UID& unit, int status, const String& reason)
 {
     _CallEntry here;
 

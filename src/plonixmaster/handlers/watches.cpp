@@ -48,9 +48,9 @@ void ChangeWatches(Farm& farm, const FollowJobMsg& request, const Client& client
                      + ": " + key.ToString());
         }
         if (request.m_Follow)
-            farm.shells.AddWatch(key, client);
+            farm.watchers.AddWatch(key, client);
         else
-            farm.shells.RemoveWatch(key, client);
+            farm.watchers.RemoveWatch(key, client);
     }
 }
 
@@ -78,7 +78,7 @@ void OnMasterDoNotifyMsg(Farm& farm, const std::shared_ptr<MasterDoNotifyMsg>& m
 {
     // Any other client could use it to send the watchers whatever it likes.
     if (!sender || sender->ClientType() == k_MasterClient)
-        farm.shells.DoNotify({message->m_Key}, message->m_Wrapped);
+        farm.watchers.Notify({message->m_Key}, message->m_Wrapped);
 }
 
 }

@@ -129,8 +129,8 @@ bool SendWorkParameterEvent(Farm& farm, const std::shared_ptr<Job>& unit, String
     name = event.name;
     value = event.value;
     const std::initializer_list<UID> keys = {WorkParameterChangedEvt::TYPE(), unit->Parent()};
-    if (farm.shells.IsWatched(keys))
-        farm.shells.DoNotify(keys, WorkParameterChangedMsg::Create(unit->ID(), name, value));
+    if (farm.watchers.IsWatched(keys))
+        farm.watchers.Notify(keys, WorkParameterChangedMsg::Create(unit->ID(), name, value));
     return true;
 }
 

@@ -27,7 +27,7 @@ void SendRunningUnit(Farm& farm, const WorkInfo& info, const Client& client)
 
 void SendWorkOfJob(Farm& farm, const UID& job, const Client& client)
 {
-    const vector<WorkInfo> units = farm.work.GetWorkers(job);
+    const vector<WorkInfo> units = farm.work.UnitsOfJob(job);
     if (units.empty())
         LogDebug("  No outstanding work");
     for (const WorkInfo& info : units) {

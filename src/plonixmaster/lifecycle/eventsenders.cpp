@@ -18,8 +18,8 @@ namespace {
 /// Calls `create` only if a client watches one of the keys.
 void Notify(Farm& farm, std::initializer_list<UID> keys, std::invocable auto create)
 {
-    if (farm.shells.IsWatched(keys))
-        farm.shells.DoNotify(keys, create());
+    if (farm.watchers.IsWatched(keys))
+        farm.watchers.Notify(keys, create());
 }
 
 /// Triggers the event with a copy of the job. A handler's exception is only logged.
@@ -196,7 +196,7 @@ void SendEngineHistoryElement(Farm& farm, const std::shared_ptr<ClientEngine>& e
     const auto lock = engine->Lock();
     const auto message = engine->PushHistoryElement(text, job);
     farm.engines.Save(engine, Engines::Change::HistoryOnly);
-    farm.shells.DoNotify({EngineHistoryElementMsg::TYPE(), engine->ID()}, message);
+    farm.watchers.Notify({EngineHistoryElementMsg::TYPE(), engine->ID()}, message);
 }
 
 }

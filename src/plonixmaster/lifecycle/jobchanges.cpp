@@ -119,15 +119,14 @@ void NotifyJobParameter(Farm& farm, const Job& job, const UID& eventType, const 
                         const String& value)
 {
     const UID id = job.ID();
-    if (!farm.shells.IsWatched({eventType, id}))
+    if (!farm.watchers.IsWatched({eventType, id}))
         return;
 
     // Engines discard these, and there are several for each unit.
     const auto parameter = JobFactory::GetTypeParameterInfo(job.Type(), name);
     const bool skipEngines = parameter && parameter->HasNoParentUpdate();
-    farm.shells.DoNotify({eventType, id}, JobParameterMsg::Create(id, name, value),
-                         skipEngines ? ShellsToNotify::Engines::Skip
-                                     : ShellsToNotify::Engines::Include);
+    farm.watchers.Notify({eventType, id}, JobParameterMsg::Create(id, name, value),
+                         skipEngines ? Watchers::Engines::Skip : Watchers::Engines::Include);
 }
 
 String LoggableValue(const Job* job, const String& name, const String& value)

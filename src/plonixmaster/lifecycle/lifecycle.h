@@ -40,7 +40,7 @@ void ReleaseBooking(Farm& farm, const UID& unit, const UID& engine);
 
 /// Asks the unit's engine to stop it. The unit ends when the engine answers, or at once if the
 /// engine is not connected.
-void DoStopWorker(Farm& farm, const UID& unit, int status, const String& reason);
+void StopUnit(Farm& farm, const UID& unit, int status, const String& reason);
 
 inline constexpr const char* k_ZombieReason = "Zombie worker";
 

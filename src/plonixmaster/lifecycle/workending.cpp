@@ -184,7 +184,7 @@ void EndZombie(Farm& farm, const WorkInfo& info, int status)
     if (!farm.IsMirror() && farm.jobs.FindPublished(info.job))
         return EndUnit(farm, info, status, AddHistory::Yes);
 
-    farm.shells.DoNotify({WorkFinishedEvt::TYPE(), info.job, info.engine},
+    farm.watchers.Notify({WorkFinishedEvt::TYPE(), info.job, info.engine},
                          FinishedWorkMsg::Create(id, status));
     ReleaseBooking(farm, id, info.engine);
     farm.work.EraseWork(id, Time::CurrentTime());
@@ -259,7 +259,7 @@ void KillZombie(Farm& farm, const UID& unit, int status)
     if (info)
         EndZombie(farm, *info, status);
     else
-        farm.shells.DoNotify({WorkFinishedEvt::TYPE()}, FinishedWorkMsg::Create(unit, status));
+        farm.watchers.Notify({WorkFinishedEvt::TYPE()}, FinishedWorkMsg::Create(unit, status));
 
     // Last, because a mirror needs the unit to apply its final history element.
     if (!farm.IsMirror()) {

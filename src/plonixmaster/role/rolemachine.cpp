@@ -206,7 +206,7 @@ void RoleMachine::LeavePrimaryRole()
     m_Intake.Close();
     m_EngineDelay.reset();
     m_Farm.masters.NoLongerPrimaryMaster();
-    m_Farm.shells.Clear();
+    m_Farm.watchers.Clear();
 }
 
 // Messages
@@ -229,7 +229,7 @@ void RoleMachine::Handle(const std::shared_ptr<Message>& message, const Client& 
 
 void RoleMachine::OnClientClosed(const Client& client)
 {
-    m_Farm.shells.RemoveClient(client);
+    m_Farm.watchers.RemoveClient(client);
 }
 
 }

@@ -99,12 +99,12 @@ void AnnounceOptions(Farm& farm, const std::shared_ptr<SetMasterOptionsMsg>& not
         farm.masters.Broadcast(MasterShutdownMsg::Create());
     else
         farm.masters.Update(notice);
-    farm.shells.DoNotify({OptionChangedEvt::TYPE()}, notice);
+    farm.watchers.Notify({OptionChangedEvt::TYPE()}, notice);
 
     // Engines watch only the default engine.
     const auto cleanup = ChangedDistributionOption(*notice, o_OutputFileCleanup);
     if (cleanup && !cleanup->Empty()) {
-        farm.shells.DoNotify({EngineDefaultChangedEvt::TYPE()},
+        farm.watchers.Notify({EngineDefaultChangedEvt::TYPE()},
                              MakeOptionsMsg(o_Distribution, {{o_OutputFileCleanup, *cleanup}}));
     }
 }

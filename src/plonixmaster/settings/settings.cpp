@@ -60,7 +60,7 @@ void ChangeSettings(Farm& farm, const std::function<void(OptionsFile&)>& write,
 void AnnounceSettings(Farm& farm, const UID& event, const std::shared_ptr<Message>& notice)
 {
     farm.masters.Update(notice);
-    farm.shells.DoNotify({event}, notice);
+    farm.watchers.Notify({event}, notice);
 }
 
 }

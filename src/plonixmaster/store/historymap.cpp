@@ -10,7 +10,7 @@
 
 #include "base/mastermessages.h"
 #include "base/masters.h"
-#include "base/shellstonotify.h"
+#include "base/watchers.h"
 #include "store/bytes.h"
 #include "store/jobfiles.h"
 #include "store/jobs.h"
@@ -67,9 +67,9 @@ private:
     Guarded<std::string> m_Bytes; // empty once taken
 };
 
-void NotifyOfRecord(const ShellsToNotify& shells, const UID& job, const HistoryRecord& record)
+void NotifyOfRecord(const Watchers& watchers, const UID& job, const HistoryRecord& record)
 {
-    if (!shells.IsWatched({WorkHistoryAddedEvt::TYPE(), job}))
+    if (!watchers.IsWatched({WorkHistoryAddedEvt::TYPE(), job}))
         return;
 
     const auto message = WorkHistoryElementMsg::Create();
@@ -77,7 +77,7 @@ void NotifyOfRecord(const ShellsToNotify& shells, const UID& job, const HistoryR
     message->m_WorkID = record.work;
     message->m_JobID = job;
     message->m_EngineID = record.engine;
-    shells.DoNotify({WorkHistoryAddedEvt::TYPE(), job}, message);
+    watchers.Notify({WorkHistoryAddedEvt::TYPE(), job}, message);
 }
 
 template <class Msg>
@@ -131,12 +131,12 @@ struct HistoryMap::State {
 };
 
 HistoryMap::HistoryMap(Jobs& jobs, const Database& database, Host& host, Masters& masters,
-                       ShellsToNotify& shells)
+                       Watchers& watchers)
     : m_Jobs(jobs),
       m_Database(database),
       m_Host(host),
       m_Masters(masters),
-      m_Shells(shells),
+      m_Watchers(watchers),
       m_Stash(database, k_HistoryExtension),
       m_Files(database),
       m_Writer("HistoryWriter", /*write=*/nullptr)
@@ -252,7 +252,7 @@ void HistoryMap::Push(const Job& unit, const UID& engine, const WorkHistoryEleme
         }
         m_Masters.Update(
             [&] { return MasterHistoryElementMsg::Create(record.work, engine, element); });
-        NotifyOfRecord(m_Shells, id, record);
+        NotifyOfRecord(m_Watchers, id, record);
     });
 }
 
@@ -357,8 +357,8 @@ void HistoryMap::Load(const Job& job, const std::shared_ptr<PendingLoad>& load)
 
         for (const HistoryRecord& record : load->laterRecords)
             record.AppendTo(history, job);
-        if (m_Shells.IsWatched({id}))
-            m_Shells.DoNotify({id}, HistoryMessage<JobHistoryMsg>(id, history));
+        if (m_Watchers.IsWatched({id}))
+            m_Watchers.Notify({id}, HistoryMessage<JobHistoryMsg>(id, history));
         Complete(id, state, history);
     });
 

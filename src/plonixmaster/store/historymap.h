@@ -15,7 +15,7 @@ namespace plonix {
 
 class Jobs;
 class Masters;
-class ShellsToNotify;
+class Watchers;
 
 /// The histories of the jobs: a cache in front of their files, which one thread reads and writes.
 ///
@@ -24,7 +24,7 @@ class HistoryMap {
 public:
     /// Only stores the reference to `jobs`, which is still being constructed.
     HistoryMap(Jobs& jobs, const Database& database, Host& host, Masters& masters,
-               ShellsToNotify& shells);
+               Watchers& watchers);
 
     /// Records an element, relays it to the mirrors and queues it for the file and for the watchers
     /// of the job. Triggers no event.
@@ -104,7 +104,7 @@ private:
     const Database& m_Database;
     Host& m_Host;
     Masters& m_Masters;
-    ShellsToNotify& m_Shells;
+    Watchers& m_Watchers;
 
     Guarded<std::unordered_map<UID, Entry>, AdaptiveMutex> m_Entries; // a leaf
     Guarded<Time> m_NextPrune;

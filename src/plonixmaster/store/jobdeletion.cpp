@@ -5,7 +5,7 @@
 #include <zelk/log.h>
 
 #include "base/distributionoptions.h"
-#include "base/shellstonotify.h"
+#include "base/watchers.h"
 #include "store/jobfiles.h"
 #include "store/jobs.h"
 
@@ -36,7 +36,7 @@ Path ArchiveDirectoryFor(const Job& job, const String& folder, const Path& fallb
     return expanded;
 }
 
-void AnnounceArchive(const ShellsToNotify& shells, const Job& job, uint64 size)
+void AnnounceArchive(const Watchers& watchers, const Job& job, uint64 size)
 {
     const auto message = ZjobsMsg::Create();
     JobArchivedEvt event;
@@ -46,7 +46,7 @@ void AnnounceArchive(const ShellsToNotify& shells, const Job& job, uint64 size)
     event.size = message->m_Size = size;
 
     event.Trigger();
-    shells.DoNotify({JobArchivedEvt::TYPE()}, message);
+    watchers.Notify({JobArchivedEvt::TYPE()}, message);
 }
 
 }
@@ -80,7 +80,7 @@ bool Jobs::Archive(const Job& job, const String& folder)
             / (job.ID().ToString() + k_ArchiveExtension);
         const uint64 size = WriteJobArchive(archive, job, m_Histories.ReadFile(job.ID()));
         LogInfo("Job '" + job.Name() + "' archived to: " + archive);
-        AnnounceArchive(m_Shells, job, size);
+        AnnounceArchive(m_Watchers, job, size);
         return true;
     } catch (const std::exception& e) {
         LogError("Job '" + job.Name()

@@ -21,13 +21,13 @@ void PrepareNewJob(Job& job)
 
 }
 
-Jobs::Jobs(const Database& database, Host& host, Masters& masters, ShellsToNotify& shells)
+Jobs::Jobs(const Database& database, Host& host, Masters& masters, Watchers& watchers)
     : m_Database(database),
       m_Host(host),
       m_Masters(masters),
-      m_Shells(shells),
+      m_Watchers(watchers),
       m_Stash(database, k_JobExtension),
-      m_Histories(*this, database, host, masters, shells),
+      m_Histories(*this, database, host, masters, watchers),
       m_Saver("JobSaver", [this](const UID& id) { Write(id); })
 {
 }

@@ -13,7 +13,7 @@
 namespace plonix {
 
 class Masters;
-class ShellsToNotify;
+class Watchers;
 struct ArchivedJob;
 
 /// The master's jobs, their files and their histories.
@@ -28,7 +28,7 @@ public:
         std::function<void(const Job&)> kept;
     };
 
-    Jobs(const Database& database, Host& host, Masters& masters, ShellsToNotify& shells);
+    Jobs(const Database& database, Host& host, Masters& masters, Watchers& watchers);
     ~Jobs() override;
 
     /// Call it before the first job is erased.
@@ -114,7 +114,7 @@ private:
     const Database& m_Database;
     Host& m_Host;
     Masters& m_Masters;
-    ShellsToNotify& m_Shells;
+    Watchers& m_Watchers;
     DeletionListeners m_Listeners;
 
     JobIndex m_Index;

@@ -9,7 +9,7 @@
 
 #include "base/mastermessages.h"
 #include "base/masters.h"
-#include "base/shellstonotify.h"
+#include "base/watchers.h"
 
 namespace plonix {
 namespace {
@@ -23,10 +23,10 @@ std::shared_ptr<PoolMsg> MakePoolMsg(map<UID, String> pools)
 
 }
 
-Pools::Pools(const Database& database, Masters& masters, ShellsToNotify& shells)
+Pools::Pools(const Database& database, Masters& masters, Watchers& watchers)
     : m_Database(database),
       m_Masters(masters),
-      m_Shells(shells),
+      m_Watchers(watchers),
       m_Saver("PoolSaver", [this](const UID&) { WriteFile(); })
 {
 }
@@ -39,7 +39,7 @@ void Pools::Insert(const UID& id, const String& name)
     m_Names.Lock()->insert_or_assign(id, name);
     m_Masters.Update([&] { return MasterInsertPoolMsg::Create(id, name); });
     MarkDirty();
-    m_Shells.DoNotify({ChangePoolEvt::TYPE()}, MakePoolMsg({{id, name}}));
+    m_Watchers.Notify({ChangePoolEvt::TYPE()}, MakePoolMsg({{id, name}}));
 }
 
 void Pools::Erase(const UID& id)
@@ -51,7 +51,7 @@ void Pools::Erase(const UID& id)
         return;
 
     MarkDirty();
-    m_Shells.DoNotify({DeletePoolEvt::TYPE()}, DeletePoolMsg::Create(id));
+    m_Watchers.Notify({DeletePoolEvt::TYPE()}, DeletePoolMsg::Create(id));
 }
 
 bool Pools::Has(const UID& id) const

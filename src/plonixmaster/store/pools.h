@@ -10,14 +10,14 @@
 namespace plonix {
 
 class Masters;
-class ShellsToNotify;
+class Watchers;
 
 /// The names of the pools, and their file.
 ///
 /// Thread-safe. Its lock is an object lock: changes are relayed and announced under it.
 class Pools : public Store {
 public:
-    Pools(const Database& database, Masters& masters, ShellsToNotify& shells);
+    Pools(const Database& database, Masters& masters, Watchers& watchers);
 
     /// Adds or renames a pool.
     void Insert(const UID& id, const String& name);
@@ -49,7 +49,7 @@ private:
 
     const Database& m_Database;
     Masters& m_Masters;
-    ShellsToNotify& m_Shells;
+    Watchers& m_Watchers;
     mutable CommonMutex<> m_ObjectLock;
     Guarded<Names> m_Names; // a leaf, so that names can be looked up under any lock
     std::atomic<bool> m_InFullUpdate = false; // the file keeps the old list until it ends

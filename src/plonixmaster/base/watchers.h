@@ -12,11 +12,11 @@ namespace plonix {
 /// engine ID.
 ///
 /// Thread-safe. Its lock is a leaf.
-class ShellsToNotify {
+class Watchers {
 public:
     enum class Engines { Include, Skip };
 
-    explicit ShellsToNotify(Host& host) : m_Host(host) {}
+    explicit Watchers(Host& host) : m_Host(host) {}
 
     void AddWatch(const UID& key, const Client& client);
     void RemoveWatch(const UID& key, const Client& client);
@@ -28,17 +28,17 @@ public:
 
     /// Queues the message for the watchers of each key in turn, so a client that watches two of the
     /// keys receives it twice. May be called under an object lock.
-    void DoNotify(std::initializer_list<UID> keys, const std::shared_ptr<Message>& message,
-                  Engines engines = Engines::Include) const;
+    void Notify(std::initializer_list<UID> keys, const std::shared_ptr<Message>& message,
+                Engines engines = Engines::Include) const;
 
 private:
-    struct Watchers {
+    struct Clients {
         set<UID> engines; // apart, so that skipping them costs nothing on a large farm
         set<UID> others;
     };
 
     struct Tables {
-        std::unordered_map<UID, Watchers> byKey;
+        std::unordered_map<UID, Clients> byKey;
         map<UID, set<UID>> keysByClient;
 
         void EraseWatcher(const UID& key, const UID& client);

@@ -1,31 +1,32 @@
-#include "base/shellstonotify.h"
+#include "base/watchers.h"
 
 #include <plonix/clientmessages.h>
 
 namespace plonix {
 
-void ShellsToNotify::Tables::EraseWatcher(const UID& key, const UID& client)
+void Watchers::Tables::EraseWatcher(const UID& key, const UID& client)
 {
-    const auto watchers = byKey.find(key);
-    if (watchers == byKey.end())
+    const auto found = byKey.find(key);
+    if (found == byKey.end())
         return;
 
-    watchers->second.engines.erase(client);
-    watchers->second.others.erase(client);
-    if (watchers->second.engines.empty() && watchers->second.others.empty())
-        byKey.erase(watchers);
+    Clients& watchers = found->second;
+    watchers.engines.erase(client);
+    watchers.others.erase(client);
+    if (watchers.engines.empty() && watchers.others.empty())
+        byKey.erase(found);
 }
 
-void ShellsToNotify::AddWatch(const UID& key, const Client& client)
+void Watchers::AddWatch(const UID& key, const Client& client)
 {
     const auto tables = m_Tables.Lock();
-    Watchers& watchers = tables->byKey[key];
+    Clients& watchers = tables->byKey[key];
     (client->ClientType() == k_EngineClient ? watchers.engines : watchers.others)
         .insert(client->ID());
     tables->keysByClient[client->ID()].insert(key);
 }
 
-void ShellsToNotify::RemoveWatch(const UID& key, const Client& client)
+void Watchers::RemoveWatch(const UID& key, const Client& client)
 {
     const auto tables = m_Tables.Lock();
     tables->EraseWatcher(key, client->ID());
@@ -34,7 +35,7 @@ void ShellsToNotify::RemoveWatch(const UID& key, const Client& client)
         tables->keysByClient.erase(keys);
 }
 
-void ShellsToNotify::RemoveClient(const Client& client)
+void Watchers::RemoveClient(const Client& client)
 {
     const auto tables = m_Tables.Lock();
     if (const auto keys = tables->keysByClient.extract(client->ID())) {
@@ -43,19 +44,19 @@ void ShellsToNotify::RemoveClient(const Client& client)
     }
 }
 
-void ShellsToNotify::Clear()
+void Watchers::Clear()
 {
     m_Tables.Exchange({});
 }
 
-bool ShellsToNotify::IsWatched(std::initializer_list<UID> keys) const
+bool Watchers::IsWatched(std::initializer_list<UID> keys) const
 {
     const auto tables = m_Tables.Read();
     return std::ranges::any_of(keys, [&](const UID& key) { return tables->byKey.contains(key); });
 }
 
-void ShellsToNotify::DoNotify(std::initializer_list<UID> keys,
-                              const std::shared_ptr<Message>& message, Engines engines) const
+void Watchers::Notify(std::initializer_list<UID> keys, const std::shared_ptr<Message>& message,
+                      Engines engines) const
 {
     vector<UID> recipients;
     for (const auto tables = m_Tables.Read(); const UID& key : keys) {
@@ -63,7 +64,7 @@ void ShellsToNotify::DoNotify(std::initializer_list<UID> keys,
         if (found == tables->byKey.end())
             continue;
 
-        const Watchers& watchers = found->second;
+        const Clients& watchers = found->second;
         recipients.insert(recipients.end(), watchers.others.begin(), watchers.others.end());
         if (engines == Engines::Include)
             recipients.insert(recipients.end(), watchers.engines.begin(), watchers.engines.end());
