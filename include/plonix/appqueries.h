@@ -5,12 +5,15 @@
 #include <zelk/string.h>
 #include <zelk/uid.h>
 
+namespace zelk {
+class OptionsFile;
+}
+
 namespace plonix {
 using namespace zelk;
 
 class Engine;
 class Job;
-class PlonixObject;
 
 /// What the library asks the running program: its role and the farm data it holds.
 ///
@@ -32,8 +35,13 @@ public:
 
     /// The application object, or the defaults if there is none.
     static const AppQueries& Current();
+    /// The program's options file. Empty until the application has read it.
+    static OptionsFile& GetOptions();
 
     virtual ~AppQueries() = default;
+
+    /// The name under which the master lists this program.
+    virtual String GetClientName() const { return {}; }
 
     /// True in the master program, whether it is the primary or a mirror.
     virtual bool IsMasterComponentProcess() const { return false; }
@@ -45,10 +53,6 @@ public:
     /// Returns null if the program holds no job or unit of work with this ID.
     virtual std::shared_ptr<Job> GetJobByID(const UID& id) const;
     virtual vector<UID> GetAllJobs() const;
-    /// Returns an empty string for an unknown job or parameter.
-    virtual String GetJobParameter(const UID& id, const String& name) const;
-    /// Omits the names that the job does not have.
-    virtual PlonixObject GetJobParameters(const UID& id, const vector<String>& names) const;
     /// Maps a unit of work to its job. Other IDs map to themselves. Called while a message is
     /// packed, so it may take only leaf locks.
     virtual UID GetWorkParentID(const UID& id) const { return id; }

@@ -1,5 +1,9 @@
 #pragma once
 
+#include <chrono>
+
+#include <zelk/timeout.h>
+
 /// The keys and defaults of the options that concern the connection to the master. Times are in
 /// seconds.
 namespace plonix {
@@ -23,5 +27,15 @@ inline constexpr const char* o_CheckForLostClients = "CheckForLostClients";
 inline constexpr float o_CheckForLostClientsDefault = 7.5;
 inline constexpr const char* o_BecomeMasterTimeout = "BecomeMasterTimeout";
 inline constexpr float o_BecomeMasterTimeoutDefault = 5;
+
+/// Converts a configured number of seconds. Negative numbers and NaN count as zero, and no result
+/// overflows a clock.
+inline std::chrono::nanoseconds FromSeconds(float seconds)
+{
+    return zelk::Timeout(seconds > 0 ? seconds : 0).Duration();
+}
+
+/// Reads a duration from the section "Communication" of the program's options.
+std::chrono::nanoseconds CommunicationTime(const char* key, float standard);
 
 }

@@ -4,7 +4,7 @@
 #include <functional>
 #include <memory>
 
-#include <plonix/producttoken.h>
+#include <plonix/productmanager.h>
 #include <plonix/stringhelpers.h>
 #include <zelk/uid.h>
 
@@ -35,6 +35,8 @@ public:
     /// Installs a copy of `product`, completed with the parameters that every job has. Logs an
     /// error and returns false if the product is null, has no type or names an unknown class.
     static bool InstallProduct(const std::shared_ptr<const Product>& product);
+    /// Installs the JSON products in the program's "Modules" directory, in name order.
+    static void LoadDefaultProducts();
     /// Returns the types in ascending order, without those whose removal is pending.
     static vector<UID> ListProducts();
     /// Returns null if the product is not installed. The result never changes.
@@ -69,42 +71,6 @@ public:
     ~Monitor();
     Monitor(const Monitor&) = delete;
     Monitor& operator=(const Monitor&) = delete;
-};
-
-/// The table of installed products behind `JobFactory`, for the code that keeps it in step with
-/// the master.
-///
-/// Thread-safe. Events run on the calling thread, without a lock.
-class ProductManager {
-public:
-    ProductManager() = delete;
-
-    /// Installs a copy of `product` without checking or completing it, cancels a pending removal
-    /// and triggers `ProductInstalledEvt`. A secret without a default keeps the one it had in the
-    /// product that is replaced.
-    static void InstallProduct(const std::shared_ptr<const Product>& product);
-    /// Swaps in a copy of the product with new defaults for its engine options, without any event.
-    /// Returns the copy, or null if the product is not installed.
-    static std::shared_ptr<const Product> SetDefaults(const UID& type, const OptionMap& defaults);
-    /// Removes a product as soon as none of its jobs is left, and triggers `ProductRemovedEvt` now.
-    /// The null ID replaces all products with the default ones.
-    static void RemoveProduct(const UID& type);
-    /// Removes all products at once, without any event.
-    static void ResetProducts();
-    /// Installs the JSON products in the program's "Modules" directory, in name order.
-    static void LoadDefaultProducts();
-
-    // These do the work of `JobFactory::ListProducts`, `GetProduct` and `FindType`.
-
-    static vector<UID> ListProducts();
-    static std::shared_ptr<const Product> GetProduct(const UID& type);
-    [[nodiscard]] static bool FindProductID(const String& text, UID& type);
-
-private:
-    friend class JobFactory;
-
-    static ProductToken TakeToken(const UID& type);
-    static void ReportStatistics(FILE* out, size_t classes);
 };
 
 /// Returns a new job of the same type filled by `Job::Copy`, or null if `job` has no type.

@@ -11,11 +11,11 @@ using namespace zelk;
 
 class Message;
 class PathTranslationsMsg;
+class PlonixObject;
 
 /// The base class of every farm program's application object.
 ///
-/// Library code asks about the program through `PlonixApp::Current()` and `GetOptions()`, which also
-/// work without an application object. Startup and Cleanup run on the main thread; the other
+/// Library code asks about the program through `AppQueries`. Startup and Cleanup run on the main thread; the other
 /// members are thread-safe.
 class PlonixApp : public Application,
                   public AppQueries,
@@ -23,12 +23,15 @@ class PlonixApp : public Application,
 public:
     /// Null if there is no application object.
     static PlonixApp* GetPlonixApp();
-    /// The program's options file. Empty until Startup has read it.
-    static OptionsFile& GetOptions();
 
     /// Reads the options and triggers PlonixAppStartupEvt, whose handlers can veto the start.
     bool Startup(CommandLine& commandLine) override;
     void Cleanup() override;
+
+    /// Returns an empty string for an unknown job or parameter.
+    virtual String GetJobParameter(const UID& id, const String& name) const;
+    /// Omits the names that the job does not have.
+    virtual PlonixObject GetJobParameters(const UID& id, const vector<String>& names) const;
 
     /// Called for a received message that has neither a class handler nor a global handler.
     virtual void OnUnhandledMessage(const std::shared_ptr<Message>& message);

@@ -26,8 +26,7 @@ public:
     /// Logs the exception and lets the program continue.
     bool OnException(const Exception* e) override;
 
-    /// The name under which the master lists this program.
-    virtual String GetClientName() const;
+    String GetClientName() const override;
     /// Returns true to stop the program with exit code 1. The default prints the reason and does so.
     virtual bool RequestHasFailed(const String& reason);
     /// A missing or wrong key file prevents the connection. The problem has already been logged.

@@ -255,7 +255,7 @@ TEST_F(ProductTableTest, LoadsProductFilesInNameOrderAndSkipsBadOnes)
     test::Fill(directory / "Modules" / "b.json", "{");
 
     const Path appDir = std::exchange(File::s_AppDir, Path(directory.c_str()));
-    ProductManager::LoadDefaultProducts();
+    JobFactory::LoadDefaultProducts();
     File::s_AppDir = appDir;
 
     EXPECT_THAT(m_Installed, ElementsAre("a.JSON", "c.json", "e.json"));

@@ -1,6 +1,7 @@
 #include <plonix/plonixapp.h>
 
 #include <plonix/appevents.h>
+#include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/settingmessages.h>
 #include <zelk/format.h>
@@ -46,13 +47,6 @@ PlonixApp* PlonixApp::GetPlonixApp()
     return dynamic_cast<PlonixApp*>(Application::GetApplication());
 }
 
-OptionsFile& PlonixApp::GetOptions()
-{
-    // Never destroyed: threads may read options while the program exits.
-    static OptionsFile& options = *new OptionsFile(/*locked=*/true);
-    return options;
-}
-
 bool PlonixApp::Startup(CommandLine& commandLine)
 {
     _CallEntry here;
@@ -87,6 +81,28 @@ void PlonixApp::Cleanup()
 
     PlonixAppCleanupEvt().Trigger();
     Application::Cleanup();
+}
+
+String PlonixApp::GetJobParameter(const UID& id, const String& name) const
+{
+    String value;
+    if (const std::shared_ptr<Job> job = GetJobByID(id))
+        job->GetParameter(name, value);
+    return value;
+}
+
+PlonixObject PlonixApp::GetJobParameters(const UID& id, const vector<String>& names) const
+{
+    PlonixObject values;
+    const std::shared_ptr<Job> job = GetJobByID(id);
+    if (!job)
+        return values;
+
+    for (const String& name : names) {
+        if (String value; job->GetParameter(name, value))
+            values.Set(name, value);
+    }
+    return values;
 }
 
 void PlonixApp::OnUnhandledMessage(const std::shared_ptr<Message>& message)

@@ -78,6 +78,7 @@ void PlonixClientApp::ConnectControlHandlers()
         StopPlonixOnNodeMsg::s_Signal.Connect(this, &PlonixClientApp::OnStopPlonixOnNodeMsg);
     }
     RequestFailedMsg::s_Signal.Connect(this, &PlonixClientApp::OnRequestFailedMsg);
+    KeyProblemEvt::AddHandler(this, [this](KeyProblemEvt& event) { OnKeyProblem(event.problem); });
 }
 
 void PlonixClientApp::Cleanup()

@@ -1,10 +1,12 @@
 #include <plonix/repeatmergedistributor.h>
 
+#include <plonix/appqueries.h>
 #include <plonix/engine.h>
-#include <plonix/plonixapp.h>
+#include <zelk/application.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/instream.h>
+#include <zelk/optionsfile.h>
 #include <zelk/outstream.h>
 
 #include "distributors/mergeplan.h"
@@ -37,7 +39,7 @@ unsigned int TakeSeed(const UID& type)
 {
     constexpr unsigned int k_Highest = std::numeric_limits<unsigned int>::max();
 
-    OptionsFile& options = PlonixApp::GetOptions();
+    OptionsFile& options = AppQueries::GetOptions();
     const OptionsFile::PauseAutoWrite pause(options);
     const String section = type.ToString();
     const unsigned int configured = options.GetValue(section, p_MaxSeed, 0u);
@@ -231,7 +233,7 @@ bool Distributor::AddPartialImage(const plonix::Job& job, const plonix::Job& uni
 void Distributor::WriteMergeLog(const plonix::Job& job, const String& line)
 {
     if (!m_Plan.Copy()
-        || !PlonixApp::GetOptions().GetValue(job.Type().ToString(), p_LogMergeStatus, false))
+        || !AppQueries::GetOptions().GetValue(job.Type().ToString(), p_LogMergeStatus, false))
         return;
 
     try {

@@ -2,11 +2,12 @@
 
 #include <cmath>
 
+#include <plonix/appqueries.h>
 #include <plonix/engine.h>
-#include <plonix/plonixapp.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/instream.h>
+#include <zelk/optionsfile.h>
 #include <zelk/outstream.h>
 
 #include "distributors/packetorder.h"
@@ -44,7 +45,7 @@ SequenceDistributor::Mode ModeOf(const Job& job)
 
 int FrameLimitFor(const Engine& engine, int packetSize)
 {
-    if (!PlonixApp::GetOptions().GetValue("Distribution", "AllowDynamicPackSize", false))
+    if (!AppQueries::GetOptions().GetValue("Distribution", "AllowDynamicPackSize", false))
         return packetSize;
 
     const double share = std::clamp(static_cast<signed char>(engine.Priority()) / 100.0, 0.0, 1.0);

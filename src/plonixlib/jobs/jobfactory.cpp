@@ -2,13 +2,17 @@
 
 #include <atomic>
 
+#include <plonix/appqueries.h>
 #include <plonix/errors.h>
 #include <plonix/job.h>
-#include <plonix/plonixapp.h>
 #include <plonix/product.h>
+#include <plonix/productjson.h>
 #include <zelk/calltrace.h>
 #include <zelk/guarded.h>
 #include <zelk/log.h>
+#include <zelk/optionsfile.h>
+
+#include "model/moduledirectory.h"
 
 namespace plonix {
 namespace {
@@ -110,6 +114,18 @@ bool JobFactory::InstallProduct(const std::shared_ptr<const Product>& product)
     return true;
 }
 
+void JobFactory::LoadDefaultProducts()
+{
+    _CallEntry here;
+
+    for (const Path& file : ListModuleFiles(".json")) {
+        if (const auto product = SLoadProductFile(file))
+            InstallProduct(product);
+        else
+            LogWarning("Unable to load JSON prdouct file: " + file);
+    }
+}
+
 vector<UID> JobFactory::ListProducts()
 {
     return ProductManager::ListProducts();
@@ -175,7 +191,7 @@ bool JobFactory::AutoDetect(const UID& type, const String& changed, OptionMap& v
 {
     _CallEntry here;
 
-    if (!PlonixApp::GetOptions().GetValue(type.ToString(), "AutoDetect", true))
+    if (!AppQueries::GetOptions().GetValue(type.ToString(), "AutoDetect", true))
         return false;
 
     const auto [product, jobClass] = ProductAndClass(type);

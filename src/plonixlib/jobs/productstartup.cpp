@@ -20,8 +20,8 @@ private:
     // their built-in products.
     void OnLibStartup(CommandLine&) override
     {
-        InstallDefaultProductsEvt::AddHandler(
-            this, [](Event&) { ProductManager::LoadDefaultProducts(); });
+        InstallDefaultProductsEvt::AddHandler(this,
+                                              [](Event&) { JobFactory::LoadDefaultProducts(); });
 
         // A worker's units keep running without a master, and need their products' parameters. A
         // master resets the products itself, once it has saved its data.

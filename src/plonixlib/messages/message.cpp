@@ -1,11 +1,12 @@
 #include <plonix/message.h>
 
 #include <plonix/appqueries.h>
-#include <plonix/messenger.h>
 #include <plonix/wire.h>
 #include <zelk/application.h>
 #include <zelk/buffer.h>
 #include <zelk/calltrace.h>
+
+#include "messages/clientidentity.h"
 
 namespace plonix {
 namespace {
@@ -15,7 +16,7 @@ constexpr int k_InitialPackedSize = 128;
 void PackHeader(const Message& message, OutStream& out)
 {
     OutStream::Marker block(out, /*revision=*/0);
-    out.Put(AppQueries::Current().IsTheMaster() ? UID::Null : Messenger::ClientID());
+    out.Put(AppQueries::Current().IsTheMaster() ? UID::Null : OwnClientID());
     out.Put(message.Type());
     out.Put(message.MessageID());
     out.Put(message.SyncID());

@@ -1,9 +1,11 @@
 #include <plonix/messenger.h>
 
+#include <plonix/appqueries.h>
 #include <plonix/clientmessages.h>
 #include <plonix/mastermessenger.h>
-#include <plonix/plonixapp.h>
+#include <zelk/optionsfile.h>
 
+#include "messages/clientidentity.h"
 #include "messenger/client/clientthread.h"
 #include "messenger/master/masterthread.h"
 #include "messenger/transport/settings.h"
@@ -28,7 +30,7 @@ void SendThrough(void (Outbox::*send)(const MessagePtr&), const MessagePtr& mess
     _CallEntry here;
 
     if (AppQueries::Current().IsTheMaster())
-        MasterMessenger::SendTo(MasterMessenger::Find(Messenger::ClientID()), message);
+        MasterMessenger::SendTo(MasterMessenger::Find(OwnClientID()), message);
     else if (message)
         (OwnClientState().outbox.*send)(message);
 }
@@ -64,6 +66,21 @@ bool Messenger::IsConnected()
 Time Messenger::ConnectedTime()
 {
     return OwnClientState().connection.ConnectedTime();
+}
+
+void Messenger::SetClientInfo(const UID& id, int type)
+{
+    SetOwnClientInfo(id, type);
+}
+
+UID Messenger::ClientID()
+{
+    return OwnClientID();
+}
+
+int Messenger::ClientType()
+{
+    return OwnClientType();
 }
 
 void Messenger::Send(const MessagePtr& message)
@@ -108,12 +125,7 @@ void Messenger::InterruptWait()
 
 void Messenger::PurgeMessageQueues()
 {
-    ClientState& state = OwnClientState();
-    LogDebug("Purging all Messenger system queues");
-    LogInfo(SFormat("Purging queues:  %zu to send  |  %zu to read", state.outbox.Size(),
-                    state.inbox.Size()));
-    state.outbox.Purge();
-    state.inbox.Purge();
+    OwnClientState().PurgeQueues();
     MasterThread::Instance().Hub().CloseAll();
 }
 
@@ -159,7 +171,7 @@ String Messenger::MasterMessage()
 
 unsigned short Messenger::MasterPort()
 {
-    return CurrentSettings()->MasterPort(PlonixApp::GetOptions());
+    return CurrentSettings()->MasterPort(AppQueries::GetOptions());
 }
 
 std::chrono::milliseconds Messenger::KeepAliveInterval()

@@ -1,8 +1,10 @@
 // What the messengers do when the program starts, reports its statistics and exits.
 
+#include <plonix/appqueries.h>
 #include <plonix/handlerlist.h>
 #include <plonix/messenger.h>
-#include <plonix/plonixapp.h>
+#include <zelk/application.h>
+#include <zelk/libstatic.h>
 
 #include "messenger/client/clientthread.h"
 #include "messenger/master/masterthread.h"

@@ -3,8 +3,8 @@
 #include <atomic>
 
 #include <plonix/engine.h>
-#include <plonix/job.h>
 #include <zelk/log.h>
+#include <zelk/optionsfile.h>
 
 namespace plonix {
 namespace {
@@ -30,6 +30,13 @@ const AppQueries& AppQueries::Current()
     return registered ? *registered : defaults;
 }
 
+OptionsFile& AppQueries::GetOptions()
+{
+    // Never destroyed: threads may read options while the program exits.
+    static OptionsFile& options = *new OptionsFile(/*locked=*/true);
+    return options;
+}
+
 std::shared_ptr<Job> AppQueries::GetJobByID(const UID&) const
 {
     return nullptr;
@@ -39,28 +46,6 @@ vector<UID> AppQueries::GetAllJobs() const
 {
     LogDebug("Default PlonixApp::GetAllJobs() returns an empty vector");
     return {};
-}
-
-String AppQueries::GetJobParameter(const UID& id, const String& name) const
-{
-    String value;
-    if (const std::shared_ptr<Job> job = GetJobByID(id))
-        job->GetParameter(name, value);
-    return value;
-}
-
-PlonixObject AppQueries::GetJobParameters(const UID& id, const vector<String>& names) const
-{
-    PlonixObject values;
-    const std::shared_ptr<Job> job = GetJobByID(id);
-    if (!job)
-        return values;
-
-    for (const String& name : names) {
-        if (String value; job->GetParameter(name, value))
-            values.Set(name, value);
-    }
-    return values;
 }
 
 Engine AppQueries::GetEngineByID(const UID&) const

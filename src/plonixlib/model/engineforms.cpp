@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <atomic>
 
-#include <plonix/jobfactory.h>
 #include <plonix/json.h>
 #include <plonix/product.h>
+#include <plonix/productmanager.h>
 #include <plonix/secrets.h>
 #include <zelk/calltrace.h>
 #include <zelk/inifile.h>
@@ -22,7 +22,7 @@ constexpr const char* k_EngineSection = "Engine";
 
 String ProductOptionsToJSON(const UID& type, const OptionMap& options)
 {
-    const auto product = JobFactory::GetProduct(type);
+    const auto product = ProductManager::GetProduct(type);
     vector<String> members;
     for (const auto& [name, value] : options) {
         if (!IsSecret(name, product.get()))
@@ -97,9 +97,10 @@ void CommonEngine::ToEngineINI(IniFile& file, const ProductOptions& options) con
 
     file.InsertSection(k_EngineSection);
     SaveCommon(file);
-    for (const UID& type : JobFactory::ListProducts()) {
+    for (const UID& type : ProductManager::ListProducts()) {
         const auto values = options.find(type);
-        if (const auto product = JobFactory::GetProduct(type); product && values != options.end())
+        if (const auto product = ProductManager::GetProduct(type);
+            product && values != options.end())
             WriteProductSection(file, *product, values->second);
     }
 }
@@ -112,7 +113,8 @@ void CommonEngine::FromEngineINI(IniFile& file, ProductOptions& options)
         const String section = file.GetCurrentSection();
         if (section %= k_EngineSection)
             Load(file);
-        else if (const auto product = JobFactory::GetProduct(UID(section, /*throwOnError=*/false)))
+        else if (const auto product =
+                     ProductManager::GetProduct(UID(section, /*throwOnError=*/false)))
             ReadProductSection(file, *product, options);
     }
 }

@@ -2,10 +2,10 @@
 
 #include <plonix/appevents.h>
 #include <plonix/appqueries.h>
-#include <plonix/jobfactory.h>
 #include <plonix/parametervalues.h>
 #include <plonix/plonixobject.h>
 #include <plonix/product.h>
+#include <plonix/productmanager.h>
 #include <zelk/format.h>
 #include <zelk/platform.h>
 
@@ -37,7 +37,7 @@ String FormatEngineProducts(const PlonixObject& engine, const String& name)
 {
     vector<String> names;
     for (const UID& type : StringToUIDSet(engine.Get(name))) {
-        if (const auto product = JobFactory::GetProduct(type))
+        if (const auto product = ProductManager::GetProduct(type))
             names.push_back(product->Name());
     }
     return JoinStrings(names, ", ");

@@ -3,13 +3,13 @@
 #include <unordered_map>
 
 #include <plonix/help.h>
-#include <plonix/job.h>
 #include <plonix/secrets.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
-#include "handlertable.h"
-#include "positions.h"
+#include "model/handlertable.h"
+#include "model/positions.h"
+#include "model/standardparameters.h"
 
 namespace plonix {
 
@@ -169,7 +169,7 @@ const Parameter* Product::FindParam(std::string_view name) const
 MutableParameterInfo Product::NewParam(Parameter::TYPE type)
 {
     if (m_StandardParameters && m_Params.empty())
-        Job::FillProduct(*this);
+        AddStandardJobParameters(*this);
     ClearCache();
     return _NewParam(m_Params, type);
 }

@@ -1,18 +1,16 @@
+#include <plonix/productmanager.h>
+
 #include <algorithm>
 #include <atomic>
 
-#include <plonix/jobfactory.h>
 #include <plonix/product.h>
 #include <plonix/productevents.h>
-#include <plonix/productjson.h>
 #include <plonix/secrets.h>
 #include <zelk/adaptivemutex.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/guarded.h>
 #include <zelk/log.h>
-
-#include "model/moduledirectory.h"
 
 namespace plonix {
 
@@ -255,18 +253,6 @@ void ProductManager::ResetProducts()
 {
     LogStatus("Clearing all products");
     TheProductTable().Lock()->Clear();
-}
-
-void ProductManager::LoadDefaultProducts()
-{
-    _CallEntry here;
-
-    for (const Path& file : ListModuleFiles(".json")) {
-        if (const auto product = SLoadProductFile(file))
-            JobFactory::InstallProduct(product);
-        else
-            LogWarning("Unable to load JSON prdouct file: " + file);
-    }
 }
 
 vector<UID> ProductManager::ListProducts()

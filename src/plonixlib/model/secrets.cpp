@@ -1,8 +1,8 @@
 #include <plonix/secrets.h>
 
-#include <plonix/jobfactory.h>
 #include <plonix/plonixobject.h>
 #include <plonix/product.h>
+#include <plonix/productmanager.h>
 
 namespace plonix {
 
@@ -25,9 +25,9 @@ bool IsSecret(std::string_view name, const Product* product)
 bool IsSecretInAnyProduct(const String& name)
 {
     const auto isSecretIn = [&](const UID& type) {
-        return IsSecret(name, JobFactory::GetProduct(type).get());
+        return IsSecret(name, ProductManager::GetProduct(type).get());
     };
-    return IsSecret(name) || std::ranges::any_of(JobFactory::ListProducts(), isSecretIn);
+    return IsSecret(name) || std::ranges::any_of(ProductManager::ListProducts(), isSecretIn);
 }
 
 String MaskSecret(std::string_view name, const String& value, const Product* product)

@@ -1,12 +1,12 @@
 #include "role/engineconnectdelay.h"
 
+#include <plonix/communicationoptions.h>
 #include <plonix/engineevents.h>
 #include <plonix/messenger.h>
 #include <zelk/log.h>
 
 #include "base/distributionoptions.h"
 #include "farm/farm.h"
-#include "role/communicationtime.h"
 
 namespace plonix {
 namespace {
@@ -24,7 +24,7 @@ std::chrono::nanoseconds TimeForEnginesToReturn(const Jobs& jobs)
         return {};
 
     return Messenger::LostClientTimeout()
-        + CommunicationSeconds(o_ClientConnectTimeout, o_ClientConnectTimeoutDefault);
+        + CommunicationTime(o_ClientConnectTimeout, o_ClientConnectTimeoutDefault);
 }
 
 }

@@ -11,7 +11,6 @@
 #include <zelk/threadpool.h>
 
 #include "mirror/join.h"
-#include "role/communicationtime.h"
 
 namespace plonix {
 namespace {

@@ -5,7 +5,6 @@
 #include <zelk/log.h>
 
 #include "mirror/recentlymirrored.h"
-#include "role/communicationtime.h"
 #include "role/locateresponder.h"
 
 namespace plonix {
@@ -34,12 +33,12 @@ void SplitCheck::Postpone(TimePoint now)
 
 void SplitCheck::StartSearch(TimePoint now)
 {
-    const auto longest = CommunicationSeconds("CheckForSplitNetwork", 60);
+    const auto longest = CommunicationTime("CheckForSplitNetwork", 60);
     m_NextSearch = now + std::min(m_Interval, longest);
     if (m_Interval < longest)
         m_Interval *= 2;
 
-    m_SearchEnds = now + CommunicationSeconds(o_LocateMasterTimeout, o_LocateMasterTimeoutDefault);
+    m_SearchEnds = now + CommunicationTime(o_LocateMasterTimeout, o_LocateMasterTimeoutDefault);
     m_Search.emplace(m_Port).SendLocateReqeuest();
 }
 

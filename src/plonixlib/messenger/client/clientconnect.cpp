@@ -2,10 +2,11 @@
 
 #include <future>
 
+#include <plonix/appqueries.h>
 #include <plonix/clientmessages.h>
 #include <plonix/communicationoptions.h>
 #include <plonix/locatemaster.h>
-#include <plonix/plonixapp.h>
+#include <zelk/optionsfile.h>
 
 #include "messenger/client/clientsession.h"
 #include "messenger/transport/keyproblems.h"
@@ -62,8 +63,8 @@ bool ClientSession::Connect()
     _CallEntry here;
 
     const TimePoint started = SteadyClock::now();
-    const Paths addresses = m_Settings->MasterAddresses(PlonixApp::GetOptions());
-    const unsigned short port = m_Settings->MasterPort(PlonixApp::GetOptions());
+    const Paths addresses = m_Settings->MasterAddresses(AppQueries::GetOptions());
+    const unsigned short port = m_Settings->MasterPort(AppQueries::GetOptions());
     const Duration patience = m_InMaster ? MasterPatience(addresses.size()) : Duration::max();
 
     bool attempted = false;
@@ -131,7 +132,7 @@ String ClientSession::FindMaster(Duration patience)
 {
     _CallEntry here;
 
-    const unsigned short port = m_Settings->MasterPort(PlonixApp::GetOptions());
+    const unsigned short port = m_Settings->MasterPort(AppQueries::GetOptions());
     LogInfo(SFormat("Searching for Master on port %u", port));
     const Duration timeout =
         std::min(patience, CommunicationTime(o_LocateMasterTimeout, o_LocateMasterTimeoutDefault));

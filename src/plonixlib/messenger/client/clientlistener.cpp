@@ -1,12 +1,15 @@
 #include "messenger/client/clientlistener.h"
 
+#include <plonix/appqueries.h>
 #include <plonix/clientmessages.h>
 #include <plonix/keys.h>
-#include <plonix/messenger.h>
-#include <plonix/plonixclientapp.h>
+#include <zelk/application.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
+#include <zelk/optionsfile.h>
 #include <zelk/platform.h>
+
+#include "messages/clientidentity.h"
 
 namespace plonix {
 namespace {
@@ -22,14 +25,13 @@ String AnnouncedHost(const String& clientInterface)
 std::shared_ptr<ClientConnectMsg> DescribeThisProgram()
 {
     const auto handle = CreateMessage<ClientConnectMsg>();
-    handle->m_ID = Messenger::ClientID();
-    handle->m_ClientType = Messenger::ClientType();
+    handle->m_ID = OwnClientID();
+    handle->m_ClientType = OwnClientType();
     handle->m_Host = Application::GetMachineName();
     handle->m_User = Platform::GetCurrentUserName();
-    if (const PlonixClientApp* app = PlonixClientApp::GetPlonixClientApp()) {
-        handle->m_Started = app->StartTime();
-        handle->m_Name = app->GetClientName();
-    }
+    handle->m_Name = AppQueries::Current().GetClientName();
+    if (const Application* application = Application::GetApplication())
+        handle->m_Started = application->StartTime();
     return handle;
 }
 
@@ -41,11 +43,11 @@ ClientListener::ClientListener(const ConnectionSettings& settings, const KeyPair
       m_Handle(DescribeThisProgram())
 {
     LogDebug("Creating listening socket");
-    const String clientInterface = settings.ClientInterface(PlonixApp::GetOptions());
+    const String clientInterface = settings.ClientInterface(AppQueries::GetOptions());
     const String address = clientInterface == k_AnyAddress
         ? clientInterface
         : IPAddress(clientInterface).AddressAsString();
-    if (const unsigned short configured = settings.ClientPort(PlonixApp::GetOptions()))
+    if (const unsigned short configured = settings.ClientPort(AppQueries::GetOptions()))
         Bind(address, configured);
     else
         BindPreferably(address, preferredPort);

@@ -34,4 +34,12 @@ bool ClientState::Observe(const MessagePtr& message)
     return true;
 }
 
+void ClientState::PurgeQueues()
+{
+    LogDebug("Purging all Messenger system queues");
+    LogInfo(SFormat("Purging queues:  %zu to send  |  %zu to read", outbox.Size(), inbox.Size()));
+    outbox.Purge();
+    inbox.Purge();
+}
+
 }

@@ -12,6 +12,8 @@ struct ClientState {
     /// Updates the connection for a message from the master. The first MasterInfoMsg triggers
     /// MessengerConnectedEvt. Returns false for a keep-alive, which the program does not get.
     [[nodiscard]] bool Observe(const MessagePtr& message);
+    /// Discards all unsent and unread messages.
+    void PurgeQueues();
 
     const KeyPair keys = GenerateKeyPair();
     Waker waker;

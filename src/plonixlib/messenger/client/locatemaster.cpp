@@ -4,7 +4,6 @@
 
 #include <plonix/clienttype.h>
 #include <plonix/errors.h>
-#include <plonix/messenger.h>
 #include <zelk/application.h>
 #include <zelk/buffer.h>
 #include <zelk/calltrace.h>
@@ -13,6 +12,8 @@
 #include <zelk/log.h>
 #include <zelk/platform.h>
 #include <zelk/process.h>
+
+#include "messages/clientidentity.h"
 
 namespace plonix {
 namespace {
@@ -113,7 +114,7 @@ void LocateMasterSocket::SendLocateReqeuest()
     _CallEntry here;
 
     // A master recognises its own request by the machine name.
-    const int type = Messenger::ClientType();
+    const int type = OwnClientType();
     const String& name =
         type == k_MasterClient ? Application::GetMachineName() : Platform::GetLocalHostname();
     const String request = LocateMasterMsg{k_PlonixVersion, type, name}.Pack();

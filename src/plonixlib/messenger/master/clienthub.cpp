@@ -3,10 +3,10 @@
 #include <plonix/appevents.h>
 #include <plonix/clientmessages.h>
 #include <plonix/communicationoptions.h>
-#include <plonix/messenger.h>
 #include <zelk/application.h>
 #include <zelk/platform.h>
 
+#include "messages/clientidentity.h"
 #include "messenger/transport/settings.h"
 
 namespace plonix {
@@ -93,7 +93,7 @@ void ClientHub::Close(ClientLink& link, TimePoint lingerUntil)
 
 LinkPtr ClientHub::LocalLink()
 {
-    const UID id = Messenger::ClientID();
+    const UID id = OwnClientID();
     if (LinkPtr link = m_Table.Find(id))
         return link;
 

@@ -1,8 +1,9 @@
 #include "messenger/master/connector.h"
 
 #include <plonix/clientmessages.h>
-#include <plonix/messenger.h>
 #include <zelk/platform.h>
+
+#include "messages/clientidentity.h"
 
 namespace plonix {
 namespace {
@@ -14,7 +15,7 @@ const char* WhyInvalid(const ClientConnectMsg& client)
 {
     if (!client.ID())
         return "its ID is null";
-    if (client.ID() == Messenger::ClientID())
+    if (client.ID() == OwnClientID())
         return "its ID is the Master's own";
     if (!IsValidKey(client.m_PublicKey))
         return "its key is invalid";

@@ -1,11 +1,12 @@
 #include <plonix/mastermessenger.h>
 
+#include <plonix/appqueries.h>
 #include <plonix/clientmessages.h>
 #include <plonix/errors.h>
-#include <plonix/messenger.h>
-#include <plonix/plonixapp.h>
+#include <zelk/optionsfile.h>
 #include <zelk/platform.h>
 
+#include "messages/clientidentity.h"
 #include "messenger/master/masterthread.h"
 
 namespace plonix {
@@ -56,7 +57,7 @@ bool MasterMessenger::IsRunning()
 
 String MasterMessenger::ConnectString()
 {
-    const String host = CurrentSettings()->ClientInterface(PlonixApp::GetOptions());
+    const String host = CurrentSettings()->ClientInterface(AppQueries::GetOptions());
     return host == k_AnyAddress ? Platform::GetLocalHostname() : host;
 }
 
@@ -68,7 +69,7 @@ void MasterMessenger::SendTo(const Client& client, const MessagePtr& message)
         return;
     if (!client)
         return LogDebug("Cannot send messages to NULL client");
-    if (client->ID() == Messenger::ClientID()) {
+    if (client->ID() == OwnClientID()) {
         if (message->Type() != KeepAliveMsg::TYPE())
             MasterHub().Deliver(client, message);
         return;
@@ -95,7 +96,7 @@ MasterMessenger::Client MasterMessenger::Find(const UID& id)
 {
     if (const LinkPtr link = MasterHub().Table().Find(id))
         return link->Client();
-    return id == Messenger::ClientID() ? MasterHub().LocalLink()->Client() : nullptr;
+    return id == OwnClientID() ? MasterHub().LocalLink()->Client() : nullptr;
 }
 
 vector<MasterMessenger::Client> MasterMessenger::Find(const set<UID>& ids)

@@ -1,12 +1,13 @@
 #include "messenger/master/masterthread.h"
 
 #include <plonix/appevents.h>
+#include <plonix/appqueries.h>
 #include <plonix/communicationoptions.h>
-#include <plonix/messenger.h>
-#include <plonix/plonixapp.h>
 #include <zelk/executable.h>
 #include <zelk/ipaddress.h>
+#include <zelk/optionsfile.h>
 
+#include "messenger/client/clientthread.h"
 #include "messenger/master/intake.h"
 #include "messenger/transport/keyproblems.h"
 
@@ -62,7 +63,7 @@ bool MasterThread::Startup()
 {
     _CallEntry here;
 
-    Messenger::Stop(/*sleeping=*/false, /*wait=*/true, /*restart=*/false);
+    ClientThread::Instance().Stop(/*sleeping=*/false, /*wait=*/true, /*restart=*/false);
     LogStatus("Master Messenger Starting up!");
     try {
         Listen();
@@ -80,7 +81,7 @@ bool MasterThread::Startup()
 void MasterThread::Listen()
 {
     const std::shared_ptr<const ConnectionSettings> settings = LoadConnectionINI();
-    OptionsFile& options = PlonixApp::GetOptions();
+    OptionsFile& options = AppQueries::GetOptions();
 
     m_Wakeups.emplace(m_Waker);
     m_Listener.emplace(settings->MasterAddresses(options), settings->MasterPort(options),
@@ -163,7 +164,7 @@ void MasterThread::Cleanup()
     m_Listener.reset();
     m_Wakeups.reset();
     m_Hub.CloseAll(deadline);
-    Messenger::PurgeMessageQueues();
+    ClientThread::Instance().State().PurgeQueues();
     _RFlushNameCache();
     LogDebug("Master Messenger finished cleaning up");
 }

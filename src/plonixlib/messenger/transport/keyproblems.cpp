@@ -1,6 +1,6 @@
 #include "messenger/transport/keyproblems.h"
 
-#include <plonix/plonixclientapp.h>
+#include <plonix/appevents.h>
 #include <zelk/executable.h>
 #include <zelk/log.h>
 
@@ -9,8 +9,9 @@ namespace plonix {
 void ReportKeyProblem(const String& problem)
 {
     LogError(problem);
-    if (PlonixClientApp* app = PlonixClientApp::GetPlonixClientApp())
-        app->OnKeyProblem(problem);
+    KeyProblemEvt event;
+    event.problem = problem;
+    event.Trigger();
 }
 
 void ExitWithFailure()

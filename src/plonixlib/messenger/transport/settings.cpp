@@ -1,10 +1,12 @@
 #include "messenger/transport/settings.h"
 
+#include <plonix/appqueries.h>
 #include <plonix/communicationoptions.h>
-#include <plonix/plonixapp.h>
+#include <zelk/commandline.h>
 #include <zelk/format.h>
 #include <zelk/guarded.h>
 #include <zelk/log.h>
+#include <zelk/optionsfile.h>
 #include <zelk/platform.h>
 #include <zelk/process.h>
 
@@ -215,7 +217,7 @@ SharedSettings LoadConnectionINI()
 
 Duration CommunicationTime(const char* key, float standard)
 {
-    return FromSeconds(PlonixApp::GetOptions().GetValue(o_Communication, key, standard));
+    return FromSeconds(AppQueries::GetOptions().GetValue(o_Communication, key, standard));
 }
 
 MasterAddress::MasterAddress(const Path& address, unsigned short defaultPort)

@@ -59,9 +59,6 @@ void SetCurrentSettings(ConnectionSettings settings);
 /// Reads "Connection.ini" again and returns the updated settings.
 std::shared_ptr<const ConnectionSettings> LoadConnectionINI();
 
-/// Reads a number of seconds from the "Communication" section of the program's options.
-Duration CommunicationTime(const char* key, float standard);
-
 /// A master address, "[scheme://]host[:port]", in its parts.
 struct MasterAddress {
     MasterAddress(const Path& address, unsigned short defaultPort);

@@ -1,10 +1,21 @@
-#include <zelk/calltrace.h>
-#include <zelk/log.h>
-
 #include <plonix/job.h>
+
+#include <algorithm>
+#include <optional>
+
+#include <plonix/appqueries.h>
 #include <plonix/jobfactory.h>
 #include <plonix/parameter.h>
+#include <plonix/product.h>
+#include <zelk/application.h>
+#include <zelk/calltrace.h>
+#include <zelk/file.h>
+#include <zelk/log.h>
+#include <zelk/optionsfile.h>
+#include <zelk/platform.h>
+#include <zelk/process.h>
 
+#include "jobs/expansion.h"
 #include "jobs/scanner.h"
 
 namespace plonix {
@@ -86,6 +97,69 @@ void LogLookup(const Reference& reference, bool found, const String& value, cons
              + ")");
 }
 
+std::optional<String> FindInOptionsFile(const UID& type, const String& name)
+{
+    OptionsFile& options = AppQueries::GetOptions();
+    const IniFile::ReadLock lock(options);
+    String value;
+    if (options.SetSection(type.ToString()) && options.GetValue(name, value))
+        return value;
+    return std::nullopt;
+}
+
+std::optional<String> FindProductOption(const UID& type, const String& name)
+{
+    if (std::optional<String> value = FindInOptionsFile(type, name))
+        return value;
+    if (const auto parameter = JobFactory::GetTypeParameterInfo(type, name))
+        return parameter->GetDefault();
+    return std::nullopt;
+}
+
+struct MachineValue {
+    std::string_view name;
+    String (*get)(const String& argument);
+};
+
+String FormatCurrentTime(const String& format, const char* fallback)
+{
+    return Time::CurrentTime().Format(format.Empty() ? fallback : format);
+}
+
+constexpr MachineValue k_MachineValues[] = {
+    {"LogDir", [](auto&) -> String { return Application::GetLogDir(); }},
+    {"TempDir", [](auto&) -> String { return File::GetTempDir(); }},
+    {"UserDir", [](auto&) -> String { return File::GetUserDir(); }},
+    {"MachineDir", [](auto&) -> String { return File::GetMachineDir(); }},
+    {"PlonixDir", [](auto&) -> String { return File::GetAppDir(); }},
+    {"MachineName", [](auto&) -> String { return Application::GetMachineName(); }},
+    {"MachineNumber", [](auto&) -> String { return std::to_string(TheMachineNumber()); }},
+    {"SystemID", [](auto&) { return Platform::GetUniqueSystemID().ToString(); }},
+    {"Environment", Platform::GetEnv},
+    {"", Platform::GetEnv},
+    {"CurrentDate", [](auto& format) { return FormatCurrentTime(format, k_ShortDate); }},
+    {"CurrentTime", [](auto& format) { return FormatCurrentTime(format, k_DefaultTime); }},
+    {"CurrentProcessID",
+     [](auto&) -> String { return std::to_string(Process::CurrentProcessID()); }},
+};
+
+constexpr const char* k_CommonJobNames[] = {
+    // Standard names, sorted.
+    p_CPUs, p_Created, p_Creator, p_DeleteJobEvt, p_DispatchCPUs, p_EngineCleanupEvt,
+    p_ExcludeEngines, p_FailureLimit, p_FinishDisposition, p_FinishedTime, p_FirstWorkEvt, p_ID,
+    p_IncludeEngines, p_JobAssignWorkEvt, p_JobFinishedEvt, p_JobFirstStartedEvt, p_JobLocalFolder,
+    p_Name, p_Note, p_OvertimeKill, p_Parent, p_ParentName, p_PercentDone, p_Pool, p_Priority,
+    p_PriorityBoost, p_ProductID, p_RAM, p_StaggerCount, p_StaggerStart, p_StartAfter, p_Status,
+    p_StatusAsString, p_Type, p_TypeString, p_UsageLimit, p_WaitForJobID, p_WaitForWholeJob,
+    p_WorkAssignedEvt, p_WorkEngine, p_WorkEngineAddress, p_WorkEngineName, p_WorkFinishedEvt,
+    p_WorkFinishedSuccessfulEvt, p_WorkFinishedUnsuccessfulEvt, p_WorkParameterChangedEvt,
+    p_WorkPostExecuteEvt, p_WorkPostExecuteSuccessfulEvt, p_WorkPostExecuteUnsuccessfulEvt,
+    p_WorkStartedEvt,
+    // Names that the job, its distributor or the machine computes.
+    "TempDir", "LogDir", p_ParentName, "MachineName", "MachineNumber", p_WorkFinished, p_JobSummary,
+    p_PercentDone, p_StatusAsString, "UserDir", "MachineDir", "PlonixDir", "SystemID",
+    "CurrentDate", "CurrentTime", p_JobLocalFolder, "CurrentProcessID", "Environment"};
+
 }
 
 String Job::FormatStringWithParameters(const String& text) const
@@ -156,6 +230,42 @@ String Job::GetOption(const String& text, bool expand) const
     if (expand)
         ExpandUnlessRecursive(value, reference.name, *this);
     return ProcessParameterNameCommands(value, reference.commands, this, std::move(parameter));
+}
+
+String Job::_DoGetOption(const String& name, bool& found) const
+{
+    const UID type = Type();
+    if (!JobFactory::GetProduct(type))
+        return {};
+
+    std::optional<String> value = FindProductOption(type, name);
+    found |= value.has_value();
+    return std::move(value).value_or(String::Null);
+}
+
+String SGetProductOption(const UID& type, const String& name, const String& fallback)
+{
+    return FindProductOption(type, name).value_or(fallback);
+}
+
+String Job::_GetNonJobParameter(const String& text)
+{
+    const Reference reference(text);
+    const auto row = std::ranges::find_if(k_MachineValues, [&](const MachineValue& value) {
+        return std::ranges::equal(value.name, reference.name, {}, LowerCase, LowerCase);
+    });
+    if (row == std::end(k_MachineValues))
+        return {};
+
+    const String value = row->get(reference.argument);
+    if (value.Empty())
+        return {};
+    return ProcessParameterNameCommands(value, reference.commands, nullptr, nullptr);
+}
+
+vector<String> Job::CommonParameterNames()
+{
+    return {std::begin(k_CommonJobNames), std::end(k_CommonJobNames)};
 }
 
 }

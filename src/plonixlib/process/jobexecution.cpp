@@ -1,11 +1,14 @@
 #include <plonix/job.h>
+
+#include <plonix/messenger.h>
 #include <plonix/processinfo.h>
+#include <plonix/workevents.h>
+#include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 #include <zelk/tokenizer.h>
 
 namespace plonix {
-
 namespace {
 
 /// Applies a list such as "A=1;B=2".
@@ -38,6 +41,32 @@ std::shared_ptr<ProcessInfo> Job::CreateProcessObject()
     if (!EnvironmentMap())
         PrepareEnvironment(info->environment);
     return info;
+}
+
+bool Job::DoWorkParameterChange(const String& name, const String& value)
+{
+    _CallEntry here;
+
+    WorkParameterChangedEvt event;
+    event.job = shared_from_this();
+    event.name = name;
+    event.value = value;
+    event.Trigger();
+    if (!event.allow) {
+        LogDebug("... Event Handler denied work parameter change from being sent to master");
+        return false;
+    }
+
+    const auto message = WorkParameterChangedMsg::Create();
+    message->Fill(ID(), event.name, event.value);
+    Messenger::Send(message);
+    return true;
+}
+
+void Job::SetNoteAndLog(const String& text, LogLevel level)
+{
+    GlobalLog(level, text);
+    DoWorkParameterChange(p_Note, text);
 }
 
 }

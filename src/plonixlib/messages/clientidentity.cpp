@@ -1,5 +1,6 @@
+#include "messages/clientidentity.h"
+
 #include <plonix/clienttype.h>
-#include <plonix/messenger.h>
 #include <zelk/format.h>
 #include <zelk/guarded.h>
 #include <zelk/log.h>
@@ -20,20 +21,20 @@ Guarded<ClientIdentity>& OwnIdentity()
 
 }
 
-void Messenger::SetClientInfo(const UID& id, int type)
-{
-    OwnIdentity().Exchange({id, type});
-    LogInfo("ClientID: {" + id.ToString() + SFormat("}  Type: %d", type));
-}
-
-UID Messenger::ClientID()
+UID OwnClientID()
 {
     return OwnIdentity().Lock()->id;
 }
 
-int Messenger::ClientType()
+int OwnClientType()
 {
     return OwnIdentity().Lock()->type;
+}
+
+void SetOwnClientInfo(const UID& id, int type)
+{
+    OwnIdentity().Exchange({id, type});
+    LogInfo("ClientID: {" + id.ToString() + SFormat("}  Type: %d", type));
 }
 
 }

@@ -1,6 +1,9 @@
-#include <plonix/job.h>
+#include "model/standardparameters.h"
+
 #include <plonix/jobhandlers.h>
+#include <plonix/jobnames.h>
 #include <plonix/parameterrows.h>
+#include <plonix/plonixobject.h>
 #include <plonix/product.h>
 
 namespace plonix {
@@ -255,37 +258,15 @@ constexpr ParameterRow k_StandardJobRows[] = {
      .choices = {{"0", "Disabled"}}},
 };
 
-constexpr const char* k_CommonJobNames[] = {
-    // Standard names, sorted.
-    p_CPUs, p_Created, p_Creator, p_DeleteJobEvt, p_DispatchCPUs, p_EngineCleanupEvt,
-    p_ExcludeEngines, p_FailureLimit, p_FinishDisposition, p_FinishedTime, p_FirstWorkEvt, p_ID,
-    p_IncludeEngines, p_JobAssignWorkEvt, p_JobFinishedEvt, p_JobFirstStartedEvt, p_JobLocalFolder,
-    p_Name, p_Note, p_OvertimeKill, p_Parent, p_ParentName, p_PercentDone, p_Pool, p_Priority,
-    p_PriorityBoost, p_ProductID, p_RAM, p_StaggerCount, p_StaggerStart, p_StartAfter, p_Status,
-    p_StatusAsString, p_Type, p_TypeString, p_UsageLimit, p_WaitForJobID, p_WaitForWholeJob,
-    p_WorkAssignedEvt, p_WorkEngine, p_WorkEngineAddress, p_WorkEngineName, p_WorkFinishedEvt,
-    p_WorkFinishedSuccessfulEvt, p_WorkFinishedUnsuccessfulEvt, p_WorkParameterChangedEvt,
-    p_WorkPostExecuteEvt, p_WorkPostExecuteSuccessfulEvt, p_WorkPostExecuteUnsuccessfulEvt,
-    p_WorkStartedEvt,
-    // Names that the job, its distributor or the machine computes.
-    "TempDir", "LogDir", p_ParentName, "MachineName", "MachineNumber", p_WorkFinished, p_JobSummary,
-    p_PercentDone, p_StatusAsString, "UserDir", "MachineDir", "PlonixDir", "SystemID",
-    "CurrentDate", "CurrentTime", p_JobLocalFolder, "CurrentProcessID", "Environment"};
-
 }
 
-void Job::FillProduct(Product& product)
+void AddStandardJobParameters(Product& product)
 {
     // Otherwise adding the first row to an empty product would call this function again.
     const bool addsStandardParameters = product.AddsStandardParameters();
     product.SetStandardParameters(false);
     AddRows(product, k_StandardJobRows);
     product.SetStandardParameters(addsStandardParameters);
-}
-
-vector<String> Job::CommonParameterNames()
-{
-    return {std::begin(k_CommonJobNames), std::end(k_CommonJobNames)};
 }
 
 }

@@ -3,6 +3,8 @@
 #include <plonix/product.h>
 #include <zelk/log.h>
 
+#include "model/standardparameters.h"
+
 namespace plonix {
 
 namespace {
@@ -123,12 +125,23 @@ constexpr ParameterRow k_EventCommandRows[] = {
 
 }
 
+void Job::FillProduct(Product& product)
+{
+    AddStandardJobParameters(product);
+}
+
 void Job::FillEventCommandInfo(Product& product)
 {
     if (product.FindParam(p_WorkAssignedEvt))
         LogDebug("Not adding Event commands a second time");
     else
         AddRows(product, k_EventCommandRows);
+}
+
+void Job::UpdateTypes(Product& product)
+{
+    for (const char* name : {p_WaitForJobID, p_WaitForWholeJob})
+        product.GetMutableParam(name).SetType(Parameter::TextList);
 }
 
 }
