@@ -12,6 +12,7 @@
 #include "../tests/plonixlib/testjobs.h"
 #include "base/distributionoptions.h"
 #include "farmqueries.h"
+#include "installhandlers.h"
 
 namespace {
 
@@ -45,6 +46,7 @@ public:
         PlonixApp::GetOptions().ClearAll();
         m_JobType = InstallProduct();
         m_Farm = std::make_unique<Farm>(m_Host, Database(Path(), Database::Persistence::Off));
+        InstallHandlers(*m_Farm);
         m_Farm->role = Role::Dispatching;
         m_Farm->defaultEngine.Load();
         for (int i = 0; i < k_Engines; ++i)

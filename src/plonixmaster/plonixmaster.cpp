@@ -12,6 +12,7 @@
 #include <zelk/threadpool.h>
 
 #include "base/distributionoptions.h"
+#include "installhandlers.h"
 #include "settings/settings.h"
 #include "startup.h"
 
@@ -103,6 +104,7 @@ void PlonixMaster::CreateFarm(PlonixAppStartupEvt& event)
     LoadTranslations();
 
     m_Farm = std::make_unique<Farm>(m_Host, ChooseDatabase(commandLine));
+    InstallHandlers(*m_Farm);
     if (m_Farm->database.IsUsed())
         Failures::SetDatabase(m_Farm->database.Directory());
     const auto options = Distribution();

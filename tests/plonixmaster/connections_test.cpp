@@ -6,7 +6,7 @@
 #include <zelk/platform.h>
 
 #include "base/mastermessages.h"
-#include "handlers/handlers.h"
+#include "settings/settings.h"
 #include "testfarm.h"
 
 namespace test {

@@ -1,8 +1,8 @@
 #include <plonix/archivemessages.h>
 
 #include "base/mastermessages.h"
-#include "handlers/handlers.h"
 #include "jobstorefixture.h"
+#include "lifecycle/answers.h"
 
 using namespace plonix::JobStatus;
 using namespace test;

@@ -13,6 +13,7 @@
 #include <support/sandbox.h>
 
 #include "farmqueries.h"
+#include "installhandlers.h"
 
 /// A master's farm without a network or a main loop.
 namespace test {
@@ -138,6 +139,7 @@ public:
     void Start(Role role = Role::Dispatching)
     {
         m_Farm = std::make_unique<Farm>(host, Database(directory, Database::Persistence::On));
+        InstallHandlers(*m_Farm);
         m_Farm->role = role;
         if (role != Role::Mirror)
             m_Farm->LoadData();

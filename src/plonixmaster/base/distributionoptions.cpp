@@ -110,4 +110,10 @@ std::shared_ptr<const DistributionOptions> Distribution()
     return t_Cached;
 }
 
+void SaveUnwrittenOptions()
+{
+    // The end of a pause writes the file if it is out of date.
+    const OptionsFile::PauseAutoWrite pause(PlonixApp::GetOptions());
+}
+
 }

@@ -59,4 +59,7 @@ struct DistributionOptions {
 /// Returns the current options of this program. Cheap while they do not change. Thread-safe.
 std::shared_ptr<const DistributionOptions> Distribution();
 
+/// Writes the options file if an earlier change could not be saved.
+void SaveUnwrittenOptions();
+
 }

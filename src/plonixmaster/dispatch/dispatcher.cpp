@@ -1,4 +1,4 @@
-#include "dispatch/dispatcher.h"
+#include "farm/dispatcher.h"
 
 #include <zelk/calltrace.h>
 

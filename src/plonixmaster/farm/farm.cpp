@@ -3,33 +3,14 @@
 #include <plonix/failures.h>
 #include <zelk/log.h>
 
+#include "base/distributionoptions.h"
 #include "base/mastermessages.h"
-#include "handlers/handlers.h"
-#include "lifecycle/eventsenders.h"
-#include "settings/settings.h"
 
 namespace plonix {
-namespace {
 
-/// Jobs whose product was unknown can be loaded once it has been installed.
-void LoadJobsOfNewProducts(Farm& farm)
-{
-    if (farm.role < Role::WaitingForClients)
-        return;
-
-    for (const UID& id : farm.jobs.Rescan())
-        AnnounceLoadedJob(farm, id);
-}
-
-}
-
-Farm::Farm(Host& host, Database database)
-    : host(host),
-      database(std::move(database)),
-      products(this->database, host, [this] { LoadJobsOfNewProducts(*this); })
+Farm::Farm(Host& host, Database database) : host(host), database(std::move(database))
 {
     RegisterMasterMessages();
-    InstallHandlers(*this);
 }
 
 Farm::~Farm()

@@ -5,7 +5,7 @@
 #include "base/host.h"
 #include "base/masters.h"
 #include "base/watchers.h"
-#include "dispatch/dispatcher.h"
+#include "farm/dispatcher.h"
 #include "farm/enginechangelog.h"
 #include "farm/lostworkmap.h"
 #include "farm/messagehandlers.h"
@@ -65,7 +65,7 @@ struct Farm {
     Engines engines{database, masters};
     Pools pools{database, masters, watchers};
     Jobs jobs{database, host, masters, watchers};
-    Products products;
+    Products products{database, host};
 
     Work work{masters};
     LostWorkMap lostWork;

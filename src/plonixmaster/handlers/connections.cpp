@@ -2,10 +2,8 @@
 
 #include <plonix/appevents.h>
 #include <plonix/clientmessages.h>
-#include <plonix/plonixapp.h>
 #include <plonix/settingmessages.h>
 #include <zelk/log.h>
-#include <zelk/platform.h>
 
 #include "farm/farm.h"
 #include "handlers/handlers.h"
@@ -14,31 +12,6 @@
 
 namespace plonix {
 namespace {
-
-std::shared_ptr<MasterInfoMsg> MakeMasterInfoMsg()
-{
-    OptionsFile& options = PlonixApp::GetOptions();
-    const auto info = MasterInfoMsg::Create();
-    info->m_MachineName = Application::GetMachineName();
-    info->m_StartTime = ProgramStartTime();
-    info->m_Version = k_PlonixVersion;
-    info->m_ReleaseDate = k_ReleaseDate;
-    info->m_Message = options.GetValue(o_Setup, "WelcomeMessage", "See you in Plonix!");
-    info->m_Administrate = options.GetValue(o_Setup, "Administrate", 0u);
-    info->m_ID = Platform::GetUniqueSystemID();
-    info->m_IdleTimeout = options.GetValue(o_Setup, "IdleTimeout", 5u);
-    LogStatus("Generated new: " + info->DisplayAsString());
-    return info;
-}
-
-std::shared_ptr<MasterInfoMsg> CurrentMasterInfo(Farm& farm)
-{
-    return farm.masterInfo.With([](std::shared_ptr<MasterInfoMsg>& info) {
-        if (!info)
-            info = MakeMasterInfoMsg();
-        return info;
-    });
-}
 
 void SendDefaults(Farm& farm, const Client& client)
 {
@@ -88,12 +61,6 @@ void OnClientDisconnectMsg(Farm& farm, const std::shared_ptr<ClientDisconnectMsg
     event.Trigger();
 }
 
-}
-
-void AnnounceMasterInfo(Farm& farm)
-{
-    farm.masterInfo.Exchange({});
-    farm.host.SendToAll(CurrentMasterInfo(farm), Host::Audience::Everyone);
 }
 
 void InstallConnectionHandlers(Farm& farm)

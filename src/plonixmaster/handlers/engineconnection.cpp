@@ -11,6 +11,7 @@
 #include "base/attempt.h"
 #include "farm/farm.h"
 #include "handlers/handlers.h"
+#include "lifecycle/answers.h"
 #include "lifecycle/eventsenders.h"
 #include "lifecycle/jobchanges.h"
 #include "lifecycle/lifecycle.h"
@@ -294,26 +295,6 @@ void OnEngineConnectMsg(Farm& farm, const std::shared_ptr<EngineConnectMsg>& mes
 
     while (!EngineConnection(farm, *message, client).Run())
         LogInfo("Engine '" + message->Name() + "' was removed while it connected: adding it again");
-}
-
-void EngineDisconnected(Farm& farm, const std::shared_ptr<ClientEngine>& engine, bool asleep)
-{
-    _CallEntry here;
-
-    const Time now = Time::CurrentTime();
-    {
-        const auto lock = engine->Lock();
-        set<UID> units = engine->SetOffline(asleep);
-        // If it is the master that stops, the units are not lost: the engine reports them later.
-        if (farm.host.IsRunning() && !units.empty())
-            farm.lostWork.Insert({engine->ID(), std::move(units)}, engine->Name(), now);
-        engine->SetStartTime(now);
-        farm.engines.Save(engine);
-        SendEngineHistoryElement(farm, engine, "Engine has disconnected");
-    }
-    SendEngineDisconnectedEvent(farm, engine);
-    LogSystem("Engine '" + engine->Name() + "' (ID {" + engine->ID().ToString() + "}) "
-              + (asleep ? "sleeping" : "disconnected"));
 }
 
 }

@@ -116,19 +116,6 @@ void OnResetEngineFailuresMsg(Farm& farm, const std::shared_ptr<ResetEngineFailu
 
 }
 
-void RemoveEngine(Farm& farm, const UID& engine)
-{
-    if (!farm.engines.Erase(engine))
-        return;
-
-    farm.watchers.Notify({EngineRemovedEvt::TYPE(), engine}, RemoveEngineMsg::Create(engine));
-    UpdatePerEngineJobs(farm, p_EngineRemoved, engine);
-
-    EngineRemovedEvt event;
-    event.engineID = engine;
-    event.Trigger();
-}
-
 void InstallEngineHandlers(Farm& farm)
 {
     farm.handlers.Add(Route::Primary, OnEngineConnectMsg);

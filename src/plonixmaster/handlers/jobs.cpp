@@ -146,12 +146,23 @@ void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& messa
     Answer(farm, client, JobParameterMsg::Create(id, name, value));
 }
 
+/// Jobs whose product was unknown can be loaded once it has been installed.
+void LoadJobsOfNewProducts(Farm& farm)
+{
+    if (farm.role < Role::WaitingForClients)
+        return;
+
+    for (const UID& id : farm.jobs.Rescan())
+        AnnounceLoadedJob(farm, id);
+}
+
 }
 
 void InstallJobHandlers(Farm& farm)
 {
     farm.handlers.Add(Route::Primary, OnJobMsg);
     farm.handlers.Add(Route::Primary, OnJobParameterMsg);
+    farm.products.OnSaved([&farm] { LoadJobsOfNewProducts(farm); });
 }
 
 }

@@ -134,21 +134,6 @@ void OnResetJobFailuresMsg(Farm& farm, const std::shared_ptr<ResetJobFailuresMsg
 
 }
 
-void StopUnit(Farm& farm, const UID& unit, int status, const String& reason)
-{
-    _CallEntry here;
-
-    const std::optional<WorkInfo> info = farm.work.Find(unit);
-    const auto engine = info ? farm.engines.Find(info->engine) : nullptr;
-    const Client connection = engine ? farm.host.FindClient(info->engine) : nullptr;
-    if (!connection)
-        return KillZombie(farm, unit, status);
-
-    LogStatus(reason + " (Work stopped on Engine '" + engine->Name() + "' with status "
-              + info->unit->StatusAsString(status) + ")");
-    farm.host.SendTo(connection, StopWorkMsg::Create(unit, status, reason));
-}
-
 void InstallStopHandlers(Farm& farm)
 {
     farm.handlers.Add(Route::Primary, OnDeleteJobMsg);

@@ -6,7 +6,6 @@
 
 #include "base/mastermessages.h"
 #include "farm/farm.h"
-#include "handlers/handlers.h"
 
 namespace plonix {
 namespace {

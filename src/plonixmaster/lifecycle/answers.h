@@ -17,4 +17,15 @@ void AnswerJobIsGone(Farm& farm, const UID& job, const Client& client);
 /// Sends the job with its progress, but without its work or history.
 void SendJobTo(Farm& farm, const LockedJob& job, const Client& client);
 
+/// What accompanies a job or an engine.
+struct Details {
+    bool options = false; // engines only
+    bool work = false;
+    bool history = false;
+};
+
+/// Both queue the object's current state under its lock. A mirror gets jobs in the forms for masters.
+void SendJobTo(Farm& farm, const UID& job, const Client& client, Details details = {});
+void SendEngineTo(Farm& farm, const UID& engine, const Client& client, Details details = {});
+
 }

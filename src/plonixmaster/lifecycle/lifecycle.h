@@ -20,12 +20,16 @@ enum class AddHistory {
     Result, ///< To the engine's history too, with the unit's image or error as the note.
 };
 
+// Running units: workchanges.cpp
+
 /// Applies the status with which a unit has started. Any other status ends the unit.
 void WorkStartReported(Farm& farm, const WorkInfo& info,
                        const std::shared_ptr<ClientEngine>& engine, int status);
 
 /// Applies a value that a running unit reported. Does nothing for an unknown unit.
 void WorkParameterChanged(Farm& farm, const UID& unit, String name, String value);
+
+// The end of a unit: workending.cpp
 
 /// Ends a unit with the given status: releases all that it holds, informs its job's distributor and
 /// finishes the job if that was its last work. Only the first call for a unit has an effect, and
@@ -46,6 +50,8 @@ inline constexpr const char* k_ZombieReason = "Zombie worker";
 
 /// Ends a unit everywhere at once, without waiting for its engine.
 void KillZombie(Farm& farm, const UID& unit, int status);
+
+// Engines: engineleaving.cpp
 
 /// Marks the engine as offline or asleep, and starts the wait for its running units.
 void EngineDisconnected(Farm& farm, const std::shared_ptr<ClientEngine>& engine, bool asleep);

@@ -241,6 +241,21 @@ void ReleaseBooking(Farm& farm, const UID& unit, const UID& engineID)
         farm.engines.Save(engine);
 }
 
+void StopUnit(Farm& farm, const UID& unit, int status, const String& reason)
+{
+    _CallEntry here;
+
+    const std::optional<WorkInfo> info = farm.work.Find(unit);
+    const auto engine = info ? farm.engines.Find(info->engine) : nullptr;
+    const Client connection = engine ? farm.host.FindClient(info->engine) : nullptr;
+    if (!connection)
+        return KillZombie(farm, unit, status);
+
+    LogStatus(reason + " (Work stopped on Engine '" + engine->Name() + "' with status "
+              + info->unit->StatusAsString(status) + ")");
+    farm.host.SendTo(connection, StopWorkMsg::Create(unit, status, reason));
+}
+
 void KillZombie(Farm& farm, const UID& unit, int status)
 {
     _CallEntry here;

@@ -4,7 +4,7 @@
 
 #include "base/mastermessages.h"
 #include "farm/farm.h"
-#include "handlers/handlers.h"
+#include "mirror/mirrorhandlers.h"
 
 // How a mirror applies the primary's changes to jobs and their histories.
 namespace plonix {

@@ -12,7 +12,9 @@
 #include "base/mastermessages.h"
 #include "farm/farm.h"
 #include "handlers/handlers.h"
+#include "lifecycle/answers.h"
 #include "mirror/engineupdates.h"
+#include "mirror/mirrorhandlers.h"
 #include "mirror/recentlymirrored.h"
 #include "settings/settings.h"
 

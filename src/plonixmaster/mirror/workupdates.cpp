@@ -3,8 +3,8 @@
 
 #include "base/mastermessages.h"
 #include "farm/farm.h"
-#include "handlers/handlers.h"
 #include "lifecycle/lifecycle.h"
+#include "mirror/mirrorhandlers.h"
 
 namespace plonix {
 namespace {

@@ -11,7 +11,6 @@
 #include "base/mastermessages.h"
 #include "base/secretfiles.h"
 #include "farm/farm.h"
-#include "handlers/handlers.h"
 #include "settings/sections.h"
 #include "settings/settings.h"
 

@@ -4,7 +4,6 @@
 #include <plonix/settingmessages.h>
 
 #include "farm/farm.h"
-#include "handlers/handlers.h"
 #include "settings/sections.h"
 
 namespace plonix {
@@ -23,12 +22,6 @@ void PrepareOptions(bool optionsRead)
     ConvertOldLimits();
     if (!optionsRead)
         SetDefaultRestrictions();
-}
-
-void SaveUnwrittenOptions()
-{
-    // The end of a pause writes the file if it is out of date.
-    const OptionsFile::PauseAutoWrite pause(PlonixApp::GetOptions());
 }
 
 void SendSettingsToMirror(Farm& farm, const Client& mirror)

@@ -11,8 +11,11 @@
 namespace plonix {
 
 class MasterDefaultStartupMsg;
+class MasterInfoMsg;
 class PathTranslationsMsg;
 struct Farm;
+
+void InstallSettingHandlers(Farm& farm);
 
 /// A section of the options file.
 inline constexpr const char* o_PoolExtInfo = "PoolExtInfo";
@@ -25,10 +28,13 @@ void PrepareOptions(bool optionsRead);
 /// even if it is empty, because the mirror replaces its own with it.
 void SendSettingsToMirror(Farm& farm, const Client& mirror);
 
-/// Writes the options file if an earlier change could not be saved.
-void SaveUnwrittenOptions();
-
 void LoadTranslations();
+
+/// Returns this master's introduction to its clients.
+std::shared_ptr<MasterInfoMsg> CurrentMasterInfo(Farm& farm);
+/// Builds the master's introduction anew, after a change of its "Setup" options, and sends it to
+/// every client.
+void AnnounceMasterInfo(Farm& farm);
 
 std::shared_ptr<PathTranslationsMsg> MakePathTranslationsMsg();
 std::shared_ptr<MasterDefaultStartupMsg> MakeDefaultStartupMsg();

@@ -38,10 +38,9 @@ bool HasSecretDefault(const std::shared_ptr<const Product>& product)
 
 }
 
-Products::Products(const Database& database, Host& host, std::function<void()> saved)
+Products::Products(const Database& database, Host& host)
     : m_Database(database),
       m_Host(host),
-      m_Saved(std::move(saved)),
       m_Saver("ProductSaver", [this](const UID&) { WriteFile(); })
 {
     ProductInstalledEvt::AddHandler(

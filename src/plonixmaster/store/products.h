@@ -19,9 +19,11 @@ class ProductMsg;
 /// Thread-safe. Its lock is an object lock: messages are queued under it.
 class Products : public Store {
 public:
-    /// `saved` runs on the saver's thread after each write of the file.
-    Products(const Database& database, Host& host, std::function<void()> saved);
+    Products(const Database& database, Host& host);
     ~Products() override;
+
+    /// Sets what runs on the saver's thread after each write of the file. Call it before Load.
+    void OnSaved(std::function<void()> handler) { m_Saved = std::move(handler); }
 
     /// Sends the help texts, every product and the end marker.
     void SendAll(const Client& client) const;
@@ -54,7 +56,7 @@ private:
 
     const Database& m_Database;
     Host& m_Host;
-    const std::function<void()> m_Saved;
+    std::function<void()> m_Saved = [] {};
     std::atomic<bool> m_Loading = false;
     mutable Guarded<Sent> m_Sent;
     Guarded<Contents> m_ToSave; // a leaf

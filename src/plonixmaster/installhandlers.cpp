@@ -1,4 +1,8 @@
+#include "installhandlers.h"
+
 #include "handlers/handlers.h"
+#include "mirror/mirrorhandlers.h"
+#include "settings/settings.h"
 
 namespace plonix {
 

@@ -18,6 +18,8 @@ struct Farm;
 ///
 /// Thread-safe. Passes never overlap: each holds a mutex that comes before every entry lock. Events
 /// and their commands run under it, so a handler must not call ProcessJobs or Clear.
+///
+/// It is implemented in dispatch/, on top of the farm.
 class Dispatcher {
 public:
     /// Only stores the reference: the farm is still being constructed.

@@ -1,0 +1,47 @@
+#include <plonix/distributornames.h>
+#include <plonix/engineevents.h>
+#include <plonix/enginemessages.h>
+#include <zelk/calltrace.h>
+#include <zelk/log.h>
+
+#include "farm/farm.h"
+#include "lifecycle/eventsenders.h"
+#include "lifecycle/jobchanges.h"
+#include "lifecycle/lifecycle.h"
+
+namespace plonix {
+
+void EngineDisconnected(Farm& farm, const std::shared_ptr<ClientEngine>& engine, bool asleep)
+{
+    _CallEntry here;
+
+    const Time now = Time::CurrentTime();
+    {
+        const auto lock = engine->Lock();
+        set<UID> units = engine->SetOffline(asleep);
+        // If it is the master that stops, the units are not lost: the engine reports them later.
+        if (farm.host.IsRunning() && !units.empty())
+            farm.lostWork.Insert({engine->ID(), std::move(units)}, engine->Name(), now);
+        engine->SetStartTime(now);
+        farm.engines.Save(engine);
+        SendEngineHistoryElement(farm, engine, "Engine has disconnected");
+    }
+    SendEngineDisconnectedEvent(farm, engine);
+    LogSystem("Engine '" + engine->Name() + "' (ID {" + engine->ID().ToString() + "}) "
+              + (asleep ? "sleeping" : "disconnected"));
+}
+
+void RemoveEngine(Farm& farm, const UID& engine)
+{
+    if (!farm.engines.Erase(engine))
+        return;
+
+    farm.watchers.Notify({EngineRemovedEvt::TYPE(), engine}, RemoveEngineMsg::Create(engine));
+    UpdatePerEngineJobs(farm, p_EngineRemoved, engine);
+
+    EngineRemovedEvt event;
+    event.engineID = engine;
+    event.Trigger();
+}
+
+}
