@@ -18,7 +18,10 @@ public:
 
     /// Logs an error and returns false if another process holds the lock.
     [[nodiscard]] bool Create(const String& lockFile);
-    /// Throws an Exception if Create has not been called.
+    /// Does the same with "<program>.lock" in the machine's directory or, until that exists, in the
+    /// temporary one.
+    [[nodiscard]] bool ClaimMachine(const String& program);
+    /// Throws an Exception if neither has been called.
     bool Owned() const;
     void Release();
 

@@ -3,6 +3,7 @@
 #include <plonix/job.h>
 #include <plonix/workevents.h>
 #include <plonix/workmessages.h>
+#include <zelk/failure.h>
 #include <zelk/log.h>
 
 #include "enginerecord.h"
@@ -10,18 +11,6 @@
 
 namespace plonix {
 namespace {
-
-/// Runs `step` and returns the message of the exception that it throws, if any.
-std::optional<String> FailureOf(const std::function<void()>& step)
-{
-    try {
-        step();
-        return std::nullopt;
-    } catch (...) {
-        return Exception::Current(
-            [](const Exception* e) { return e ? e->Message() : "unknown exception"; });
-    }
-}
 
 const char* StartingOrNot(const Job& work)
 {

@@ -79,9 +79,7 @@ bool PlonixEngine::Startup(CommandLine& commandLine)
 
 bool PlonixEngine::ClaimMachine(const CommandLine& commandLine)
 {
-    const Path directory =
-        File::Exists(File::GetMachineDir()) ? File::GetMachineDir() : File::GetTempDir();
-    if (!m_SingleInstance.Create(directory / "PlonixEngine.lock"))
+    if (!m_SingleInstance.ClaimMachine("PlonixEngine"))
         return false;
 
     const int days = commandLine.GetArgument("DeleteOutputAfter", 0, -1);

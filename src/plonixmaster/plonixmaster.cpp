@@ -63,7 +63,7 @@ bool PlonixMaster::Startup(CommandLine& commandLine)
 bool PlonixMaster::StartServer(CommandLine& commandLine)
 {
     m_AllowMultiple = commandLine.HasSwitch("AllowMultiple");
-    if (!m_AllowMultiple && !ClaimMachine()) {
+    if (!m_AllowMultiple && !m_InstanceLock.ClaimMachine("PlonixMaster")) {
         Fail(k_StartFailed);
         return false;
     }
@@ -85,13 +85,6 @@ bool PlonixMaster::StartServer(CommandLine& commandLine)
     if (!IsService())
         stdOut.Put(banner);
     return true;
-}
-
-bool PlonixMaster::ClaimMachine()
-{
-    const Path& machineDir = File::GetMachineDir();
-    return m_InstanceLock.Create((File::Exists(machineDir) ? machineDir : File::GetTempDir())
-                                 / "PlonixMaster.lock");
 }
 
 void PlonixMaster::CreateFarm(PlonixAppStartupEvt& event)

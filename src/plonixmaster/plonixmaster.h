@@ -34,7 +34,6 @@ private:
     String OptionsFilename() const override;
 
     bool StartServer(CommandLine& commandLine);
-    bool ClaimMachine();
     /// Runs when the options have been read, before the messenger starts.
     void CreateFarm(PlonixAppStartupEvt& event);
     void ReportFarmStatistics(FILE* out);

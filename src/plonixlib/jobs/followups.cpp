@@ -3,33 +3,26 @@
 #include <plonix/engineevents.h>
 #include <plonix/job.h>
 #include <plonix/workevents.h>
+#include <zelk/failure.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
 namespace plonix {
 namespace {
 
-void LogFollowUpFailure(const char* eventName) noexcept
-{
-    Exception::Current([&](const Exception* e) {
-        LogError(String("A handler of ") + eventName
-                 + " failed: " + (e ? e->Message() : "unknown exception"));
-    });
-}
-
 /// Never throws, because it runs in a destructor.
 template <class FollowUp, class Fill>
 void TriggerFollowUp(Fill fill, const char* debugLine = nullptr) noexcept
 {
     FollowUp event;
-    try {
+    const auto failure = FailureOf([&] {
         fill(event);
         event.Trigger();
         if (debugLine && WouldLog(LogLevel::Debug))
             LogDebug(debugLine);
-    } catch (...) {
-        LogFollowUpFailure(FollowUp::TypeName());
-    }
+    });
+    if (failure)
+        LogError(String("A handler of ") + FollowUp::TypeName() + " failed: " + *failure);
 }
 
 void TriggerEngineUpdated(const Engine& engine, const char* debugLine = nullptr)

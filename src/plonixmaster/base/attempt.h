@@ -3,7 +3,7 @@
 #include <concepts>
 
 #include <plonix/plonixobject.h>
-#include <zelk/exception.h>
+#include <zelk/failure.h>
 #include <zelk/log.h>
 
 namespace plonix {
@@ -12,16 +12,10 @@ namespace plonix {
 /// of a unit. Logs an exception as "Could not <action> '<subject>'", and then returns false.
 bool Attempt(const char* action, const PlonixObject& subject, std::invocable auto step)
 {
-    try {
-        step();
-        return true;
-    } catch (...) {
-        Exception::Current([&](const Exception* e) {
-            LogError(String("Could not ") + action + " '" + subject.Name()
-                     + "': " + (e ? e->Message() : "unknown exception"));
-        });
-        return false;
-    }
+    const std::optional<String> failure = FailureOf(step);
+    if (failure)
+        LogError(String("Could not ") + action + " '" + subject.Name() + "': " + *failure);
+    return !failure;
 }
 
 }

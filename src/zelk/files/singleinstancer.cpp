@@ -162,6 +162,12 @@ bool SingleInstancer::TakeLock()
     }
 }
 
+bool SingleInstancer::ClaimMachine(const String& program)
+{
+    const Path& machineDir = File::GetMachineDir();
+    return Create((File::Exists(machineDir) ? machineDir : File::GetTempDir()) / program + ".lock");
+}
+
 bool SingleInstancer::Owned() const
 {
     if (!m_Tried)

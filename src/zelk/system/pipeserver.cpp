@@ -9,6 +9,7 @@
 #include <condition_variable>
 
 #include <zelk/calltrace.h>
+#include <zelk/failure.h>
 #include <zelk/log.h>
 #include <zelk/namedpipe.h>
 #include <zelk/thread.h>
@@ -225,14 +226,8 @@ void _NamedPipeServerThread::Serve(NamedPipe& connection,
 
     LogDebug("Processing message on reader pipe: " + connection.GetName());
     shutdown(connection.m_Handle.Get(), SHUT_RD); // the handler's reads must not block
-    try {
-        onMessage(connection);
-    } catch (...) {
-        Exception::Current([&](const Exception* e) {
-            LogError("Request on pipe " + connection.GetName()
-                     + " failed: " + (e ? e->Message() : "unknown exception"));
-        });
-    }
+    if (const auto failure = FailureOf([&] { onMessage(connection); }))
+        LogError("Request on pipe " + connection.GetName() + " failed: " + *failure);
 }
 
 NamedPipeServerThread::NamedPipeServerThread(const Path& name, Handler onMessage)
