@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <ranges>
 
 #include <plonix/command.h>
 #include <plonix/parameter.h>
@@ -76,6 +77,12 @@ public:
     // Top-level parameters. Lookups that find nothing return null or an empty handle.
 
     size_t GetParamCount() const { return m_Params.size(); }
+    /// The parameters in order, as a range of `const Parameter&`.
+    auto GetParams() const
+    {
+        return m_Params
+            | std::views::transform([](const auto& held) -> const Parameter& { return *held; });
+    }
     std::shared_ptr<const Parameter> GetParam(size_t position) const;
     /// Returns the first parameter with this name or second spelling, ignoring case.
     std::shared_ptr<const Parameter> GetParam(std::string_view name) const;

@@ -80,10 +80,12 @@ vector<String> GetAllParameterNames(const Job& job)
 {
     vector<String> names;
     const auto product = JobFactory::GetProduct(job.Type());
-    for (size_t i = 0; product && i < product->GetParamCount(); i++) {
-        const auto parameter = product->GetParam(i);
-        if (parameter->IsParameter() && parameter->GetType() != Parameter::Separator)
-            names.push_back(parameter->GetName());
+    if (!product)
+        return names;
+
+    for (const Parameter& parameter : product->GetParams()) {
+        if (parameter.IsParameter() && parameter.GetType() != Parameter::Separator)
+            names.push_back(parameter.GetName());
     }
     return names;
 }
@@ -170,8 +172,8 @@ String ListParameters(const Product& product, Layout layout)
     const vector<String> names = {"Name", "Nice Name", "Type", "Default", "Help"};
     const Table table = ProductTable(names, layout);
     String text = table.Header();
-    for (size_t i = 0; i < product.GetParamCount(); i++)
-        text += table.Row(DescribeParameter(*product.GetParam(i), layout.format));
+    for (const Parameter& parameter : product.GetParams())
+        text += table.Row(DescribeParameter(parameter, layout.format));
     return text;
 }
 

@@ -46,8 +46,8 @@ OptionMap ParseJSONOrOptions(const String& text)
 
 void WriteProductSection(IniFile& file, const Product& product, const OptionMap& options)
 {
-    for (size_t i = 0; i < product.GetParamCount(); ++i) {
-        const auto option = options.find(product.GetParam(i)->GetName());
+    for (const Parameter& parameter : product.GetParams()) {
+        const auto option = options.find(parameter.GetName());
         if (option != options.end() && !product.IsDefaultParam(option->first, option->second))
             file.SetValue(product.GetType().ToString(), option->first, option->second);
     }

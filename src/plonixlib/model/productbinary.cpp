@@ -148,8 +148,8 @@ void SSaveProduct(const Product& product, OutStream& out)
         out.Put(alias);
 
     PutListSize(out, product.GetParamCount());
-    for (size_t i = 0; i < product.GetParamCount(); ++i)
-        PutParameter(out, *product.GetParam(i));
+    for (const Parameter& parameter : product.GetParams())
+        PutParameter(out, parameter);
 
     PutListSize(out, product.GetCommandCount());
     for (size_t i = 0; i < product.GetCommandCount(); ++i)

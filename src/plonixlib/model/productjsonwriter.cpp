@@ -62,8 +62,8 @@ private:
     vector<String> Parameters(const Product& product, int indent) const
     {
         vector<String> objects;
-        for (size_t i = 0; i < product.GetParamCount(); ++i)
-            objects.push_back(ParameterObject(*product.GetParam(i), indent));
+        for (const Parameter& parameter : product.GetParams())
+            objects.push_back(ParameterObject(parameter, indent));
         return objects;
     }
 

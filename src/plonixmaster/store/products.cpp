@@ -28,12 +28,9 @@ std::shared_ptr<SyncHelpMsg> MakeHelpMsg(vector<String> help)
 
 bool HasSecretDefault(const std::shared_ptr<const Product>& product)
 {
-    for (size_t i = 0; i < product->GetParamCount(); ++i) {
-        const auto parameter = product->GetParam(i);
-        if (IsSecret(*parameter) && !parameter->GetDefault().Empty())
-            return true;
-    }
-    return false;
+    return std::ranges::any_of(product->GetParams(), [](const Parameter& parameter) {
+        return IsSecret(parameter) && !parameter.GetDefault().Empty();
+    });
 }
 
 }
