@@ -35,6 +35,8 @@ struct Query;
 /// runs and the distributor that splits the job into units; JobFactory creates the objects.
 ///
 /// The values and IDs are thread-safe. The job's owner serialises changes to the distributor.
+///
+/// Each section names its source file in src/plonixlib/jobs/.
 class Job : public PlonixObject,
             public InstanceCount<Job>,
             public std::enable_shared_from_this<Job> {
@@ -45,7 +47,7 @@ public:
     ~Job() override;
     Job& operator=(const Job&) = delete;
 
-    // Parameters
+    // Parameters: job.cpp
 
     /// Asks the product's parameter (get handler, stored value, default), then the distributor, then
     /// the computed names. Returns false, and leaves `value` unchanged, for an unknown name.
@@ -60,7 +62,7 @@ public:
     static bool AutoTransformsAreDisabled();
     virtual bool IsValid() { return true; }
 
-    // Substitution
+    // Substitution: jobsubstitution.cpp, namecommands.cpp
 
     /// Expands the `$(Name)` references. Throws if the result or the effort exceeds the limits.
     String FormatStringWithParameters(const String& text) const;
@@ -90,10 +92,10 @@ public:
     /// The names that editors offer besides a product's own parameters.
     static vector<String> CommonParameterNames();
 
-    /// True if the job matches the query.
+    /// True if the job matches the query. See query.cpp.
     bool Found(const Query& query) const;
 
-    // Type and status
+    // Type and status: jobstatus.cpp
 
     /// The ID of the job's product.
     UID Type() const;
@@ -121,7 +123,7 @@ public:
     bool IsPaused() const { return IsPaused(Status()); }
     String StatusAsString() const { return StatusAsString(Status()); }
 
-    // Standard parameters
+    // Standard parameters: jobvalues.cpp
 
     String Creator() const;
     void SetCreator(const String& creator);
@@ -168,7 +170,7 @@ public:
     void SetStaggerStart(float seconds);
     int StaggerMode() const;
 
-    // Dependencies
+    // Dependencies: jobvalues.cpp
 
     /// Every value other than `k_WholeJob` waits for the matching work.
     enum DependencyType : int { k_MatchingWork = 0, k_WholeJob = 1 };
@@ -177,7 +179,7 @@ public:
     /// Returns what the job is waiting for, or an empty string if it may run.
     String MustWaitForJob() const;
 
-    // Distribution
+    // Distribution: job.cpp
 
     Distributor& GetDistributor() { return DoGetDistributor(); }
     const Distributor& GetDistributor() const { return const_cast<Job*>(this)->DoGetDistributor(); }
@@ -194,13 +196,13 @@ public:
     /// Makes this object an independent job, with a new ID, that does the unit's work.
     virtual bool ConvertWorkToParent(const Job& unit);
 
-    // Binary form
+    // Binary form: job.cpp
 
     virtual void PackObject(OutStream& out) const;
     /// `version` is the writer's. Throws on malformed data, and then leaves the values unchanged.
     virtual void UnpackObject(InStream& in, unsigned int version);
 
-    // Running a unit of work
+    // Running a unit of work: ../process/jobexecution.cpp, localcopies.cpp
 
     /// Blocks until the unit ends, and returns its new status.
     virtual int Execute() = 0;
@@ -231,7 +233,7 @@ public:
     /// even if the source is missing. Throws if copying fails.
     Path CopyLocally(Path source) const;
 
-    // Event commands
+    // Event commands: jobeventhandler.cpp
 
     /// The events that can run one of the job's commands.
     enum EventBit : unsigned int {
@@ -260,7 +262,7 @@ public:
     Signal1<Process&> EventProcessStarted;
     Signal1<Process&> EventProcessFinished;
 
-    // Building products
+    // Building products: jobparameters.cpp
 
     /// Appends the parameters that every job has.
     static void FillProduct(Product& product);

@@ -96,7 +96,7 @@ protected:
     bool ErrorSeen() const { return m_ErrorSeen; }
 
 private:
-    friend struct InstallProcessJobHandlers;
+    friend void InstallProcessJobHandlers();
 
     struct Run {
         std::shared_ptr<ProcessInfo> process; // null unless the program has been started

@@ -9,6 +9,7 @@
 
 #include "app/filesender.h"
 #include "app/sharetable.h"
+#include "base/startup.h"
 
 namespace plonix {
 namespace {
@@ -54,30 +55,6 @@ std::shared_ptr<FileRequest> SendFileRequest(const UID& owner, const UID& shareI
     }
     return request;
 }
-
-/// Serves the shared files from the application's startup until the end of its main loop.
-class FileServerStartup : public LibStatic, public Receiver {
-public:
-    FileServerStartup() : LibStatic("_FileServer") {}
-
-private:
-    void OnLibStartup(CommandLine&) override
-    {
-        // The master routes requests first, and passes its own to HandleRequest.
-        if (!AppQueries::Current().IsTheMaster())
-            FileRequestMsg::s_Signal.Connect(this, ServeFileRequest);
-        Application::GetApplication()->RunFinished.Connect(this, &FileServerStartup::Release);
-        TheShares().Load("FileServer.ini");
-    }
-
-    void Release()
-    {
-        LogDebug("Shutting down FileServer and releasing memory");
-        TheShares().Release();
-    }
-};
-
-[[maybe_unused]] const auto& s_FileServerStartup = *new FileServerStartup;
 
 }
 
@@ -148,6 +125,19 @@ UID FileServer::SharedFiles::Share(const Path& path)
     const UID id = FileServer::Share(path);
     m_Shares->ids.Lock()->push_back(id);
     return id;
+}
+
+/// Serves the shared files until the end of the application's main loop.
+void ConnectFileServer(Receiver& library)
+{
+    // The master routes requests first, and passes its own to HandleRequest.
+    if (!AppQueries::Current().IsTheMaster())
+        FileRequestMsg::s_Signal.Connect(&library, ServeFileRequest);
+    Application::GetApplication()->RunFinished.Connect(&library, [](Receiver*) {
+        LogDebug("Shutting down FileServer and releasing memory");
+        TheShares().Release();
+    });
+    TheShares().Load("FileServer.ini");
 }
 
 }

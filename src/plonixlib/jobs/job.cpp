@@ -9,6 +9,8 @@
 #include <zelk/instream.h>
 #include <zelk/outstream.h>
 
+#include "base/startup.h"
+
 namespace plonix {
 namespace {
 
@@ -69,25 +71,6 @@ Job::~Job()
 {
     if (m_EventID)
         SetEventHandlers(k_NoEvents);
-}
-
-UID Job::Type() const
-{
-    return Inspect([](const Snapshot& state) {
-        const String* type = state.values.Find(p_Type);
-        return type ? UID(*type, /*throwOnError=*/false) : UID::Null;
-    });
-}
-
-void Job::SetType(const UID& type)
-{
-    Set(p_Type, type.ToString());
-}
-
-String Job::TypeString() const
-{
-    const auto product = JobFactory::GetProduct(Type());
-    return product ? product->Name() : "Unknown Product";
 }
 
 bool Job::GetParameter(const String& name, String& value) const
@@ -257,6 +240,12 @@ void Job::Distributor::Copy(Job&, const Job&) {}
 bool Job::Distributor::ConvertChildToParent(Job&, const Job&)
 {
     return true;
+}
+
+void ReportJobs(FILE* out)
+{
+    fprintf(out, "%llu Job objects.\n%llu Distributor objcts\n\n", Job::LiveInstances(),
+            Job::Distributor::LiveInstances());
 }
 
 }

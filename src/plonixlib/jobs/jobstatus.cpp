@@ -1,8 +1,10 @@
 #include <plonix/job.h>
+
+#include <plonix/jobfactory.h>
+#include <plonix/product.h>
 #include <zelk/format.h>
 
 namespace plonix {
-
 namespace {
 
 enum StatusTrait { k_Started = 0x1, k_Finished = 0x2, k_Failed = 0x4, k_Canceled = 0x8 };
@@ -51,6 +53,35 @@ const char* JobStatus::Name(int status)
 {
     const StatusRow* row = FindStatusRow(status);
     return row ? row->name : nullptr;
+}
+
+UID Job::Type() const
+{
+    return Inspect([](const Snapshot& state) {
+        const String* type = state.values.Find(p_Type);
+        return type ? UID(*type, /*throwOnError=*/false) : UID::Null;
+    });
+}
+
+void Job::SetType(const UID& type)
+{
+    Set(p_Type, type.ToString());
+}
+
+String Job::TypeString() const
+{
+    const auto product = JobFactory::GetProduct(Type());
+    return product ? product->Name() : "Unknown Product";
+}
+
+int Job::Status() const
+{
+    return GetParameterString(p_Status).Int();
+}
+
+void Job::SetStatus(int status)
+{
+    SetParameter(p_Status, std::to_string(status));
 }
 
 bool Job::IsStarted(int status) const

@@ -9,16 +9,6 @@
 
 namespace plonix {
 
-int Job::Status() const
-{
-    return GetParameterString(p_Status).Int();
-}
-
-void Job::SetStatus(int status)
-{
-    SetParameter(p_Status, std::to_string(status));
-}
-
 String Job::Creator() const
 {
     return GetParameterString(p_Creator);

@@ -5,13 +5,13 @@
 
 #include <plonix/errors.h>
 #include <plonix/message.h>
-#include <zelk/application.h>
 #include <zelk/calltrace.h>
+#include <zelk/exception.h>
 #include <zelk/format.h>
 #include <zelk/guarded.h>
-#include <zelk/libstatic.h>
 
-#include "catalogue.h"
+#include "base/startup.h"
+#include "messages/catalogue.h"
 
 namespace plonix {
 namespace {
@@ -72,21 +72,6 @@ Message* Construct(const RegisteredType& registered, const UID& type)
     }
 }
 
-class MessageStatistics final : public LibStatic, public Receiver {
-public:
-    MessageStatistics() : LibStatic("_MessageFactory") {}
-
-private:
-    void OnLibStartup(CommandLine&) override
-    {
-        Application::GetApplication()->StatisticsReport.Connect(this, &MessageStatistics::Report);
-    }
-
-    void Report(FILE* out) { MessageFactory::ReportStatistics(out); }
-};
-
-[[maybe_unused]] MessageStatistics& s_MessageStatistics = *new MessageStatistics;
-
 }
 
 std::shared_ptr<Message> MessageFactory::CreateMessage(const UID& type)
@@ -142,6 +127,11 @@ void MessageFactory::ReportStatistics(FILE* out)
     });
     _DoFTrace(out, "MessageFactory has %u outstanding of %u total messages allocated:\n\n",
               outstanding, registry.created.load());
+}
+
+void ReportMessages(FILE* out)
+{
+    MessageFactory::ReportStatistics(out);
 }
 
 }

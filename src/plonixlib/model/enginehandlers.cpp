@@ -9,8 +9,9 @@
 #include <zelk/format.h>
 #include <zelk/platform.h>
 
-namespace plonix {
+#include "base/startup.h"
 
+namespace plonix {
 namespace {
 
 String FormatEngineMemory(const PlonixObject& engine, const String& name)
@@ -55,25 +56,19 @@ String FormatEnginePools(const PlonixObject& engine, const String& name)
     return pools;
 }
 
-class InstallEngineHandlers final : public Receiver {
-public:
-    InstallEngineHandlers()
-    {
-        PlonixAppStartupEvt::AddHandler(this, &InstallEngineHandlers::Install);
-    }
+void InstallEngineHandlers(PlonixAppStartupEvt&)
+{
+    Product::InstallGetHandler(k_MemoryHandler, FormatEngineMemory);
+    Product::InstallGetHandler(k_VersionHandler, FormatEngineVersion);
+    Product::InstallGetHandler(k_ProductsHandler, FormatEngineProducts);
+    Product::InstallGetHandler(k_PoolsHandler, FormatEnginePools);
+}
 
-private:
-    void Install(PlonixAppStartupEvt&)
-    {
-        Product::InstallGetHandler(k_MemoryHandler, FormatEngineMemory);
-        Product::InstallGetHandler(k_VersionHandler, FormatEngineVersion);
-        Product::InstallGetHandler(k_ProductsHandler, FormatEngineProducts);
-        Product::InstallGetHandler(k_PoolsHandler, FormatEnginePools);
-    }
-};
+}
 
-[[maybe_unused]] const InstallEngineHandlers& s_EngineHandlers = *new InstallEngineHandlers;
-
+void ConnectEngineHandlers(Receiver& library)
+{
+    PlonixAppStartupEvt::AddHandler(&library, InstallEngineHandlers);
 }
 
 }

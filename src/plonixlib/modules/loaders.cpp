@@ -3,6 +3,7 @@
 #include <plonix/modules.h>
 #include <plonix/productevents.h>
 
+#include "base/startup.h"
 #include "modules/moduleloader.h"
 
 namespace plonix {
@@ -42,18 +43,6 @@ void CreateDefaultProduct(CreateDefaultProductEvt& event)
     }
 }
 
-/// Connects when the library is loaded, and so before any handler of a program.
-struct ModuleSlots : Receiver {
-    ModuleSlots()
-    {
-        PlonixAppStartupEvt::AddHandler(this, [](Event&) { InstallJobClasses(); });
-        InstallDefaultProductsEvt::AddHandler(this, LoadModules);
-        CreateDefaultProductEvt::AddHandler(this, CreateDefaultProduct);
-    }
-};
-
-[[maybe_unused]] const auto& s_ModuleSlots = *new ModuleSlots;
-
 }
 
 void InstallJobClasses()
@@ -62,6 +51,13 @@ void InstallJobClasses()
         for (const ModuleLoader::JobClass& jobClass : loader->classes)
             JobFactory::InstallClass(jobClass.name, jobClass.create, jobClass.autoDetect);
     }
+}
+
+void ConnectModules(Receiver& library)
+{
+    PlonixAppStartupEvt::AddHandler(&library, [](Event&) { InstallJobClasses(); });
+    InstallDefaultProductsEvt::AddHandler(&library, LoadModules);
+    CreateDefaultProductEvt::AddHandler(&library, CreateDefaultProduct);
 }
 
 }

@@ -3,6 +3,7 @@
 #include <plonix/product.h>
 #include <zelk/tokenizer.h>
 
+#include "base/startup.h"
 #include "modules/scenefiles.h"
 
 namespace plonix {
@@ -29,9 +30,6 @@ String GetVisibleSubRange(const PlonixObject& object, const String& name)
     return hidden ? String() : SubRangeOrRange(*job);
 }
 
-[[maybe_unused]] const bool s_SubRangeHandlerInstalled =
-    (Product::InstallGetHandler(ProcessSequenceJob::k_SubRangeHandler, GetVisibleSubRange), true);
-
 vector<String> ReadMarkers(const Job& job, const char* parameter)
 {
     vector<String> markers;
@@ -43,6 +41,11 @@ vector<String> ReadMarkers(const Job& job, const char* parameter)
     return markers;
 }
 
+}
+
+void InstallSequenceJobHandlers()
+{
+    Product::InstallGetHandler(ProcessSequenceJob::k_SubRangeHandler, GetVisibleSubRange);
 }
 
 bool ProcessSequenceJob::GetParameter(const String& name, String& value) const

@@ -3,6 +3,7 @@
 #include <zelk/format.h>
 #include <zelk/log.h>
 
+#include "base/startup.h"
 #include "process/errordetector.h"
 
 namespace plonix {
@@ -73,41 +74,29 @@ bool ProcessJob::SetParameter(const String& name, const String& value)
     return known;
 }
 
-/// Runs when the library is loaded, because a parameter can only name an installed handler.
-struct InstallProcessJobHandlers {
-    InstallProcessJobHandlers()
-    {
-        Product::InstallSetHandler(set_NoteAsMemoryUsage, SetMemoryUsage);
-        Product::InstallSetHandler(set_ResetErrorDetection, SetErrorSetting);
-        Product::InstallSetHandler(set_RebuildErrorLists, SetErrorSetting);
-        Product::InstallSetHandler(set_ResetExtendIgnoredErrors, SetExtendIgnoredErrors);
-    }
-
-    static void SetMemoryUsage(PlonixObject& object, const String& name, const String& value)
-    {
+void InstallProcessJobHandlers()
+{
+    const auto setMemoryUsage = [](PlonixObject& object, const String& name, const String& value) {
         object.Set(name, value);
         if (object.Parent())
             object.SetNote("Peak memory usage: " + value + " MB");
-    }
-
-    static void SetErrorSetting(PlonixObject& object, const String& name, const String& value)
-    {
+    };
+    const auto setErrorSetting = [](PlonixObject& object, const String& name, const String& value) {
         object.Set(name, value);
         if (auto* job = dynamic_cast<ProcessJob*>(&object))
             job->m_Errors->OnSettingsChanged();
-    }
-
-    static void SetExtendIgnoredErrors(PlonixObject& object, const String& name,
-                                       const String& value)
-    {
+    };
+    const auto setExtendIgnoredErrors = [](PlonixObject& object, const String& name,
+                                           const String& value) {
         object.Set(name, value);
         if (auto* job = dynamic_cast<ProcessJob*>(&object))
             job->m_Errors->OnExtendChanged(*job);
-    }
-};
+    };
 
-namespace {
-const InstallProcessJobHandlers s_InstallProcessJobHandlers;
+    Product::InstallSetHandler(set_NoteAsMemoryUsage, setMemoryUsage);
+    Product::InstallSetHandler(set_ResetErrorDetection, setErrorSetting);
+    Product::InstallSetHandler(set_RebuildErrorLists, setErrorSetting);
+    Product::InstallSetHandler(set_ResetExtendIgnoredErrors, setExtendIgnoredErrors);
 }
 
 }

@@ -8,6 +8,8 @@
 #include <plonix/renderjob.h>
 #include <zelk/log.h>
 
+#include "base/startup.h"
+
 namespace plonix {
 namespace {
 
@@ -78,15 +80,12 @@ void ValidateImages(ValidateJobEvt& event)
     ResubmitFrames(*job, missing);
 }
 
-struct RenderJobMasterEvents : Receiver {
-    RenderJobMasterEvents()
-    {
-        NewJobEvt::AddHandler(this, AdoptInitialFormats);
-        ValidateJobEvt::AddHandler(this, ValidateImages);
-    }
-};
-
-[[maybe_unused]] const auto& s_RenderJobMasterEvents = *new RenderJobMasterEvents;
-
 }
+
+void ConnectRenderJobs(Receiver& library)
+{
+    NewJobEvt::AddHandler(&library, AdoptInitialFormats);
+    ValidateJobEvt::AddHandler(&library, ValidateImages);
+}
+
 }

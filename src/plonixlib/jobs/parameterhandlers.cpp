@@ -1,17 +1,17 @@
-#include <plonix/jobhandlers.h>
-
 #include <algorithm>
 
 #include <plonix/appqueries.h>
 #include <plonix/engine.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
+#include <plonix/jobhandlers.h>
 #include <plonix/product.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
-namespace plonix {
+#include "base/startup.h"
 
+namespace plonix {
 namespace {
 
 /// Adapts a function of a job to a get handler, which a product can also attach to an engine option.
@@ -120,25 +120,21 @@ void _AddStringToList(PlonixObject& job, const String& name, const String& value
     job.SetNote(value);
 }
 
-/// Runs when the library is loaded, because a parameter can only name an installed handler.
-const struct InstallJobHandlers {
-    InstallJobHandlers()
-    {
-        Product::InstallGetHandler(get_ProductName,
-                                   ReadFromJob([](const Job& job) { return job.TypeString(); }));
-        Product::InstallGetHandler(get_PercentDone, ReadFromJob([](const Job& job) {
-                                       return SFormat("%g", job.PercentDone());
-                                   }));
-        Product::InstallGetHandler(get_WorkEngineName, ReadFromWorkEngine([](const Engine& engine) {
-                                       return engine.Name();
-                                   }));
-        Product::InstallGetHandler(get_WorkEngineAddress, ReadFromWorkEngine(AddressOrHostname));
-        Product::InstallSetHandler(set_Note, _SetNote);
-        Product::InstallSetHandler(set_NoteAsTime, _SetNoteAsTime);
-        Product::InstallSetHandler(set_AddStringToList, _AddStringToList);
-    }
-} s_InstallJobHandlers;
+}
 
+void InstallJobHandlers()
+{
+    Product::InstallGetHandler(get_ProductName,
+                               ReadFromJob([](const Job& job) { return job.TypeString(); }));
+    Product::InstallGetHandler(get_PercentDone, ReadFromJob([](const Job& job) {
+                                   return SFormat("%g", job.PercentDone());
+                               }));
+    Product::InstallGetHandler(
+        get_WorkEngineName, ReadFromWorkEngine([](const Engine& engine) { return engine.Name(); }));
+    Product::InstallGetHandler(get_WorkEngineAddress, ReadFromWorkEngine(AddressOrHostname));
+    Product::InstallSetHandler(set_Note, _SetNote);
+    Product::InstallSetHandler(set_NoteAsTime, _SetNoteAsTime);
+    Product::InstallSetHandler(set_AddStringToList, _AddStringToList);
 }
 
 }
