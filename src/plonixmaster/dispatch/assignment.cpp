@@ -113,13 +113,13 @@ void Assignment::Book()
     if (!Platform::GetEnv("PLONIX_NO_WORK_ID_NOTE").Bool())
         m_Unit->SetNote(m_Unit->ID().ToString());
 
-    const auto lock = m_Engine.Lock();
-    ReserveResources();
-    const bool gpusChanged = m_Engine.InsertRunningWork(*m_Unit);
-    // Event commands for earlier units can have delayed the pass.
-    m_Engine.AddPendingWork(m_Unit->ID(), std::max(m_Pass.now, Time::CurrentTime()));
-    if (gpusChanged)
-        m_Farm.engines.Save(m_Visit.engine);
+    m_Farm.engines.Edit(m_Visit.engine, [this](ClientEngine& engine) {
+        ReserveResources();
+        const bool gpusChanged = engine.InsertRunningWork(*m_Unit);
+        // Event commands for earlier units can have delayed the pass.
+        engine.AddPendingWork(m_Unit->ID(), std::max(m_Pass.now, Time::CurrentTime()));
+        return gpusChanged;
+    });
 }
 
 void Assignment::ReserveResources()

@@ -112,12 +112,10 @@ private:
 
     void Book(const Job& unit)
     {
-        {
-            const auto lock = m_Engine->Lock();
-            if (m_Engine->InsertRunningWork(unit))
-                m_Farm.engines.Save(m_Engine);
-            m_Engine->DelPendingWork(unit.ID());
-        }
+        m_Farm.engines.Edit(m_Engine, [&](ClientEngine& engine) {
+            engine.DelPendingWork(unit.ID());
+            return engine.InsertRunningWork(unit);
+        });
         // Whoever is ending the unit may have released it before it was booked again.
         if (m_Farm.work.IsEnding(unit.ID()))
             ReleaseBooking(m_Farm, unit.ID(), m_ID);
@@ -232,9 +230,10 @@ private:
         if (m_Farm.engines.Find(m_ID) != m_Engine)
             return false;
 
-        m_Engine->UpdateInstance(facts); // from now on the record cannot be removed
-        m_Engine->ResetIdleTime(Time::CurrentTime());
-        m_Farm.engines.Save(m_Engine);
+        m_Farm.engines.Edit(m_Engine, [&](ClientEngine& engine) {
+            engine.UpdateInstance(facts); // from now on the record cannot be removed
+            engine.ResetIdleTime(Time::CurrentTime());
+        });
         SendEngineHistoryElement(m_Farm, m_Engine, HistoryText());
         return true;
     }

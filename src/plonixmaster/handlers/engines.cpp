@@ -34,8 +34,7 @@ void OnEngineMsg(Farm& farm, const std::shared_ptr<EngineMsg>& message, const Cl
     farm.engineChanges.Write(NameOf(client) + " updated Engine: " + message->Name());
     {
         const auto lock = engine->Lock();
-        engine->ReplaceValues(*message);
-        farm.engines.Save(engine);
+        farm.engines.Edit(engine, [&](ClientEngine& record) { record.ReplaceValues(*message); });
         SendEngineHistoryElement(farm, engine, "Engine settings changed: " + UserAtClient(client));
     }
     SendEngineUpdatedEvent(farm, engine);
@@ -45,8 +44,8 @@ void SetEngineOptions(Farm& farm, const std::shared_ptr<ClientEngine>& engine, c
                       const OptionMap& options, const String& historyText)
 {
     const auto lock = engine->Lock();
-    engine->SetTypeOptions(product, options);
-    farm.engines.Save(engine);
+    farm.engines.Edit(engine,
+                      [&](ClientEngine& record) { record.SetTypeOptions(product, options); });
     SendEngineHistoryElement(farm, engine, historyText);
 
     const auto notice = EngineOptionsMsg::Create();

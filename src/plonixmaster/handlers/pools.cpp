@@ -32,13 +32,8 @@ void OnGetPoolsMsg(Farm& farm, const std::shared_ptr<GetPoolsMsg>&, const Client
 
 void RemoveEngineFromPool(Farm& farm, const std::shared_ptr<ClientEngine>& engine, const UID& pool)
 {
-    auto lock = engine->Lock();
-    if (!engine->RemovePool(pool))
-        return;
-
-    farm.engines.Save(engine);
-    lock.Unlock();
-    SendEngineUpdatedEvent(farm, engine);
+    if (farm.engines.Edit(engine, [&](ClientEngine& record) { return record.RemovePool(pool); }))
+        SendEngineUpdatedEvent(farm, engine);
 }
 
 void OnDeletePoolMsg(Farm& farm, const std::shared_ptr<DeletePoolMsg>& message, const Client&)

@@ -18,12 +18,13 @@ void EngineDisconnected(Farm& farm, const std::shared_ptr<ClientEngine>& engine,
     const Time now = Time::CurrentTime();
     {
         const auto lock = engine->Lock();
-        set<UID> units = engine->SetOffline(asleep);
-        // If it is the master that stops, the units are not lost: the engine reports them later.
-        if (farm.host.IsRunning() && !units.empty())
-            farm.lostWork.Insert({engine->ID(), std::move(units)}, engine->Name(), now);
-        engine->SetStartTime(now);
-        farm.engines.Save(engine);
+        farm.engines.Edit(engine, [&](ClientEngine& record) {
+            set<UID> units = record.SetOffline(asleep);
+            // If it is the master that stops, the units are not lost: the engine reports them later.
+            if (farm.host.IsRunning() && !units.empty())
+                farm.lostWork.Insert({record.ID(), std::move(units)}, record.Name(), now);
+            record.SetStartTime(now);
+        });
         SendEngineHistoryElement(farm, engine, "Engine has disconnected");
     }
     SendEngineDisconnectedEvent(farm, engine);

@@ -194,8 +194,10 @@ void SendEngineHistoryElement(Farm& farm, const std::shared_ptr<ClientEngine>& e
         LogDebug("Engine History Message: " + text);
 
     const auto lock = engine->Lock();
-    const auto message = engine->PushHistoryElement(text, job);
-    farm.engines.Save(engine, Engines::Change::HistoryOnly);
+    std::shared_ptr<EngineHistoryElementMsg> message;
+    farm.engines.Edit(
+        engine, [&](ClientEngine& record) { message = record.PushHistoryElement(text, job); },
+        Engines::Change::HistoryOnly);
     farm.watchers.Notify({EngineHistoryElementMsg::TYPE(), engine->ID()}, message);
 }
 

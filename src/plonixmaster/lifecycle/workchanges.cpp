@@ -90,11 +90,10 @@ void WorkStartReported(Farm& farm, const WorkInfo& info,
     }
 
     farm.work.WorkStarted(id, Time::CurrentTime());
-    {
-        const auto lock = engine->Lock();
-        engine->PushHistoryElement({Time::CurrentTime(), info.job, "Started " + label});
-        farm.engines.Save(engine, Engines::Change::HistoryOnly);
-    }
+    const auto addElement = [&](ClientEngine& record) {
+        record.PushHistoryElement({Time::CurrentTime(), info.job, "Started " + label});
+    };
+    farm.engines.Edit(engine, addElement, Engines::Change::HistoryOnly);
     MarkJobInProgress(farm, info.job, id);
 }
 

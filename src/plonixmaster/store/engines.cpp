@@ -136,10 +136,10 @@ std::pair<Engines::Record, bool> Engines::FindOrInsert(const Engine& engine)
 void Engines::InsertFromPrimary(const Record& engine)
 {
     const auto [held, inserted] = InsertIfAbsent(engine);
-    const auto lock = held->Lock();
-    if (!inserted)
-        held->CopyStoredState(*engine);
-    Save(held);
+    Edit(held, [&, isNew = inserted](ClientEngine& record) {
+        if (!isNew)
+            record.CopyStoredState(*engine);
+    });
 }
 
 /// Brings the table in line with a changed record. Returns false if the record has been erased.
@@ -227,9 +227,8 @@ void Engines::EngineDefaultOptionChanged(const UID& type, const OptionMap& defau
     _CallEntry here;
 
     for (const Record& engine : GetAllEngines()) {
-        const auto lock = engine->Lock();
-        if (engine->ConformTypeOptions(type, defaults))
-            Save(engine);
+        Edit(engine,
+             [&](ClientEngine& record) { return record.ConformTypeOptions(type, defaults); });
     }
 }
 

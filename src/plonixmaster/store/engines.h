@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <cstdio>
 
 #include <plonix/saver.h>
@@ -39,7 +40,22 @@ public:
     std::pair<std::shared_ptr<ClientEngine>, bool> FindOrInsert(const Engine& engine);
     /// Adds or updates a record as the primary sent it. Booked units stay.
     void InsertFromPrimary(const std::shared_ptr<ClientEngine>& engine);
-    /// Relays the record and marks it for saving, under its object lock.
+    /// The way to change a record: runs `change` under the object lock, and then saves the record
+    /// unless it has returned false. Returns whether the record was saved.
+    bool Edit(const std::shared_ptr<ClientEngine>& engine,
+              std::invocable<ClientEngine&> auto change, Change kind = Change::Settings)
+    {
+        const auto lock = engine->Lock();
+        if constexpr (std::same_as<decltype(change(*engine)), bool>) {
+            if (!change(*engine))
+                return false;
+        } else {
+            change(*engine);
+        }
+        Save(engine, kind);
+        return true;
+    }
+    /// Relays the record as it is and marks it for saving.
     void Save(const std::shared_ptr<ClientEngine>& engine, Change change = Change::Settings);
     /// Relays the erasure. Returns false, and does nothing, if the engine is unknown or online.
     [[nodiscard]] bool Erase(const UID& id);
