@@ -102,7 +102,7 @@ bool Masters::BeginJoin(const Client& mirror)
                    + "}");
     state->connections[mirror->ID()] = {mirror, /*joining=*/true, {}};
     m_HasMirrors = true;
-    LogDebug("-------- Updates blocked by full update lock");
+    LogDebug("-------- Updates for this mirror wait for its full update");
 
     LogMasters(LogLevel::Info, "Updating all Mirrors to " + mirror->Name());
     m_Host.SendTo(mirror, MasterAllMirrorsMsg::Create(state->mirrors));
@@ -116,7 +116,7 @@ void Masters::EndJoin(const Client& mirror)
     if (found == state->connections.end() || found->second.client != mirror)
         return;
 
-    LogDebug("++++++++ Masters released by full update lock");
+    LogDebug("++++++++ Sent the updates that waited for the full update");
     found->second.joining = false;
     for (const auto& update : std::exchange(found->second.delayed, {}))
         m_Host.SendTo(mirror, update);

@@ -26,8 +26,11 @@ enum class Role { Searching = 0, Mirror = 1, WaitingForClients = 2, Dispatching 
 /// Everything that a master knows about its farm. The message handlers, the dispatcher and the
 /// periodic checks are functions over it.
 ///
-/// Each member is thread-safe. Locks nest in this order: one job's entry lock, one other object
-/// lock, the mirror lock, leaves. Events and commands never run under any of them. Only one farm may exist at a time, because it handles process-wide events.
+/// Each member is thread-safe. Locks nest in this order: the mutex of the dispatch pass, one job's
+/// entry lock, one other object lock, the mirror lock, leaves. Events and commands run under none of
+/// them, except that those of a dispatch pass run under its mutex.
+///
+/// Only one farm may exist at a time, because it handles process-wide events.
 struct Farm {
     Farm(Host& host, Database database);
     ~Farm();

@@ -18,7 +18,7 @@ enum class Route {
     /// A query or a local setting, which every master handles itself.
     Local,
     /// A change that only a primary sends. Ignored unless this master is a mirror and its primary
-    /// sent the message. These rows are all there is to mirror mode.
+    /// sent the message.
     MirrorUpdate,
 };
 

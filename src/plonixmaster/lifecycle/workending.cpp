@@ -180,28 +180,18 @@ void EndUnit(Farm& farm, const WorkInfo& info, int status, AddHistory history)
 void EndZombie(Farm& farm, const WorkInfo& info, int status)
 {
     const UID id = info.unit->ID();
+    LogDebug("ZOMBIE:  Notifying the engine");
     farm.host.SendToClient(info.engine, StopWorkMsg::Create(id, status, k_ZombieReason));
     if (!farm.IsMirror() && farm.jobs.FindPublished(info.job))
         return EndUnit(farm, info, status, AddHistory::Yes);
 
+    LogDebug("ZOMBIE:  Notifying the watchers of the event, the parent Job and the engine");
     farm.watchers.Notify({WorkFinishedEvt::TYPE(), info.job, info.engine},
                          FinishedWorkMsg::Create(id, status));
+    LogDebug("ZOMBIE:  Forcibly removing the work from this engine");
     ReleaseBooking(farm, id, info.engine);
-    farm.work.EraseWork(id, Time::CurrentTime());
-}
-
-void LogZombieSteps(bool isKnown, bool hasEngine)
-{
-    LogDebug("ZOMBIE:  Notifying shells following work finished events");
-    LogDebug(isKnown ? "ZOMBIE:  Notifying shells following parent Job"
-                     : "ZOMBIE:  Could not find work to notify shells folowing parent");
-    if (hasEngine) {
-        LogDebug("ZOMBIE:  Notifying shells following the engine and notifying the engine itself");
-        LogDebug("ZOMBIE:  Forcibly removing the work from this engine");
-    } else {
-        LogDebug("ZOMBIE:  Could not find engine that was working on this work");
-    }
     LogDebug("ZOMBIE:  Removing any reference to this work");
+    farm.work.EraseWork(id, Time::CurrentTime());
 }
 
 }
@@ -236,9 +226,7 @@ void ReleaseBooking(Farm& farm, const UID& unit, const UID& engineID)
     if (!engine)
         return;
 
-    const auto lock = engine->Lock();
-    if (engine->DelRunningWork(unit))
-        farm.engines.Save(engine);
+    farm.engines.Edit(engine, [&](ClientEngine& record) { return record.DelRunningWork(unit); });
 }
 
 void StopUnit(Farm& farm, const UID& unit, int status, const String& reason)
@@ -270,11 +258,12 @@ void KillZombie(Farm& farm, const UID& unit, int status)
     if (isKnown && !info)
         return; // another thread is ending it
 
-    LogZombieSteps(info.has_value(), info && farm.engines.Find(info->engine));
-    if (info)
+    if (info) {
         EndZombie(farm, *info, status);
-    else
+    } else {
+        LogDebug("ZOMBIE:  Unknown work: notifying the watchers of the event");
         farm.watchers.Notify({WorkFinishedEvt::TYPE()}, FinishedWorkMsg::Create(unit, status));
+    }
 
     // Last, because a mirror needs the unit to apply its final history element.
     if (!farm.IsMirror()) {

@@ -1,7 +1,7 @@
 #include "mirror/engineupdates.h"
 
-#include <plonix/appevents.h>
 #include <plonix/enginemessages.h>
+#include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
@@ -33,14 +33,15 @@ void OnEngineHistory(Farm& farm, const EngineHistoryElementMsg& message)
 
     if (WouldLog(LogLevel::Debug))
         LogDebug("Received log item for engine: " + engine->Name());
-    const auto lock = engine->Lock();
-    const EngineHistoryElement element{message.m_Time, message.m_JobID, message.m_Text};
-
-    // An element that was added during the full update can also have been part of it.
-    if (engine->HasHistoryElement(element))
-        return;
-    engine->PushHistoryElement(element);
-    farm.engines.Save(engine, Engines::Change::HistoryOnly);
+    const auto addElement = [&](ClientEngine& record) {
+        // An element that was added during the full update can also have been part of it.
+        const EngineHistoryElement element{message.m_Time, message.m_JobID, message.m_Text};
+        if (record.HasHistoryElement(element))
+            return false;
+        record.PushHistoryElement(element);
+        return true;
+    };
+    farm.engines.Edit(engine, addElement, Engines::Change::HistoryOnly);
 }
 
 void OnInsertPoolMsg(Farm& farm, const MasterInsertPoolMsg& message)
@@ -55,22 +56,6 @@ void OnErasePoolMsg(Farm& farm, const MasterErasePoolMsg& message)
     farm.pools.Erase(message.m_ID);
 }
 
-/// The engines that an earlier role left online have to connect to this master first.
-void StartMaster(Farm& farm)
-{
-    LogStatus("Setting all previously known Engines to offline and all previously known work to "
-              "the lost work map");
-    for (const auto& engine : farm.engines.GetAllEngines()) {
-        const auto lock = engine->Lock();
-        if (!engine->Online())
-            continue;
-
-        const set<UID> units = engine->SetOffline(/*asleep=*/false);
-        LogInfo(engine->Name() + SFormat(" being set to offline with %zu workers", units.size()));
-        farm.lostWork.Insert({engine->ID(), units}, engine->Name(), Time::CurrentTime());
-    }
-}
-
 }
 
 void InstallEngineUpdateHandlers(Farm& farm)
@@ -80,8 +65,6 @@ void InstallEngineUpdateHandlers(Farm& farm)
     farm.handlers.AddMirrorUpdate(OnEngineHistory);
     farm.handlers.AddMirrorUpdate(OnInsertPoolMsg);
     farm.handlers.AddMirrorUpdate(OnErasePoolMsg);
-    PrimaryMasterStartupEvt::AddHandler(&farm.eventReceiver,
-                                        [&farm](PrimaryMasterStartupEvt&) { StartMaster(farm); });
 }
 
 void SendEnginesToMirror(Farm& farm, const Client& mirror)

@@ -57,13 +57,10 @@ void SendFullUpdate(Farm& farm, const Client& mirror)
     farm.host.SendTo(mirror, MasterSynchronizedMsg::Create());
 }
 
-void OnMasterUpdateMsg(Farm& farm, const std::shared_ptr<MasterUpdateMsg>& message,
-                       const Client& mirror)
+void OnMasterUpdateMsg(Farm& farm, const std::shared_ptr<MasterUpdateMsg>&, const Client& mirror)
 {
     if (!mirror)
         return;
-    LogDebug("Looking for update {" + message->m_ID.ToString()
-             + "} from connecting mirror in update cache");
     farm.masters.Join(mirror, [&] { SendFullUpdate(farm, mirror); });
 }
 
@@ -82,7 +79,6 @@ void OnMasterInfoMsg(Farm& farm, const MasterInfoMsg& primary)
     RecentlyMirrored::Add(primary.m_ID);
 
     // Joining comes first, so that no change is missed between an answer and the first update.
-    LogInfo("Last update: " + UID::Null.ToString());
     farm.host.SendToPrimary(MasterUpdateMsg::Create());
     farm.host.SendToPrimary(GetMasterOptionsMsg::Create());
     farm.host.SendToPrimary(GetDefaultEngineMsg::Create());
@@ -93,7 +89,7 @@ void OnMasterInfoMsg(Farm& farm, const MasterInfoMsg& primary)
 
 void OnMasterFlushCacheMsg(Farm& farm, const MasterFlushCacheMsg&)
 {
-    LogDebug("Dumping entire Update Cache");
+    LogDebug("Setting all data aside for a full update");
     AbandonFullUpdate(farm);
     farm.receivingFullUpdate = true;
     for (Store* store : farm.Stores())
