@@ -6,7 +6,10 @@
 #include <wx/menu.h>
 #include <wx/translation.h>
 
+#include <wx/wxplonixmessagebox.h>
+#include <wx/wxpstring.h>
 #include <zelk/calltrace.h>
+#include <zelk/exception.h>
 
 #include "farm/mastersettings.h"
 #include "menus/enginemenu.h"
@@ -74,6 +77,13 @@ void AppendRow(wxMenu& menu, const MenuRow& row, const MenuState& state)
             row.fill(menu);
         break;
     }
+}
+
+void ReportFailure(const MenuRow& command, const Exception* e)
+{
+    const wxString reason = e ? ToWx(e->Message()) : _("The reason is unknown.");
+    const wxString name = wxMenuItem::GetLabelText(wxGetTranslation(command.label));
+    wxPlonixMessageBox(name + ":\n\n" + reason, "CommandFailed-" + std::to_string(command.id));
 }
 
 void CollectCommands(std::span<const MenuRow> rows, std::vector<const MenuRow*>& commands)
@@ -168,7 +178,11 @@ bool RunCommand(int id)
     const MenuRow* row = FindCommand(id);
     if (!row || !row->handler)
         return RunProductCommand(id);
-    row->handler(id);
+    try {
+        row->handler(id);
+    } catch (...) {
+        Exception::Current([&](const Exception* e) { ReportFailure(*row, e); });
+    }
     return true;
 }
 

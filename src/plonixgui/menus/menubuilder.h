@@ -29,7 +29,8 @@ void RefreshOpenedMenu(wxMenu& menu);
 
 /// Returns the row with a handler for this ID, or the submenu with this ID, or null.
 const MenuRow* FindCommand(int id);
-/// Runs a command of a menu, of the toolbar or of a product. Returns false if the ID is unknown.
+/// Runs a command of a menu, of the toolbar or of a product, and tells the user if it fails. Returns
+/// false if the ID is unknown.
 bool RunCommand(int id);
 
 }
