@@ -1,24 +1,23 @@
 #pragma once
 
 #include <functional>
-#include <memory>
+
+#include <zelk/types.h>
 
 class wxWindow;
 
 namespace plonix {
+using namespace zelk;
 
-/// Names a window on other threads, without keeping it alive.
-///
-/// Create it on the GUI thread; copy, move and destroy it on any thread.
+/// Names a window on other threads, which must not use the pointer. Create it on the GUI thread.
 class WindowRef {
 public:
     explicit WindowRef(wxWindow* window);
 
 private:
-    class Target;
     friend void CallInWindow(const WindowRef& window, std::function<void()> work);
 
-    std::shared_ptr<Target> m_Target;
+    uint64 m_ID;
 };
 
 /// Calls `work` on the GUI thread, or drops it if the window has closed by then. Calls run in the

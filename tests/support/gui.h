@@ -6,6 +6,7 @@
 #include <wx/app.h>
 #include <wx/evtloop.h>
 #include <wx/init.h>
+#include <wx/timer.h>
 #include <wx/window.h>
 
 #include <chrono>
@@ -46,19 +47,19 @@ inline void StartGui(wxApp* application)
     ASSERT_TRUE(application->CallOnInit());
 }
 
-/// Handles events until `condition` holds. Returns false if it still does not after two minutes.
+/// Runs an event loop until `condition` holds. Returns false if it still does not after two minutes.
 inline bool PumpUntil(const std::function<bool()>& condition)
 {
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(2);
-    auto* loop = static_cast<wxGUIEventLoop*>(wxEventLoopBase::GetActive());
-    while (!condition()) {
-        if (std::chrono::steady_clock::now() > deadline)
-            return false;
-        wxTheApp->ProcessPendingEvents();
-        if (!loop->ProcessIdle())
-            loop->DispatchTimeout(5);
-    }
-    return true;
+    wxGUIEventLoop loop;
+    wxTimer timer;
+    timer.Bind(wxEVT_TIMER, [&](wxTimerEvent&) {
+        if (condition() || std::chrono::steady_clock::now() > deadline)
+            loop.Exit();
+    });
+    timer.Start(1);
+    loop.Run();
+    return condition();
 }
 
 /// A fixture for tests of single windows, which need no application of their own. Failed assertions
