@@ -44,8 +44,6 @@ public:
     static void CloseAll(std::function<void()> then);
     /// Returns true while a modal dialog or a message box is open, also one of the toolkit's.
     static bool IsModalShown();
-    /// Applies a new color scheme to all dialogs.
-    static void RefreshAll();
 
 protected:
     /// Returns a vertical sizer that has been set as the dialog's sizer.
@@ -69,10 +67,7 @@ protected:
     wxBoxSizer* NewStaticLine(const wxString& label, wxWindow* parent = nullptr,
                               wxpStaticText** text = nullptr);
 
-    bool IsModalDialog() const { return m_Modal; }
-
 private:
-    void Register();
     void OnInit(wxInitDialogEvent& event);
     void OnOK(wxCommandEvent& event);
     void OnCancel(wxCommandEvent& event);
@@ -81,7 +76,7 @@ private:
 
     void Finish(int result);
     void SavePosition();
-    bool Click(wxWindow* button);
+    static bool Click(wxWindow* button);
     bool ClickCancelButton();
 
     String m_PositionName;

@@ -1,0 +1,67 @@
+#include <wx/filedialogs.h>
+
+#include <wx/dirdlg.h>
+#include <wx/filedlg.h>
+#include <wx/msgdlg.h>
+#include <wx/tokenzr.h>
+
+#include <wx/wxpstring.h>
+#include <zelk/file.h>
+
+namespace plonix {
+namespace {
+
+/// GTK compares names exactly: "*.*" would hide files without an extension, and "*.pj" a file that
+/// was saved as "SHOT.PJ".
+wxString ForGTK(const wxString& wildcard)
+{
+    wxArrayString parts = wxStringTokenize(wildcard, "|", wxTOKEN_RET_EMPTY_ALL);
+    for (size_t i = 1; i < parts.size(); i += 2)
+        parts[i] = parts[i] == "*.*" ? "*" : parts[i] + ";" + parts[i].Upper();
+    return wxJoin(parts, '|', '\0');
+}
+
+Path WithExtension(const Path& path, const String& extension)
+{
+    if (extension.Empty() || path.Leaf().Contains("."))
+        return path;
+    return path + (extension.StartsWith(".") ? "" : ".") + extension;
+}
+
+bool MayReplace(wxWindow* parent, const Path& path)
+{
+    if (!File::Exists(path))
+        return true;
+    const wxString question = wxString::Format(
+        _("The file already exists:\n\n%s\n\nDo you want to replace it?"), ToWx(path));
+    return wxMessageBox(question, _("Save"), wxYES_NO | wxNO_DEFAULT | wxICON_WARNING, parent)
+        == wxYES;
+}
+
+}
+
+Path AskForFile(wxWindow* parent, FilePurpose purpose, const FileDialogOptions& options)
+{
+    const bool save = purpose == FilePurpose::Save;
+    wxFileDialog dialog(parent, options.prompt.empty() ? _("Select a file") : options.prompt,
+                        ToWx(options.folder), ToWx(options.name),
+                        options.wildcard.empty() ? "*" : ForGTK(options.wildcard),
+                        save ? wxFD_SAVE : wxFD_OPEN | wxFD_FILE_MUST_EXIST);
+    while (dialog.ShowModal() == wxID_OK) {
+        const Path chosen = FromWx(dialog.GetPath());
+        if (!save)
+            return chosen;
+        const Path path = WithExtension(chosen, options.extension);
+        if (MayReplace(parent, path))
+            return path;
+    }
+    return {};
+}
+
+Path AskForFolder(wxWindow* parent, const wxString& prompt, const Path& folder)
+{
+    wxDirDialog dialog(parent, prompt, ToWx(folder));
+    return dialog.ShowModal() == wxID_OK ? Path(FromWx(dialog.GetPath())) : Path();
+}
+
+}

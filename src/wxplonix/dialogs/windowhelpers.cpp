@@ -1,0 +1,66 @@
+#include <wx/windowhelpers.h>
+
+#include <wx/clipbrd.h>
+#include <wx/toplevel.h>
+
+#include <plonix/plonixapp.h>
+#include <wx/wxplonixmessagebox.h>
+#include <wx/wxpstring.h>
+#include <zelk/filefinder.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+#include <zelk/process.h>
+#include <zelk/tokenizer.h>
+
+#include "dialogs/windowplace.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* k_PlaceKey = "Window";
+
+/// Returns an empty rectangle for text that is not a usable place.
+wxRect ParsePlace(const String& text)
+{
+    constexpr int k_Numbers = 4;
+    const StringTokenizer parts(text, ',', '"', '\\');
+    if (parts.Count() < k_Numbers)
+        return {};
+    return {parts.GetChunk(0).Int(), parts.GetChunk(1).Int(), parts.GetChunk(2).Int(),
+            parts.GetChunk(3).Int()};
+}
+
+}
+
+void wxSetWindowPos(wxWindow* window, const String& section, int offset)
+{
+    wxRect place = ParsePlace(PlonixApp::GetOptions().GetValue(section, k_PlaceKey, String::Null));
+    place.Offset(offset, offset);
+    if (!place.IsEmpty() && IsReachable(place, WorkAreas()))
+        window->SetSize(place);
+    else
+        window->CentreOnParent();
+
+    if (window->IsShown()) // raising a hidden window would show it
+        window->Raise();
+}
+
+void wxSaveWindowPos(wxWindow* window, const String& section)
+{
+    const wxRect place = window->GetRect();
+    PlonixApp::GetOptions().SetValue(
+        section, k_PlaceKey,
+        SFormat("%d, %d, %d, %d", place.x, place.y, place.width, place.height));
+}
+
+bool wxCopyTextToClipboard(const wxString& text)
+{
+    const wxClipboardLocker clipboard;
+    if (!clipboard)
+        return false;
+    wxTheClipboard->SetData(new wxTextDataObject(text));
+    wxTheClipboard->Flush();
+    return true;
+}
+
+}

@@ -1,0 +1,28 @@
+#include "dialogs/windowplace.h"
+
+#include <wx/display.h>
+
+namespace plonix {
+
+vector<wxRect> WorkAreas()
+{
+    vector<wxRect> areas;
+    for (unsigned int i = 0; i < wxDisplay::GetCount(); ++i)
+        areas.push_back(wxDisplay(i).GetClientArea());
+    return areas;
+}
+
+bool IsReachable(const wxRect& window, std::span<const wxRect> workAreas)
+{
+    constexpr int k_TitleHeight = 20;
+    constexpr int k_EnoughWidth = 100;
+
+    const wxRect title(window.x, window.y, window.width, std::min(window.height, k_TitleHeight));
+    return std::ranges::any_of(workAreas, [&](const wxRect& area) {
+        const wxRect visible = area.Intersect(title);
+        return visible.height * 2 > title.height
+            && visible.width >= std::min(window.width, k_EnoughWidth);
+    });
+}
+
+}

@@ -1,0 +1,91 @@
+#include <wx/wxconfirmdlg.h>
+
+#include <wx/sizer.h>
+
+#include <plonix/plonixapp.h>
+#include <wx/wxpbutton.h>
+#include <wx/wxpcheckbox.h>
+#include <wx/wxplonixmessagebox.h>
+#include <wx/wxpstatictext.h>
+#include <wx/wxpstring.h>
+#include <zelk/log.h>
+
+namespace plonix {
+namespace {
+
+constexpr const char* k_Section = "Confirm";
+
+}
+
+wxConfirmDlg::wxConfirmDlg(wxWindow* parent, const wxString& message, const String& key,
+                           bool withCancel)
+    : wxPlonixDlg(parent, ToWx(Application::GetAppName()), /*positionName=*/String(),
+                  /*modal=*/true),
+      m_Key(key),
+      m_Answered(PlonixApp::GetOptions().GetValue(k_Section, key, false))
+{
+    SetBGColor(ColorName::WindowBGDarker);
+    if (!m_Answered)
+        CreateControls(this, message, withCancel);
+}
+
+void wxConfirmDlg::CreateControls(wxWindow* parent, const wxString& message, bool withCancel)
+{
+    auto* sizer = StartControls();
+    sizer->Add(new wxpStaticText(parent, wxID_ANY, message),
+               wxSizerFlags().Expand().Border(wxALL, 20));
+
+    auto* row = new wxBoxSizer(wxHORIZONTAL);
+    sizer->Add(row, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT | wxBOTTOM, 10));
+    m_Remember = new wxpCheckBox(parent, wxID_ANY,
+                                 withCancel ? _("This is always OK") : _("Don't tell me again"));
+    row->AddSpacer(10);
+    row->Add(m_Remember, wxSizerFlags().CenterVertical());
+    row->AddStretchSpacer();
+    row->AddSpacer(10);
+
+    auto* ok = new wxpButton(parent, wxID_OK, _("OK"));
+    ok->SetDefault();
+    row->Add(ok);
+    if (withCancel) {
+        row->AddSpacer(5);
+        row->Add(new wxpButton(parent, wxID_CANCEL, _("Cancel")));
+    }
+    row->AddSpacer(10);
+}
+
+bool wxConfirmDlg::Confirm()
+{
+    return m_Answered || ShowModal() == wxID_OK;
+}
+
+void wxConfirmDlg::SetOK(const wxString& label)
+{
+    if (wxWindow* button = FindWindow(wxID_OK))
+        button->SetLabel(label);
+}
+
+void wxConfirmDlg::SetCancel(const wxString& label)
+{
+    if (wxWindow* button = FindWindow(wxID_CANCEL))
+        button->SetLabel(label);
+}
+
+bool wxConfirmDlg::TransferDataFromWindow()
+{
+    PlonixApp::GetOptions().SetValue(k_Section, m_Key, m_Remember->GetValue());
+    return true;
+}
+
+void wxConfirmDlg::ResetAll()
+{
+    PlonixApp::GetOptions().ClearSection(k_Section);
+}
+
+bool wxPlonixMessageBox(const wxString& message, const String& key, wxWindow* parent)
+{
+    LogInfo(FromWx(message));
+    return wxConfirmDlg(parent, message, key, /*withCancel=*/false).Confirm();
+}
+
+}

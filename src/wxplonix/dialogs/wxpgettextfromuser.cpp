@@ -1,0 +1,53 @@
+#include <wx/wxpgettextfromuser.h>
+
+#include <wx/sizer.h>
+
+#include <wx/wxplonixdlg.h>
+#include <wx/wxpstatictext.h>
+#include <wx/wxpstring.h>
+#include <wx/wxptextctrl.h>
+
+namespace plonix {
+namespace {
+
+class wxpTextDlg : public wxPlonixDlg {
+public:
+    wxpTextDlg(const wxString& prompt, const wxString& title, const wxString& value,
+               wxWindow* parent)
+        : wxPlonixDlg(parent, title, FromWx(title), /*modal=*/true)
+    {
+        constexpr int k_Gap = 8;
+        const wxSizerFlags flags = wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT, k_Gap);
+
+        m_Text = new wxpTextCtrl(this, wxID_ANY, value);
+        auto* sizer = StartControls();
+        sizer->AddSpacer(k_Gap);
+        sizer->Add(NewStatic(prompt), flags);
+        sizer->AddSpacer(k_Gap);
+        sizer->Add(m_Text, flags);
+        sizer->AddSpacer(k_Gap);
+        AddButtons(sizer);
+
+        const wxSize smallest = sizer->CalcMin();
+        SetMinClientSize(smallest);
+        SetMaxClientSize(wxSize(wxDefaultCoord, smallest.y)); // only the width can change
+        m_Text->SetFocus();
+        m_Text->SelectAll();
+    }
+
+    wxString Text() const { return m_Text->GetValue(); }
+
+private:
+    wxpTextCtrl* m_Text;
+};
+
+}
+
+wxString wxpGetTextFromUser(const wxString& prompt, const wxString& title, const wxString& value,
+                            wxWindow* parent)
+{
+    wxpTextDlg dialog(prompt, title, value, parent);
+    return dialog.ShowModal() == wxID_OK ? dialog.Text() : wxString();
+}
+
+}

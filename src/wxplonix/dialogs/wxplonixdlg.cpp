@@ -1,0 +1,280 @@
+#include <wx/wxplonixdlg.h>
+
+#include <wx/app.h>
+#include <wx/combo.h>
+#include <wx/settings.h>
+#include <wx/sizer.h>
+
+#include <wx/windowhelpers.h>
+#include <wx/wxpbutton.h>
+#include <wx/wxppanel.h>
+#include <wx/wxpstatictext.h>
+#include <wx/wxptextctrl.h>
+
+#include "base/closedwindow.h"
+#include "dialogs/modaldialogs.h"
+
+namespace plonix {
+namespace {
+
+vector<wxPlonixDlg*> OpenDialogs()
+{
+    vector<wxPlonixDlg*> dialogs;
+    for (wxWindow* window : wxTopLevelWindows) {
+        auto* dialog = dynamic_cast<wxPlonixDlg*>(window);
+        if (!IsClosed(dialog))
+            dialogs.push_back(dialog);
+    }
+    return dialogs;
+}
+
+long Style(const String& positionName, bool modal)
+{
+    long style = wxDEFAULT_DIALOG_STYLE | wxFRAME_FLOAT_ON_PARENT;
+    if (!positionName.Empty())
+        style |= wxRESIZE_BORDER | (modal ? 0 : wxMINIMIZE_BOX | wxMAXIMIZE_BOX);
+    return style;
+}
+
+int CaptionHeight(wxWindow* window)
+{
+    constexpr int k_Usual = 20;
+    const int height = wxSystemSettings::GetMetric(wxSYS_CAPTION_Y, window);
+    return height > 0 ? height : k_Usual;
+}
+
+/// Returns true if Enter and Escape belong to an open list of choices or completions.
+bool IsListOpen(wxWindow* focused)
+{
+    if (const auto* text = dynamic_cast<wxpTextCtrl*>(focused))
+        return text->IsCompletionListShown();
+    for (wxWindow* window = focused; window && !window->IsTopLevel();
+         window = window->GetParent()) {
+        const auto* combo = dynamic_cast<wxComboCtrl*>(window);
+        if (combo && combo->IsPopupShown())
+            return true;
+    }
+    return false;
+}
+
+/// Returns true if Enter starts a new line in this control.
+bool TakesLines(wxWindow* focused)
+{
+    const auto* text = dynamic_cast<wxTextCtrl*>(focused);
+    return text && text->IsMultiLine() && text->IsEditable();
+}
+
+}
+
+Signal0<> wxPlonixDlg::s_DlgClosed;
+Signal0<> wxPlonixDlg::s_ModalStarted;
+Signal0<> wxPlonixDlg::s_ModalFinished;
+
+wxPlonixDlg::wxPlonixDlg(wxWindow* parent, const wxString& title, const String& positionName,
+                         bool modal)
+    : wxPlonixDlg(positionName, modal)
+{
+    Create(parent ? parent : wxTheApp->GetTopWindow(), wxID_ANY, title, wxDefaultPosition,
+           wxDefaultSize, Style(positionName, modal));
+    SetExtraStyle(GetExtraStyle() & ~wxWS_EX_BLOCK_EVENTS); // the parent sees commands too
+    Manage(this);
+}
+
+wxPlonixDlg::wxPlonixDlg(const String& positionName, bool modal)
+    : m_PositionName(positionName),
+      m_Modal(modal)
+{
+    for (const wxPlonixDlg* dialog : OpenDialogs())
+        m_CascadeIndex += dialog->m_PositionName == positionName;
+
+    Bind(wxEVT_INIT_DIALOG, &wxPlonixDlg::OnInit, this);
+    Bind(wxEVT_BUTTON, &wxPlonixDlg::OnOK, this, wxID_OK);
+    Bind(wxEVT_BUTTON, &wxPlonixDlg::OnCancel, this, wxID_CANCEL);
+    Bind(wxEVT_CLOSE_WINDOW, &wxPlonixDlg::OnClose, this);
+    Bind(wxEVT_CHAR_HOOK, &wxPlonixDlg::OnKey, this);
+}
+
+wxPlonixDlg::~wxPlonixDlg()
+{
+    s_DlgClosed.Emit();
+}
+
+void wxPlonixDlg::CloseAll(std::function<void()> then)
+{
+    ModalDialogs::Get().CancelAll([then = std::move(then)] {
+        for (wxPlonixDlg* dialog : OpenDialogs())
+            dialog->Destroy();
+        then();
+    });
+}
+
+void wxPlonixDlg::OnInit(wxInitDialogEvent& event)
+{
+    event.Skip();
+    Layout();
+    Fit();
+    if (m_PositionName.Empty())
+        CentreOnParent();
+    else
+        wxSetWindowPos(this, m_PositionName, m_CascadeIndex * CaptionHeight(this));
+    if (m_Modal)
+        s_ModalStarted.Emit();
+}
+
+void wxPlonixDlg::OnOK(wxCommandEvent&)
+{
+    if (Validate() && TransferDataFromWindow())
+        Finish(wxID_OK);
+}
+
+void wxPlonixDlg::OnCancel(wxCommandEvent&)
+{
+    Finish(0);
+}
+
+void wxPlonixDlg::Finish(int result)
+{
+    if (IsModal()) {
+        SavePosition();
+        EndModal(result);
+    } else {
+        SetReturnCode(result);
+        Close(/*force=*/true);
+    }
+}
+
+void wxPlonixDlg::OnClose(wxCloseEvent& event)
+{
+    SavePosition();
+    if (!IsModal()) {
+        Destroy();
+        return;
+    }
+    event.Skip(); // the toolkit then clicks Cancel
+    s_ModalFinished.Emit();
+}
+
+void wxPlonixDlg::SavePosition()
+{
+    if (!m_PositionName.Empty())
+        wxSaveWindowPos(this, m_PositionName);
+}
+
+void wxPlonixDlg::OnKey(wxKeyEvent& event)
+{
+    wxWindow* focused = FindFocus();
+    const int key = event.GetKeyCode();
+    const bool enter = key == WXK_RETURN || key == WXK_NUMPAD_ENTER;
+    if (!m_EmulateKeys || !(enter || key == WXK_ESCAPE) || IsListOpen(focused)
+        || (enter && TakesLines(focused)))
+        return event.Skip();
+
+    if (enter)
+        Click(GetDefaultItem());
+    else
+        ClickCancelButton();
+}
+
+bool wxPlonixDlg::ClickCancelButton()
+{
+    const int id = GetEscapeId();
+    if (id == wxID_NONE)
+        return false;
+    if (id != wxID_ANY)
+        return Click(FindWindow(id));
+    return Click(FindWindow(wxID_CANCEL)) || Click(FindWindow(GetAffirmativeId()));
+}
+
+bool wxPlonixDlg::Click(wxWindow* window)
+{
+    auto* button = dynamic_cast<wxpButton*>(window);
+    if (!button || !button->IsEnabled() || !button->IsShown())
+        return false;
+    button->EmulateClick();
+    return true;
+}
+
+wxBoxSizer* wxPlonixDlg::StartControls()
+{
+    auto* sizer = new wxBoxSizer(wxVERTICAL);
+    SetSizer(sizer);
+    return sizer;
+}
+
+void wxPlonixDlg::AddButtons(wxBoxSizer* sizer, bool ownRow)
+{
+    if (sizer->GetOrientation() == wxHORIZONTAL) {
+        sizer->AddStretchSpacer();
+    } else if (ownRow) {
+        auto* row = new wxBoxSizer(wxHORIZONTAL);
+        sizer->Add(row, 0, wxALIGN_RIGHT);
+        sizer = row;
+    }
+
+    const wxSizerFlags flags = wxSizerFlags().CenterVertical().Border(wxALL, 5);
+    auto* ok = new wxpButton(this, wxID_OK, _("OK"));
+    ok->SetDefault();
+    sizer->Add(ok, flags);
+    sizer->Add(new wxpButton(this, wxID_CANCEL, _("Cancel")), flags);
+}
+
+wxpStaticText* wxPlonixDlg::NewStatic(const wxString& label, wxWindow* parent)
+{
+    return _NewStatic(parent ? parent : this, label);
+}
+
+wxpStaticText* wxPlonixDlg::NewStatic(const wxString& label, wxWindow* parent, ColorName color)
+{
+    wxpStaticText* text = NewStatic(label, parent);
+    text->SetFGColor(color);
+    return text;
+}
+
+wxpStaticText* wxPlonixDlg::NewStatic(const wxString& label, bool bold, bool italic, int sizeChange,
+                                      long style, wxWindow* parent)
+{
+    return _NewStatic(parent ? parent : this, label, bold, italic, sizeChange, style);
+}
+
+wxpStaticText* wxPlonixDlg::_NewStatic(wxWindow* parent, const wxString& label, bool bold,
+                                       bool italic, int sizeChange, long style)
+{
+    auto* text =
+        new wxpStaticText(parent, wxID_ANY, label, wxDefaultPosition, wxDefaultSize, style);
+    if (!bold && !italic && sizeChange == 0)
+        return text;
+
+    wxFont font = text->GetFont();
+    if (bold)
+        font.MakeBold();
+    if (italic)
+        font.MakeItalic();
+    font.SetPointSize(font.GetPointSize() + sizeChange);
+    text->SetFont(font);
+    return text;
+}
+
+wxpPanel* wxPlonixDlg::NewLine(wxWindow* parent)
+{
+    auto* line = new wxpPanel(parent ? parent : this, wxID_ANY, wxDefaultPosition, wxSize(-1, 1));
+    line->SetBGColor(ColorName::TextGrey);
+    return line;
+}
+
+wxBoxSizer* wxPlonixDlg::NewStaticLine(const wxString& label, wxWindow* parent,
+                                       wxpStaticText** text)
+{
+    wxpStaticText* heading = NewStatic(label, /*bold=*/false, /*italic=*/true, 0, 0, parent);
+    heading->SetFGColor(ColorName::TextGrey);
+
+    auto* row = new wxBoxSizer(wxHORIZONTAL);
+    row->Add(heading, wxSizerFlags().CenterVertical());
+    if (!label.empty() || text)
+        row->AddSpacer(5);
+    row->Add(NewLine(parent), wxSizerFlags(1).CenterVertical());
+    if (text)
+        *text = heading;
+    return row;
+}
+
+}
