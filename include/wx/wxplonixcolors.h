@@ -66,7 +66,8 @@ void wxpSetCustomColor(ColorName name, const wxColour& color);
 /// has started. Returns the current scheme.
 ColorScheme wxpSetColorScheme(ColorScheme scheme);
 
-/// Reads the scheme and the custom colours that the user's graphical programs share.
+/// Reads the scheme and the custom colours that the user's graphical programs share, and applies
+/// them to all windows.
 void wxpLoadColorScheme();
 
 } // namespace plonix

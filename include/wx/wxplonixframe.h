@@ -24,7 +24,7 @@ public:
     /// Restores and saves position, size and whether the frame is maximized or shown full screen,
     /// in the options section "Window".
     void LoadWindowPosition();
-    void SaveWindowPosition() const;
+    void SaveWindowPosition();
 
     /// Position and size are recorded from this call on.
     void FinishedBuilding() { m_FinishedBuilding = true; }
@@ -39,9 +39,6 @@ public:
 
     /// Returns true while a menu of any frame is open.
     static bool IsMenuOpen();
-
-    /// Applies a new color scheme to all windows of the program.
-    static void ProcessColorChange();
 
 protected:
     /// Called after the size was recorded. `restoring` is true if the frame has just stopped being

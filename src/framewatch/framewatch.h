@@ -12,6 +12,7 @@
 namespace plonix {
 
 class EndProductsMsg;
+struct MessengerConnectedEvt;
 struct PlonixAppStartupEvt;
 
 /// Finds the missing and damaged frames of one job, whose ID is the program's first argument.

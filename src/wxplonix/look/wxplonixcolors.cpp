@@ -185,7 +185,7 @@ void wxpLoadColorScheme()
     try {
         file.Load(ColorsFile());
     } catch (const Exception&) {
-        UpdateNativeStyle();
+        RecolorWindows();
         return;
     }
 
@@ -198,7 +198,7 @@ void wxpLoadColorScheme()
         if (!color.Set(ToWx(file.GetValue("", KeyOf(name), String()))))
             color = DefaultCustomColor(name);
     }
-    UpdateNativeStyle();
+    RecolorWindows();
 }
 
 }

@@ -1,0 +1,140 @@
+#include <wx/wxplonixframe.h>
+
+#include <wx/app.h>
+
+#include <plonix/plonixapp.h>
+#include <wx/windowhelpers.h>
+#include <zelk/format.h>
+#include <zelk/log.h>
+
+#include "dialogs/openmenu.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* k_Section = "Window";
+
+}
+
+wxPlonixFrame* wxPlonixFrame::s_Frame = nullptr;
+Signal0<> wxPlonixFrame::s_WinClosed;
+
+wxPlonixFrame::wxPlonixFrame(const wxString& title, const wxPoint& position, const wxSize& size,
+                             long style)
+    : wxFrame(s_Frame, wxID_ANY, title, position, size, style)
+{
+    if (!s_Frame)
+        BecomeMainWindow();
+    else if (s_Frame->GetIcon().IsOk())
+        SetIcon(s_Frame->GetIcon());
+    Manage(this);
+    BindEvents();
+}
+
+wxPlonixFrame::wxPlonixFrame(wxWindow* parent, const wxString& title, long style)
+    : wxFrame(parent, wxID_ANY, title, wxDefaultPosition, wxDefaultSize,
+              style | wxCAPTION | wxFRAME_TOOL_WINDOW | wxFRAME_FLOAT_ON_PARENT)
+{
+    Manage(this);
+    BindEvents();
+}
+
+wxPlonixFrame::~wxPlonixFrame()
+{
+    if (s_Frame == this) {
+        s_Frame = nullptr;
+        DestroyChildren(); // including the other frames
+    }
+    s_WinClosed.Emit();
+}
+
+void wxPlonixFrame::BindEvents()
+{
+    Bind(wxEVT_MOVE, &wxPlonixFrame::OnMove, this);
+    Bind(wxEVT_SIZE, &wxPlonixFrame::OnSize, this);
+}
+
+void wxPlonixFrame::BecomeMainWindow()
+{
+    s_Frame = this;
+    wxTheApp->SetTopWindow(this);
+    wxImage::AddHandler(new wxPNGHandler);
+    wxpLoadColorScheme();
+    if (Application* application = Application::GetApplication()) {
+        // Other programs send this request, which arrives on another thread.
+        application->AddPipeHandler("COLORS", [](const String&) {
+            wxTheApp->CallAfter(&wxpLoadColorScheme);
+            return true;
+        });
+    }
+}
+
+bool wxPlonixFrame::SIsGuiBuilt()
+{
+    return s_Frame && s_Frame->IsFinishedBuilding();
+}
+
+bool wxPlonixFrame::IsMenuOpen()
+{
+    return IsAnyMenuOpen();
+}
+
+void wxPlonixFrame::OnSize(wxSizeEvent& event)
+{
+    event.Skip();
+    if (!m_FinishedBuilding || event.GetSize() == m_Size)
+        return;
+
+    const wxSize before = std::exchange(m_Size, event.GetSize());
+    const bool wasMaximized = std::exchange(m_Maximized, IsMaximized());
+    const bool wasFullScreen = std::exchange(m_FullScreen, IsFullScreen());
+    const bool restoring = (wasMaximized && !m_Maximized) || (wasFullScreen && !m_FullScreen);
+    if (restoring && m_Size != m_RestoredSize)
+        return SetSize(m_RestoredSize);
+
+    if (!m_Maximized && !m_FullScreen)
+        m_RestoredSize = m_Size;
+    SizeHasChanged(m_Size, before, restoring);
+}
+
+void wxPlonixFrame::OnMove(wxMoveEvent& event)
+{
+    event.Skip();
+    if (!m_FinishedBuilding || IsIconized() || IsMaximized() || IsFullScreen())
+        return;
+    const wxPoint before = std::exchange(m_Position, GetPosition());
+    PositionHasChanged(m_Position, before);
+}
+
+void wxPlonixFrame::LoadWindowPosition()
+{
+    wxSetWindowPos(this, k_Section);
+    m_Position = GetPosition();
+    m_Size = m_RestoredSize = GetSize();
+
+    OptionsFile& options = PlonixApp::GetOptions();
+    m_Maximized = options.GetValue(k_Section, "IsMaximized", false);
+    m_FullScreen = options.GetValue(k_Section, "IsFullScreen", false);
+    Maximize(m_Maximized);
+    ShowFullScreen(m_FullScreen);
+}
+
+void wxPlonixFrame::SaveWindowPosition()
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    const OptionsFile::PauseAutoWrite pause(options);
+    options.SetValue(
+        k_Section, "Window",
+        SFormat("%d, %d, %d, %d", m_Position.x, m_Position.y, m_RestoredSize.x, m_RestoredSize.y));
+    options.SetValue(k_Section, "IsMinimized", IsIconized());
+    options.SetValue(k_Section, "IsMaximized", m_Maximized);
+    options.SetValue(k_Section, "IsFullScreen", m_FullScreen);
+}
+
+bool ParentIsActive(wxWindow* window)
+{
+    auto* parent = dynamic_cast<wxTopLevelWindow*>(wxGetTopLevelParent(window));
+    return !IsAnyMenuOpen() && (!parent || parent->IsActive());
+}
+
+}

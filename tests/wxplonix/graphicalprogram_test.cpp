@@ -1,0 +1,96 @@
+#include <csignal>
+
+#include <gmock/gmock.h>
+#include <zelk/application.h>
+#include <zelk/process.h>
+
+#include "support/sandbox.h"
+
+using namespace zelk;
+using testing::HasSubstr;
+
+namespace {
+
+/// Runs a whole graphical program and reads what it prints.
+class GuiProgram {
+public:
+    explicit GuiProgram(const std::string& switches)
+        : m_Process(test::Program("guiprogram") + " -DisableMessenger " + switches,
+                    Process::k_OutputPipe | Process::k_KillWithParent)
+    {
+    }
+
+    /// Returns everything up to and including `text`, or to the end of the output.
+    std::string ReadUntil(const std::string& text)
+    {
+        std::string output;
+        unsigned char byte;
+        while (!output.ends_with(text) && m_Process.OutputPipe()->Read(&byte, 1) == 1)
+            output += static_cast<char>(byte);
+        return output;
+    }
+
+    std::string ReadRest() { return ReadUntil(std::string(1, '\0')); }
+
+    int ExitCode()
+    {
+        m_Process.WaitFor();
+        return m_Process.Result();
+    }
+
+    pid_t ID() const { return static_cast<pid_t>(m_Process.ProcessID()); }
+
+private:
+    Process m_Process;
+};
+
+void Interrupt(const GuiProgram& program)
+{
+    kill(program.ID(), SIGTERM);
+}
+
+void RequestStop(const GuiProgram& program)
+{
+    EXPECT_TRUE(Application::SendShutdownRequest(std::to_string(program.ID())));
+}
+
+TEST(GraphicalProgram, EndsWhenAskedTo)
+{
+    for (const auto stop : {Interrupt, RequestStop}) {
+        GuiProgram program("");
+        program.ReadUntil("ready");
+        stop(program);
+        EXPECT_THAT(program.ReadRest(), HasSubstr("main window destroyed"));
+        EXPECT_EQ(program.ExitCode(), 0);
+    }
+}
+
+TEST(GraphicalProgram, EndsUnderOpenDialogsAndMenus)
+{
+    for (const auto stop : {Interrupt, RequestStop}) {
+        GuiProgram program("-OpenEverything");
+        program.ReadUntil("ready");
+        stop(program);
+        EXPECT_EQ(program.ReadRest(),
+                  "\nmenu closed\nbox closed\ndialog returned 0\nmain window destroyed\n");
+        EXPECT_EQ(program.ExitCode(), 0);
+    }
+}
+
+TEST(GraphicalProgram, AnswersAQueryWithoutOpeningAWindow)
+{
+    GuiProgram program("--version");
+    EXPECT_THAT(program.ReadRest(), HasSubstr("Plonix"));
+    EXPECT_EQ(program.ExitCode(), 0);
+}
+
+TEST(GraphicalProgram, SurvivesExceptionsInEventHandlers)
+{
+    GuiProgram program("-Throw");
+    program.ReadUntil("ready");
+    RequestStop(program);
+    EXPECT_THAT(program.ReadRest(), HasSubstr("main window destroyed"));
+    EXPECT_EQ(program.ExitCode(), 0);
+}
+
+}
