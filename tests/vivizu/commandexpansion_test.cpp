@@ -1,0 +1,43 @@
+#include "commandexpansion.h"
+
+#include <gmock/gmock.h>
+
+#include "plonixlib/testjobs.h"
+#include "support/application.h"
+#include "support/print.h"
+
+namespace plonix {
+namespace {
+
+TEST(CommandExpansion, KeepsQuotedPartsTogether)
+{
+    const auto job = test::NewJob(
+        {{.name = "Path"}, {.name = "Empty"}, {.name = "Args"}},
+        {{"Name", "a\" --all \"b"}, {"Path", "C:\\new dir\\"}, {"Args", "-x \"1 2\""}});
+
+    const std::pair<const char*, vector<String>> cases[] = {
+        {"notify \"$(Name)\"", {"notify", "a\" --all \"b"}},
+        {"notify --text=\"$(Name)!\" \"$(Path)\" end",
+         {"notify", "--text=a\" --all \"b!", "C:\\new dir\\", "end"}},
+        {"notify \"$(Empty)\" $(Empty) \"\"", {"notify", "", ""}},
+        // Unquoted values are split.
+        {"notify $(Args)", {"notify", "-x", "1 2"}},
+        {"notify $(Name)", {"notify", "a --all b"}},
+        {"notify [-f \"$(Path)\"] [-e \"$(Empty)\"] x", {"notify", "-f", "C:\\new dir\\", "x"}},
+        {"sh -c \"echo \\\"$$(date)\\\"\" \\\"", {"sh", "-c", "echo \"$(date)\"", "\""}},
+        {"notify $(Name.Replace:\" --|_\")", {"notify", "a_all b"}},
+        {"", {}},
+    };
+    for (const auto& [command, arguments] : cases)
+        EXPECT_EQ(ExpandCommand(command, *job).arguments, arguments) << command;
+}
+
+TEST(CommandExpansion, ReportsSecrets)
+{
+    const auto job = test::NewJob({{.name = "Password"}}, {{"Password", "x"}});
+    EXPECT_TRUE(ExpandCommand("login $(Password)", *job).holdsSecret);
+    EXPECT_FALSE(ExpandCommand("login $(Name)", *job).holdsSecret);
+}
+
+}
+}
