@@ -1,3 +1,7 @@
-#include "vivizuapp.h"
+#include "vivizu.h"
 
-wxIMPLEMENT_APP(plonix::VivizuApp);
+int main(int argc, char** argv)
+{
+    plonix::RunGraphicalProgram(argc, argv,
+                                []() -> plonix::wxPlonixApp* { return new plonix::Vivizu; });
+}

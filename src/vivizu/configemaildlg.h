@@ -1,0 +1,12 @@
+#pragma once
+
+#include "actionsettingsdlg.h"
+
+namespace plonix {
+
+class ConfigEmailDlg : public ActionSettingsDlg {
+public:
+    explicit ConfigEmailDlg(wxWindow* parent);
+};
+
+}

@@ -1,0 +1,12 @@
+#include "programicon.h"
+
+#include "bell.xpm"
+
+namespace plonix {
+
+wxIcon GetProgramIcon()
+{
+    return wxIcon(k_BellIcon);
+}
+
+}

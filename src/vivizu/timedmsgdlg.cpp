@@ -1,0 +1,120 @@
+#include "timedmsgdlg.h"
+
+#include <wx/settings.h>
+#include <wx/sizer.h>
+
+#include <wx/windowhelpers.h>
+#include <wx/wxpbutton.h>
+#include <wx/wxpline.h>
+#include <wx/wxpstatictext.h>
+#include <wx/wxpstring.h>
+#include <wx/wxptextctrl.h>
+
+#include "programicon.h"
+
+namespace plonix {
+namespace {
+
+constexpr int k_Border = 5;
+constexpr int k_CloseButton = 601;
+constexpr const char* k_Section = "TimedMsgDlg";
+
+int CaptionHeight()
+{
+    // The toolkit knows it only if there is a visible window.
+    const int height = wxSystemSettings::GetMetric(wxSYS_CAPTION_Y, wxPlonixFrame::s_Frame);
+    return height > 0 ? height : 20;
+}
+
+}
+
+void TimedMsgDlg::ShowMessage(const wxString& text, const Time& closeTime)
+{
+    if (s_Boxes.size() < k_MaxBoxes)
+        new TimedMsgDlg(text, closeTime);
+    else
+        s_Boxes.back()->AddMessage(text, closeTime);
+}
+
+TimedMsgDlg::TimedMsgDlg(const wxString& text, const Time& closeTime)
+    : wxPlonixFrame(_("Notification")),
+      m_CloseTime(closeTime)
+{
+    Bind(wxEVT_CLOSE_WINDOW, [this](wxCloseEvent& event) {
+        std::erase(s_Boxes, this);
+        event.Skip();
+    });
+    CreateControls(text);
+}
+
+TimedMsgDlg::~TimedMsgDlg()
+{
+    std::erase(s_Boxes, this);
+}
+
+void TimedMsgDlg::CreateControls(const wxString& text)
+{
+    SetIcon(GetProgramIcon());
+    wxSetWindowPos(this, k_Section, static_cast<int>(s_Boxes.size()) * CaptionHeight());
+    s_Boxes.push_back(this);
+
+    auto* sizer = new wxBoxSizer(wxVERTICAL);
+    SetSizer(sizer);
+
+    m_Text = new wxpTextCtrl(this, wxID_ANY, text, wxDefaultPosition, wxDefaultSize,
+                             wxTE_MULTILINE | wxTE_READONLY);
+    sizer->Add(m_Text, wxSizerFlags(1).Expand().Border(wxALL, k_Border));
+
+    if (m_CloseTime) {
+        sizer->Add(new wxpLine(this), wxSizerFlags().Expand());
+        m_CountDown = new wxpStaticText(this, wxID_ANY, {});
+        sizer->Add(m_CountDown, wxSizerFlags().Expand().Border(wxALL, k_Border));
+    }
+
+    auto* close = new wxpButton(this, k_CloseButton, _("Close"));
+    close->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { Close(/*force=*/true); });
+    sizer->Add(close, wxSizerFlags().Right().Border(wxALL, k_Border));
+
+    FinishedBuilding();
+    Show();
+    SetFocus();
+}
+
+void TimedMsgDlg::AddMessage(const wxString& text, const Time& closeTime)
+{
+    m_Text->AppendText("\n\n" + text);
+    if (!m_CloseTime)
+        return;
+
+    m_CloseTime = closeTime ? std::max(m_CloseTime, closeTime) : Time();
+    if (!m_CloseTime)
+        m_CountDown->SetLabel({});
+}
+
+void TimedMsgDlg::OnTimer()
+{
+    if (!m_CloseTime)
+        return;
+
+    const Time remaining = m_CloseTime - Time::CurrentTime();
+    if (remaining < Time()) {
+        Close(/*force=*/true);
+        return;
+    }
+    const String seconds = remaining.FormatDuration(Time::Seconds, Time::Seconds, Time::Seconds,
+                                                    /*space=*/true, /*width=*/0, /*fill=*/' ',
+                                                    /*limit=*/std::chrono::days(1000));
+    m_CountDown->SetLabel(ToWx("Will close in " + seconds));
+}
+
+void TimedMsgDlg::SizeHasChanged(const wxSize&, const wxSize&, bool)
+{
+    wxSaveWindowPos(this, k_Section);
+}
+
+void TimedMsgDlg::PositionHasChanged(const wxPoint&, const wxPoint&)
+{
+    wxSaveWindowPos(this, k_Section);
+}
+
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <wx/wxplonixframe.h>
+#include <wx/wxtimed.h>
+#include <zelk/time.h>
+
+namespace plonix {
+using namespace zelk;
+
+class wxpStaticText;
+class wxpTextCtrl;
+
+/// A box that shows a message until the user closes it or its time is up. It destroys itself.
+class TimedMsgDlg : public wxPlonixFrame, public wxTimed {
+public:
+    /// With this many boxes open, further messages are added to the newest one.
+    static constexpr size_t k_MaxBoxes = 100;
+
+    /// The null time means that the message stays until the user closes it.
+    static void ShowMessage(const wxString& text, const Time& closeTime);
+
+    ~TimedMsgDlg() override;
+
+    void OnTimer() override;
+
+private:
+    TimedMsgDlg(const wxString& text, const Time& closeTime);
+
+    void CreateControls(const wxString& text);
+    void AddMessage(const wxString& text, const Time& closeTime);
+    void SizeHasChanged(const wxSize& size, const wxSize& before, bool restoring) override;
+    void PositionHasChanged(const wxPoint& position, const wxPoint& before) override;
+
+    static inline std::vector<TimedMsgDlg*> s_Boxes; // that are not closing, the newest last
+
+    Time m_CloseTime;
+    wxpTextCtrl* m_Text = nullptr;
+    wxpStaticText* m_CountDown = nullptr; // null without a close time
+};
+
+}

@@ -1,0 +1,47 @@
+#include "timedmsgdlg.h"
+
+#include <wx/textctrl.h>
+
+#include "support/application.h"
+#include "support/gui.h"
+
+namespace plonix {
+namespace {
+
+class TimedMsgDlgTest : public test::Gui {
+protected:
+    static wxString TextOf(wxWindow* box)
+    {
+        for (wxWindow* child : box->GetChildren()) {
+            if (const auto* text = dynamic_cast<wxTextCtrl*>(child))
+                return text->GetValue();
+        }
+        return {};
+    }
+};
+
+TEST_F(TimedMsgDlgTest, ClosesWhenItsTimeIsUp)
+{
+    TimedMsgDlg::ShowMessage("stays", Time());
+    TimedMsgDlg::ShowMessage("closes", Time::CurrentTime() + std::chrono::milliseconds(500));
+    EXPECT_EQ(wxTopLevelWindows.size(), 2u);
+    EXPECT_TRUE(test::PumpUntil([] { return wxTopLevelWindows.size() == 1; }));
+    EXPECT_EQ(TextOf(wxTopLevelWindows.front()), "stays");
+}
+
+TEST_F(TimedMsgDlgTest, FurtherMessagesShareTheNewestBox)
+{
+    const Time past = Time::CurrentTime() - std::chrono::seconds(1);
+    for (size_t i = 0; i < TimedMsgDlg::k_MaxBoxes; ++i)
+        TimedMsgDlg::ShowMessage("first", past);
+    TimedMsgDlg::ShowMessage("second", Time());
+    TimedMsgDlg::ShowMessage("third", past);
+    EXPECT_EQ(wxTopLevelWindows.size(), TimedMsgDlg::k_MaxBoxes);
+
+    // The newest box stays as long as the longest of its messages.
+    EXPECT_TRUE(test::PumpUntil([] { return wxTopLevelWindows.size() == 1; }));
+    EXPECT_EQ(TextOf(wxTopLevelWindows.front()), "first\n\nsecond\n\nthird");
+}
+
+}
+}
