@@ -57,32 +57,58 @@ size_t DisplayTexts::Hash::operator()(const Key& key) const
     return std::hash<std::string>()(key.text) ^ static_cast<size_t>(key.width) << 32;
 }
 
-const DisplayTexts::Shortened& DisplayTexts::Get(const String& text, int width, const wxDC& dc)
+DisplayTexts::FontTexts::FontTexts(const wxDC& dc) : font(dc.GetFont()), height(dc.GetCharHeight())
 {
-    constexpr size_t k_MaxTexts = 10'000;
-    auto& texts = TextsIn(dc.GetFont()).texts;
-    Key key{text, width};
-    const auto known = texts.find(key);
-    if (known != texts.end())
-        return known->second;
-
-    if (texts.size() >= k_MaxTexts)
-        texts.clear();
-    String line = text;
-    line.ReplaceAny("\r\n", " ");
-    const wxString shortened = FormatDisplayString(line, width, dc);
-    return texts.emplace(std::move(key), Shortened{shortened, width}).first->second;
+    for (size_t c = 0; c < charWidths.size(); ++c)
+        charWidths[c] = c < ' ' ? 0 : dc.GetTextExtent(wxUniChar(c)).x;
 }
 
-DisplayTexts::FontTexts& DisplayTexts::TextsIn(const wxFont& font)
+/// Adds the widths of ASCII characters, which exceed the width of the text because of kerning.
+bool DisplayTexts::FontTexts::CertainlyFits(std::string_view text, int width) const
 {
-    const auto known = std::ranges::find(m_Fonts, font, &FontTexts::font);
+    for (const char c : text)
+        if (c < ' ' || (width -= charWidths[c]) < 0)
+            return false;
+    return true;
+}
+
+const DisplayTexts::Shortened& DisplayTexts::Get(const String& text, int width, const wxDC& dc,
+                                                 bool needsWidth)
+{
+    constexpr size_t k_MaxTexts = 10'000;
+    FontTexts& font = TextsFor(dc);
+    Key key{text, width};
+    const auto known = font.texts.find(key);
+    if (known != font.texts.end()) {
+        Shortened& shortened = known->second;
+        if (needsWidth && shortened.width < 0)
+            shortened.width = dc.GetTextExtent(shortened.text).x;
+        return shortened;
+    }
+
+    if (font.texts.size() >= k_MaxTexts)
+        font.texts.clear();
+    Shortened shortened{.text = {}, .width = -1, .height = font.height};
+    if (!needsWidth && font.CertainlyFits(text, width))
+        shortened.text = ToWx(text);
+    else {
+        String line = text;
+        line.ReplaceAny("\r\n", " ");
+        shortened.text = FormatDisplayString(line, width, dc);
+        shortened.width = width;
+    }
+    return font.texts.emplace(std::move(key), std::move(shortened)).first->second;
+}
+
+DisplayTexts::FontTexts& DisplayTexts::TextsFor(const wxDC& dc)
+{
+    const auto known = std::ranges::find(m_Fonts, dc.GetFont(), &FontTexts::font);
     if (known != m_Fonts.end())
         return *known;
     constexpr size_t k_MaxFonts = 8;
     if (m_Fonts.size() >= k_MaxFonts)
         m_Fonts.clear();
-    return m_Fonts.emplace_back(font);
+    return m_Fonts.emplace_back(dc);
 }
 
 }

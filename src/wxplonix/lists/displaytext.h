@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <functional>
 #include <list>
 #include <unordered_map>
@@ -25,12 +26,13 @@ class DisplayTexts {
 public:
     struct Shortened {
         wxString text;
-        int width;
+        int width; ///< -1 if it was not measured
+        int height;
     };
 
-    /// Returns the text as FormatDisplayString does. Line breaks become spaces. The result is valid
-    /// until the next call.
-    const Shortened& Get(const String& text, int width, const wxDC& dc);
+    /// Shortens the text as FormatDisplayString does. Line breaks become spaces. Does not measure a
+    /// text that certainly fits, unless its width is needed. The result is valid until the next call.
+    const Shortened& Get(const String& text, int width, const wxDC& dc, bool needsWidth);
 
 private:
     struct Key {
@@ -42,11 +44,16 @@ private:
         size_t operator()(const Key& key) const;
     };
     struct FontTexts {
+        explicit FontTexts(const wxDC& dc);
+        bool CertainlyFits(std::string_view text, int width) const;
+
         wxFont font;
+        int height;
+        std::array<int, 128> charWidths;
         std::unordered_map<Key, Shortened, Hash> texts;
     };
 
-    FontTexts& TextsIn(const wxFont& font);
+    FontTexts& TextsFor(const wxDC& dc);
 
     std::list<FontTexts> m_Fonts;
 };

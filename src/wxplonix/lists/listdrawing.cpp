@@ -41,18 +41,26 @@ void wxDBListCtrl::PrepareColors(int row, int endRow, int hotRow, wxColour& text
 
 void wxDBListCtrl::DrawCell(wxDC& dc, int row, int column, wxRect rect, bool)
 {
-    DrawText(dc, GetDisplayText(row, column), rect, GetColumnAlign(column));
+    rect.Deflate(GetCellPadding());
+    m_Body->DrawText(dc, GetDisplayText(row, column), rect, GetColumnAlign(column));
 }
 
 int wxDBListCtrl::DrawText(wxDC& dc, const String& text, wxRect& rect, Align::Mode align)
 {
     rect.Deflate(GetCellPadding());
+    m_Body->DrawText(dc, text, rect, align);
+    return m_Body->m_Texts.Get(text, rect.width, dc, /*needsWidth=*/true).width;
+}
+
+void wxDBListBody::DrawText(wxDC& dc, const String& text, const wxRect& rect, Align::Mode align)
+{
     if (text.Empty())
-        return 0;
-    const auto& [shortened, width] = m_Body->m_Texts.Get(text, rect.width, dc);
-    const int x = align == Align::Right ? rect.x + rect.width - width : rect.x;
-    dc.DrawText(shortened, x, rect.y + (rect.height - dc.GetCharHeight()) / 2);
-    return width;
+        return;
+    const bool right = align == Align::Right;
+    const auto& [shortened, width, height] =
+        m_Texts.Get(text, rect.width, dc, /*needsWidth=*/right);
+    dc.DrawText(shortened, right ? rect.x + rect.width - width : rect.x,
+                rect.y + (rect.height - height) / 2);
 }
 
 void wxDBListBody::DrawBitmap()

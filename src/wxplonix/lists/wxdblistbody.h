@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include <wx/wxdblistctrl.h>
 #include <wx/wxdoublebufferedwindow.h>
 #include <wx/wxfixedtimer.h>
 
@@ -9,8 +10,6 @@
 #include "lists/listselection.h"
 
 namespace plonix {
-
-class wxDBListCtrl;
 
 /// The window that shows the rows of a list and turns mouse and keys into list events.
 class wxDBListBody : public wxDoubleBufferedWindow, private ListSelection::Owner {
@@ -36,6 +35,9 @@ public:
     wxRect ColumnRect(int column) const;
     /// Returns the column at a position in the window, or -1, and the distance from its left edge.
     int ColumnAt(int x, int* offset = nullptr) const;
+
+    /// Draws a text inside `rect` and shortens it if necessary.
+    void DrawText(wxDC& dc, const String& text, const wxRect& rect, Align::Mode align);
 
     void SetOverlay(wxWindow* window, int row, int column);
     bool HasOverlay() const { return m_Overlay; }

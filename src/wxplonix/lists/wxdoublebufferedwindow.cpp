@@ -58,7 +58,9 @@ wxDoubleBufferedWindow::~wxDoubleBufferedWindow()
 
 void wxDoubleBufferedWindow::Redraw()
 {
-    Redraw(GetClientRect());
+    // Asking GTK for the size takes longer than the rest of a change.
+    constexpr int k_AnySize = 100'000;
+    Redraw(wxRect(0, 0, k_AnySize, k_AnySize));
 }
 
 void wxDoubleBufferedWindow::Redraw(const wxRect& area)
@@ -230,7 +232,7 @@ const ScrollPosition& wxDoubleBufferedWindow::Axis(int orientation) const
 
 void wxDoubleBufferedWindow::AdjustScrollbars()
 {
-    const wxSize size = GetClientSize();
+    const wxSize size = m_FittedSize == wxSize() ? GetClientSize() : m_FittedSize;
     if (size.x < 1 || size.y < 1)
         return;
 
