@@ -92,6 +92,7 @@ private:
     void OnAppearanceChanged(wxEvent& event);
 
     void Paint();
+    void Scroll(wxScrollWinEvent& event);
     bool BitmapFits() const;
     void FitToClientSize();
     void ScrollbarsChanged();

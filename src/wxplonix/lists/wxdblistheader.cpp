@@ -102,8 +102,10 @@ void wxDBListHeader::OnLeftUp(wxMouseEvent& event)
     if (std::exchange(m_PressedColumn, -1) >= 0) {
         Redraw();
         Send(wxEVT_LIST_COL_CLICK, event, m_List.m_Body->ColumnAt(event.GetX()));
-    } else if (m_ResizedColumn >= 0)
+    } else if (m_ResizedColumn >= 0) {
+        Resize(event.GetX());
         Send(wxEVT_LIST_COL_END_DRAG, event, std::exchange(m_ResizedColumn, -1));
+    }
 }
 
 void wxDBListHeader::OnRightDown(wxMouseEvent& event)

@@ -277,6 +277,14 @@ void wxDoubleBufferedWindow::LogScrollbars() const
 
 void wxDoubleBufferedWindow::OnScroll(wxScrollWinEvent& event)
 {
+    // The toolkit takes the position of its event from our GetScrollPos, which is still the old one.
+    if (event.GetEventObject() == this)
+        event.SetPosition(wxWindow::GetScrollPos(event.GetOrientation()));
+    Scroll(event);
+}
+
+void wxDoubleBufferedWindow::Scroll(wxScrollWinEvent& event)
+{
     const int orientation = event.GetOrientation();
     Axis(orientation).Move(event, m_LineHeight, Page(orientation));
     ScrollbarsChanged();
@@ -289,7 +297,7 @@ void wxDoubleBufferedWindow::OnScroll(wxScrollWinEvent& event)
 void wxDoubleBufferedWindow::ScrollTo(int orientation, int position)
 {
     wxScrollWinEvent event(wxEVT_SCROLLWIN_THUMBRELEASE, position, orientation);
-    OnScroll(event);
+    Scroll(event);
 }
 
 void wxDoubleBufferedWindow::ScrollToLine(int line)
@@ -302,7 +310,7 @@ void wxDoubleBufferedWindow::ScrollToLine(int line)
 void wxDoubleBufferedWindow::ScrollStep(int orientation, wxEventType step)
 {
     wxScrollWinEvent event(step, 0, orientation);
-    OnScroll(event);
+    Scroll(event);
 }
 
 bool wxDoubleBufferedWindow::ScrollLines(int lines)

@@ -244,17 +244,19 @@ void wxTextLineCtrl::Search(const String& text, bool down, bool caseSensitive)
                        "TextLineSearchNotFound", GetParent());
 }
 
-/// Scrolls so that some lines are visible after the match, in the direction of the search.
+/// Keeps some distance from the edge that the search approaches.
 void wxTextLineCtrl::ShowMatch(bool down)
 {
-    constexpr int k_LinesAhead = 5;
+    constexpr int k_Above = 5;
+    constexpr int k_Below = 3;
     const int line = m_Lines->LastMatch()->line;
     const int first = GetViewStart(wxVERTICAL);
     const int visible = GetClientSize().y / m_LineHeight;
-    if (line < first + (down ? 0 : k_LinesAhead))
-        ScrollTo(wxVERTICAL, (line - k_LinesAhead) * m_LineHeight);
-    else if (line > first + visible - 1 - (down ? k_LinesAhead : 0))
-        ScrollTo(wxVERTICAL, (line - visible + 1 + k_LinesAhead) * m_LineHeight);
+    if (down && line > first + visible - k_Below)
+        ScrollTo(wxVERTICAL, (line - visible + k_Below) * m_LineHeight);
+    else if (!down && line < first + k_Above)
+        ScrollTo(wxVERTICAL, (line - k_Above) * m_LineHeight);
+    ScrollToLine(line); // the user may have scrolled away from the last match
 }
 
 void wxTextLineCtrl::ToggleSearch()
@@ -368,9 +370,9 @@ void wxTextLineCtrl::DrawLine(wxDC& dc, int line, const Colors& colors)
     dc.DrawRectangle(0, y, width, m_LineHeight);
 
     // Only the visible part: a line can be a megabyte long.
-    const int first = GetViewStart(wxHORIZONTAL);
+    const int first = std::max(GetViewStart(wxHORIZONTAL) - 1, 0);
     const int x = m_CharWidth / 2 + CharToMouse(first);
-    const int columns = width / m_CharWidth + 2;
+    const int columns = width / m_CharWidth + 3;
     dc.SetTextForeground(selected ? colors.selectedText : colors.text);
     dc.DrawText(ToWx(Characters(GetLine(line), first, columns)), x, y);
     if (found)
