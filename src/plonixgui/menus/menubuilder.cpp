@@ -6,10 +6,7 @@
 #include <wx/menu.h>
 #include <wx/translation.h>
 
-#include <wx/wxplonixmessagebox.h>
-#include <wx/wxpstring.h>
 #include <zelk/calltrace.h>
-#include <zelk/exception.h>
 
 #include "farm/mastersettings.h"
 #include "menus/enginemenu.h"
@@ -79,13 +76,6 @@ void AppendRow(wxMenu& menu, const MenuRow& row, const MenuState& state)
     }
 }
 
-void ReportFailure(const MenuRow& command, const Exception* e)
-{
-    const wxString reason = e ? ToWx(e->Message()) : _("The reason is unknown.");
-    const wxString name = wxMenuItem::GetLabelText(wxGetTranslation(command.label));
-    wxPlonixMessageBox(name + ":\n\n" + reason, "CommandFailed-" + std::to_string(command.id));
-}
-
 void CollectCommands(std::span<const MenuRow> rows, std::vector<const MenuRow*>& commands)
 {
     for (const MenuRow& row : rows) {
@@ -135,15 +125,14 @@ void BuildMenuBar(wxMenuBar& bar, const MenuState& state)
     size_t position = 0;
     for (const BarMenu& entry : GetBarMenus()) {
         const wxString title = wxGetTranslation(entry.title);
-        std::unique_ptr<wxMenu> menu;
-        if (state.connected || !entry.whileConnected)
-            menu = std::make_unique<SelectionMenu>(entry, state);
-        const bool isOffered = menu && menu->GetMenuItemCount() > 0;
-        const bool exists = position < bar.GetMenuCount() && bar.GetMenuLabel(position) == title;
-
-        if (exists)
+        // The list of open windows has only one menu, which goes with the old one.
+        if (position < bar.GetMenuCount() && bar.GetMenuLabel(position) == title)
             delete bar.Remove(position);
-        if (isOffered)
+        if (!state.connected && entry.whileConnected)
+            continue;
+
+        auto menu = std::make_unique<SelectionMenu>(entry, state);
+        if (menu->GetMenuItemCount() > 0)
             bar.Insert(position++, menu.release(), title);
     }
 }
@@ -178,11 +167,7 @@ bool RunCommand(int id)
     const MenuRow* row = FindCommand(id);
     if (!row || !row->handler)
         return RunProductCommand(id);
-    try {
-        row->handler(id);
-    } catch (...) {
-        Exception::Current([&](const Exception* e) { ReportFailure(*row, e); });
-    }
+    row->handler(id);
     return true;
 }
 
