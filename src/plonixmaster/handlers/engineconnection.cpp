@@ -10,7 +10,6 @@
 
 #include "base/attempt.h"
 #include "farm/farm.h"
-#include "handlers/handlers.h"
 #include "lifecycle/answers.h"
 #include "lifecycle/eventsenders.h"
 #include "lifecycle/jobchanges.h"

@@ -1,7 +1,6 @@
 // The handlers that change and remove the records of engines.
 
 #include <plonix/clientmessages.h>
-#include <plonix/distributornames.h>
 #include <plonix/engineevents.h>
 #include <plonix/enginemessages.h>
 #include <plonix/failures.h>
@@ -15,7 +14,6 @@
 #include "handlers/engineconnection.h"
 #include "handlers/handlers.h"
 #include "lifecycle/eventsenders.h"
-#include "lifecycle/jobchanges.h"
 #include "lifecycle/lifecycle.h"
 
 namespace plonix {

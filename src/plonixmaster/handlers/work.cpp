@@ -1,6 +1,5 @@
 // The handlers of what engines report about their units of work.
 
-#include <plonix/jobevents.h>
 #include <plonix/processnames.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
@@ -10,7 +9,6 @@
 #include "farm/farm.h"
 #include "handlers/handlers.h"
 #include "lifecycle/answers.h"
-#include "lifecycle/eventsenders.h"
 #include "lifecycle/jobchanges.h"
 #include "lifecycle/lifecycle.h"
 

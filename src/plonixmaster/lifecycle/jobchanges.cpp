@@ -10,7 +10,6 @@
 #include <zelk/log.h>
 
 #include "farm/farm.h"
-#include "lifecycle/eventsenders.h"
 #include "lifecycle/jobending.h"
 
 namespace plonix {

@@ -2,7 +2,6 @@
 
 #include <plonix/enginemessages.h>
 #include <zelk/calltrace.h>
-#include <zelk/format.h>
 #include <zelk/log.h>
 
 #include "base/mastermessages.h"
