@@ -8,6 +8,9 @@
 #include <cstdlib>
 #include <stdexcept>
 #include <system_error>
+#include <utility>
+
+#include <zelk/platform.h>
 
 namespace test {
 
@@ -37,13 +40,18 @@ void StartDisplay()
     if (!started)
         throw std::runtime_error("The private display does not start");
 
-    unsetenv("GTK_THEME");
-    unsetenv("WAYLAND_DISPLAY");
-    setenv("DISPLAY", display, 1);
-    setenv("GDK_BACKEND", "x11", 1);
-    setenv("NO_AT_BRIDGE", "1", 1);
-    setenv("LC_ALL", "C.UTF-8", 1);
-    setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
+    const std::pair<const char*, const char*> variables[] = {
+        {"GTK_THEME", ""},
+        {"WAYLAND_DISPLAY", ""},
+        {"DISPLAY", display},
+        {"GDK_BACKEND", "x11"},
+        {"NO_AT_BRIDGE", "1"},
+        {"LC_ALL", "C.UTF-8"},
+        {"DBUS_SESSION_BUS_ADDRESS", "disabled:"}};
+    for (const auto& [name, value] : variables) {
+        *value ? setenv(name, value, 1) : unsetenv(name);
+        zelk::Platform::SetEnv(name, value); // for programs that the test starts
+    }
 }
 
 }

@@ -4,6 +4,7 @@
 #include <zelk/application.h>
 #include <zelk/process.h>
 
+#include "support/display.h"
 #include "support/sandbox.h"
 
 using namespace zelk;
@@ -44,6 +45,11 @@ private:
     Process m_Process;
 };
 
+class GraphicalProgram : public testing::Test {
+protected:
+    static void SetUpTestSuite() { test::StartDisplay(); }
+};
+
 void Interrupt(const GuiProgram& program)
 {
     kill(program.ID(), SIGTERM);
@@ -54,7 +60,7 @@ void RequestStop(const GuiProgram& program)
     EXPECT_TRUE(Application::SendShutdownRequest(std::to_string(program.ID())));
 }
 
-TEST(GraphicalProgram, EndsWhenAskedTo)
+TEST_F(GraphicalProgram, EndsWhenAskedTo)
 {
     for (const auto stop : {Interrupt, RequestStop}) {
         GuiProgram program("");
@@ -65,7 +71,7 @@ TEST(GraphicalProgram, EndsWhenAskedTo)
     }
 }
 
-TEST(GraphicalProgram, EndsUnderOpenDialogsAndMenus)
+TEST_F(GraphicalProgram, EndsUnderOpenDialogsAndMenus)
 {
     for (const auto stop : {Interrupt, RequestStop}) {
         GuiProgram program("-OpenEverything");
@@ -77,14 +83,14 @@ TEST(GraphicalProgram, EndsUnderOpenDialogsAndMenus)
     }
 }
 
-TEST(GraphicalProgram, AnswersAQueryWithoutOpeningAWindow)
+TEST_F(GraphicalProgram, AnswersAQueryWithoutOpeningAWindow)
 {
     GuiProgram program("--version");
     EXPECT_THAT(program.ReadRest(), HasSubstr("Plonix"));
     EXPECT_EQ(program.ExitCode(), 0);
 }
 
-TEST(GraphicalProgram, SurvivesExceptionsInEventHandlers)
+TEST_F(GraphicalProgram, SurvivesExceptionsInEventHandlers)
 {
     GuiProgram program("-Throw");
     program.ReadUntil("ready");
