@@ -22,8 +22,8 @@ public:
     wxString GetNext() override;
 
 private:
-    /// In upper case.
-    String m_Word;
+    String m_Typed;
+    String m_Word; ///< In upper case.
     wxString m_Lead;
     AutoCompleteChoices::const_iterator m_Current;
 };

@@ -76,7 +76,8 @@ bool wxpAutoCompleter::Start(const wxString& prefix)
     const size_t delimiter = prefix.find_last_of(k_Delimiters);
     const size_t wordStart = delimiter == wxString::npos ? 0 : delimiter + 1;
     m_Lead = prefix.Left(wordStart);
-    m_Word = FromWx(prefix.Mid(wordStart)).MakeUpper();
+    m_Typed = FromWx(prefix.Mid(wordStart));
+    m_Word = String(m_Typed).MakeUpper();
     if (m_Word.Empty())
         return false;
     m_Current = GetAutoCompleteChoices().lower_bound(m_Word);
@@ -86,10 +87,14 @@ bool wxpAutoCompleter::Start(const wxString& prefix)
 wxString wxpAutoCompleter::GetNext()
 {
     // The first word that does not match ends the completions, because the words are sorted.
-    if (m_Current == GetAutoCompleteChoices().end()
-        || !String(*m_Current).MakeUpper().StartsWith(m_Word))
-        return wxString();
-    return m_Lead + ToWx(*m_Current++);
+    while (m_Current != GetAutoCompleteChoices().end()
+           && String(*m_Current).MakeUpper().StartsWith(m_Word)) {
+        const String& choice = *m_Current++;
+        // A list with the complete word would stay open and keep Enter from the dialog.
+        if (choice != m_Typed)
+            return m_Lead + ToWx(choice);
+    }
+    return wxString();
 }
 
 }

@@ -191,7 +191,8 @@ void wxpButton::Focus(wxFocusEvent& event)
 {
     event.Skip();
     Refresh(false);
-    m_Pressed = false;
+    if (event.GetEventType() == wxEVT_KILL_FOCUS)
+        m_Pressed = false;
     if (HasFlag(k_IgnoreFocus))
         return;
 

@@ -51,7 +51,8 @@ wxpCheckBox::wxpCheckBox(wxWindow* parent, int id, const wxString& label, const 
     }
     for (const auto& type : {wxEVT_SET_FOCUS, wxEVT_KILL_FOCUS}) {
         Bind(type, [this](wxFocusEvent& event) {
-            m_Pressed = false;
+            if (event.GetEventType() == wxEVT_KILL_FOCUS)
+                m_Pressed = false;
             Refresh();
             event.Skip();
         });

@@ -1,0 +1,155 @@
+#include "themed.h"
+
+#include <plonix/plonixapp.h>
+#include <wx/wxpautocompleter.h>
+#include <wx/wxpchoice.h>
+#include <wx/wxpcombobox.h>
+#include <wx/wxpdrawing.h>
+#include <wx/wxpstring.h>
+#include <wx/wxptextctrl.h>
+#include <zelk/optionsfile.h>
+
+namespace {
+
+using namespace plonix;
+
+class TextBox : public test::Themed {
+protected:
+    void SetUp() override
+    {
+        Themed::SetUp();
+        m_Panel->Bind(wxEVT_TEXT,
+                      [this](wxCommandEvent& event) { m_Texts.push_back(event.GetString()); });
+    }
+
+    std::vector<wxString> m_Texts;
+};
+
+TEST_F(TextBox, IsEmptiedByItsButton)
+{
+    auto* box = new wxpTextCtrl(m_Panel, wxID_ANY, "Some text", wxPoint(0, 50), wxSize(200, 22));
+    auto* other = new wxTextCtrl(m_Panel, wxID_ANY, "", wxPoint(0, 100));
+    other->SetFocus();
+    Show();
+
+    // The button appears when the pointer enters the box.
+    ASSERT_TRUE(test::PumpUntil([&] {
+        Click(box, 190);
+        return !m_Texts.empty();
+    }));
+    EXPECT_EQ(m_Texts, std::vector<wxString>{""});
+}
+
+TEST_F(TextBox, ShowsItsState)
+{
+    auto* box = new wxpTextCtrl(m_Panel, wxID_ANY);
+    EXPECT_EQ(box->GetBackgroundColour(), wxpGetColor(ColorName::WindowBGDarker));
+    EXPECT_FALSE(box->Enable());
+    EXPECT_TRUE(box->Enable(false));
+    EXPECT_EQ(box->GetForegroundColour(), Faded(wxpGetColor(ColorName::Text)));
+
+    auto* readOnly =
+        new wxpTextCtrl(m_Panel, wxID_ANY, "", wxDefaultPosition, wxDefaultSize, wxTE_READONLY);
+    readOnly->Enable(false);
+    EXPECT_EQ(readOnly->GetBackgroundColour(), wxpGetColor(ColorName::WindowBGLighter));
+}
+
+TEST_F(TextBox, OffersCompletionsIfTheUserWantsThem)
+{
+    PlonixApp::GetOptions().SetValue("Window", "AutoComplete", true);
+    auto* box = new wxpTextCtrl(m_Panel, wxID_ANY);
+    box->SetFocus();
+    Show();
+    wxUIActionSimulator().Text("x.fal");
+    ASSERT_TRUE(test::PumpUntil([&] { return box->GetValue() == "x.fal"; }));
+    ASSERT_TRUE(test::PumpUntil([&] { return box->IsCompletionListShown(); }));
+    // GTK can open the list a second time for the last letters.
+    EXPECT_TRUE(test::PumpUntil([&] {
+        Press(WXK_ESCAPE);
+        return !box->IsCompletionListShown();
+    }));
+}
+
+TEST(AutoCompleter, CompletesTheLastWord)
+{
+    const auto complete = [](const wxString& text) {
+        wxpAutoCompleter completer;
+        std::vector<wxString> completions;
+        if (completer.Start(text)) {
+            for (wxString next = completer.GetNext(); !next.empty(); next = completer.GetNext())
+                completions.push_back(next);
+        }
+        return completions;
+    };
+    using Completions = std::vector<wxString>;
+    EXPECT_EQ(complete("if (fals"), Completions{"if (false"});
+    EXPECT_EQ(complete("plonix_test_f"), Completions{"PLONIX_TEST_FOLDER"}); // in the environment
+    EXPECT_EQ(complete(""), Completions{});
+    EXPECT_EQ(complete("false "), Completions{});
+    EXPECT_EQ(complete("false"), Completions{}); // already complete
+    EXPECT_THAT(complete("n"), testing::Not(testing::Contains("no"))); // too short
+}
+
+class Choice : public test::Themed {
+protected:
+    void SetUp() override
+    {
+        Themed::SetUp();
+        for (const char* name : {"Alpha", "Delta two", "Delta one"})
+            m_Names.Add(name);
+        m_Panel->Bind(wxEVT_COMBOBOX,
+                      [this](wxCommandEvent& event) { m_Selected.push_back(event.GetInt()); });
+    }
+
+    bool PumpUntilSelected(size_t count)
+    {
+        return test::PumpUntil([=, this] { return m_Selected.size() == count; });
+    }
+
+    wxArrayString m_Names;
+    std::vector<int> m_Selected;
+};
+
+TEST_F(Choice, SelectsByInitialAndFromItsList)
+{
+    auto* choice = new wxpChoice(m_Panel, wxID_ANY, wxPoint(0, 50), wxSize(200, 24), m_Names);
+    choice->SetFocus();
+    Show();
+    EXPECT_EQ(choice->GetStringSelection(), "");
+
+    Press('D');
+    ASSERT_TRUE(PumpUntilSelected(1));
+    Press('X'); // begins no entry
+    Press('D');
+    ASSERT_TRUE(PumpUntilSelected(2));
+    EXPECT_EQ(m_Selected, (std::vector{1, 1}));
+
+    Click(choice);
+    ASSERT_TRUE(test::PumpUntil([&] { return choice->IsPopupShown(); }));
+    Press(WXK_DOWN);
+    Press(WXK_RETURN);
+    ASSERT_TRUE(PumpUntilSelected(3));
+    EXPECT_EQ(choice->GetStringSelection(), "Delta one");
+    EXPECT_FALSE(choice->IsPopupShown());
+}
+
+TEST_F(Choice, ComboBoxIsEditable)
+{
+    auto* combo =
+        new wxpComboBox(m_Panel, wxID_ANY, "Typed", wxPoint(0, 50), wxSize(200, 24), m_Names);
+    Show();
+    const wxTextCtrl* text = combo->GetTextCtrl();
+    EXPECT_EQ(text->GetRect(), wxRect(2, 2, 178, 20));
+    combo->Enable(false);
+    EXPECT_FALSE(text->IsShown());
+    combo->Enable();
+
+    Click(combo, 190);
+    ASSERT_TRUE(test::PumpUntil([&] { return combo->IsPopupShown(); }));
+    Press(WXK_DOWN);
+    Press(WXK_RETURN);
+    ASSERT_TRUE(PumpUntilSelected(1));
+    EXPECT_EQ(combo->GetValue(), "Alpha");
+}
+
+}
