@@ -8,6 +8,7 @@
 namespace plonix {
 
 class VivizuWindow;
+struct MessengerConnectedEvt;
 
 /// Tells the user what happens to the farm's jobs, and runs the user's rules.
 class Vivizu : public wxPlonixApp {
