@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include <wx/celleditor.h>
 #include <wx/wxdbtreelistctrl.h>
 
 #include <plonix/parameter.h>
@@ -92,16 +93,49 @@ public:
     void ResetToDefault();
     bool IsAtDefault() const;
 
+protected:
+    void PrepareToDraw(int line) override;
+    void PrepareColors(int line, int endLine, int hotLine, wxColour& text, wxColour& back) override;
+    void DrawCell(wxDC& dc, int line, int column, wxRect rect, bool hot) override;
+    String GetCellToolTip(int line, int column) const override;
+
 private:
+    // Rows and what the tree shows of them
+
+    void BuildFilterRow();
     void Refill();
     void DoRefill();
+    bool IsShown(const Row& row, const vector<String>& words, bool advanced) const;
     void AppendRow(size_t index);
     bool AllowDefault(const Row& row) const;
+    /// Takes over a value: an empty one becomes the default where that is allowed.
+    void SetValue(Row& row, const String& value) const;
     /// Derives the display string from the value.
     void Finalize(Row& row) const;
-    void SendChangeEvent(const String& name, const String& value, bool checked);
+    Row* FindRow(const String& name);
+    /// Returns null if the line shows no row.
+    Row* RowOnLine(int line);
+    const Row* RowOnLine(int line) const
+    {
+        return const_cast<PropertyGrid*>(this)->RowOnLine(line);
+    }
+    String GetCellText(const Row& row, int column) const;
+    bool ShowsRaw() const;
+    void UpdateColumns(bool redraw);
+
+    // Editing
+
+    void OnSelected(wxListEvent& event);
+    void OnKeyDown(wxKeyEvent& event);
+    bool ToggleCheckBox(int line, int x);
+    void OpenEditor(int line);
+    void EndEdit(CellEditor::Result result);
+    void EditNext(int line, int direction);
+    void ShowContextMenu(int line);
+    void SendChangeEvent(const Row& row);
 
     const String m_OptionsSection;
+    const long m_GridStyle;
     wxBoxSizer* m_Layout = nullptr;
     wxpTextCtrl* m_FilterBox = nullptr;
     wxpCheckBox* m_AdvancedBox = nullptr; // these two only with k_OutputDisplay
@@ -109,7 +143,13 @@ private:
     vector<Row> m_Rows;
     UID m_ObjectID;
     unsigned m_FillFlags = 0;
-    std::unique_ptr<PropertyEditor> m_Editor;
+    wxDBTreeListItem* m_Group = nullptr; // while the tree is being filled
+    int m_NameWidth = 0; // of the widest shown name
+    const Row* m_Drawn = nullptr;
+
+    CellEditor m_CellEditor;
+    PropertyEditor* m_Editor = nullptr; // null while nothing is edited
+    int m_EditedLine = -1; // or the line that was edited last
 };
 
 }

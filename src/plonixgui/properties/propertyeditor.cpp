@@ -1,0 +1,406 @@
+#include "properties/propertyeditor.h"
+
+#include <algorithm>
+
+#include <wx/intl.h>
+#include <wx/sizer.h>
+
+#include <plonix/plonixapp.h>
+#include <wx/filedialogs.h>
+#include <wx/wxpbutton.h>
+#include <wx/wxpcheckbox.h>
+#include <wx/wxpchoice.h>
+#include <wx/wxpdatetimectrl.h>
+#include <wx/wxpnumberselector.h>
+#include <wx/wxpslider.h>
+#include <wx/wxpstatictext.h>
+#include <wx/wxpstring.h>
+#include <wx/wxptextctrl.h>
+#include <zelk/format.h>
+#include <zelk/optionsfile.h>
+#include <zelk/time.h>
+
+#include "properties/poolselector.h"
+#include "properties/propertydisplay.h"
+
+namespace plonix {
+
+/// Creates the controls for one kind of parameter. Each function adds controls to the panel, and
+/// returns how to show a value in them.
+struct PropertyEditor::Builder {
+    PropertyEditor& panel;
+    const Parameter& parameter;
+    const String& value;
+    int width;
+
+    using Create = Show (Builder::*)();
+    /// Returns null for kinds without an editor.
+    static Create Find(const Parameter& parameter, bool plainOverride);
+
+    /// Makes a control fill the panel, and keeps it as the first one.
+    template <class Control>
+    Control* Fill(Control* control)
+    {
+        panel.GetSizer()->Add(control, wxSizerFlags(1).Expand());
+        if (!panel.m_First)
+            panel.m_First = control;
+        return control;
+    }
+
+    wxpTextCtrl* NewText(long style = 0)
+    {
+        return new wxpTextCtrl(&panel, wxID_ANY, "", wxDefaultPosition, wxDefaultSize,
+                               style | wxTE_PROCESS_ENTER);
+    }
+
+    Show ShowAndReadText(wxpTextCtrl* text)
+    {
+        const bool quoted = parameter.HasEnquote();
+        panel.m_Read = [text, quoted] {
+            const String typed = FromWx(text->GetValue());
+            return quoted ? String(Path(typed).Enquote()) : typed;
+        };
+        return [text, quoted](const String& shown) {
+            text->ChangeValue(ToWx(quoted ? String(Path(shown).Dequote()) : shown));
+            text->SelectAll();
+        };
+    }
+
+    Show Text()
+    {
+        const bool secret = parameter.GetType() == Parameter::Password;
+        return ShowAndReadText(Fill(NewText(secret ? wxTE_PASSWORD : 0)));
+    }
+
+    /// A text box with a button that opens a dialog for the value.
+    Show TextWithButton(std::function<void(wxpTextCtrl& text)> open)
+    {
+        wxpTextCtrl* const text = Fill(NewText());
+        auto* const button = new wxpButton(&panel, wxID_ANY, _(" ... "), wxDefaultPosition,
+                                           wxDefaultSize, wxBU_EXACTFIT);
+        panel.GetSizer()->Add(button, wxSizerFlags().Expand());
+        button->Bind(wxEVT_BUTTON, [text, open](wxCommandEvent&) {
+            open(*text);
+            text->SetFocus();
+        });
+        return ShowAndReadText(text);
+    }
+
+    Show File()
+    {
+        return TextWithButton([this_parameter = panel.m_Parameter,
+                               section = panel.m_Options.section](wxpTextCtrl& text) {
+            Browse(*this_parameter, section, text);
+        });
+    }
+
+    static void Browse(const Parameter& parameter, const String& section, wxpTextCtrl& text);
+
+    Show Number()
+    {
+        const OptionMap names = parameter.Number_GetSpecial();
+        if (!names.empty())
+            return NamedNumber(names);
+        if (parameter.Number_GetRange().Empty())
+            return PlainNumber();
+        return NumberInRange();
+    }
+
+    Show PlainNumber()
+    {
+        wxpTextCtrl* const text = Fill(NewText());
+        ReadNumber([text] { return text->GetValue(); }, {});
+        return [text](const String& shown) {
+            text->ChangeValue(ToWx(shown));
+            text->SelectAll();
+        };
+    }
+
+    Show NamedNumber(const OptionMap& names)
+    {
+        const wxpNumberSelector::Presets presets(names.begin(), names.end());
+        const wxpNumberSelector::Labels labels{
+            parameter.Number_GetCustom(), parameter.Number_GetNegativeCustom(),
+            parameter.Number_GetCustomDefault(), parameter.Number_GetNegativeCustomDefault()};
+        auto* const selector = Fill(new wxpNumberSelector(&panel, wxID_ANY, presets, labels,
+                                                          wxpNumberSelector::k_ProcessEnter));
+        ReadNumber([selector] { return selector->GetValue(); }, names);
+        return [selector, fallback = parameter.GetDefault()](const String& shown) {
+            selector->SetValue(ToWx(shown.Empty() ? fallback : shown));
+        };
+    }
+
+    Show NumberInRange()
+    {
+        wxpSlider* slider = nullptr;
+        if (parameter.GetType() == Parameter::Float) {
+            double lowest = 0;
+            double highest = 0;
+            parameter.Number_GetRange(lowest, highest);
+            slider = new wxpSlider(&panel, wxID_ANY, parameter.GetDefault().Float64(),
+                                   std::min(lowest, highest), std::max(lowest, highest));
+        } else {
+            int lowest = 0;
+            int highest = 0;
+            parameter.Number_GetRange(lowest, highest);
+            slider = new wxpSlider(&panel, wxID_ANY, parameter.GetDefault().Int(),
+                                   std::min(lowest, highest), std::max(lowest, highest));
+        }
+        Fill(slider);
+        ReadNumber([slider] { return slider->GetValue(); }, {});
+        return [slider](const String& shown) { slider->SetValue(ToWx(shown)); };
+    }
+
+    /// The user can also type the name of a number.
+    void ReadNumber(std::function<wxString()> read, const OptionMap& names)
+    {
+        panel.m_Read = [read, names, type = parameter.GetType()] {
+            String typed = FromWx(read());
+            const auto named = std::ranges::find_if(
+                names, [&typed](const auto& name) { return name.second %= typed; });
+            if (named != names.end())
+                return named->first;
+            if (typed.Empty())
+                return typed;
+            switch (type) {
+            case Parameter::Int: return String(std::to_string(typed.Int64()));
+            case Parameter::Uint: return String(std::to_string(typed.Uint64()));
+            default: return SFormat("%g", typed.Float64());
+            }
+        };
+    }
+
+    Show DateTime()
+    {
+        auto* const control = Fill(new wxpDateTimeCtrl(&panel, wxID_ANY));
+        panel.m_Read = [control] {
+            return String(std::to_string(control->GetValue().TotalMilliseconds()));
+        };
+        return [control](const String& shown) { control->SetValue(Time(shown.Int64())); };
+    }
+
+    Show Fields()
+    {
+        const vector<String> fields = parameter.Multi_GetFields();
+        const MultiLayout layout(panel, fields, width, /*padding=*/4);
+        std::vector<wxpTextCtrl*> boxes;
+        for (const String& field : fields) {
+            auto* const label =
+                new wxpStaticText(&panel, wxID_ANY, ToWx(field), wxDefaultPosition,
+                                  wxSize(layout.label, -1), wxALIGN_RIGHT | wxST_NO_AUTORESIZE);
+            boxes.push_back(NewText());
+            boxes.back()->SetMinSize(wxSize(layout.box, -1));
+            panel.GetSizer()->Add(label, wxSizerFlags().CentreVertical());
+            panel.GetSizer()->AddSpacer(MultiLayout::k_Gap);
+            panel.GetSizer()->Add(boxes.back(), wxSizerFlags().Expand());
+            panel.GetSizer()->AddSpacer(MultiLayout::k_Gap);
+        }
+        if (!boxes.empty())
+            panel.m_First = boxes[0];
+        panel.m_Read = [boxes, shared = panel.m_Parameter] {
+            vector<String> values;
+            for (const wxpTextCtrl* const box : boxes)
+                values.push_back(FromWx(box->GetValue()));
+            return shared->Multi_Assemble(values);
+        };
+        return [boxes, shared = panel.m_Parameter](const String& shown) {
+            const vector<String> values = shared->Multi_Disassemble(shown);
+            for (size_t i = 0; i < boxes.size(); i++)
+                boxes[i]->ChangeValue(ToWx(values[i]));
+        };
+    }
+
+    Show Switch()
+    {
+        return CheckBox([shared = panel.m_Parameter](bool on) { return shared->Bool_GetValue(on); },
+                        [shared = panel.m_Parameter](const String& shown) {
+                            return shared->Bool_IsTrue(shown);
+                        });
+    }
+
+    /// A switch that is written in one of two ways.
+    Show Alternate()
+    {
+        return CheckBox([shared = panel.m_Parameter](
+                            bool on) { return on ? shared->GetName() : shared->GetAlternate(); },
+                        [shared = panel.m_Parameter](const String& shown) {
+                            return shown != shared->GetAlternate();
+                        });
+    }
+
+    Show CheckBox(std::function<String(bool)> toValue, std::function<bool(const String&)> isOn)
+    {
+        auto* const box = Fill(new wxpCheckBox(&panel, wxID_ANY, ""));
+        box->Bind(wxEVT_CHECKBOX, [this_panel = &panel](wxCommandEvent& event) {
+            event.Skip();
+            this_panel->m_Chosen = true;
+        });
+        panel.m_Read = [box, toValue] { return toValue(box->GetValue()); };
+        return [box, isOn](const String& shown) { box->SetValue(isOn(shown)); };
+    }
+
+    // Lists. Choosing an entry ends the edit.
+
+    struct Entry {
+        wxString text;
+        String value;
+    };
+
+    Show List(const vector<Entry>& entries, std::function<int(const String& value)> find)
+    {
+        wxArrayString texts;
+        for (const Entry& entry : entries)
+            texts.Add(entry.text);
+        auto* const choice =
+            Fill(new wxpChoice(&panel, wxID_ANY, wxDefaultPosition, wxDefaultSize, texts));
+        EndWhenChosen(choice);
+        panel.m_Read = [choice, entries] {
+            const int selected = choice->GetSelection();
+            return selected < 0 ? String() : entries[selected].value;
+        };
+        return [choice, find](const String& shown) { choice->SetSelection(find(shown)); };
+    }
+
+    void EndWhenChosen(wxpChoice* choice)
+    {
+        choice->Bind(wxEVT_COMBOBOX, [this_panel = &panel](wxCommandEvent&) {
+            this_panel->m_Chosen = true;
+            this_panel->CallAfter(this_panel->m_Options.commit);
+        });
+        panel.CallAfter([choice] { choice->Popup(); });
+    }
+
+    Show Choice()
+    {
+        vector<Entry> entries;
+        for (const auto& [stored, display] : parameter.GetChoices())
+            entries.push_back({ToWx(display), stored});
+        return List(entries, [entries, shared = panel.m_Parameter](const String& shown) {
+            const auto found =
+                std::ranges::find(entries, ToWx(shared->GetDisplay(shown)), &Entry::text);
+            return found == entries.end() ? wxNOT_FOUND : static_cast<int>(found - entries.begin());
+        });
+    }
+
+    Show Override()
+    {
+        const auto text = [this](plonix::BoolOverride state) {
+            return ToWx(parameter.BoolOverride_ToString(state));
+        };
+        return List({{ToWx(parameter.BoolOverride_GetOverrideText()), ""},
+                     {text(plonix::BoolOverride::False), "0"},
+                     {text(plonix::BoolOverride::True), "1"}},
+                    [shared = panel.m_Parameter](const String& shown) {
+                        return static_cast<int>(shared->BoolOverride_FromString(shown)) + 1;
+                    });
+    }
+
+    Show Status()
+    {
+        const auto value = [this](const char* display, const char* otherwise) {
+            const String chosen = parameter.GetChoice(String(display));
+            return chosen.Empty() ? String(otherwise) : chosen;
+        };
+        return List({{_("Paused"), value("Paused", "-1")}, {_("Pending"), value("Pending", "0")}},
+                    [](const String& shown) { return shown.Int() < 0 ? 0 : 1; });
+    }
+
+    Show Pool()
+    {
+        auto* const selector = Fill(new PoolSelector(&panel));
+        EndWhenChosen(selector);
+        panel.m_Read = [selector] { return selector->GetPool().ToString(); };
+        return [selector](const String& shown) {
+            selector->SelectPool(UID(shown, /*throwOnError=*/false));
+        };
+    }
+};
+
+void PropertyEditor::Builder::Browse(const Parameter& parameter, const String& section,
+                                     wxpTextCtrl& text)
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    const String key = "DefaultDir-" + parameter.GetName();
+    const Path current = Path(FromWx(text.GetValue())).Dequote();
+    const bool directory = parameter.GetType() == Parameter::Dir;
+    const Path start = current.Empty() ? Path(options.GetValue(section, key, String()))
+        : directory                    ? current
+                                       : current.Branch();
+    Path chosen;
+    if (directory) {
+        chosen = AskForFolder(text.GetParent(), ToWx(parameter.GetPrompt()), start);
+    } else {
+        String filter = parameter.GetFilter();
+        filter.Replace("{Executable Files}", "Executable Files (*.*)|*.*", /*exact=*/false);
+        filter.Replace("{All Files}", "All Files (*.*)|*.*", /*exact=*/false);
+        chosen = AskForFile(text.GetParent(), FilePurpose::Open,
+                            {.prompt = ToWx(parameter.GetPrompt()),
+                             .folder = start,
+                             .name = current.Leaf(),
+                             .wildcard = ToWx(filter)});
+    }
+    if (chosen.Empty())
+        return;
+    text.SetValue(ToWx(chosen));
+    options.SetValue(section, key, String(directory ? chosen : chosen.Branch()));
+}
+
+PropertyEditor::Builder::Create PropertyEditor::Builder::Find(const Parameter& parameter,
+                                                              bool plainOverride)
+{
+    if (IsPoolParameter(parameter))
+        return &Builder::Pool;
+    if (IsStatusParameter(parameter))
+        return &Builder::Status;
+    switch (parameter.GetType()) {
+    case Parameter::None:
+    case Parameter::Separator:
+    case Parameter::Info: return nullptr;
+    case Parameter::Int:
+    case Parameter::Uint:
+    case Parameter::Float: return &Builder::Number;
+    case Parameter::Time: return &Builder::DateTime;
+    case Parameter::Multi: return &Builder::Fields;
+    case Parameter::Bool: return &Builder::Switch;
+    case Parameter::BoolOverride: return plainOverride ? &Builder::Switch : &Builder::Override;
+    case Parameter::Choice: return &Builder::Choice;
+    case Parameter::File:
+    case Parameter::Dir: return &Builder::File;
+    case Parameter::Alternate: return &Builder::Alternate;
+    default: return &Builder::Text;
+    }
+}
+
+PropertyEditor::PropertyEditor(wxWindow* parent, std::shared_ptr<const Parameter> parameter,
+                               PropertyEditorOptions options)
+    : wxpPanel(parent),
+      m_Parameter(std::move(parameter)),
+      m_Options(std::move(options))
+{
+    SetSizer(new wxBoxSizer(wxHORIZONTAL));
+}
+
+PropertyEditor* PropertyEditor::Create(wxWindow* parent, std::shared_ptr<const Parameter> parameter,
+                                       const String& value, int width,
+                                       PropertyEditorOptions options)
+{
+    const Builder::Create create = Builder::Find(*parameter, options.plainOverride);
+    if (!create)
+        return nullptr;
+
+    auto* const editor = new PropertyEditor(parent, std::move(parameter), std::move(options));
+    Builder builder{*editor, *editor->m_Parameter, value, width};
+    const Show show = (builder.*create)();
+    show(value);
+    editor->m_Shown = editor->m_Read();
+    editor->Layout();
+    return editor;
+}
+
+void PropertyEditor::SetFocus()
+{
+    if (m_First)
+        m_First->SetFocus();
+}
+
+}

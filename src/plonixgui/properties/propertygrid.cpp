@@ -1,0 +1,622 @@
+#include "properties/propertygrid.h"
+
+#include <algorithm>
+
+#include <wx/dcclient.h>
+#include <wx/intl.h>
+#include <wx/menu.h>
+#include <wx/renderer.h>
+#include <wx/settings.h>
+#include <wx/sizer.h>
+#include <wx/wupdlock.h>
+
+#include <plonix/engine.h>
+#include <plonix/enginenames.h>
+#include <plonix/job.h>
+#include <plonix/plonixapp.h>
+#include <plonix/product.h>
+#include <wx/listfilter.h>
+#include <wx/windowhelpers.h>
+#include <wx/wxpcheckbox.h>
+#include <wx/wxpdrawing.h>
+#include <wx/wxpstatictext.h>
+#include <wx/wxpstring.h>
+#include <wx/wxptextctrl.h>
+#include <zelk/log.h>
+#include <zelk/optionsfile.h>
+
+#include "farm/mastersettings.h"
+#include "properties/propertydisplay.h"
+#include "properties/propertyeditor.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* o_Filter = "Filter";
+constexpr const char* o_ShowAdvanced = "ShowAdvanced";
+constexpr const char* o_ShowRaw = "ShowRaw";
+
+constexpr const char* k_Masked = "**********";
+constexpr int k_ValueColumn = 1;
+
+}
+
+wxDEFINE_EVENT(PROPERTY_CHANGED_EVENT, PropertyChangedEvent);
+
+PropertyChangedEvent::PropertyChangedEvent(PropertyGrid& grid, const String& name,
+                                           const String& value, bool checked)
+    : wxEvent(0, PROPERTY_CHANGED_EVENT),
+      m_Name(name),
+      m_Value(value),
+      m_Grid(&grid),
+      m_Checked(checked)
+{
+    m_propagationLevel = wxEVENT_PROPAGATE_MAX;
+}
+
+PropertyGrid::PropertyGrid(wxWindow* parent, const String& name, long style)
+    : wxDBTreeListCtrl(parent, wxID_ANY, style | k_NoHeader | k_SingleSelection,
+                       /*extraHeight=*/25),
+      m_OptionsSection(name),
+      m_GridStyle(style),
+      m_CellEditor(*this)
+{
+    SetBGColor(ColorName::WindowBGLighter);
+    SetFGColor(ColorName::Text);
+    SetMinSize(wxSize(-1, 150));
+    AddColumn(/*type=*/0, "Name", /*width=*/-1, Align::Right);
+    AddColumn(/*type=*/0, "Value");
+    BuildFilterRow();
+
+    Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+        event.Skip();
+        UpdateColumns(/*redraw=*/true);
+    });
+    if (style & k_OutputDisplay) {
+        Bind(wxEVT_LIST_ITEM_RIGHT_CLICK,
+             [this](wxListEvent& event) { ShowContextMenu(event.GetIndex()); });
+    } else {
+        Bind(wxEVT_LIST_ITEM_SELECTED, &PropertyGrid::OnSelected, this);
+        GetBody()->Bind(wxEVT_KEY_DOWN, &PropertyGrid::OnKeyDown, this);
+    }
+}
+
+PropertyGrid::~PropertyGrid() = default;
+
+void PropertyGrid::BuildFilterRow()
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    auto* const row = new wxBoxSizer(wxHORIZONTAL);
+    row->Add(new wxpStaticText(GetParent(), wxID_ANY, _("Filter:")),
+             wxSizerFlags().CentreVertical().Border(wxLEFT | wxRIGHT));
+    m_FilterBox = new wxpTextCtrl(GetParent(), wxID_ANY,
+                                  ToWx(options.GetValue(m_OptionsSection, o_Filter, String())),
+                                  wxDefaultPosition, wxDefaultSize, wxTE_RICH);
+    m_FilterBox->SetToolTip(_("Type a parameter name or value to filter the list below and find "
+                              "what you are looking for"));
+    row->Add(m_FilterBox, wxSizerFlags(1).CentreVertical());
+
+    const auto refill = [this](wxCommandEvent&) { Refill(); };
+    m_FilterBox->Bind(wxEVT_TEXT, refill);
+    if (m_GridStyle & k_OutputDisplay) {
+        const auto add = [&](const wxString& label, const char* option) {
+            auto* const box = new wxpCheckBox(GetParent(), wxID_ANY, label);
+            box->SetValue(options.GetValue(m_OptionsSection, option, false));
+            box->Bind(wxEVT_CHECKBOX, refill);
+            row->Add(box, wxSizerFlags().CentreVertical().Border(wxLEFT));
+            return box;
+        };
+        m_AdvancedBox = add(_("Advanced"), o_ShowAdvanced);
+        m_RawBox = add(_("Raw"), o_ShowRaw);
+    }
+
+    m_Layout = new wxBoxSizer(wxVERTICAL);
+    m_Layout->Add(row, wxSizerFlags().Expand().Border());
+    m_Layout->Add(this, wxSizerFlags(1).Expand().Border(wxLEFT | wxRIGHT | wxBOTTOM));
+}
+
+// Rows
+
+void PropertyGrid::FillParameters(const std::shared_ptr<const Product>& product, unsigned flags)
+{
+    if (!product)
+        return;
+
+    while (HaveSavedExpandState())
+        PopExpandState(/*redraw=*/false);
+    m_FillFlags = flags;
+    const int required = static_cast<int>(flags & ~k_NoAdvanced);
+    const bool readOnly = m_GridStyle & k_OutputDisplay;
+    const bool withoutCommands =
+        (required & Parameter::Advanced) && !(required & Parameter::Command);
+    for (size_t i = 0; i < product->GetParamCount(); i++) {
+        const std::shared_ptr<const Parameter> parameter = product->GetParam(i);
+        const bool hidden =
+            readOnly ? parameter->HasNoOutputDisplay() : parameter->HasNoInputDisplay();
+        if (!hidden && (readOnly || parameter->GetType() != Parameter::Parameters)
+            && !((flags & k_NoAdvanced) && parameter->IsAdvanced())
+            && !(withoutCommands && parameter->IsCommand())
+            && (parameter->GetFlags() & required) == required)
+            m_Rows.push_back({.param = parameter, .value = {}, .display = {}});
+    }
+    DoRefill();
+}
+
+void PropertyGrid::FillParameters(const std::shared_ptr<const Parameter>& group, unsigned flags)
+{
+    while (HaveSavedExpandState())
+        PopExpandState(/*redraw=*/false);
+    m_FillFlags = flags;
+    for (size_t i = 0; i < group->GetSubParamCount(); i++) {
+        const std::shared_ptr<const Parameter> parameter = group->GetSubParam(i);
+        if (parameter && (parameter->GetFlags() == 0 || (parameter->GetFlags() & flags)))
+            m_Rows.push_back({.param = parameter, .value = {}, .display = {}});
+    }
+    DoRefill();
+}
+
+void PropertyGrid::RemoveAllRows()
+{
+    m_CellEditor.End(CellEditor::Result::Cancel);
+    Clear();
+    m_Rows.clear();
+    m_Drawn = nullptr;
+}
+
+void PropertyGrid::Refill()
+{
+    const bool filtering = !m_FilterBox->IsEmpty();
+    m_CellEditor.End(CellEditor::Result::Cancel);
+    if (filtering && !HaveSavedExpandState())
+        PushExpandState();
+    DoRefill();
+    if (!filtering && HaveSavedExpandState())
+        PopExpandState(/*redraw=*/true);
+}
+
+void PropertyGrid::DoRefill()
+{
+    const String filter = FromWx(m_FilterBox->GetValue());
+    const vector<String> words = filter.Empty() ? vector<String>() : StringToStrings(filter);
+    const bool advanced = !m_AdvancedBox || m_AdvancedBox->GetValue();
+    {
+        OptionsFile& options = PlonixApp::GetOptions();
+        const OptionsFile::PauseAutoWrite pause(options);
+        options.SetValue(m_OptionsSection, o_Filter, filter);
+        if (m_AdvancedBox) {
+            options.SetValue(m_OptionsSection, o_ShowAdvanced, advanced);
+            options.SetValue(m_OptionsSection, o_ShowRaw, ShowsRaw());
+        }
+    }
+
+    const wxWindowUpdateLocker freeze(this);
+    const int position = GetScrollPos(wxVERTICAL);
+    Clear();
+    m_AlwaysInsert = !words.empty();
+    m_Group = nullptr;
+    m_NameWidth = 0;
+    for (size_t i = 0; i < m_Rows.size(); i++) {
+        if (IsShown(m_Rows[i], words, advanced))
+            AppendRow(i);
+    }
+    SetScrollPos(wxVERTICAL, position, /*refresh=*/false);
+    UpdateColumns(/*redraw=*/false);
+    Redraw();
+}
+
+bool PropertyGrid::IsShown(const Row& row, const vector<String>& words, bool advanced) const
+{
+    if ((!advanced && row.param->IsAdvanced()) || IsRestricted(row.param->GetRestriction()))
+        return false;
+    return IsGroup(*row.param)
+        || ListItemPassesFilter({row.param->GetName(), row.param->GetNiceName(), row.value}, words);
+}
+
+/// The key of a tree item is the index of its row.
+void PropertyGrid::AppendRow(size_t index)
+{
+    const Row& row = m_Rows[index];
+    const auto text = [this](const wxDBTreeListCtrl&, const wxDBTreeListItem& item, int column) {
+        const size_t shown = item.GetKey().Uint();
+        return shown < m_Rows.size() ? GetCellText(m_Rows[shown], column) : String();
+    };
+    const bool isGroup = IsGroup(*row.param);
+    wxDBTreeListItem* const item = AppendItem(
+        wxDBTreeListItem(std::to_string(index), text, /*color=*/{}, isGroup ? nullptr : m_Group));
+    if (isGroup)
+        m_Group = item;
+    m_NameWidth =
+        std::max(m_NameWidth, GetTextExtent(ToWx(row.param->GetNiceName())).x + IndentMargin() + 5);
+}
+
+bool PropertyGrid::ShowsRaw() const
+{
+    return m_RawBox && m_RawBox->GetValue();
+}
+
+String PropertyGrid::GetCellText(const Row& row, int column) const
+{
+    if (column != k_ValueColumn)
+        return ShowsRaw() ? row.param->GetName() : row.param->GetNiceName();
+    if (row.param->GetType() == Parameter::Password && !row.value.Empty())
+        return k_Masked;
+    return row.raw || row.display.Empty() || ShowsRaw() ? row.value : row.display;
+}
+
+PropertyGrid::Row* PropertyGrid::FindRow(const String& name)
+{
+    const auto found = std::ranges::find_if(
+        m_Rows, [&name](const Row& row) { return row.param->GetName() %= name; });
+    return found == m_Rows.end() ? nullptr : &*found;
+}
+
+PropertyGrid::Row* PropertyGrid::RowOnLine(int line)
+{
+    const wxDBTreeListItem* const item = ItemAtRow(line);
+    const size_t index = item ? item->GetKey().Uint() : m_Rows.size();
+    return index < m_Rows.size() ? &m_Rows[index] : nullptr;
+}
+
+// Values
+
+bool PropertyGrid::AllowDefault(const Row& row) const
+{
+    const bool ofJob =
+        (m_FillFlags & Parameter::JobParameter) && !(m_FillFlags & Parameter::Option);
+    return !ofJob || !row.param->HasNoParamDefault();
+}
+
+void PropertyGrid::SetValue(Row& row, const String& value) const
+{
+    row.value = value.Empty() && AllowDefault(row) ? row.param->GetDefault() : value;
+    Finalize(row);
+}
+
+void PropertyGrid::Finalize(Row& row) const
+{
+    const PropertyDisplay display =
+        GetPropertyDisplay(*row.param, row.value, m_GridStyle & k_OutputDisplay);
+    row.display = display.text;
+    row.raw = display.withValue;
+}
+
+void PropertyGrid::FromJob(const Job& job)
+{
+    m_CellEditor.End(CellEditor::Result::Cancel);
+    m_ObjectID = job.ID();
+    const Job::RawValuesScope storedValues;
+    for (Row& row : m_Rows) {
+        const String value = job.GetParameterString(row.param->GetName());
+        // The job answers with the default if it has no value.
+        const bool unset = !AllowDefault(row) && value == row.param->GetDefault();
+        SetValue(row, unset ? String() : value);
+        if (!(row.param->GetName() %= p_Status))
+            continue;
+        if (job.IsFinished() && !(m_GridStyle & k_OutputDisplay))
+            row.value = "0"; // a copy of the job would be pending
+        row.display = job.StatusAsString(row.value.Int());
+    }
+    Redraw();
+}
+
+void PropertyGrid::FromEngine(const Engine& engine)
+{
+    m_CellEditor.End(CellEditor::Result::Cancel);
+    m_ObjectID = engine.ID();
+    for (Row& row : m_Rows)
+        SetValue(row, row.param->Get(engine));
+    Redraw();
+}
+
+void PropertyGrid::FromMap(const OptionMap& values)
+{
+    m_CellEditor.End(CellEditor::Result::Cancel);
+    const auto id = values.find(p_ID);
+    m_ObjectID = id == values.end() ? UID::Null : UID(id->second, /*throwOnError=*/false);
+    for (Row& row : m_Rows) {
+        if (IsGroup(*row.param))
+            continue;
+        const auto found = values.find(row.param->GetName());
+        const bool alternate = found == values.end() && row.param->GetType() == Parameter::Alternate
+            && values.contains(row.param->GetAlternate());
+        SetValue(row,
+                 alternate                   ? row.param->GetAlternate()
+                     : found == values.end() ? String()
+                                             : found->second);
+        row.checked = alternate || found != values.end();
+    }
+    Redraw();
+}
+
+void PropertyGrid::ToMap(OptionMap& values)
+{
+    m_CellEditor.End(CellEditor::Result::Commit);
+    for (const Row& row : m_Rows) {
+        const Parameter& parameter = *row.param;
+        if (IsGroup(parameter))
+            continue;
+        if (!(m_GridStyle & k_CheckBoxes)) {
+            values[parameter.GetName()] = row.value;
+        } else if (!row.checked) {
+            continue;
+        } else if (parameter.GetType() == Parameter::Alternate) {
+            values[row.value.Empty() ? parameter.GetName() : row.value] = String();
+        } else if (parameter.GetType() == Parameter::None && row.value.Bool()) {
+            values[parameter.GetName()] = String();
+        } else if (!parameter.IsRequired() || !row.value.Empty()) {
+            values[parameter.GetName()] = row.value;
+        }
+    }
+}
+
+void PropertyGrid::ToJob(Job& job)
+{
+    m_CellEditor.End(CellEditor::Result::Commit);
+    for (const Row& row : m_Rows) {
+        if (!IsGroup(*row.param))
+            job.SetParameter(row.param->GetName(), row.value);
+    }
+}
+
+String PropertyGrid::ToParametersString(const Parameter& parameter)
+{
+    OptionMap values;
+    ToMap(values);
+    return parameter.SubParam_MapToString(values);
+}
+
+bool PropertyGrid::SetParameter(const String& name, const String& value)
+{
+    Row* const row = FindRow(name);
+    if (row && row->value != value) {
+        SetValue(*row, value);
+        Redraw();
+    }
+    return row;
+}
+
+String PropertyGrid::GetCurrentValue(const String& name) const
+{
+    const Row* const row = const_cast<PropertyGrid*>(this)->FindRow(name);
+    return row ? row->value : String();
+}
+
+void PropertyGrid::ReplaceInAll(const String& from, const String& to, bool exact)
+{
+    m_CellEditor.End(CellEditor::Result::Commit);
+    for (Row& row : m_Rows) {
+        row.value.Replace(from, to, exact);
+        Finalize(row);
+    }
+    Redraw();
+}
+
+void PropertyGrid::ResetToDefault()
+{
+    m_CellEditor.End(CellEditor::Result::Cancel);
+    for (Row& row : m_Rows)
+        SetValue(row, String());
+    Redraw();
+}
+
+bool PropertyGrid::IsAtDefault() const
+{
+    return std::ranges::all_of(m_Rows, [](const Row& row) {
+        const Parameter& parameter = *row.param;
+        if (parameter.IsAlwaysDefault() || IsGroup(parameter))
+            return true;
+        if (parameter.GetType() == Parameter::BoolOverride)
+            return parameter.BoolOverride_FromString(row.value) == BoolOverride::UseOverride;
+        return row.value == (parameter.HasNoParamDefault() ? String() : parameter.GetDefault());
+    });
+}
+
+void PropertyGrid::SendChangeEvent(const Row& row)
+{
+    PropertyChangedEvent event(*this, row.param->GetName(), row.value, row.checked);
+    event.SetEventObject(this);
+    HandleWindowEvent(event);
+}
+
+// Drawing
+
+void PropertyGrid::UpdateColumns(bool redraw)
+{
+    int width = GetClientSize().x;
+    if (IsScrollbarVisible(wxVERTICAL))
+        width -= wxSystemSettings::GetMetric(wxSYS_VSCROLL_X, this);
+    const bool unlimited = std::ranges::all_of(
+        m_Rows, [](const Row& row) { return row.param->GetType() == Parameter::None; });
+    int names = m_NameWidth + 10 + (m_GridStyle & k_CheckBoxes ? 2 * GetRowHeight() : 0);
+    if (!unlimited)
+        names = std::min(names, width / 2);
+    SetColumnWidth(0, names, /*redraw=*/false);
+    SetColumnWidth(k_ValueColumn, std::max(width - names, 0), redraw);
+}
+
+void PropertyGrid::PrepareToDraw(int line)
+{
+    m_Drawn = RowOnLine(line);
+}
+
+void PropertyGrid::PrepareColors(int line, int, int, wxColour& text, wxColour& back)
+{
+    text = wxpGetColor(ColorName::Text);
+    back = wxpGetColor(ColorName::WindowBGLighter);
+    if (m_Drawn && IsRowSelected(line) && m_Drawn->param->GetType() != Parameter::Separator)
+        back = Blend(back, wxpGetColor(ColorName::Selected), 0.35);
+}
+
+void PropertyGrid::DrawCell(wxDC& dc, int line, int column, wxRect rect, bool hot)
+{
+    if (!m_Drawn)
+        return;
+
+    const int padding = GetCellPadding();
+    rect.y += padding / 2;
+    rect.width -= padding;
+    rect.height -= padding;
+    const Parameter& parameter = *m_Drawn->param;
+    const wxDCFontChanger font(dc, dc.GetFont());
+    const wxDCTextColourChanger color(dc, dc.GetTextForeground());
+
+    if (parameter.GetType() == Parameter::Separator) {
+        if (column == k_ValueColumn) {
+            const int y = rect.y + 3 * rect.height / 5;
+            dc.SetPen(ThinPen(wxpGetColor(ColorName::TextGrey)));
+            dc.DrawLine(rect.x, y, rect.GetRight(), y);
+            return;
+        }
+        dc.SetFont(dc.GetFont().Bold().Italic());
+        dc.SetTextForeground(wxpGetColor(ColorName::TextGrey));
+    } else if (column == k_ValueColumn) {
+        const wxColour back =
+            wxpGetColor(IsRowSelected(line) ? ColorName::WindowBGDarker : ColorName::WindowBG);
+        if (!ShowsRaw() && !(m_GridStyle & k_OutputDisplay)
+            && DrawPropertyValue(*this, dc, rect, parameter, m_Drawn->value, ToWx(m_Drawn->display),
+                                 m_GridStyle & k_NoOverride, back))
+            return;
+        dc.SetPen(*wxTRANSPARENT_PEN);
+        dc.SetBrush(back);
+        dc.DrawRectangle(rect);
+    } else if (m_GridStyle & k_CheckBoxes) {
+        const int side = rect.height;
+        const wxRect box = wxRect(rect.x + side, rect.y, side, side).Deflate(padding / 2);
+        wxRendererNative::Get().DrawCheckBox(this, dc, box,
+                                             m_Drawn->checked ? int(wxCONTROL_CHECKED) : 0);
+        rect.x += 2 * side;
+        rect.width -= 2 * side;
+        if (!m_Drawn->checked) {
+            dc.SetTextForeground(
+                Blend(wxpGetColor(ColorName::Text), wxpGetColor(ColorName::WindowBG), 0.4));
+        }
+    } else if (!(m_GridStyle & k_OutputDisplay) && parameter.IsRequired()) {
+        dc.SetFont(dc.GetFont().Bold());
+    }
+    wxDBTreeListCtrl::DrawCell(dc, line, column, rect, hot);
+}
+
+String PropertyGrid::GetCellToolTip(int line, int column) const
+{
+    const Row* const row = RowOnLine(line);
+    if (!row)
+        return {};
+    const bool required = row->param->IsRequired() && !(m_GridStyle & k_OutputDisplay);
+    if (column == k_ValueColumn)
+        return (required ? "(required)\n" : "") + row->param->GetHelp();
+    return row->param->GetName() + (required ? "\n(required)" : "");
+}
+
+void PropertyGrid::ShowContextMenu(int line)
+{
+    enum { k_Name = 1, k_NiceName, k_Value, k_RawValue };
+    const Row* const found = RowOnLine(line);
+    if (!found)
+        return;
+
+    const Row row = *found; // the rows can change while the menu is open
+    wxMenu menu;
+    menu.Append(wxID_ANY, wxControl::EscapeMnemonics(ToWx(row.param->GetNiceName())))
+        ->Enable(false);
+    menu.AppendSeparator();
+    menu.Append(k_Name, _("Copy Name"));
+    menu.Append(k_NiceName, _("Copy Nice Name"));
+    menu.AppendSeparator();
+    menu.Append(k_Value, _("Copy Value"));
+    menu.Append(k_RawValue, _("Copy Raw Value"));
+
+    // Secrets never reach the clipboard.
+    const bool secret = row.param->GetType() == Parameter::Password && !row.value.Empty();
+    const String value = secret ? String(k_Masked) : row.value;
+    switch (GetPopupMenuSelectionFromUser(menu)) {
+    case k_Name: wxCopyTextToClipboard(ToWx(row.param->GetName())); break;
+    case k_NiceName: wxCopyTextToClipboard(ToWx(row.param->GetNiceName())); break;
+    case k_Value: wxCopyTextToClipboard(ToWx(row.display.Empty() ? value : row.display)); break;
+    case k_RawValue: wxCopyTextToClipboard(ToWx(value)); break;
+    default: break;
+    }
+}
+
+// Editing
+
+void PropertyGrid::OnSelected(wxListEvent& event)
+{
+    event.Skip();
+    const int line = event.GetIndex();
+    if (!ToggleCheckBox(line, event.GetPoint().x) && event.GetColumn() == k_ValueColumn)
+        CallAfter([this, line] { OpenEditor(line); }); // when the row is selected
+}
+
+/// Returns true if `x` is inside the row's check box.
+bool PropertyGrid::ToggleCheckBox(int line, int x)
+{
+    const int side = GetRowHeight();
+    Row* const row = RowOnLine(line);
+    if (!(m_GridStyle & k_CheckBoxes) || !row || x <= side || x >= 2 * side)
+        return false;
+    m_CellEditor.End(CellEditor::Result::Commit);
+    row->checked = !row->checked;
+    SendChangeEvent(*row);
+    RedrawItem(line);
+    return true;
+}
+
+void PropertyGrid::OpenEditor(int line)
+{
+    Row* const row = RowOnLine(line);
+    if (!row || (m_Editor && line == m_EditedLine)
+        || ((m_GridStyle & k_CheckBoxes) && !row->checked))
+        return;
+
+    m_CellEditor.End(CellEditor::Result::Commit);
+    const PropertyEditorOptions options{
+        .section = m_OptionsSection,
+        .plainOverride = (m_GridStyle & k_NoOverride) != 0,
+        .commit = [this] { m_CellEditor.End(CellEditor::Result::Commit); }};
+    m_EditedLine = line;
+    m_Editor = PropertyEditor::Create(GetBody(), row->param, row->value,
+                                      GetCellRect(line, k_ValueColumn).width, options);
+    if (!m_Editor)
+        return;
+    Overlay(m_Editor, line, k_ValueColumn);
+    m_CellEditor.Begin(*m_Editor,
+                       {.end = [this](CellEditor::Result result) { EndEdit(result); },
+                        .next = [this, line](int direction) { EditNext(line, direction); }});
+}
+
+void PropertyGrid::EndEdit(CellEditor::Result result)
+{
+    PropertyEditor* const editor = std::exchange(m_Editor, nullptr);
+    Row* const row = RowOnLine(m_EditedLine);
+    const bool changed = result == CellEditor::Result::Commit && row && editor->HasChanged();
+    const String value = changed ? editor->GetValue() : String();
+    Overlay(nullptr);
+    DeselectAll();
+    if (!changed)
+        return;
+    SetValue(*row, value);
+    Redraw();
+    SendChangeEvent(*row);
+}
+
+/// Opens the editor of the next row that has one. Leaves the grid after the last.
+void PropertyGrid::EditNext(int line, int direction)
+{
+    for (line += direction; line >= 0 && line < GetItemCount(); line += direction) {
+        const Row* const row = RowOnLine(line);
+        if (!IsGroup(*row->param) && (!(m_GridStyle & k_CheckBoxes) || row->checked))
+            return Select(line, k_ValueColumn);
+    }
+    Navigate(direction > 0 ? wxNavigationKeyEvent::IsForward : wxNavigationKeyEvent::IsBackward);
+}
+
+/// After Enter has closed an editor, Tab continues with the next row.
+void PropertyGrid::OnKeyDown(wxKeyEvent& event)
+{
+    if (event.GetKeyCode() == WXK_TAB)
+        EditNext(m_EditedLine, event.ShiftDown() ? -1 : 1);
+    else
+        event.Skip();
+}
+
+}
