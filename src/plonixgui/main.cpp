@@ -1,3 +1,7 @@
-#include "shell/plonixguiapp.h"
+#include "shell/plonixgui.h"
 
-wxIMPLEMENT_APP(plonix::PlonixGuiApp);
+int main(int argc, char** argv)
+{
+    plonix::RunGraphicalProgram(argc, argv,
+                                []() -> plonix::wxPlonixApp* { return new plonix::PlonixGui; });
+}

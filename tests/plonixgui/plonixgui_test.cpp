@@ -1,4 +1,4 @@
-#include "shell/plonixguiapp.h"
+#include "shell/plonixgui.h"
 
 #include "support/gui.h"
 
@@ -6,7 +6,7 @@ namespace {
 
 TEST(PlonixGui, OpensItsMainWindow)
 {
-    test::StartGui(new plonix::PlonixGuiApp);
+    test::StartGui(new plonix::PlonixGui);
     EXPECT_TRUE(test::PumpUntil([] { return wxTheApp->GetTopWindow()->IsShownOnScreen(); }));
 }
 

@@ -1,0 +1,196 @@
+#include <random>
+
+#include <wx/frame.h>
+
+#include "farm/mastersettings.h"
+#include "lists/joblistctrl.h"
+#include "lists/selection.h"
+#include "support/gui.h"
+#include "testfarm.h"
+
+using namespace plonix;
+using namespace testing;
+
+namespace {
+
+/// A visible job list.
+class JobLists : public test::ClientFarm {
+protected:
+    void SetUp() override
+    {
+        if (!wxTheApp)
+            test::StartGui(new wxApp);
+        EndRefresh();
+        m_Frame = new wxFrame(nullptr, wxID_ANY, "Jobs", wxDefaultPosition, wxSize(1200, 500));
+    }
+
+    void TearDown() override { delete m_Frame; }
+
+    JobListCtrl* NewList(JobListCtrl::Filter filter = {}, int id = 2600)
+    {
+        auto* list = new JobListCtrl(m_Frame, id, std::move(filter));
+        m_Frame->Show();
+        m_Frame->SendSizeEvent();
+        return list;
+    }
+
+    static std::vector<String> Names(const JobListCtrl& list)
+    {
+        std::vector<String> names;
+        for (int row = 0; row < list.GetItemCount(); row++)
+            names.push_back(list.GetDisplayText(row, 0));
+        return names;
+    }
+
+    wxFrame* m_Frame = nullptr;
+};
+
+TEST_F(JobLists, ShowTheirDefaultColumns)
+{
+    AddJob({{p_Name, "shot"}, {p_Priority, "42"}, {p_Creator, "ann"}});
+    const JobListCtrl* list = NewList();
+    std::vector<String> titles;
+    for (int column = 0; column < list->GetColumnCount(); column++)
+        titles.push_back(list->GetColumnName(column));
+    EXPECT_THAT(titles,
+                ElementsAre("Name", "Summary", "Priority", "Progress", "Status", "Failures", "Pool",
+                            "Creator", "Created", "Note"));
+    EXPECT_EQ(list->GetDisplayText(0, 2), "42");
+    EXPECT_EQ(list->GetDisplayText(0, 3), "0%");
+    EXPECT_EQ(list->GetDisplayText(0, 4), "Queued");
+    EXPECT_EQ(list->GetDisplayText(0, 5), "0 (0 total)");
+    EXPECT_EQ(list->GetDisplayText(0, 6), "Whole System");
+}
+
+TEST_F(JobLists, SortPausedJobsFirstAndFailedJobsLast)
+{
+    const auto engine = AddEngine();
+    const auto add = [&](const String& name, const String& status, int units = 0) {
+        const auto job = AddJob({{p_Name, name}, {p_Status, status}});
+        for (int i = 0; i < units; i++)
+            StartUnit(*job, *engine);
+    };
+    add("failed", "9");
+    add("canceled", "8");
+    add("complete", "7");
+    add("two units", "0", 2);
+    add("one unit", "0", 1);
+    add("paused with a unit", "-1", 1);
+    add("queued", "0");
+    add("paused", "-1");
+
+    JobListCtrl* list = NewList();
+    list->SortBy(4);
+    EXPECT_THAT(Names(*list),
+                ElementsAre("paused", "queued", "paused with a unit", "one unit", "two units",
+                            "complete", "canceled", "failed"));
+    list->SortBy(4);
+    EXPECT_EQ(Names(*list).front(), "failed");
+}
+
+TEST_F(JobLists, KeepTheSelectedJobsWhileRowsMove)
+{
+    const auto b = AddJob({{p_Name, "b"}});
+    const auto c = AddJob({{p_Name, "c"}});
+    JobListCtrl* list = NewList();
+    list->Select(0);
+    EXPECT_THAT(list->GetSelectedIDs(), ElementsAre(b->ID()));
+
+    AddJob({{p_Name, "a"}});
+    SetParameter(b->ID(), p_Name, "z");
+    EXPECT_TRUE(test::PumpUntil([&] {
+        return Names(*list) == std::vector<String>{"a", "c", "z"};
+    }));
+    EXPECT_THAT(list->GetSelection(), ElementsAre(2));
+
+    Receive(DeleteJobMsg::Create(b->ID()));
+    EXPECT_TRUE(test::PumpUntil([&] { return list->GetItemCount() == 2; }));
+    EXPECT_FALSE(list->HasSelection());
+}
+
+TEST_F(JobLists, DoNotActOnJobsThatTheFilterHides)
+{
+    const auto a = AddJob({{p_Name, "a"}});
+    const auto b = AddJob({{p_Name, "b"}});
+    String word;
+    JobListCtrl* list =
+        NewList([&](const JobInfo& job) { return job.GetJob()->Name().Contains(word); });
+    list->SetSelection({a->ID(), b->ID()});
+
+    vector<UID> visited;
+    const auto visit = [&](const std::shared_ptr<JobInfo>& job) { visited.push_back(job->ID()); };
+    OperateOnJobs(JobChoice::All, visit);
+    EXPECT_THAT(visited, UnorderedElementsAre(a->ID(), b->ID()));
+
+    word = "b";
+    list->Refilter();
+    visited.clear();
+    OperateOnJobs(JobChoice::All, visit);
+    EXPECT_THAT(visited, ElementsAre(b->ID()));
+    word = "none";
+    list->Refilter();
+    EXPECT_FALSE(AnyJobSelected());
+}
+
+TEST_F(JobLists, LeaveOutOtherUsersJobsIfTheMasterSaysSo)
+{
+    const auto own = AddJob({{p_Creator, GetCreator()}});
+    const auto other = AddJob({{p_Creator, "somebody else"}});
+    NewList()->SetSelection({own->ID(), other->ID()});
+    MasterSettings::SetRestrictions({{"My Jobs Only", true}});
+
+    vector<UID> visited;
+    OperateOnJobs(JobChoice::Changeable, [&](auto& job) { visited.push_back(job->ID()); });
+    EXPECT_THAT(visited, ElementsAre(own->ID()));
+}
+
+TEST_F(JobLists, EqualACompleteRefillAfterAnyMessages)
+{
+    std::mt19937 random(7);
+    const auto number = [&](int end) { return static_cast<int>(random() % end); };
+    const auto engine = AddEngine();
+    const auto isShown = [](const JobInfo& job) { return job.GetJob()->Priority() < 70; };
+    JobListCtrl* list = NewList(isShown);
+    list->SortBy(2);
+    list->SortBy(4);
+
+    vector<std::shared_ptr<JobInfo>> jobs;
+    vector<std::shared_ptr<Job>> units;
+    for (int step = 0; step < 400; step++) {
+        const auto any = [&](auto& items) { return items[number(static_cast<int>(items.size()))]; };
+        const int action = number(10);
+        if (action < 3 || jobs.empty())
+            jobs.push_back(AddJob({{p_Priority, std::to_string(number(100))}}));
+        else if (action == 3)
+            Receive(DeleteJobMsg::Create(any(jobs)->ID()));
+        else if (action < 6)
+            SetParameter(any(jobs)->ID(), p_Priority, std::to_string(number(100)));
+        else if (action < 7)
+            SetParameter(any(jobs)->ID(), p_Status, std::to_string(number(9) - 1));
+        else if (const auto job = any(jobs); action < 9 && JobList::FindJobInfo(job->ID()))
+            units.push_back(StartUnit(*job, *engine));
+        else if (!units.empty())
+            Receive(FinishedWorkMsg::Create(any(units)->ID(), JobStatus::Complete));
+
+        if (step % 20 != 0)
+            continue;
+        set<UID> selection;
+        for (int i = 0; i < 5; i++)
+            selection.insert(any(jobs)->ID());
+        list->SetSelection(selection);
+        list->ShowChanges();
+        vector<UID> rows;
+        for (int row = 0; row < list->GetItemCount(); row++)
+            rows.push_back(list->GetID(row));
+        const set<UID> selected = list->GetSelectedIDs();
+
+        list->Refill();
+        vector<UID> refilled;
+        for (int row = 0; row < list->GetItemCount(); row++)
+            refilled.push_back(list->GetID(row));
+        ASSERT_EQ(rows, refilled) << "step " << step;
+        ASSERT_EQ(selected, list->GetSelectedIDs()) << "step " << step;
+    }
+}
+
+} // namespace
