@@ -22,6 +22,7 @@ public:
     /// Cancels all dialogs and menus, the innermost first, and then calls `then`. Returns at once.
     /// Until `then` is called, new modal dialogs count as cancelled and are not shown.
     void CancelAll(std::function<void()> then);
+    bool IsAnyOpen() const { return !m_Open.empty(); }
 
 private:
     ModalDialogs();

@@ -194,6 +194,11 @@ bool wxPlonixDlg::Click(wxWindow* window)
     return true;
 }
 
+bool wxPlonixDlg::IsModalShown()
+{
+    return ModalDialogs::Get().IsAnyOpen();
+}
+
 wxBoxSizer* wxPlonixDlg::StartControls()
 {
     auto* sizer = new wxBoxSizer(wxVERTICAL);
