@@ -75,8 +75,8 @@ void DrawFields(wxWindow& window, wxDC& dc, const wxRect& cell, const Parameter&
         dc.DrawLabel(ToWx(fields[i]), place, wxALIGN_RIGHT | wxALIGN_CENTRE_VERTICAL);
         place.x += layout.label + MultiLayout::k_Gap;
         place.width = layout.box;
-        dc.SetPen(*wxTRANSPARENT_PEN);
-        dc.SetBrush(background);
+        const wxDCPenChanger pen(dc, *wxTRANSPARENT_PEN);
+        const wxDCBrushChanger brush(dc, background);
         dc.DrawRectangle(place);
         DrawLabel(dc, ToWx(values[i]), place);
         place.x += layout.box + MultiLayout::k_Gap;

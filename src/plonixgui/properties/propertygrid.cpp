@@ -6,7 +6,6 @@
 #include <wx/intl.h>
 #include <wx/menu.h>
 #include <wx/renderer.h>
-#include <wx/settings.h>
 #include <wx/sizer.h>
 #include <wx/wupdlock.h>
 
@@ -68,9 +67,10 @@ PropertyGrid::PropertyGrid(wxWindow* parent, const String& name, long style)
     AddColumn(/*type=*/0, "Value");
     BuildFilterRow();
 
-    Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+    // The width also changes when the scroll bar appears.
+    GetBody()->Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
         event.Skip();
-        UpdateColumns(/*redraw=*/true);
+        CallAfter([this] { UpdateColumns(/*redraw=*/true); });
     });
     if (style & k_OutputDisplay) {
         Bind(wxEVT_LIST_ITEM_RIGHT_CLICK,
@@ -422,9 +422,7 @@ void PropertyGrid::SendChangeEvent(const Row& row)
 
 void PropertyGrid::UpdateColumns(bool redraw)
 {
-    int width = GetClientSize().x;
-    if (IsScrollbarVisible(wxVERTICAL))
-        width -= wxSystemSettings::GetMetric(wxSYS_VSCROLL_X, this);
+    const int width = GetBody()->GetClientSize().x;
     const bool unlimited = std::ranges::all_of(
         m_Rows, [](const Row& row) { return row.param->GetType() == Parameter::None; });
     int names = m_NameWidth + 10 + (m_GridStyle & k_CheckBoxes ? 2 * GetRowHeight() : 0);
@@ -463,7 +461,7 @@ void PropertyGrid::DrawCell(wxDC& dc, int line, int column, wxRect rect, bool ho
     if (parameter.GetType() == Parameter::Separator) {
         if (column == k_ValueColumn) {
             const int y = rect.y + 3 * rect.height / 5;
-            dc.SetPen(ThinPen(wxpGetColor(ColorName::TextGrey)));
+            const wxDCPenChanger pen(dc, ThinPen(wxpGetColor(ColorName::TextGrey)));
             dc.DrawLine(rect.x, y, rect.GetRight(), y);
             return;
         }
@@ -476,8 +474,8 @@ void PropertyGrid::DrawCell(wxDC& dc, int line, int column, wxRect rect, bool ho
             && DrawPropertyValue(*this, dc, rect, parameter, m_Drawn->value, ToWx(m_Drawn->display),
                                  m_GridStyle & k_NoOverride, back))
             return;
-        dc.SetPen(*wxTRANSPARENT_PEN);
-        dc.SetBrush(back);
+        const wxDCPenChanger pen(dc, *wxTRANSPARENT_PEN);
+        const wxDCBrushChanger brush(dc, back);
         dc.DrawRectangle(rect);
     } else if (m_GridStyle & k_CheckBoxes) {
         const int side = rect.height;
