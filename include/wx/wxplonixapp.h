@@ -48,6 +48,7 @@ public:
     int OnExit() override;
 
 protected:
+    wxAppTraits* CreateTraits() override;
     /// Pass false if Startup fails and has already told the user why.
     void ShowStartupFailure(bool show) { m_ShowStartupFailure = show; }
 

@@ -4,6 +4,7 @@
 
 #include <clocale>
 
+#include <wx/apptrait.h>
 #include <wx/msgdlg.h>
 #include <wx/tooltip.h>
 #include <wx/translation.h>
@@ -25,6 +26,7 @@
 #include "app/wxplonixexecutable.h"
 #include "app/wxplonixlog.h"
 #include "dialogs/modaldialogs.h"
+#include "look/wxprenderer.h"
 
 namespace plonix {
 namespace {
@@ -51,6 +53,10 @@ void SetUpTooltips()
     wxToolTip::SetDelay(330);
     wxToolTip::SetReshow(0);
 }
+
+struct Traits final : wxGUIAppTraits {
+    wxRendererNative* CreateRenderer() override { return new wxpRenderer; }
+};
 
 void CenterActiveWindow(wxKeyEvent& event)
 {
@@ -86,6 +92,11 @@ void wxPlonixApp::EnableMessageProcessing()
 {
     s_MessageProcessing = true;
     wxWakeUpIdle();
+}
+
+wxAppTraits* wxPlonixApp::CreateTraits()
+{
+    return new Traits;
 }
 
 bool wxPlonixApp::OnInit()
