@@ -1,7 +1,7 @@
 #include <wx/wxpcombobox.h>
 
 #include "controls/dropdownlist.h"
-#include "controls/textpadding.h"
+#include "controls/nativetext.h"
 
 #include <wx/renderer.h>
 #include <wx/textctrl.h>
@@ -55,7 +55,7 @@ void wxpComboBox::Initialize(const wxArrayString& choices)
     if (!m_text)
         return;
 
-    SetTextPadding(m_text);
+    StyleNativeText(m_text);
     m_TextColors = std::make_unique<TextColors>(m_text);
     SetCustomPaintWidth(1); // the toolkit otherwise paints the control itself
     Bind(wxEVT_SIZE, [this](wxSizeEvent& event) { PlaceTextField(event.GetSize()); });

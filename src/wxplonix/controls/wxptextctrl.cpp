@@ -1,6 +1,6 @@
 #include <wx/wxptextctrl.h>
 
-#include "controls/textpadding.h"
+#include "controls/nativetext.h"
 
 #include <wx/wxpautocompleter.h>
 #include <wx/wxpdrawing.h>
@@ -36,7 +36,7 @@ wxpTextCtrl::wxpTextCtrl(wxWindow* parent, int id, const wxString& value, const 
                          const wxString& name)
     : wxTextCtrl(parent, id, value, position, size, NativeStyle(style), validator, name)
 {
-    SetTextPadding(this);
+    StyleNativeText(this);
     ApplyColors();
     Bind(wxEVT_SYS_COLOUR_CHANGED, [this](wxSysColourChangedEvent& event) {
         event.Skip();

@@ -1,0 +1,11 @@
+#pragma once
+
+class wxTextCtrl;
+
+namespace plonix {
+
+/// Keeps the text away from the edge of the box, and lets the selection follow the color scheme. The
+/// toolkit ignores the margins of a box without a border, and keeps the first selection color.
+void StyleNativeText(wxTextCtrl* box);
+
+}
