@@ -63,8 +63,9 @@ PropertyGrid::PropertyGrid(wxWindow* parent, const String& name, long style)
     SetBGColor(ColorName::WindowBGLighter);
     SetFGColor(ColorName::Text);
     SetMinSize(wxSize(-1, 150));
-    AddColumn(/*type=*/0, "Name", /*width=*/-1, Align::Right);
-    AddColumn(/*type=*/0, "Value");
+    // UpdateColumns fits them to the window, so they never need a scroll bar.
+    AddColumn(/*type=*/0, "Name", /*width=*/0, Align::Right);
+    AddColumn(/*type=*/0, "Value", /*width=*/0);
     BuildFilterRow();
 
     // The width also changes when the scroll bar appears.

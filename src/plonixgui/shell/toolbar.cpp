@@ -42,8 +42,9 @@ wxImage LoadImage(const char* name)
 }
 
 template <class Change>
-wxImage Recolor(wxImage image, Change change)
+wxImage Recolor(const wxImage& source, Change change)
 {
+    wxImage image = source.Copy(); // other copies would share the pixels
     unsigned char* const data = image.GetData();
     for (int i = 0; i < image.GetWidth() * image.GetHeight(); ++i)
         change(data + 3 * i);
