@@ -16,12 +16,14 @@ constexpr const char* o_Window = "Window";
 
 struct ColumnRow {
     const char* title; // also the key of the width in the options
-    int width;
+    int width; // unless the sample needs more
+    const char* sample = "";
 };
 
 /// In the order of FileColumn.
-constexpr ColumnRow k_Columns[] = {
-    {wxTRANSLATE("Filename"), 275}, {wxTRANSLATE("Size"), 100}, {wxTRANSLATE("Date"), 100}};
+constexpr ColumnRow k_Columns[] = {{wxTRANSLATE("Filename"), 275},
+                                   {wxTRANSLATE("Size"), 100},
+                                   {wxTRANSLATE("Date"), 100, "0000/00/00 00:00:00"}};
 
 ColorName ColorOf(Verdict verdict)
 {
@@ -58,14 +60,20 @@ wxBitmap DrawSortImage(bool ascending)
 
 FileList::FileList(wxWindow* parent) : wxDBListCtrl(parent), m_SortImages(12, 12)
 {
+    wxFont font = GetFont();
+    font.SetPointSize(font.GetPointSize() - 1);
+    GetBody()->SetFont(font);
+
     OptionsFile& options = PlonixApp::GetOptions();
-    for (const ColumnRow& column : k_Columns)
+    for (const ColumnRow& column : k_Columns) {
+        const int needed = GetBody()->GetTextExtent(column.sample).x + 3 * GetCellPadding();
+        const int width = std::max(column.width, needed);
         AddColumn(0, FromWx(wxGetTranslation(column.title)),
-                  options.GetValue(o_FileListCols, column.title, column.width));
+                  options.GetValue(o_FileListCols, column.title, width));
+    }
     m_SortColumn = std::clamp(options.GetValue(o_Window, "SortCol", 0), 0, GetColumnCount() - 1);
     m_Ascending = options.GetValue(o_Window, "SortAscending", true);
 
-    SetFont(GetFont().MakeSmaller());
     m_SortImages.Add(DrawSortImage(/*ascending=*/true));
     m_SortImages.Add(DrawSortImage(/*ascending=*/false));
     SetImageList(&m_SortImages);
