@@ -35,13 +35,13 @@ void FileChecker::TakeResults()
             m_Changed.push_back(file);
     }
     m_List.Judge(m_Settings);
-    m_Progressed();
     if (!m_Scan->IsFinished())
-        return;
+        return m_Progressed();
 
     m_Scan.reset();
     if (!m_Changed.empty())
         m_List.Sort();
+    m_Progressed();
     std::ranges::sort(m_Changed);
     // It may start the next scan.
     const Finished finished = std::move(m_Finished);

@@ -34,39 +34,57 @@ public:
     {
         const size_t offset = m_Settings.frameOffset;
         for (; m_End < m_States.size() && m_End <= file + offset; ++m_End)
-            Count(m_States[m_End], 1);
+            Add(m_States[m_End]);
         for (; m_Begin + offset < file; ++m_Begin)
-            Count(m_States[m_Begin], -1);
+            Remove(m_States[m_Begin]);
     }
 
-    /// `state` is that of the file itself, and large enough to be counted.
-    bool IsOdd(const State& state) const
+    /// `size` is that of the file itself, and large enough to be counted.
+    bool IsOdd(uint64 size) const
     {
         // Compared with only some of its neighbours, a good file could seem odd.
-        if (m_Unchecked > 0 || m_Count <= 1)
+        if (m_Unchecked > 0 || m_Sizes.size() <= 1)
             return false;
-        const uint64 mean = (m_Sum - state.found->size) / (m_Count - 1);
-        const double difference = std::abs(static_cast<double>(state.found->size) - mean);
-        return difference > std::floor(mean * m_Settings.sizeVariation / 100);
+        const uint64 typical = MedianWithout(size);
+        const double difference = std::abs(static_cast<double>(size) - typical);
+        return difference > std::floor(typical * m_Settings.sizeVariation / 100);
     }
 
 private:
-    void Count(const State& state, int change)
+    /// Unlike the mean, it does not depend on a damaged neighbour, which would make good files seem
+    /// odd.
+    uint64 MedianWithout(uint64 size) const
     {
-        if (!state.checked)
-            m_Unchecked += change;
-        if (!state.found || state.found->size < m_Settings.minSize)
-            return;
-        m_Count += change;
-        m_Sum += change * state.found->size;
+        const size_t skipped = std::ranges::lower_bound(m_Sizes, size) - m_Sizes.begin();
+        const auto other = [&](size_t i) { return m_Sizes[i < skipped ? i : i + 1]; };
+        const size_t count = m_Sizes.size() - 1;
+        return (other((count - 1) / 2) + other(count / 2)) / 2;
+    }
+
+    void Add(const State& state)
+    {
+        m_Unchecked += !state.checked;
+        if (Counts(state))
+            m_Sizes.insert(std::ranges::upper_bound(m_Sizes, state.found->size), state.found->size);
+    }
+
+    void Remove(const State& state)
+    {
+        m_Unchecked -= !state.checked;
+        if (Counts(state))
+            m_Sizes.erase(std::ranges::lower_bound(m_Sizes, state.found->size));
+    }
+
+    bool Counts(const State& state) const
+    {
+        return state.found && state.found->size >= m_Settings.minSize;
     }
 
     const vector<State>& m_States;
     const AnalysisSettings& m_Settings;
     size_t m_Begin = 0;
     size_t m_End = 0;
-    uint64 m_Sum = 0;
-    int64 m_Count = 0;
+    vector<uint64> m_Sizes; // sorted
     int64 m_Unchecked = 0;
 };
 
@@ -110,7 +128,7 @@ bool FrameFiles::Judge(const AnalysisSettings& settings)
             verdict = Verdict::Missing;
         else if (state.found->size < settings.minSize)
             verdict = Verdict::TooSmall;
-        else if (neighbours.IsOdd(state))
+        else if (neighbours.IsOdd(state.found->size))
             verdict = Verdict::OddSize;
 
         if (std::exchange(state.verdict, verdict) == verdict)

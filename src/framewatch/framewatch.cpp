@@ -51,11 +51,6 @@ bool Framewatch::Startup(CommandLine& commandLine)
     JobParameterMsg::s_Signal.Connect(this, &Framewatch::OnJobParameterMsg);
     DeleteJobMsg::s_Signal.Connect(this, &Framewatch::OnDeleteJobMsg);
 
-    const String argument = commandLine.GetArgument(nullptr, 0);
-    LogInfo("Command line specified: " + argument);
-    UID id;
-    if (id.FromString(argument))
-        m_Job = WatchedJob(id);
     Messenger::SetClientInfo(UID(/*generate=*/true), k_MinimalClient);
     return wxPlonixApp::Startup(commandLine);
 }
@@ -65,7 +60,10 @@ void Framewatch::OnPlonixAppStartupEvt(PlonixAppStartupEvt& event)
     if (!event.success)
         return;
 
-    if (!m_Job.ID()) {
+    const String argument = event.commandLine.GetArgument(nullptr, 0);
+    LogInfo("Command line specified: " + argument);
+    UID id;
+    if (!id.FromString(argument)) {
         LogFatal("Incorrect usage: No Job ID supplied\n\nUsage: Framewatch <JobID>\n");
         wxMessageBox(_("You must supply a Job ID to start Framewatch"), _("Error"),
                      wxOK | wxCENTRE);
@@ -73,6 +71,7 @@ void Framewatch::OnPlonixAppStartupEvt(PlonixAppStartupEvt& event)
         event.success = false;
         return;
     }
+    m_Job = WatchedJob(id);
     m_MainWindow = new MainWindow(m_Job);
     m_WindowRef.emplace(m_MainWindow);
     SetTopWindow(m_MainWindow);

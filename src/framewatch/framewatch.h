@@ -21,6 +21,8 @@ public:
     bool Startup(CommandLine& commandLine) override;
     void Cleanup() override;
     void OnKeyProblem(const String& problem) override;
+    /// The master also reports the job's units of work, which are of no interest here.
+    void OnUnhandledMessage(const std::shared_ptr<Message>&) override {}
 
 protected:
     /// Also lets the program find the options of the graphical client.

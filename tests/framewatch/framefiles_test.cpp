@@ -47,6 +47,8 @@ TEST(FrameFiles, AreJudgedByTheirNeighbours)
     EXPECT_EQ(VerdictsOn({1000, 400, 1000, -1, 1000}), "GSGMG");
     EXPECT_EQ(VerdictsOn({9000, 499, -1}), "GSM");
     EXPECT_EQ(VerdictsOn({900, 1000, 1000, 1000, 5000}, {.frameOffset = 1}), "GGGOO");
+    EXPECT_EQ(VerdictsOn({1000, 1050, 1000, 9000, 950, 1000, 600}), "GGGOGGO")
+        << "A damaged file must not make its neighbours bad";
     EXPECT_EQ(VerdictsOn({9000, 1000, 5000}, {.frameOffset = 0}), "GGG");
     EXPECT_EQ(VerdictsOn({600, 1000, 1000}, {.sizeVariation = 150}), "GGG");
     EXPECT_EQ(VerdictsOn({2501, 1000, 1000}, {.sizeVariation = 150}), "OGG");
