@@ -1,0 +1,49 @@
+#pragma once
+
+#include <wx/frame.h>
+#include <wx/uiaction.h>
+
+#include "support/gui.h"
+
+/// Real mouse and keyboard input for tests with windows.
+namespace test {
+
+/// Opens a frame with a window, made by `create` from its parent, and waits until it is active.
+template <class Create>
+auto* ShowInFrame(Create create, const wxSize& size = {600, 400})
+{
+    auto* frame = new wxFrame(nullptr, wxID_ANY, "Test", wxDefaultPosition, size);
+    auto* window = create(frame);
+    frame->Show();
+    EXPECT_TRUE(PumpUntil([frame] { return frame->IsActive(); }));
+    return window;
+}
+
+/// Returns after the window has received the event of the mouse at that point.
+inline void MoveMouse(wxWindow& window, const wxPoint& point)
+{
+    bool arrived = false;
+    const auto notice = [&arrived, point](wxMouseEvent& event) {
+        event.Skip();
+        arrived |= event.GetPosition() == point;
+    };
+    window.Bind(wxEVT_MOTION, notice);
+    // The same position again would cause no event.
+    wxUIActionSimulator().MouseMove(window.ClientToScreen(point) + wxPoint(1, 0));
+    wxUIActionSimulator().MouseMove(window.ClientToScreen(point));
+    EXPECT_TRUE(PumpUntil([&arrived] { return arrived; }));
+    window.Unbind(wxEVT_MOTION, notice);
+}
+
+inline void Click(wxWindow& window, const wxPoint& point)
+{
+    MoveMouse(window, point);
+    wxUIActionSimulator().MouseClick();
+}
+
+inline void Press(int key, int modifiers = wxMOD_NONE)
+{
+    wxUIActionSimulator().Char(key, modifiers);
+}
+
+}

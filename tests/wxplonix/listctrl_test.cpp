@@ -1,0 +1,166 @@
+#include <wx/wxplistctrl.h>
+
+#include <wx/button.h>
+#include <wx/sizer.h>
+#include <wx/wxplistbox.h>
+
+#include "support/input.h"
+
+namespace plonix {
+namespace {
+
+using ListControls = test::Gui;
+
+/// Writes down the events of a list, such as "selected 3".
+template <class List>
+std::string& Record(List& list)
+{
+    static std::string events;
+    events.clear();
+    const auto note = [&list](wxEventType type, const char* name) {
+        list.Bind(wxEventTypeTag<wxListEvent>(type), [name](wxListEvent& event) {
+            event.Skip();
+            events += std::string(name) + " " + std::to_string(event.GetIndex()) + ", ";
+        });
+    };
+    note(wxEVT_LIST_ITEM_SELECTED, "selected");
+    note(wxEVT_LIST_ITEM_DESELECTED, "deselected");
+    note(wxEVT_LIST_ITEM_ACTIVATED, "activated");
+    note(wxEVT_LIST_END_LABEL_EDIT, "edited");
+    return events;
+}
+
+wxpListCtrl* ShowList(int rows, long style = 0)
+{
+    return test::ShowInFrame([&](wxWindow* parent) {
+        auto* list = new wxpListCtrl(parent, wxID_ANY, style);
+        list->AddColumn(0, "Name");
+        list->AddColumn(1, "Value");
+        for (int i = 0; i < rows; ++i)
+            list->InsertItem(i, String(std::to_string(i)));
+        return list;
+    });
+}
+
+TEST_F(ListControls, CanBeUsedWithTheKeyboard)
+{
+    wxpListCtrl* list = ShowList(100);
+    std::string& events = Record(*list);
+    list->SetFocus();
+    test::PumpUntil([&] { return list->GetBody()->HasFocus(); });
+
+    const int visible = list->GetBody()->GetClientSize().y / list->GetCellRect(0, 0).height;
+    for (int i = 0; i <= visible + 2; ++i)
+        test::Press(WXK_DOWN);
+    const int last = visible + 2;
+    EXPECT_TRUE(test::PumpUntil([&] { return list->IsRowSelected(last); }));
+    EXPECT_EQ(list->GetSelection(), std::vector<int>{last});
+    EXPECT_TRUE(list->GetBody()->GetClientRect().Contains(list->GetCellRect(last, 0)));
+
+    events.clear();
+    test::Press(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([&] { return !events.empty(); }));
+    EXPECT_EQ(events, "activated " + std::to_string(last) + ", ");
+}
+
+TEST_F(ListControls, SendEventsForExistingRowsOnly)
+{
+    wxpListCtrl* list = ShowList(3);
+    std::string& events = Record(*list);
+    const wxPoint below = list->GetCellRect(5, 0).GetPosition() + wxPoint(5, 5);
+    const wxPoint third = list->GetCellRect(2, 0).GetPosition() + wxPoint(5, 5);
+    test::MoveMouse(*list->GetBody(), below);
+    wxUIActionSimulator().MouseDblClick();
+    test::MoveMouse(*list->GetBody(), third);
+    wxUIActionSimulator().MouseDblClick();
+    EXPECT_TRUE(test::PumpUntil([&] { return events.ends_with("activated 2, "); }));
+    EXPECT_EQ(events, "selected 2, activated 2, ");
+}
+
+TEST_F(ListControls, CommitAnEditBeforeTheClickThatEndsIt)
+{
+    wxButton* ok = nullptr;
+    wxpListCtrl* list = nullptr;
+    test::ShowInFrame([&](wxWindow* parent) {
+        auto* panel = new wxPanel(parent);
+        list = new wxpListCtrl(panel, wxID_ANY, wxDBListCtrl::k_EditCells);
+        list->AddColumn(0, "Name");
+        list->InsertItem(0, "before");
+        ok = new wxButton(panel, wxID_OK);
+        auto* sizer = new wxBoxSizer(wxVERTICAL);
+        sizer->Add(list, wxSizerFlags(1).Expand());
+        sizer->Add(ok);
+        panel->SetSizer(sizer);
+        return panel;
+    });
+    std::string& events = Record(*list);
+    String stored;
+    ok->Bind(wxEVT_BUTTON, [&](wxCommandEvent&) { stored = list->GetDisplayText(0, 0); });
+
+    const auto edit = [&](const char* text) {
+        list->Activate(0);
+        test::PumpUntil([&] { return !list->GetBody()->HasFocus() && wxWindow::FindFocus(); });
+        wxUIActionSimulator().Text(text);
+    };
+    edit("after");
+    test::Click(*ok, {5, 5});
+    EXPECT_TRUE(test::PumpUntil([&] { return !stored.Empty(); }));
+    EXPECT_EQ(stored, "after");
+    EXPECT_EQ(events, "selected 0, activated 0, edited 0, ");
+
+    edit("dropped");
+    test::Press(WXK_ESCAPE);
+    EXPECT_TRUE(test::PumpUntil([&] { return list->GetBody()->HasFocus(); }));
+    EXPECT_EQ(list->GetDisplayText(0, 0), "after");
+
+    edit("final");
+    events.clear();
+    test::Press(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([&] { return list->GetBody()->HasFocus(); }));
+    EXPECT_EQ(list->GetDisplayText(0, 0), "final");
+    EXPECT_EQ(events, "edited 0, ") << "exactly once";
+}
+
+TEST_F(ListControls, SelectionStaysWithItsRows)
+{
+    wxpListCtrl* list = ShowList(10);
+    for (const int row : {5, 2, 7})
+        list->Select(row);
+    EXPECT_EQ(list->GetSelection(), (std::vector<int>{5, 2, 7}));
+    EXPECT_EQ(list->GetNextItem(-1), 2);
+    EXPECT_EQ(list->GetNextItem(5), 7);
+    EXPECT_EQ(list->GetNextItem(7), -1);
+    list->DeleteItem(3);
+    EXPECT_EQ(list->GetSelection(), (std::vector<int>{4, 2, 6}));
+    list->InsertItem(0, "new");
+    EXPECT_EQ(list->GetSelection(), (std::vector<int>{5, 3, 7}));
+    list->DeleteItem(3);
+    EXPECT_EQ(list->GetSelection(), (std::vector<int>{4, 6}));
+}
+
+TEST_F(ListControls, ListBoxSortsAndReportsTheSelection)
+{
+    auto* box = test::ShowInFrame(
+        [](wxWindow* parent) { return new wxpListBox(parent, wxID_ANY, {}, wxLB_SORT); });
+    std::vector<int> events;
+    box->Bind(wxEVT_LISTBOX, [&](wxCommandEvent& event) { events.push_back(event.GetInt()); });
+
+    EXPECT_EQ(box->Append("b"), 0);
+    EXPECT_EQ(box->Append("a"), 0);
+    EXPECT_EQ(box->Append("c", new wxStringClientData("data")), 2);
+    EXPECT_EQ(box->GetString(3), "");
+    EXPECT_EQ(box->GetClientObject(3), nullptr);
+
+    EXPECT_TRUE(box->SetStringSelection("b"));
+    EXPECT_FALSE(box->SetStringSelection("B"));
+    EXPECT_EQ(box->GetStringSelection(), "b");
+    EXPECT_TRUE(events.empty()) << "the program's own selection";
+
+    box->Select(2);
+    box->Delete(1);
+    EXPECT_EQ(box->GetStringSelection(), "c") << "the entry that moves up stays selected";
+    EXPECT_EQ(events, (std::vector<int>{2, -1}));
+}
+
+}
+}
