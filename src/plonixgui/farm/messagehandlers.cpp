@@ -2,6 +2,7 @@
 
 #include <plonix/appevents.h>
 #include <plonix/archivemessages.h>
+#include <plonix/clientmessages.h>
 #include <plonix/dispatchmessages.h>
 #include <plonix/engineevents.h>
 #include <plonix/enginemessages.h>
@@ -174,7 +175,7 @@ FarmMessageHandlers::FarmMessageHandlers(std::function<void()> restrictionsChang
     ConnectWork();
     ConnectEngines();
     ConnectSettings();
-    Ignore<StartJobInfoMsg, FirstWorkStartedMsg, ZjobsMsg>(this);
+    Ignore<StartJobInfoMsg, FirstWorkStartedMsg, ZjobsMsg, MasterInfoMsg, MasterLogsMsg>(this);
 
     // On the messenger's thread, because a new connection may follow at once.
     MessengerDisconnectedEvt::AddHandler(
