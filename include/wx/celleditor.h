@@ -3,6 +3,7 @@
 #include <functional>
 
 #include <wx/event.h>
+#include <wx/modalhook.h>
 #include <wx/weakref.h>
 #include <wx/window.h>
 
@@ -11,8 +12,9 @@ namespace plonix {
 /// Ends in-place edits: exactly once, and before the click that ends an edit takes effect.
 ///
 /// Enter, Tab, a click elsewhere and the loss of the focus commit an edit; Escape cancels it. The
-/// dialog that contains the list does not see these keys. Lives as long as the list.
-class CellEditor {
+/// dialog that contains the list does not see these keys. An edit continues while a modal dialog is
+/// open, since its editor may have opened the dialog. Lives as long as the list.
+class CellEditor : private wxModalDialogHook {
 public:
     enum class Result { Commit, Cancel };
 
@@ -27,7 +29,7 @@ public:
 
     /// Edits in `list`, which takes the focus when an editor that had it is closed.
     explicit CellEditor(wxWindow& list);
-    ~CellEditor();
+    ~CellEditor() override;
     CellEditor(const CellEditor&) = delete;
     CellEditor& operator=(const CellEditor&) = delete;
 
@@ -39,6 +41,9 @@ public:
     bool IsActive() const { return m_Editor; }
 
 private:
+    int Enter(wxDialog* dialog) override;
+    void Exit(wxDialog* dialog) override;
+
     void OnKey(wxKeyEvent& event);
     void OnChildFocus(wxChildFocusEvent& event);
     void OnFocusLost(wxFocusEvent& event);
@@ -47,6 +52,7 @@ private:
     wxWeakRef<wxWindow> m_TopLevel;
     wxWeakRef<wxWindow> m_Editor;
     Edit m_Edit;
+    int m_OpenDialogs = 0; ///< modal ones, opened during the edit
 };
 
 }

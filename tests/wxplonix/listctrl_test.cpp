@@ -1,6 +1,7 @@
 #include <wx/wxplistctrl.h>
 
 #include <wx/button.h>
+#include <wx/dialog.h>
 #include <wx/sizer.h>
 #include <wx/wxplistbox.h>
 
@@ -119,6 +120,24 @@ TEST_F(ListControls, CommitAnEditBeforeTheClickThatEndsIt)
     EXPECT_TRUE(test::PumpUntil([&] { return list->GetBody()->HasFocus(); }));
     EXPECT_EQ(list->GetDisplayText(0, 0), "final");
     EXPECT_EQ(events, "edited 0, ") << "exactly once";
+}
+
+TEST_F(ListControls, KeepAnEditWhileItsEditorShowsADialog)
+{
+    wxpListCtrl* list = ShowList(1, wxDBListCtrl::k_EditCells);
+    list->Activate(0);
+    test::PumpUntil([&] { return !list->GetBody()->HasFocus() && wxWindow::FindFocus(); });
+    wxWindow* editor = wxWindow::FindFocus();
+    std::string& events = Record(*list);
+
+    wxDialog dialog(editor, wxID_ANY, "Choose");
+    dialog.Bind(wxEVT_ACTIVATE, [&](wxActivateEvent& event) {
+        if (event.GetActive())
+            dialog.CallAfter([&] { dialog.EndModal(wxID_OK); });
+    });
+    dialog.ShowModal();
+    EXPECT_TRUE(test::PumpUntil([&] { return editor->HasFocus(); }));
+    EXPECT_EQ(events, "");
 }
 
 TEST_F(ListControls, SelectionStaysWithItsRows)

@@ -34,6 +34,8 @@ void CellEditor::Begin(wxWindow& editor, Edit edit)
     End(Result::Commit);
     m_Editor = &editor;
     m_Edit = std::move(edit);
+    m_OpenDialogs = 0;
+    Register();
     editor.Bind(wxEVT_CHAR_HOOK, &CellEditor::OnKey, this);
     ForEachWindow(editor, [this](wxWindow& window) {
         window.Bind(wxEVT_KILL_FOCUS, &CellEditor::OnFocusLost, this);
@@ -47,6 +49,7 @@ void CellEditor::End(Result result)
         return;
     // Detached first, because committing can open a message box, which moves the focus again.
     m_Editor = nullptr;
+    Unregister();
     const Edit edit = std::exchange(m_Edit, {});
     edit.end(result);
 }
@@ -85,9 +88,20 @@ void CellEditor::OnFocusLost(wxFocusEvent& event)
 {
     event.Skip();
     m_List.CallAfter([this] {
-        if (m_Editor && !m_Editor->IsDescendant(wxWindow::FindFocus()))
+        if (m_Editor && m_OpenDialogs == 0 && !m_Editor->IsDescendant(wxWindow::FindFocus()))
             End(Result::Commit);
     });
+}
+
+int CellEditor::Enter(wxDialog*)
+{
+    ++m_OpenDialogs;
+    return wxID_NONE;
+}
+
+void CellEditor::Exit(wxDialog*)
+{
+    m_OpenDialogs = std::max(m_OpenDialogs - 1, 0); // one may have been open before the edit
 }
 
 }
