@@ -469,7 +469,7 @@ TEST_F(ClientMessengerTest, UnpacksAJobAfterTheProductAndTranslationsThatPrecede
 {
     const auto sent = NewJob(InstallProduct(k_PathRows),
                              {{"Scene", "Z:/a.scene"},
-                              {"Textures", "Z:/1.png;/other/2.png;Z:/3.png"},
+                              {"Textures", "Z:/1.png;/other/2.png;\"Z:/3;4.png\""},
                               {"Caption", "Z:/as typed"}});
     const auto product = JobFactory::GetProduct(sent->Type());
     const Parameter& group = *product->FindParam("Group");
@@ -496,7 +496,7 @@ TEST_F(ClientMessengerTest, UnpacksAJobAfterTheProductAndTranslationsThatPrecede
     Path::RemoveAllTranslations();
 
     EXPECT_EQ(job->Get("Scene"), "/mnt/z/a.scene");
-    EXPECT_EQ(job->Get("Textures"), "/mnt/z/1.png;/other/2.png;/mnt/z/3.png");
+    EXPECT_EQ(job->Get("Textures"), "/mnt/z/1.png;/other/2.png;\"/mnt/z/3;4.png\"");
     EXPECT_EQ(job->Get("Caption"), "Z:/as typed");
     EXPECT_EQ(group.SubParam_StringToMap(job->Get("Group")),
               (OptionMap{{"Cache", "/mnt/z/c"}, {"Label", "Z:/u"}}));

@@ -17,8 +17,12 @@ String TranslateList(const Parameter& parameter, const String& value)
 {
     const vector<String> original = parameter.List_Unpack(value);
     vector<String> items = original;
-    for (String& item : items)
-        item = Path(item).TranslateToLocal();
+    for (String& item : items) {
+        // The quotes can protect a separator.
+        const Path path = item;
+        const Path local = path.Dequote().TranslateToLocal();
+        item = path.IsQuoted() ? Path('"' + local + '"') : local;
+    }
     return items == original ? value : parameter.List_Pack(items);
 }
 
