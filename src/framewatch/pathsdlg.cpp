@@ -16,6 +16,7 @@ namespace plonix {
 namespace {
 
 constexpr int k_Gap = 5;
+constexpr int k_PathWidth = 450;
 constexpr const char* o_Options = "Options";
 constexpr const char* o_GuessFrames = "GuessFrames";
 
@@ -33,6 +34,7 @@ PathsDlg::PathsDlg(wxWindow* parent, const vector<Path>& paths)
     : wxPlonixDlg(parent, _("Edit Image Formats"), "EditImageFormats", /*modal=*/true)
 {
     m_Paths = new wxpListBox(this, wxID_ANY, ToWx(paths), wxLB_SINGLE);
+    m_Paths->SetMinSize(wxSize(k_PathWidth, 150));
     m_Paths->Bind(wxEVT_LISTBOX, [this](wxCommandEvent&) { SelectionChanged(); });
 
     auto* buttons = new wxBoxSizer(wxVERTICAL);
@@ -54,6 +56,7 @@ PathsDlg::PathsDlg(wxWindow* parent, const vector<Path>& paths)
     sizer->AddSpacer(k_Gap);
     sizer->Add(row, wxSizerFlags(1).Expand());
     AddButtons(sizer);
+    sizer->SetSizeHints(this);
     SelectionChanged();
 }
 
@@ -95,7 +98,7 @@ void PathsDlg::OnRemove()
 EditPathDlg::EditPathDlg(wxWindow* parent, const wxString& path)
     : wxPlonixDlg(parent, _("Edit Image Format"), "EditImageFormat", /*modal=*/true)
 {
-    m_Path = new wxpTextCtrl(this, wxID_ANY, path);
+    m_Path = new wxpTextCtrl(this, wxID_ANY, path, wxDefaultPosition, wxSize(k_PathWidth, -1));
     auto* browse = new wxpButton(this, wxID_ANY, _("Browse..."));
     browse->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { OnBrowse(); });
     m_GuessFrames = new wxpCheckBox(this, wxID_ANY, _("Guess Frames"));
@@ -112,6 +115,7 @@ EditPathDlg::EditPathDlg(wxWindow* parent, const wxString& path)
     wxBoxSizer* sizer = StartControls();
     sizer->Add(m_Path, wxSizerFlags(1).Expand().Border(wxALL, k_Gap));
     sizer->Add(row, wxSizerFlags().Expand().Border(wxALL, k_Gap));
+    sizer->SetSizeHints(this);
 }
 
 wxString EditPathDlg::GetPath() const
