@@ -23,10 +23,15 @@ public:
     /// Replaces the last run of digits in `name`. The placeholder has a width only if the digits
     /// begin with 0. Returns nothing if there is no digit.
     static std::optional<Match> FromName(const String& name, Minus minus);
+    /// Does this for each run of digits in the file's own name, before its extension.
+    static vector<Match> AllFromName(const Path& file, Minus minus);
 
     const String& Text() const { return m_Pattern; }
     /// Fills in each integer conversion, turns "%%" into "%" and copies everything else.
     Path Fill(int frame) const;
+    /// True if a unit that renders `frames` has written `image`, which has this pattern, but the
+    /// number of another frame. The digits are then no frame number.
+    bool IsDisprovedBy(const Path& image, const FrameSet& frames) const;
     /// Replaces the first integer conversion with `replace(its width)`, where no width is 0.
     String ReplaceConversion(const std::function<String(int width)>& replace) const;
 

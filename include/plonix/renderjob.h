@@ -34,7 +34,8 @@ public:
 
     /// For the commands that have a sub-menu, `data` is the chosen item as a `const char*`.
     bool ProcessCommand(const String& command, void* data) override;
-    /// Adds the pattern of a reported image to "ImageFormat".
+    /// Learns "ImageFormat" from the images that units report. A pattern is added once a unit has
+    /// reported such an image for each of its frames, and removed if a later image disproves it.
     String OnChildChange(const Job& unit, const String& name, const String& value) override;
 
     bool PreExecute() override;
@@ -44,7 +45,7 @@ public:
 
     /// Checks the file of each frame in each pattern of "ImageFormat": the frames of the sub-range
     /// if `subRange` is set and this is a unit, otherwise those of "Range". Returns the frames that
-    /// failed, as a range string.
+    /// failed, as a range string. It never deletes a file, because another job may own it.
     virtual String CheckExpectedFiles(int minimumSize, bool subRange);
 
 protected:
@@ -65,17 +66,25 @@ protected:
     bool AllowCheckFiles() const;
     /// Checks the images in "ImageFileList".
     virtual bool CheckFiles(int minimumSize);
-    /// A file passes if it is larger than the minimum. A failure is reported as "LastError".
+    /// A file passes if it is larger than the minimum. A failure is reported as "LastError", and the
+    /// file is deleted if "DeleteBadImages" is set, so call this only for images of this unit.
     virtual bool DoCheckFile(const Path& file, int minimumSize);
 
     /// Returns the items of a list parameter's stored value, without their quotes.
     vector<Path> GetPaths(const char* listName) const;
 
 private:
+    enum class BadFile { Keep, Delete };
+
     /// Returns the patterns in "ImageFormat" that each frame must have an image for.
     vector<FramePattern> ImagePatterns() const;
     void InstallFonts() const;
-    bool AddImageFormat(const Job& unit, const String& image);
+    bool AddImageFormat(const Job& unit, const Path& image);
+    bool RemoveDisprovedFormats(const Job& unit, const Path& image);
+    /// Returns nothing if the pattern is already known, or if the image's name does not show for
+    /// certain where the frame number is.
+    std::optional<FramePattern> DetectPattern(const Job& unit, const Path& image) const;
+    bool CheckFile(const Path& file, int minimumSize, BadFile action);
     /// Returns the viewer's program and arguments; empty if none is configured.
     vector<String> FindViewer(const char* parameter);
 

@@ -129,25 +129,60 @@ TEST_F(Render, DeletesEveryBadImageWhenAsked)
     EXPECT_FALSE(File::Exists(m_Directory + "/1"));
 }
 
-TEST_F(Render, LearnsAPatternOnlyFromANumberThatIsOneOfTheUnitsFrames)
+TEST_F(Render, LearnsAPatternOnlyFromDigitsThatAreTheFrame)
 {
-    const struct {
-        const char *subRange, *image, *expected;
-    } cases[] = {
-        {"10", "/o/shot-0010.exr", "/o/shot-%04d.exr"},
-        {"-10--8", "/o/shot.-010.exr", "/o/shot.%04d.exr"},
-        {"5-9", "/out2/beauty.exr", ""},
-        {"5-9", "/o/beauty.exr", ""},
+    using Unit = std::pair<const char*, std::vector<const char*>>; // the frames and their images
+    const std::pair<std::vector<Unit>, const char*> cases[] = {
+        {{{"10", {"/o/shot-0010.exr"}}}, "/o/shot-%04d.exr"},
+        {{{"1001", {"/o/shot_v1001/a.1001.exr"}}}, "/o/shot_v1001/a.%d.exr"},
+        {{{"-2--1", {"/o/shot.-002.exr", "/o/shot.-001.exr"}}}, "/o/shot.%04d.exr"},
+        {{{"2", {"/o/a.exr.0002"}}}, "/o/a.exr.%04d"},
+        {{{"5-9", {"/o/beauty.exr"}}}, ""},
+        {{{"10", {"/shot010/comp.mov"}}}, ""},
+        {{{"4", {"/o/out.mp4"}}}, ""},
+        {{{"2", {"/o/img.0002.jp2"}}}, "/o/img.%04d.jp2"},
+        {{{"1-100", {"/o/comp010.mov"}}}, ""},
+        {{{"1", {"/o/cam.0001_cam1.exr"}}}, ""},
+        {{{"1", {"/o/cam.0001_cam1.exr"}}, {"2", {"/o/cam.0002_cam1.exr"}}},
+         "/o/cam.%04d_cam1.exr"},
+        {{{"1-2", {"/o/cam.0001_cam1.exr", "/o/cam.0002_cam1.exr"}}}, "/o/cam.%04d_cam1.exr"},
+        {{{"10", {"/o/comp010.mov"}}, {"11", {"/o/comp010.mov"}}}, ""},
     };
-    for (const auto& c : cases) {
+    for (const auto& [units, expected] : cases) {
         const auto job = NewRender({});
-        const auto unit = NewUnit(*job);
-        unit->Set(p_SubRange, c.subRange);
-        EXPECT_EQ(job->OnChildChange(*unit, p_ImageFile, c.image),
-                  *c.expected ? p_ImageFormat : "");
-        EXPECT_EQ(job->OnChildChange(*unit, p_ImageFile, c.image), "");
-        EXPECT_EQ(job->Get(p_ImageFormat), c.expected);
+        for (const auto& [frames, images] : units) {
+            const auto unit = NewUnit(*job);
+            unit->Set(p_SubRange, frames);
+            for (const char* image : images) {
+                unit->SetParameter(p_ImageFile, image);
+                const String before = job->Get(p_ImageFormat);
+                const String changed = job->OnChildChange(*unit, p_ImageFile, image);
+                EXPECT_EQ(changed, before == job->Get(p_ImageFormat) ? "" : p_ImageFormat);
+            }
+        }
+        EXPECT_EQ(job->Get(p_ImageFormat), expected) << units[0].second[0];
     }
+}
+
+TEST_F(Render, IgnoresAPatternThatItsOwnImageDisproves)
+{
+    const auto unit =
+        NewUnit(*NewRender({{p_ImageFormat, m_Directory + "/comp%03d.mov"},
+                            {"Script", "write comp010.mov 101; out Wrote comp010.mov"}}));
+    const WorkReports reports(*unit);
+    unit->Set(p_SubRange, "11");
+    EXPECT_EQ(unit->Execute(), JobStatus::Complete) << reports.Last(p_LastError);
+}
+
+TEST_F(Render, DeletesNoFileThatTheUnitHasNotReported)
+{
+    const std::string other = m_Directory + "/a.0001.exr";
+    Fill(other, "short");
+    const auto unit = NewUnit(
+        *NewRender({{p_DeleteBadImages, "yes"}, {p_ImageFormat, m_Directory + "/a.%04d.exr"}}));
+    const WorkReports reports(*unit);
+    EXPECT_EQ(unit->Execute(), JobStatus::Unsuccessful);
+    EXPECT_TRUE(File::Exists(other));
 }
 
 TEST_F(Render, TheMasterValidatesTheFramesOfTheRange)

@@ -27,6 +27,14 @@ std::optional<Conversion> ReadConversion(std::string_view text)
     return Conversion{text.substr(0, letter + 1), String(text.substr(width, letter - width)).Int()};
 }
 
+/// The position in `file` where its extension begins. A number, as in "shot.exr.0001", is none.
+int ExtensionStart(const Path& file)
+{
+    const String extension = file.Extension(/*withDot=*/true);
+    const bool isNumber = extension.Mid(1).ReverseFindOneNotOf(k_DecimalDigits) < 0;
+    return file.Length() - (isNumber ? 0 : extension.Length());
+}
+
 }
 
 String FramePattern::Escape(String literal)
@@ -48,6 +56,22 @@ std::optional<FramePattern::Match> FramePattern::FromName(const String& name, Mi
                  name.Mid(first, width).Int()};
 }
 
+vector<FramePattern::Match> FramePattern::AllFromName(const Path& file, Minus minus)
+{
+    const int nameStart = file.Length() - file.Leaf().Length();
+    vector<Match> matches;
+    for (int end = ExtensionStart(file); end > nameStart;) {
+        const int last = file.ReverseFindOneOf(k_DecimalDigits, end - 1);
+        if (last < nameStart)
+            break;
+        Match match = *FromName(file.Left(last + 1), minus);
+        match.pattern = FramePattern(match.pattern.Text() + Escape(file.Mid(last + 1)));
+        matches.push_back(std::move(match));
+        end = file.ReverseFindOneNotOf(k_DecimalDigits, last) + 1;
+    }
+    return matches;
+}
+
 Path FramePattern::Fill(int frame) const
 {
     Path name;
@@ -61,6 +85,18 @@ Path FramePattern::Fill(int frame) const
         }
     }
     return name;
+}
+
+bool FramePattern::IsDisprovedBy(const Path& image, const FrameSet& frames) const
+{
+    if (frames.empty() || Fill(0) == Fill(1))
+        return false;
+
+    vector<Match> matches = AllFromName(image, Minus::IsSeparator);
+    std::ranges::move(AllFromName(image, Minus::IsSign), std::back_inserter(matches));
+    return std::ranges::any_of(matches, [&](const Match& match) {
+        return !frames.has(match.frame) && Fill(match.frame) == image;
+    });
 }
 
 String FramePattern::ReplaceConversion(const std::function<String(int)>& replace) const

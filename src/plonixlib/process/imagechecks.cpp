@@ -107,13 +107,22 @@ String RenderJob::CheckExpectedFiles(int minimumSize, bool subRange)
     const FrameSet frames = FramesToCheck(*this, subRange);
     LogInfo(SFormat("Checking for expected files for: %d - %d", frames.head(), frames.tail()));
 
+    const vector<Path> images = GetPaths(p_ImageFileList);
     vector<FrameRange> missing;
     for (const FramePattern& pattern : ImagePatterns()) {
+        const auto disproves = [&](const Path& image) {
+            return pattern.IsDisprovedBy(image, frames);
+        };
+        if (std::ranges::any_of(images, disproves)) {
+            LogInfo("Not checking for images that do not exist: " + pattern.Text());
+            continue;
+        }
+
         LogDebug("Checking for: " + pattern.Text());
         for (const int frame : frames) {
             const Path image = pattern.Fill(frame);
             LogDebug("Checking: " + image);
-            if (!DoCheckFile(image, minimumSize))
+            if (!CheckFile(image, minimumSize, BadFile::Keep))
                 missing.push_back({frame, frame});
         }
     }
@@ -123,13 +132,19 @@ String RenderJob::CheckExpectedFiles(int minimumSize, bool subRange)
 
 bool RenderJob::DoCheckFile(const Path& file, int minimumSize)
 {
+    const bool deletes = GetParameterOrOption(p_DeleteBadImages).Bool();
+    return CheckFile(file, minimumSize, deletes ? BadFile::Delete : BadFile::Keep);
+}
+
+bool RenderJob::CheckFile(const Path& file, int minimumSize, BadFile action)
+{
     const int64 size = File::IsDirectory(file) ? -1 : File::Size(file);
     if (size >= 0 && size > minimumSize) {
         LogDebug("Checked file: " + file);
         return true;
     }
 
-    const bool deletes = size >= 0 && GetParameterOrOption(p_DeleteBadImages).Bool();
+    const bool deletes = size >= 0 && action == BadFile::Delete;
     const String error = size < 0 ? "Error checking file: " + file
                                   : (deletes ? "Deleted '" : "File '") + file
             + SFormat("' size %lld below minimum required size: %d bytes", size, minimumSize);

@@ -1,5 +1,7 @@
 #include <plonix/renderjob.h>
 
+#include <set>
+
 #include <plonix/framepattern.h>
 #include <plonix/jobfactory.h>
 #include <plonix/parameter.h>
@@ -27,6 +29,13 @@ void GatherFonts(const Path& directory, vector<Path>& fonts)
                                      [&](auto type) { return name.EndsWith(type); }))
             fonts.push_back(entry.Name());
     }
+}
+
+FrameSet FramesOf(const Job& unit)
+{
+    FrameSet frames;
+    frames.InsertRanges(unit.Get(p_SubRange));
+    return frames;
 }
 
 }
@@ -137,28 +146,77 @@ bool RenderJob::GetFrameFromFilename(const String& name, int& frame)
 
 String RenderJob::OnChildChange(const Job& unit, const String& name, const String& value)
 {
-    if ((name %= p_ImageFile) && GetParameterOrOption(p_DetectFormat).Bool()
-        && AddImageFormat(unit, value))
-        return p_ImageFormat;
+    if ((name %= p_ImageFile) && GetParameterOrOption(p_DetectFormat).Bool()) {
+        const bool removed = RemoveDisprovedFormats(unit, value);
+        if (AddImageFormat(unit, value) || removed)
+            return p_ImageFormat;
+    }
     return ProcessJob::OnChildChange(unit, name, value);
 }
 
-bool RenderJob::AddImageFormat(const Job& unit, const String& image)
+bool RenderJob::RemoveDisprovedFormats(const Job& unit, const Path& image)
 {
-    // A wrong pattern would fail every later unit, so the number must be recognisable as a frame.
-    FrameSet frames;
-    frames.InsertRanges(unit.Get(p_SubRange));
-    using enum FramePattern::Minus;
-    const auto match = FramePattern::FromName(image, frames.head() < 0 ? IsSign : IsSeparator);
-    if (!match || !(frames.has(match->frame) || RenumbersFrames()))
-        return false;
-
-    const String& pattern = match->pattern.Text();
     const auto list = JobFactory::GetTypeParameterInfo(Type(), p_ImageFormat);
-    String formats = Get(p_ImageFormat);
-    if (!list || formats.Contains(pattern))
+    if (!list || RenumbersFrames())
         return false;
 
+    const FrameSet frames = FramesOf(unit);
+    vector<String> formats = list->List_Unpack(Get(p_ImageFormat));
+    const size_t removed = std::erase_if(formats, [&](const Path& format) {
+        return FramePattern(format.Dequote()).IsDisprovedBy(image, frames);
+    });
+    if (removed == 0)
+        return false;
+
+    Set(p_ImageFormat, list->List_Pack(formats));
+    LogInfo("Removing an image format of Job '" + Name() + "', because Work '" + unit.Name()
+            + "' has written: " + image);
+    return true;
+}
+
+std::optional<FramePattern> RenderJob::DetectPattern(const Job& unit, const Path& image) const
+{
+    const FrameSet frames = FramesOf(unit);
+    const auto candidates = FramePattern::AllFromName(
+        image, frames.head() < 0 ? FramePattern::Minus::IsSign : FramePattern::Minus::IsSeparator);
+    const String known = Get(p_ImageFormat);
+    const bool isKnown = std::ranges::any_of(candidates, [&](const FramePattern::Match& candidate) {
+        return known.Contains(candidate.pattern.Text());
+    });
+    if (candidates.empty() || isKnown)
+        return std::nullopt;
+    if (RenumbersFrames())
+        return candidates.front().pattern;
+
+    const auto* render = dynamic_cast<const RenderJob*>(&unit);
+    const vector<Path> images = render ? render->GetPaths(p_ImageFileList) : vector<Path>();
+    const std::set<String> reported(images.begin(), images.end());
+    const auto hasImage = [&](const FramePattern& pattern, int frame) {
+        const Path expected = pattern.Fill(frame);
+        return expected == image || reported.contains(expected);
+    };
+
+    std::optional<FramePattern> detected;
+    for (const auto& [pattern, frame] : candidates) {
+        if (!frames.has(frame)
+            || !std::ranges::all_of(frames, [&](int each) { return hasImage(pattern, each); }))
+            continue;
+        if (detected)
+            return std::nullopt; // as for frame 1 in "left.0001_cam1.exr"
+        detected = pattern;
+    }
+    return detected;
+}
+
+bool RenderJob::AddImageFormat(const Job& unit, const Path& image)
+{
+    const auto list = JobFactory::GetTypeParameterInfo(Type(), p_ImageFormat);
+    const auto detected = DetectPattern(unit, image);
+    if (!list || !detected)
+        return false;
+
+    const String& pattern = detected->Text();
+    String formats = Get(p_ImageFormat);
     const String separator = list->List_GetSeparator();
     if (!formats.Empty())
         formats += separator;
