@@ -13,6 +13,9 @@ class FileRequestMsg;
 /// The thread that receives one requested file. It waits for the owner to connect, stores the file
 /// in "incoming" in the temporary directory, triggers FileReceivedEvt and ends.
 ///
+/// Each request has a local file of its own, which is deleted with the last pointer to the request.
+/// To keep the file, move it elsewhere.
+///
 /// `Signal(0)` cancels the request; no event is triggered if the owner has not connected by then.
 /// The object stays alive while its thread runs. Thread-safe.
 class FileRequest final : public Thread {
@@ -22,6 +25,8 @@ public:
 
     /// Starts listening for the file that `request` names, and stores the address in its `m_Peer`.
     static std::shared_ptr<FileRequest> Listen(FileRequestMsg& request);
+
+    ~FileRequest() override;
 
 private:
     explicit FileRequest(const FileRequestMsg& request);

@@ -35,7 +35,8 @@ public:
     /// sending what is appended to the file until the request is stopped.
     ///
     /// Does not wait: FileReceivedEvt reports the result, possibly before this function returns.
-    /// The request continues if the pointer is dropped. Throws if no port can be opened.
+    /// The request continues if the pointer is dropped, but its local file is then deleted as soon as
+    /// the handlers of that event have returned. Throws if no port can be opened.
     static std::shared_ptr<FileRequest> Request(const UID& owner, const UID& shareID, bool follow);
     /// `path` is a path that the owner has shared, or a share ID in string form.
     static std::shared_ptr<FileRequest> Request(const UID& owner, const Path& path, bool follow);

@@ -72,7 +72,7 @@ void Download::OnReceiving(FileReceivingEvt& event)
     LogStatus("Beginning to receive file {" + event.shareID.ToString() + "}: " + event.localFile);
     const auto file = std::make_shared<File>(event.localFile);
     file->BeginUsing();
-    // Otherwise it would stay behind, and another download of the file would overwrite it.
+    // Otherwise it would stay behind if the program is killed.
     File::Delete(event.localFile);
 
     m_Transfer.With([&](Transfer& transfer) {

@@ -366,6 +366,25 @@ TEST_F(Download, FetchesAFileThatAnotherWorkerShares)
     EXPECT_TRUE(owner.WaitForLog("Serving '" + m_Source));
 }
 
+TEST_F(Download, WithoutATargetStaysInTheTemporaryDirectory)
+{
+    const UID job = Submit({
+        .name = "",
+        .product = "lft",
+        .values = {{p_ServerID, m_Farm.Client().ID().ToString()}, {p_Source, m_Source}},
+    });
+    Serve(m_Content.size()).reset();
+    EXPECT_EQ(m_Farm.Client().AwaitEnd(job), JobStatus::Complete);
+
+    std::vector<std::string> kept;
+    using Entries = std::filesystem::recursive_directory_iterator;
+    for (const auto& entry : Entries(m_Worker.Directory().c_str())) {
+        if (entry.path().native().ends_with("_image.exr"))
+            kept.push_back(Content(entry.path()));
+    }
+    EXPECT_EQ(kept, std::vector{m_Content});
+}
+
 TEST_F(Download, LeavesItsTargetAloneWhenStoppedOrCutOff)
 {
     WriteFile(m_Target, "old");

@@ -28,7 +28,10 @@ protected:
         static const bool started = Application::GetApplication()->Startup(commandLine);
         EXPECT_TRUE(started);
 
-        FileReceivingEvt::AddHandler(&m_Receiver, [this](FileReceivingEvt&) { ++m_Announced; });
+        FileReceivingEvt::AddHandler(&m_Receiver, [this](FileReceivingEvt& event) {
+            ++m_Announced;
+            m_Incoming.Exchange(event.localFile);
+        });
         FileReceivedEvt::AddHandler(&m_Receiver,
                                     [this](FileReceivedEvt& event) { m_Result = event; });
     }
@@ -58,6 +61,12 @@ protected:
         return m_Result;
     }
 
+    static Path Shared(const Path& file)
+    {
+        EXPECT_TRUE(FileServer::Share(file));
+        return file;
+    }
+
     const FileReceivedEvt& Fetch(const UID& share, const Path& path = {})
     {
         Listen(share, path)->CallHandlers();
@@ -74,15 +83,11 @@ protected:
         return Result();
     }
 
-    static Path Incoming(const UID& share, const String& name)
-    {
-        return File::GetTempDir() / "incoming" / (share.ToString() + "_" + name);
-    }
-
     const Path m_Directory = Path(test::Folder()) / UID(true).ToString();
     std::shared_ptr<FileRequest> m_Request;
     FileReceivedEvt m_Result;
     int m_Announced = 0;
+    Guarded<Path> m_Incoming; // the local file of the latest transfer
     Receiver m_Receiver;
 };
 
@@ -96,10 +101,24 @@ TEST_F(FileTransfer, DeliversFilesOfAnySize)
         const FileReceivedEvt& result = Fetch(share);
         EXPECT_EQ(result.status, 0);
         EXPECT_EQ(result.received, size);
-        EXPECT_EQ(result.localFile, Incoming(share, "image.exr"));
+        EXPECT_EQ(result.localFile.Branch(), File::GetTempDir() / "incoming");
+        EXPECT_TRUE(result.localFile.EndsWith("_image.exr"));
         EXPECT_TRUE(test::Content(result.localFile.c_str()) == contents) << size;
     }
     EXPECT_EQ(m_Announced, 3);
+}
+
+TEST_F(FileTransfer, HasALocalFileOfItsOwnUntilTheRequestIsReleased)
+{
+    const Path first = Fetch(UID::Null, Shared(NewFile("a/image.exr", "first"))).localFile;
+    const std::shared_ptr<FileRequest> held = m_Request;
+    const Path second = Fetch(UID::Null, Shared(NewFile("b/image.exr", "second"))).localFile;
+    EXPECT_EQ(test::Content(first.c_str()), "first");
+    EXPECT_EQ(test::Content(second.c_str()), "second");
+
+    m_Request.reset();
+    EXPECT_TRUE(File::Exists(first));
+    EXPECT_FALSE(File::Exists(second));
 }
 
 TEST_F(FileTransfer, ServesAPathOnlyWhileItIsShared)
@@ -130,10 +149,11 @@ TEST_F(FileTransfer, ReportsWhatTheOwnerSent)
         std::string bytes;
         int status;
         const char* text;
+        const char* contents = "";
     } cases[] = {
-        {header + "12345678", 0, ""},
-        {header + "1234567890", 0, ""},
-        {header + "1234", Err::EndOfStream, ""},
+        {header + "12345678", 0, "", "12345678"},
+        {header + "1234567890", 0, "", "1234567890"},
+        {header + "1234", Err::EndOfStream, "", "1234"},
         {test::Fields(-1), -1, "Requested client is not available"},
         {test::Fields(77, String("100%s"), 2, String("%n")), 77, "100%s"},
     };
@@ -141,8 +161,8 @@ TEST_F(FileTransfer, ReportsWhatTheOwnerSent)
         const FileReceivedEvt& result = Receive(each.bytes);
         EXPECT_EQ(result.status, each.status);
         EXPECT_EQ(result.statusText, each.text);
+        EXPECT_EQ(test::Content(result.localFile.c_str()), each.contents);
     }
-    EXPECT_EQ(test::Content(Incoming(UID::Full, "half.exr").c_str()), "1234");
     EXPECT_EQ(m_Announced, 3);
     EXPECT_NE(Receive(header.substr(0, 10)).status, 0) << "the header was cut off";
 }
@@ -153,7 +173,7 @@ TEST_F(FileTransfer, FollowsAFileUntilTheRequestIsStopped)
     const UID share = FileServer::Share(file);
     const auto arrives = [&](const std::string& contents) {
         const auto deadline = std::chrono::steady_clock::now() + 2min;
-        while (test::Content(Incoming(share, "growing.log").c_str()) != contents) {
+        while (test::Content(m_Incoming.Copy().c_str()) != contents) {
             if (std::chrono::steady_clock::now() > deadline)
                 return false;
             std::this_thread::sleep_for(5ms);

@@ -12,11 +12,12 @@ namespace {
 constexpr int k_ReceiveBlockSize = 1 << 20;
 constexpr std::chrono::milliseconds k_RequestStopCheck(250);
 
-Path IncomingFile(const UID& shareID, const Path& remotePath)
+/// Returns a new name each time, because files of the same name can arrive at once.
+Path NewIncomingFile(const Path& remotePath)
 {
     const Path directory = File::GetTempDir() / "incoming";
     directory.MakeDir();
-    return directory / (shareID.ToString() + "_" + remotePath.Dequote().Leaf());
+    return directory / (UID(/*generate=*/true).ToString() + "_" + remotePath.Dequote().Leaf());
 }
 
 }
@@ -46,6 +47,12 @@ FileRequest::FileRequest(const FileRequestMsg& request) : Thread("FileRequest")
     m_Result.requested = request.m_Path;
     m_Result.request = this;
     m_Server.BeginUsing();
+}
+
+FileRequest::~FileRequest()
+{
+    if (!m_Result.localFile.Empty() && File::Exists(m_Result.localFile))
+        File::Delete(m_Result.localFile);
 }
 
 bool FileRequest::Execute()
@@ -90,7 +97,7 @@ void FileRequest::ReceiveFile(InStream& in)
 {
     in.Get(m_Result.remotePath);
     in.Get(m_Result.expectedSize);
-    m_Result.localFile = IncomingFile(m_Result.shareID, m_Result.remotePath);
+    m_Result.localFile = NewIncomingFile(m_Result.remotePath);
     File file(m_Result.localFile, File::k_Rewrite);
     file.BeginUsing();
 

@@ -218,17 +218,21 @@ int FileTransferJob::Execute()
 int FileTransferJob::DownloadAndCopy(const UID& server)
 {
     const Path source = Expanded(p_Source);
-    const std::optional<FileReceivedEvt> download = AwaitDownload(
+    const std::optional<Download> download = AwaitDownload(
         m_DownloadEnded, [&] { return FileServer::Request(server, source, /*follow=*/false); });
     m_Downloaded = true;
 
     if (!download || m_InterruptStatus != 0)
         return m_InterruptStatus;
-    if (download->status != 0)
-        RefuseTransfer("Unable to download '" + source + "': " + download->statusText);
+    const FileReceivedEvt& received = download->result;
+    if (received.status != 0)
+        RefuseTransfer("Unable to download '" + source + "': " + received.statusText);
 
-    if (!Expanded(p_Target).Empty())
-        Transfer(FileOperation::Copy, download->localFile, download->remotePath.Dequote().Leaf());
+    const Path name = received.remotePath.Dequote().Leaf();
+    if (Expanded(p_Target).Empty())
+        File::Move(received.localFile, File::GetTempDir() / (ID().ToString() + "_" + name));
+    else
+        Transfer(FileOperation::Copy, received.localFile, name);
     return JobStatus::Complete;
 }
 

@@ -5,33 +5,33 @@
 
 namespace plonix {
 
-std::optional<FileReceivedEvt>
-AwaitDownload(Trigger ended, const std::function<std::shared_ptr<FileRequest>()>& start)
+std::optional<Download> AwaitDownload(Trigger ended,
+                                      const std::function<std::shared_ptr<FileRequest>()>& start)
 {
     _CallEntry here;
 
-    struct Download {
+    struct Transfer {
         std::shared_ptr<FileRequest> request;
         std::optional<FileReceivedEvt> result;
     };
-    Guarded<Download> download;
+    Guarded<Transfer> transfer;
 
     Receiver receiver;
     FileReceivedEvt::AddHandler(&receiver, [&](const FileReceivedEvt& event) {
-        if (const auto own = download.Lock(); event.request == own->request.get()) {
+        if (const auto own = transfer.Lock(); event.request == own->request.get()) {
             own->result = event;
             ended.Signal();
         }
     });
 
     // Under the lock, because the download can end before `start` returns.
-    download.With([&](Download& own) { own.request = start(); });
+    transfer.With([&](Transfer& own) { own.request = start(); });
     ended.Wait();
     receiver.DisconnectAll();
 
-    const Download last = download.Copy();
+    const Transfer last = transfer.Copy();
     last.request->Signal(0);
-    return last.result;
+    return last.result ? std::optional(Download{*last.result, last.request}) : std::nullopt;
 }
 
 }

@@ -8,9 +8,15 @@
 
 namespace plonix {
 
+/// A download that has ended. Its local file exists as long as this object.
+struct Download {
+    FileReceivedEvt result;
+    std::shared_ptr<FileRequest> request;
+};
+
 /// Calls `start` and blocks until the request that it returns has ended. Another thread can cancel
 /// the download by signalling `ended`; the result is then empty.
-std::optional<FileReceivedEvt>
-AwaitDownload(Trigger ended, const std::function<std::shared_ptr<FileRequest>()>& start);
+std::optional<Download> AwaitDownload(Trigger ended,
+                                      const std::function<std::shared_ptr<FileRequest>()>& start);
 
 }

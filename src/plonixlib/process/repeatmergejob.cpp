@@ -228,11 +228,11 @@ bool Job::DownloadRightFile(const UID& engine, const UID& share)
 {
     SetNoteAndLog("Downloading: client {" + engine.ToString() + "} file {" + share.ToString() + "}",
                   LogLevel::Status);
-    const std::optional<FileReceivedEvt> download = AwaitDownload(
+    const std::optional<Download> download = AwaitDownload(
         m_DownloadEnded, [&] { return FileServer::Request(engine, share, /*follow=*/false); });
 
     const UnitState unit = m_Unit.Copy();
-    if (!download || unit.interrupted || unit.stoppedForMerge || !TakeDownload(*download)
+    if (!download || unit.interrupted || unit.stoppedForMerge || !TakeDownload(download->result)
         || !IsStarted())
         return false;
 
