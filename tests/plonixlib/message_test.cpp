@@ -314,6 +314,25 @@ TEST(MessageUnpacking, NeedsTheProductOfEveryJob)
                 HasSubstr(k_A.ToString().c_str()));
 }
 
+TEST(MessageUnpacking, RefusesAJobWhoseValuesHaveAnotherTypeOrNone)
+{
+    const auto job = NewJob({}, {{"Name", "Shot"}});
+    const std::string type = job->Type().ToString().c_str();
+    for (const std::string other :
+         {"11111111-2222-3333-4444-555555555555", "????????????????????????????????????"}) {
+        Bytes body = JobBodyOf(job);
+        body.replace(body.rfind(type), type.size(), other);
+        EXPECT_THAT(ErrorOf([&] { Receive<JobMsg>(body); }), HasSubstr(type)) << other;
+    }
+
+    const auto provided = NewJob(job->Type(), {{"Name", "Kept"}});
+    Bytes body = JobBodyOf(job);
+    body.replace(body.rfind("Type"), 4, "Typo");
+    BytesIn in(body);
+    EXPECT_THROW(JobMsg::Create(provided)->Unpack(in, k_PlonixVersion), Exception);
+    EXPECT_EQ(provided->Name(), "Kept");
+}
+
 TEST(MessageUnpacking, ReusesAProvidedJobOfTheRightType)
 {
     const auto sent = NewJob({}, {{"Name", "Shot"}});
