@@ -374,6 +374,12 @@ TEST_F(ClientMessengerTest, SearchingMasterGetsPastItsOwnAddressInTime)
     Stop();
 }
 
+TEST_F(ClientMessengerTest, SkipsAnAddressThatRefusesTheConnectionAtOnce)
+{
+    m_Settings.commandLine.masters = {"127.0.0.1:" + std::to_string(FreePort()), "127.0.0.1"};
+    Connect(); // the timeout is much longer than the test waits
+}
+
 TEST_F(ClientMessengerTest, TriesTheNextAddressAfterABadOneAndASilentOne)
 {
     SetOption("ClientConnectTimeout", "1");

@@ -18,8 +18,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int k_LinkEvents = ZMQ_EVENT_HANDSHAKE_SUCCEEDED | ZMQ_EVENT_HANDSHAKE_FAILED_NO_DETAIL
-    | ZMQ_EVENT_HANDSHAKE_FAILED_PROTOCOL | ZMQ_EVENT_HANDSHAKE_FAILED_AUTH
-    | ZMQ_EVENT_DISCONNECTED;
+    | ZMQ_EVENT_HANDSHAKE_FAILED_PROTOCOL | ZMQ_EVENT_HANDSHAKE_FAILED_AUTH | ZMQ_EVENT_DISCONNECTED
+    | ZMQ_EVENT_CONNECT_RETRIED;
 
 /// A master must try every address before it makes itself the primary. Its own address, where
 /// nobody listens, is usually among them.
@@ -69,6 +69,8 @@ bool ClientSession::Connect()
 
     bool attempted = false;
     for (const Path& entry : addresses) {
+        // Nothing else is left to try after the last address, so a master may still start there.
+        m_SkipRefused = !m_InMaster && &entry != &addresses.back();
         const Path address = entry.Dequote() == k_AnyAddress ? Path(FindMaster(patience)) : entry;
         if (!address.Empty() && !m_StopRequested() && ConnectTo({address, port}, patience))
             return true;
@@ -121,7 +123,7 @@ bool ClientSession::AwaitMasterInfo(Duration patience)
     while (!m_State.connection.IsConnected()) {
         const TimePoint deadline =
             m_State.connection.LastContact() + (m_LinkUp ? timeout : std::min(timeout, patience));
-        if (m_StopRequested() || SteadyClock::now() >= deadline)
+        if (m_StopRequested() || SteadyClock::now() >= deadline || (m_Refused && m_SkipRefused))
             return false;
         Pump(deadline);
     }

@@ -192,7 +192,9 @@ void ClientSession::ReadLinkEvents()
 {
     while (const std::optional<int> event = m_Sender->NextEvent()) {
         m_LinkUp = event == ZMQ_EVENT_HANDSHAKE_SUCCEEDED && !m_LinkLost;
-        if (event == ZMQ_EVENT_DISCONNECTED)
+        if (event == ZMQ_EVENT_CONNECT_RETRIED)
+            m_Refused = true;
+        else if (event == ZMQ_EVENT_DISCONNECTED)
             OnLinkBroken();
         else if (event != ZMQ_EVENT_HANDSHAKE_SUCCEEDED)
             OnHandshakeFailed();
@@ -257,6 +259,7 @@ void ClientSession::CloseSender()
     m_State.outbox.Detach();
     m_Sender.reset();
     m_LinkUp = false;
+    m_Refused = false;
 }
 
 }

@@ -68,6 +68,8 @@ private:
     std::optional<SendSocket> m_Sender;
 
     bool m_LinkUp = false; // the sending socket has completed its handshake
+    bool m_Refused = false; // nobody listens at the address
+    bool m_SkipRefused = false; // there is another address to try
     bool m_LinkLost = false; // it broke after the master had answered
 };
 
