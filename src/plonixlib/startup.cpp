@@ -61,6 +61,7 @@ private:
         ReportMessages(out);
         ReportProducts(out);
         ReportJobs(out);
+        ReportHistories(out);
         ReportMessengers(out);
     }
 

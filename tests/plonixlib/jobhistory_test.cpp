@@ -362,6 +362,8 @@ TEST_F(JobHistoryTest, WritesReports)
 
 TEST_F(JobHistoryTest, AppearsInTheStatisticsReport)
 {
+    CommandLine commandLine;
+    ASSERT_TRUE(Application::GetApplication()->Startup(commandLine));
     const JobHistory history = Typical(), copy = history, empty;
     Typical();
 

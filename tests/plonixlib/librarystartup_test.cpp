@@ -19,7 +19,8 @@ TEST(LibraryStartup, ConnectsProductsAndJobsToTheApplication)
     const Path report = application.ReportStatistics(test::Folder() + "/statistics");
     EXPECT_THAT(test::Content(report.c_str()),
                 AllOf(HasSubstr(" Proucts with "), HasSubstr(" Set Handlers"),
-                      HasSubstr("1 Job objects."), HasSubstr("1 Distributor objcts")));
+                      HasSubstr("1 Job objects."), HasSubstr("1 Distributor objcts"),
+                      HasSubstr("JobHistory objects existing: 0")));
 
     MessengerDisconnectedEvt().Trigger();
     EXPECT_THAT(JobFactory::ListProducts(), IsEmpty()) << "a client's products are the master's";

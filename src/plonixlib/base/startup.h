@@ -40,6 +40,7 @@ void StopMessengers();
 void ReportMessages(FILE* out); // messages/messagefactory.cpp
 void ReportProducts(FILE* out); // jobs/productstartup.cpp
 void ReportJobs(FILE* out); // jobs/job.cpp
+void ReportHistories(FILE* out); // jobs/historyreporter.cpp
 void ReportMessengers(FILE* out); // messenger/messengerstartup.cpp
 
 }

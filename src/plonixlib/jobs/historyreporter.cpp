@@ -1,44 +1,31 @@
 #include <atomic>
 #include <utility>
 
-#include <zelk/application.h>
 #include <zelk/calltrace.h>
 
 #include <plonix/jobhistory.h>
 
+#include "base/startup.h"
+
 namespace plonix {
 namespace {
 
-/// Adds the live histories to the program's statistics reports. Each history keeps its share of the
-/// totals up to date, so a report never reads one that its owner is changing.
-struct HistoryReport final : HasSlots<ThreadPolicy::LocalThreaded> {
-    static HistoryReport& Instance()
-    {
-        static auto& report = *new HistoryReport;
-        return report;
-    }
+// The totals of the live histories. Each history keeps its share up to date, so a report never reads
+// one that its owner is changing.
+constinit std::atomic<uint64> s_Histories = 0;
+constinit std::atomic<uint64> s_Items = 0;
 
-    HistoryReport()
-    {
-        if (Application* application = Application::GetApplication())
-            application->StatisticsReport.Connect(this, &HistoryReport::Report);
-    }
+}
 
-    void Report(FILE* file)
-    {
-        _DoFTrace(file, "JobHistory objects existing: %llu, Items: %llu\n\n", histories.load(),
-                  items.load());
-    }
-
-    std::atomic<uint64> histories = 0;
-    std::atomic<uint64> items = 0;
-};
-
+void ReportHistories(FILE* out)
+{
+    _DoFTrace(out, "JobHistory objects existing: %llu, Items: %llu\n\n", s_Histories.load(),
+              s_Items.load());
 }
 
 JobHistory::HistoryReporter::HistoryReporter()
 {
-    ++HistoryReport::Instance().histories;
+    ++s_Histories;
 }
 
 JobHistory::HistoryReporter::HistoryReporter(const HistoryReporter& other) : HistoryReporter()
@@ -55,12 +42,12 @@ JobHistory::HistoryReporter& JobHistory::HistoryReporter::operator=(const Histor
 JobHistory::HistoryReporter::~HistoryReporter()
 {
     SetItems(0);
-    --HistoryReport::Instance().histories;
+    --s_Histories;
 }
 
 void JobHistory::HistoryReporter::SetItems(size_t items)
 {
-    HistoryReport::Instance().items += items - std::exchange(m_Items, items);
+    s_Items += items - std::exchange(m_Items, items);
 }
 
 }
