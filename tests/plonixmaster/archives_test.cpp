@@ -31,7 +31,7 @@ TEST_F(ArchivesTest, AnArchivedJobComesBackWithItsHistoryAndSurvivesARestart)
 {
     UseFolder("archives");
     farm->watchers.AddWatch(JobArchivedEvt::TYPE(), client);
-    const UID id = Insert(NewSequenceJob("1-3", {{p_Name, "Szene Ü"}}));
+    const UID id = Insert(NewSequenceJob("1-3", {{p_Name, "Szene Ü"}, {p_JobIsDeleted, "1"}}));
     Record(*TakeUnit(id), JobStatus::Assigned);
     Erase(id);
 

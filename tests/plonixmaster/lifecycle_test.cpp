@@ -7,6 +7,7 @@
 #include <plonix/processnames.h>
 #include <plonix/workevents.h>
 
+#include "lifecycle/jobending.h"
 #include "lifecyclefarm.h"
 
 namespace test {
@@ -227,6 +228,29 @@ TEST_F(JobLifecycle, RestartedJobFinishesAgain)
     EXPECT_EQ(*finished, 2);
 }
 
+TEST_F(JobLifecycle, EditFromAnOldCopyDoesNotFinishAJobAgain)
+{
+    const auto finished = Count<FinishedJobEvt>();
+    const UID job = Submit(NewSequenceJob("1"));
+    const Unit unit = RunUnit(engine);
+    const auto whileRunning = farm->jobs.Find(job);
+    engine.Finish(unit);
+
+    whileRunning->SetName("Renamed");
+    Submit(whileRunning);
+    EXPECT_EQ(farm->jobs.FindPublished(job)->Name(), "Renamed");
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+    EXPECT_EQ(*finished, 1);
+}
+
+TEST_F(JobLifecycle, JobWithoutAnIDGetsOne)
+{
+    const auto submitted = NewSequenceJob("1");
+    submitted->SetID(UID::Null);
+    farm.Receive(user, JobMsg::Create(submitted));
+    EXPECT_THAT(farm->jobs.GetAllJobs(), testing::ElementsAre(testing::Ne(UID::Null)));
+}
+
 TEST_F(JobLifecycle, EditThatRemovesTheRemainingWorkValidatesAndFinishes)
 {
     const auto validated = Count<ValidateJobEvt>();
@@ -320,6 +344,20 @@ TEST_F(JobLifecycle, DeletedJobWaitsForItsUnitAndCannotBeRevivedByEdits)
     Submit(submitted);
     EXPECT_EQ(StatusOf(job), std::nullopt);
     EXPECT_THAT(farm.host.Take<DeleteJobMsg>(user), SizeIs(1));
+}
+
+TEST_F(JobLifecycle, DeletedJobGoesWithARestartOfTheMaster)
+{
+    const UID job = Submit(NewSequenceJob("1-2"));
+    const Unit unit = RunUnit(engine);
+    Delete(job, /*immediately=*/false);
+    EXPECT_TRUE(StatusOf(job));
+
+    farm.Restart();
+    DeleteMarkedJobs(*farm, farm->jobs.GetAllJobs());
+    EXPECT_FALSE(StatusOf(job));
+    engine.Connect({unit});
+    EXPECT_THAT(engine.TakeStops(), SizeIs(1));
 }
 
 TEST_F(JobLifecycle, ImmediateDeletionDoesNotWaitForAnOfflineEngine)

@@ -14,6 +14,7 @@
 #include "lifecycle/answers.h"
 #include "lifecycle/eventsenders.h"
 #include "lifecycle/jobchanges.h"
+#include "lifecycle/jobending.h"
 
 namespace plonix {
 namespace {
@@ -74,6 +75,7 @@ void UpdateJob(Farm& farm, const std::shared_ptr<Job>& received, const Client& c
 
     const JobEdit edit(job);
     job.Replace(*received, /*withDistributor=*/false);
+    edit.KeepEnd(job);
     NotifyJob(farm, job, JobUpdatedEvt::TYPE());
     SendJobTo(farm, job, client);
     edit.Conclude(farm, std::move(job));
@@ -109,6 +111,9 @@ void OnJobMsg(Farm& farm, const std::shared_ptr<JobMsg>& message, const Client& 
 
     // A copy, because the sender may be this process and still use its job.
     const std::shared_ptr<Job> job = SDuplicateJob(*message->m_Job, /*copyDistributor=*/true);
+    if (!job->ID())
+        job->SetID(UID(/*generate=*/true));
+    job->Clear(p_JobIsDeleted); // an old copy must not bring back a mark that was removed
     const UID id = job->ID();
     const String sender = JobSenderName(client);
     if (const auto held = farm.jobs.FindPublished(id)) {
@@ -152,8 +157,10 @@ void LoadJobsOfNewProducts(Farm& farm)
     if (farm.role < Role::WaitingForClients)
         return;
 
-    for (const UID& id : farm.jobs.Rescan())
+    const vector<UID> loaded = farm.jobs.Rescan();
+    for (const UID& id : loaded)
         AnnounceLoadedJob(farm, id);
+    DeleteMarkedJobs(farm, loaded);
 }
 
 }

@@ -48,7 +48,23 @@ void ApplyJobParameter(Farm& farm, LockedJob& job, const UID& eventType, const S
 
 }
 
-JobEdit::JobEdit(const LockedJob& job) : m_WasFinished(job->IsFinished()), m_WasDone(IsDone(job)) {}
+JobEdit::JobEdit(const LockedJob& job)
+    : m_Status(job->Status()),
+      m_FinishedTime(job->FinishedTime()),
+      m_WasFinished(job->IsFinished()),
+      m_WasDone(IsDone(job))
+{
+}
+
+void JobEdit::KeepEnd(LockedJob& job) const
+{
+    if (!m_WasFinished || !m_WasDone || job->IsFinished() || job->WorkAvailable())
+        return;
+
+    job->SetStatus(m_Status);
+    job->SetFinishedTime(m_FinishedTime);
+    job.Save(LockedJob::Relay::Yes);
+}
 
 void JobEdit::Conclude(Farm& farm, LockedJob job) const
 {

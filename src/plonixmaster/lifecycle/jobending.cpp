@@ -103,4 +103,14 @@ void FinishJob(Farm& farm, LockedJob job, Validation validation)
         SendJobDeletedEvent(farm, id);
 }
 
+void DeleteMarkedJobs(Farm& farm, const vector<UID>& loaded)
+{
+    for (const UID& id : loaded) {
+        if (const auto job = farm.jobs.FindPublished(id); job && job->Get(p_JobIsDeleted).Bool()) {
+            LogStatus("Deleting Job '" + job->Name() + "', which was marked as deleted");
+            SendJobDeletedEvent(farm, id);
+        }
+    }
+}
+
 }

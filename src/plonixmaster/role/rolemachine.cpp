@@ -10,6 +10,7 @@
 #include <zelk/log.h>
 #include <zelk/threadpool.h>
 
+#include "lifecycle/jobending.h"
 #include "mirror/join.h"
 
 namespace plonix {
@@ -169,6 +170,7 @@ void RoleMachine::LoadAndServeClients()
     m_Intake.Hold();
     MasterMessenger::Start();
     m_Farm.LoadData();
+    DeleteMarkedJobs(m_Farm, m_Farm.jobs.GetAllJobs());
     m_EngineDelay.emplace(m_Farm, std::chrono::steady_clock::now());
     m_Intake.Open();
 }

@@ -117,6 +117,7 @@ void Jobs::Keep(const std::shared_ptr<JobEntry>& entry)
     entry->m_Erased = false;
     m_RecentlyDeleted.Forget(entry->ID());
     job.State().deleteWhenFinished = false;
+    job->Clear(p_JobIsDeleted);
     job.Save(LockedJob::Relay::No);
     job.Unlock();
 

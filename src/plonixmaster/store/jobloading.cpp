@@ -134,6 +134,7 @@ bool Jobs::Revive(const ArchivedJob& archived, const Path& archive)
     const Path file = m_Database.FileOf(id, k_JobExtension);
     try {
         LogStatus("Restoring: " + file);
+        archived.job->Clear(p_JobIsDeleted); // it was, when it was archived
         if (m_Database.IsUsed()) {
             m_Histories.RestoreFile(id, archived.history);
             WriteJobFile(file, *archived.job);
