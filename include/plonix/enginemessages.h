@@ -38,6 +38,8 @@ public:
     void ExtractSyncID() override;
 
     list<std::shared_ptr<Job>> m_Work; ///< The units that the engine is still running.
+    /// Set by a reader: the units whose product is not installed here.
+    vector<UID> m_UnknownWork;
 
 protected:
     void Fields(Wire& wire) override;

@@ -303,15 +303,27 @@ TEST(MessageUnpacking, StaysInsideBlocks)
     EXPECT_FALSE(Receive<FileRequestMsg>(Block(0, 0, requestWithoutFlag) + I8(1))->m_Follow);
 }
 
-TEST(MessageUnpacking, NeedsTheProductOfEveryJob)
+TEST(MessageUnpacking, NeedsTheProductOfAJob)
+{
+    const auto job = NewJob();
+    Bytes body = JobBodyOf(job);
+    body.replace(body.find(Id(job->Type())), sizeof(UID), Id(k_A));
+    EXPECT_THAT(ErrorOf([&] { Receive<JobMsg>(body); }), HasSubstr(k_A.ToString().c_str()));
+}
+
+TEST(MessageUnpacking, ListsTheUnitsOfUnknownProductsOfAnEngine)
 {
     const auto connect = EngineConnectMsg::Create();
-    connect->AddWork(NewJob());
+    const auto unknown = NewJob({}, {{"Note", String('x', 9000)}}), known = NewJob();
+    connect->AddWork(unknown);
+    connect->AddWork(known);
     Bytes body = BodyOf(*connect);
-    body.replace(body.find(Id(connect->m_Work.front()->Type())), sizeof(UID), Id(k_A));
+    body.replace(body.find(Id(unknown->Type())), sizeof(UID), Id(k_A));
 
-    EXPECT_THAT(ErrorOf([&] { Receive<EngineConnectMsg>(body); }),
-                HasSubstr(k_A.ToString().c_str()));
+    const auto received = Receive<EngineConnectMsg>(body);
+    EXPECT_THAT(received->m_UnknownWork, ElementsAre(unknown->ID()));
+    ASSERT_EQ(received->m_Work.size(), 1u);
+    EXPECT_EQ(received->m_Work.front()->ID(), known->ID());
 }
 
 TEST(MessageUnpacking, RefusesAJobWhoseValuesHaveAnotherTypeOrNone)

@@ -4,6 +4,7 @@
 #include <plonix/machinemessages.h>
 #include <plonix/workevents.h>
 
+#include "handlers/engineconnection.h"
 #include "lifecyclefarm.h"
 
 namespace test {
@@ -115,6 +116,15 @@ TEST_F(EngineConnections, UnitOfAnUnknownJobIsStopped)
 
     engine.Finish(orphan, JobStatus::Orphaned);
     ExpectNothingBooked(engine);
+}
+
+TEST_F(EngineConnections, UnitOfARemovedProductIsStoppedButItsEngineIsWelcome)
+{
+    const auto report = EngineConnectMsg::Create(engine.settings);
+    report->m_UnknownWork = {UID(true)};
+    OnEngineConnectMsg(*farm, report, engine.client);
+    EXPECT_EQ(engine.Take<StopWorkMsg>().at(0)->m_ID, report->m_UnknownWork[0]);
+    EXPECT_TRUE(engine.Record()->Online());
 }
 
 TEST_F(EngineConnections, UnitThatIsReportedWhileItEndsIsStoppedAndLeavesNothingBooked)

@@ -29,6 +29,17 @@ String DescribeEngine(const char* typeName, const Engine& engine, const String& 
         + k_NL + MaskSecrets(engine).ToString();
 }
 
+/// Skips the rest of a unit that cannot be created here.
+UID ReadUnitID(InStream& in)
+{
+    const InStream::Block block(in);
+    String values;
+    in.Get(values);
+    PlonixObject unit(/*generateID=*/false);
+    unit.Load(values);
+    return unit.ID();
+}
+
 String CountOf(size_t count, const char* noun)
 {
     return SFormat("%zu %s%s", count, noun, count == 1 ? "" : "s");
@@ -72,11 +83,18 @@ void EngineConnectMsg::Fields(Wire& wire)
 {
     wire(static_cast<Engine&>(*this));
     TransferSequence(wire, m_Work, [&](std::shared_ptr<Job>& work) {
+        UID type = work ? work->Type() : UID::Null;
         unsigned version = k_PlonixVersion;
-        TransferJobType(wire, work);
-        wire(version);
+        wire(type, version);
+        if (!work && !JobFactory::GetProduct(type)) {
+            m_UnknownWork.push_back(ReadUnitID(wire.In()));
+            return;
+        }
+        if (!work)
+            work = JobFactory::CreateJob(type);
         TransferJob(wire, *work, version);
     });
+    m_Work.remove(nullptr);
 }
 
 void EngineOptionsMsg::AddOptions(UID productID, const OptionMap& options)

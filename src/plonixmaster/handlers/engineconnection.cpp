@@ -293,6 +293,14 @@ void OnEngineConnectMsg(Farm& farm, const std::shared_ptr<EngineConnectMsg>& mes
 
     while (!EngineConnection(farm, *message, client).Run())
         LogInfo("Engine '" + message->Name() + "' was removed while it connected: adding it again");
+
+    for (const UID& unit : message->m_UnknownWork) {
+        LogWarning("Engine '" + message->Name() + "' runs Work {" + unit.ToString()
+                   + "} of a product that is not installed: asking it to stop");
+        farm.host.SendTo(
+            client,
+            StopWorkMsg::Create(unit, JobStatus::Orphaned, "The product of this work was removed"));
+    }
 }
 
 }
