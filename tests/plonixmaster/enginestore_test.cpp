@@ -283,6 +283,32 @@ TEST_F(EngineStore, SavesChangedDefaultsAndRemovesThemFromTheEngines)
     EXPECT_EQ(farm.host.Take<DefaultEngineMsg>(client).at(0)->UseCores(), 8u);
 }
 
+TEST_F(EngineStore, InstallingAProductKeepsItsDefaultOptions)
+{
+    const UID type = InstallProduct(k_EngineOptionRows);
+    const auto original = JobFactory::GetProduct(type);
+    SendDefaultOptions(type, {{"Threads", "16"}});
+    SendDefaultOptions(type, {{"Verbose", "1"}});
+    farm.host.Take(client);
+
+    const OptionMap both{{"Threads", "16"}, {"Verbose", "1"}};
+    const auto expectDefaults = [&] {
+        EXPECT_TRUE(JobFactory::GetProduct(type)->IsDefaultParam("Threads", "16"));
+        const auto sent = farm.host.Take(client);
+        ASSERT_FALSE(sent.empty());
+        EXPECT_EQ(DefaultEngineOptionsMsg::From(sent.back())->m_Options, both);
+    };
+    JobFactory::InstallProduct(original);
+    expectDefaults();
+
+    // A product can also be installed after the file has been read.
+    farm.Stop();
+    ProductManager::ResetProducts();
+    farm.Start();
+    JobFactory::InstallProduct(original);
+    expectDefaults();
+}
+
 TEST_F(EngineStore, AnnouncesOnlyChangedDefaultOptionsButRelaysAll)
 {
     const UID type = InstallProduct(k_EngineOptionRows);

@@ -60,12 +60,19 @@ void DefaultEngineOptionUpdated(Farm& farm, const EngineDefaultOptionChangedEvt&
 {
     const UID type = event.product->GetType();
     {
-        // A mirror replaces the product's stored defaults, so it needs the unchanged ones too.
         const CommonMutex<>::Hold inOrder(farm.settingsLock);
         farm.defaultEngine.SaveProductDefaults(type, event.options);
         farm.masters.Update([&] { return MakeProductDefaultsMsg(type, event.options); });
     }
     farm.engines.EngineDefaultOptionChanged(type, event.options);
+}
+
+/// The product replaces the one in which each client has set these options.
+void SendDefaultsOfInstalledProduct(Farm& farm, const UID& type)
+{
+    const CommonMutex<>::Hold inOrder(farm.settingsLock);
+    if (const OptionMap options = farm.defaultEngine.ProductDefaults(type); !options.empty())
+        farm.host.SendToAll(MakeProductDefaultsMsg(type, options), Host::Audience::Everyone);
 }
 
 }
@@ -89,6 +96,9 @@ void InstallDefaultEngineHandlers(Farm& farm)
     farm.handlers.Add(Route::Primary, OnDefaultEngineOptionsMsg);
     farm.handlers.Add(Route::Local, OnGetDefaultEngineMsg);
 
+    ProductInstalledEvt::AddHandler(&farm.eventReceiver, [&farm](ProductInstalledEvt& event) {
+        SendDefaultsOfInstalledProduct(farm, event.product->GetType());
+    });
     EngineDefaultChangedEvt::AddHandler(
         &farm.eventReceiver, [&farm](EngineDefaultChangedEvt&) { DefaultEngineUpdated(farm); });
     EngineDefaultOptionChangedEvt::AddHandler(

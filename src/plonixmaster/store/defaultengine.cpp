@@ -3,6 +3,7 @@
 #include <plonix/engine.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
+#include <plonix/productevents.h>
 #include <plonix/secrets.h>
 #include <zelk/calltrace.h>
 #include <zelk/inifile.h>
@@ -66,11 +67,31 @@ DefaultEngine::DefaultEngine(const Database& database)
     : m_Database(database),
       m_Saver("DefaultEngineSaver", [this](const UID&) { WriteFile(); })
 {
+    // A product arrives with its own defaults, and must not undo what an administrator has set.
+    ProductInstalledEvt::AddHandler(&m_Receiver, [this](ProductInstalledEvt& event) {
+        const UID type = event.product->GetType();
+        if (const OptionMap options = ProductDefaults(type); !options.empty())
+            ProductManager::SetDefaults(type, options);
+    });
+}
+
+DefaultEngine::~DefaultEngine()
+{
+    m_Receiver.DisconnectAll();
 }
 
 map<UID, OptionMap> DefaultEngine::ProductDefaults() const
 {
-    return m_State.Lock()->productDefaults;
+    map<UID, OptionMap> defaults = m_State.Lock()->productDefaults;
+    std::erase_if(defaults, [](const auto& entry) { return !JobFactory::GetProduct(entry.first); });
+    return defaults;
+}
+
+OptionMap DefaultEngine::ProductDefaults(const UID& type) const
+{
+    const auto state = m_State.Lock();
+    const auto found = state->productDefaults.find(type);
+    return found == state->productDefaults.end() ? OptionMap() : found->second;
 }
 
 void DefaultEngine::SaveSettings()
@@ -82,7 +103,8 @@ void DefaultEngine::SaveSettings()
 void DefaultEngine::SaveProductDefaults(const UID& type, const OptionMap& options)
 {
     m_State.With([&](State& state) {
-        state.productDefaults[type] = options;
+        for (const auto& [name, value] : options)
+            state.productDefaults[type][name] = value;
         state.changedProducts.insert(type);
     });
     MarkDirty();
@@ -141,8 +163,10 @@ void DefaultEngine::ReadFile(CommonEngine& engine)
         else
             LogDebug("DefaultEngine file does not have an Engine section for common engine "
                      "properties");
-        for (const UID& type : JobFactory::ListProducts())
-            ApplyProductSection(type, file.GetSection(type.ToString()));
+        for (file.ResetCurrentSection(); file.SetNextSection();) {
+            if (UID type; type.FromString(file.GetCurrentSection()))
+                ApplyProductSection(type, file.GetSection(file.GetCurrentSection()));
+        }
         LogInfo("Loaded default Engine from " + FilePath());
     } catch (const Exception&) {
         LogWarning("Exception reading defaults: Engines will use hard-coded default settings");
@@ -155,11 +179,8 @@ void DefaultEngine::ApplyProductSection(const UID& type, const OptionMap& sectio
         return;
 
     const auto product = ProductManager::SetDefaults(type, section);
-    if (!product)
-        return LogError("... No Product struct found for: " + type.ToString());
-
     for (const auto& [name, value] : section) {
-        if (!product->FindParam(name))
+        if (product && !product->FindParam(name))
             continue;
         m_State.Lock()->productDefaults[type][name] = value;
         LogDebug("... Updated '" + name

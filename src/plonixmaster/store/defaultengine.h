@@ -1,5 +1,6 @@
 #pragma once
 
+#include <plonix/handlerlist.h>
 #include <plonix/saver.h>
 #include <plonix/stringhelpers.h>
 #include <zelk/guarded.h>
@@ -16,12 +17,15 @@ class CommonEngine;
 class DefaultEngine : public Store {
 public:
     explicit DefaultEngine(const Database& database);
+    ~DefaultEngine() override;
 
+    /// Returns the default options of the installed products.
     map<UID, OptionMap> ProductDefaults() const;
+    OptionMap ProductDefaults(const UID& type) const;
 
     /// Queues a save of the settings that the default engine has by then.
     void SaveSettings();
-    /// Replaces the product's default options, and queues their save.
+    /// Adds to the product's default options, and queues their save.
     void SaveProductDefaults(const UID& type, const OptionMap& options);
 
     void Load() override;
@@ -31,7 +35,7 @@ public:
 
 private:
     struct State {
-        map<UID, OptionMap> productDefaults;
+        map<UID, OptionMap> productDefaults; // also of products that may be installed later
         // A save replaces only the sections that were changed since the load.
         set<UID> changedProducts;
         bool changedSettings = false;
@@ -45,7 +49,8 @@ private:
 
     const Database& m_Database;
     Guarded<State> m_State;
-    Saver m_Saver; // last, so that its thread ends first
+    Saver m_Saver; // after what its thread uses
+    Receiver m_Receiver;
 };
 
 }
