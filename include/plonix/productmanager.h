@@ -20,8 +20,8 @@ public:
     ProductManager() = delete;
 
     /// Installs a copy of `product` without checking or completing it, cancels a pending removal
-    /// and triggers `ProductInstalledEvt`. A secret without a default keeps the one it had in the
-    /// product that is replaced.
+    /// and triggers `ProductInstalledEvt`. In the master, a secret without a default keeps the one
+    /// that it had in the product that is replaced.
     static void InstallProduct(const std::shared_ptr<const Product>& product);
     /// Swaps in a copy of the product with new defaults for its engine options, without any event.
     /// Returns the copy, or null if the product is not installed.
@@ -29,12 +29,18 @@ public:
     /// Removes a product as soon as none of its jobs is left, and triggers `ProductRemovedEvt` now.
     /// The null ID replaces all products with the default ones.
     static void RemoveProduct(const UID& type);
+    /// Removes every product that is not installed again before `EndReplacement`. They all stay
+    /// usable until then, so that nothing that needs one is lost.
+    static void BeginReplacement();
+    static void EndReplacement();
     /// Removes all products at once, without any event.
     static void ResetProducts();
 
     // These do the work of `JobFactory::ListProducts`, `GetProduct` and `FindType`.
 
     static vector<UID> ListProducts();
+    /// Also returns the types whose removal is pending.
+    static vector<UID> ListUsableProducts();
     static std::shared_ptr<const Product> GetProduct(const UID& type);
     [[nodiscard]] static bool FindProductID(const String& text, UID& type);
 

@@ -152,6 +152,7 @@ void PeriodicChecks::Run(Time now)
     CheckLostWork(now);
     CheckOvertimeUnits(now);
     CheckForIdleEngines(now);
+    m_Farm.products.AnnounceRemovals();
 
     // A burst, such as the whole farm connecting, would otherwise set the memory use for good.
     if (m_HeapInterval.HasPassed(now))

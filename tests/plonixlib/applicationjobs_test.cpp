@@ -322,6 +322,20 @@ OverrideFlags = WorkPath=Required,JobParameter
               "/opt/max|-rfw:0|-strip:2,3,1|-v:5|s");
 }
 
+TEST_F(ApplicationJobs, AResetReloadsTheModuleFileOfALiveJob)
+{
+    const String module = "[Module]\nID=22222222-3333-4444-5555-666666666666\nName=";
+    m_Modules.Write("Own.ppx", module + "Old");
+    Reinstall();
+    auto job = JobFactory::CreateJob(TypeOf("Old"));
+
+    m_Modules.Write("Own.ppx", module + "New");
+    ProductManager::RemoveProduct(UID::Null);
+    EXPECT_EQ(TypeOf("New"), job->Type());
+    job.reset();
+    EXPECT_TRUE(TypeOf("New"));
+}
+
 TEST_F(ApplicationJobs, AnEditorGetsANewProductOfTheClassThatItNames)
 {
     const auto create = [](const char* className) {

@@ -145,8 +145,9 @@ TEST_F(ProductTableTest, AThreadFindsProductsAfterItsCacheIsDestroyed)
     });
 }
 
-TEST_F(ProductTableTest, OnlyAnExplicitDefaultReplacesASecret)
+TEST_F(ProductTableTest, OnlyAnExplicitDefaultReplacesASecretOfTheMaster)
 {
+    std::optional<test::FakeProgram> master(test::FakeProgram::k_Master);
     const auto imported = JobFactory::GetMutableProduct(m_Type);
     ProductManager::SetDefaults(m_Type, {{"Key", "secret"}, {"Threads", "8"}});
 
@@ -154,6 +155,12 @@ TEST_F(ProductTableTest, OnlyAnExplicitDefaultReplacesASecret)
     EXPECT_EQ(DefaultOf("Key"), "secret");
     EXPECT_EQ(DefaultOf("Threads"), "1");
 
+    master.reset(); // a client takes the master's products as they are
+    ProductManager::InstallProduct(imported);
+    EXPECT_EQ(DefaultOf("Key"), "");
+
+    master.emplace(test::FakeProgram::k_Master);
+    ProductManager::SetDefaults(m_Type, {{"Key", "secret"}});
     imported->OverrideDefaults("Key=");
     ProductManager::InstallProduct(imported);
     EXPECT_EQ(DefaultOf("Key"), "");

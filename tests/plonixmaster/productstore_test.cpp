@@ -1,3 +1,4 @@
+#include <plonix/productevents.h>
 #include <plonix/productmessages.h>
 #include <support/application.h>
 
@@ -53,6 +54,65 @@ TEST_F(ProductStore, SendsProductsToEveryoneButHelpNotToEngines)
     EXPECT_THAT(TakeTypeNames(client), ElementsAre("ProductMsg", "EndProductsMsg"));
     farm.Receive(client, RemoveProductMsg::Create(type));
     EXPECT_EQ(farm.host.Take<RemoveProductMsg>(engine).at(0)->m_ID, type);
+}
+
+TEST_F(ProductStore, AResetReachesTheClientsAsSingleChanges)
+{
+    const Client client = farm.host.AddClient("Client");
+    const auto builtIn = NewProduct();
+    Receiver module;
+    InstallDefaultProductsEvt::AddHandler(&module,
+                                          [&](Event&) { JobFactory::InstallProduct(builtIn); });
+    const UID custom = InstallProduct();
+    farm.host.Take(client);
+
+    farm.Receive(client, RemoveProductMsg::Create(UID::Null));
+    vector<UID> installed, removed;
+    for (const auto& message : farm.host.Take(client)) {
+        if (message->Type() == ProductMsg::TYPE())
+            installed.push_back(ProductMsg::From(message)->m_Product->GetType());
+        else if (message->Type() == RemoveProductMsg::TYPE())
+            removed.push_back(RemoveProductMsg::From(message)->m_ID);
+    }
+    EXPECT_THAT(installed, ElementsAre(builtIn->GetType()));
+    EXPECT_THAT(removed, ElementsAre(custom));
+    module.DisconnectAll();
+}
+
+TEST_F(ProductStore, AProductStaysEverywhereUntilItsLastJobHasGone)
+{
+    const Client client = farm.host.AddClient("Client");
+    const UID type = InstallProduct();
+    auto job = JobFactory::CreateJob(type);
+    farm.host.Take(client);
+
+    farm.Receive(client, RemoveProductMsg::Create(type));
+    farm->products.AnnounceRemovals();
+    EXPECT_THAT(farm.host.Take<RemoveProductMsg>(client), testing::IsEmpty());
+    farm->products.SendAll(client);
+    EXPECT_THAT(farm.host.Take<ProductMsg>(client), testing::SizeIs(1));
+    EXPECT_THAT(Reload(), ElementsAre(type)) << "the job could not be loaded";
+
+    ProductManager::RemoveProduct(type);
+    job.reset();
+    farm->products.AnnounceRemovals();
+    EXPECT_EQ(farm.host.Take<RemoveProductMsg>(client).at(0)->m_ID, type);
+}
+
+TEST_F(ProductStore, WarnsOfParametersThatTheStoredProductsLack)
+{
+    const auto product = NewProduct("Renderer");
+    JobFactory::InstallProduct(product);
+    farm->Flush();
+
+    AddRow(*product, {.name = "Denoiser"});
+    Receiver module;
+    InstallDefaultProductsEvt::AddHandler(&module,
+                                          [&](Event&) { JobFactory::InstallProduct(product); });
+    Reload();
+    module.DisconnectAll();
+    EXPECT_THAT(Logged(),
+                testing::HasSubstr("'Renderer' lacks parameters of this version: Denoiser."));
 }
 
 TEST_F(ProductStore, SavesInstallationsAndRemovals)

@@ -17,7 +17,11 @@ void ConnectProducts(Receiver& library)
     // A worker's units keep running without a master, and need their products' parameters. A master
     // resets the products itself, once it has saved its data.
     const AppQueries& program = AppQueries::Current();
-    if (!program.IsAnEngine() && !program.IsMasterComponentProcess()) {
+    if (program.IsAnEngine()) {
+        // Products can have been removed while the worker was away.
+        MessengerConnectedEvt::AddHandler(&library,
+                                          [](Event&) { ProductManager::BeginReplacement(); });
+    } else if (!program.IsMasterComponentProcess()) {
         MessengerDisconnectedEvt::AddHandler(&library,
                                              [](Event&) { ProductManager::ResetProducts(); });
     }

@@ -48,6 +48,8 @@ void ConnectProductMessages(Receiver& library)
 {
     SyncHelpMsg::s_Signal.Connect(&library, OnSyncHelp);
     ProductMsg::s_Signal.Connect(&library, OnProduct);
+    EndProductsMsg::s_Signal.Connect(&library,
+                                     [](const auto&) { ProductManager::EndReplacement(); });
     RemoveProductMsg::s_Signal.Connect(&library, OnRemoveProduct);
     DefaultEngineOptionsMsg::s_Signal.Connect(&library, OnDefaultEngineOptions);
 }

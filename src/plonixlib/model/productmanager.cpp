@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include <plonix/appqueries.h>
 #include <plonix/product.h>
 #include <plonix/productevents.h>
 #include <plonix/secrets.h>
@@ -143,17 +144,6 @@ void RemoveWhenUnused(const UID& type)
                       type.ToString().c_str(), jobs));
 }
 
-void ResetToDefaultProducts()
-{
-    LogStatus("Resetting to default products");
-    // A job cannot be copied, and so cannot run or end, while its product is missing.
-    TheProductTable().With([](ProductTable& table) {
-        for (const auto before = table.products; const auto& [type, product] : before)
-            table.EraseWhenUnused(type);
-    });
-    InstallDefaultProductsEvt().Trigger();
-}
-
 bool HasDefaultSetting(const Parameter& parameter)
 {
     return parameter.GetAllSettings().contains(Setting::Default);
@@ -202,9 +192,12 @@ void ProductManager::InstallProduct(const std::shared_ptr<const Product>& produc
 
     const std::shared_ptr<Product> copy = product->DeepCopy();
     copy->SimplifyHelp();
+    // All other programs must have exactly the master's products.
+    const bool keepSecrets = AppQueries::Current().IsTheMaster();
     TheProductTable().With([&](ProductTable& table) {
         const bool wasRemoved = table.pendingRemovals.erase(copy->GetType()) > 0;
-        if (const auto replaced = table.Find(copy->GetType()); replaced && !wasRemoved)
+        if (const auto replaced = table.Find(copy->GetType());
+            replaced && !wasRemoved && keepSecrets)
             KeepSecretDefaults(*copy, *replaced);
         copy->BuildIndex();
         table.Put(copy);
@@ -239,14 +232,34 @@ void ProductManager::RemoveProduct(const UID& type)
 {
     _CallEntry here;
 
-    if (type)
+    if (type) {
         RemoveWhenUnused(type);
-    else
-        ResetToDefaultProducts();
+    } else {
+        LogStatus("Resetting to default products");
+        BeginReplacement();
+        InstallDefaultProductsEvt().Trigger();
+        EndReplacement();
+    }
 
     ProductRemovedEvt event;
     event.typeID = type;
     event.Trigger();
+}
+
+void ProductManager::BeginReplacement()
+{
+    TheProductTable().With([](ProductTable& table) {
+        for (const auto& [type, product] : table.products)
+            table.pendingRemovals.insert(type);
+    });
+}
+
+void ProductManager::EndReplacement()
+{
+    TheProductTable().With([](ProductTable& table) {
+        for (const auto pending = table.pendingRemovals; const UID& type : pending)
+            table.EraseWhenUnused(type);
+    });
 }
 
 void ProductManager::ResetProducts()
@@ -263,6 +276,15 @@ vector<UID> ProductManager::ListProducts()
         if (!table->pendingRemovals.contains(type))
             types.push_back(type);
     }
+    return types;
+}
+
+vector<UID> ProductManager::ListUsableProducts()
+{
+    const auto table = TheProductTable().Lock();
+    vector<UID> types;
+    for (const auto& [type, product] : table->products)
+        types.push_back(type);
     return types;
 }
 

@@ -27,7 +27,7 @@ bool IsSecretInAnyProduct(const String& name)
     const auto isSecretIn = [&](const UID& type) {
         return IsSecret(name, ProductManager::GetProduct(type).get());
     };
-    return IsSecret(name) || std::ranges::any_of(ProductManager::ListProducts(), isSecretIn);
+    return IsSecret(name) || std::ranges::any_of(ProductManager::ListUsableProducts(), isSecretIn);
 }
 
 String MaskSecret(std::string_view name, const String& value, const Product* product)

@@ -1,5 +1,7 @@
 // Turns each ".ppx" file in "Modules" into a product. docs/jobs.md describes the format.
 
+#include <algorithm>
+
 #include <plonix/errors.h>
 #include <plonix/jobfactory.h>
 #include <plonix/modulefile.h>
@@ -218,9 +220,11 @@ void InstallVirtualModule(const Path& path)
     const UID type = file.GetValue(k_ModuleSection, "ID", UID::Null);
     if (!type)
         return LogWarning("No ID found in configuration file for Module " + path);
-    if (const auto installed = JobFactory::GetProduct(type)) {
+    // A product that is about to be removed does not count, because this one replaces it.
+    if (std::ranges::count(JobFactory::ListProducts(), type) > 0) {
         return LogWarning("ID {" + type.ToString() + "} already used by Product '"
-                          + installed->Name() + "Specified in module: " + path);
+                          + JobFactory::GetProduct(type)->Name()
+                          + "' Specified in module: " + path);
     }
     JobFactory::InstallProduct(CreateVirtualProduct({file, k_ModuleSection, type}));
 }

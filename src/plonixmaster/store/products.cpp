@@ -26,6 +26,52 @@ std::shared_ptr<SyncHelpMsg> MakeHelpMsg(vector<String> help)
     return message;
 }
 
+using ProductsByType = map<UID, std::shared_ptr<const Product>>;
+
+/// Returns what this version installs on a new farm. Leaves no product installed.
+ProductsByType FindDefaultProducts()
+{
+    ProductManager::ResetProducts();
+    InstallDefaultProductsEvt().Trigger();
+    ProductsByType products;
+    for (const UID& type : JobFactory::ListProducts())
+        products[type] = JobFactory::GetProduct(type);
+    ProductManager::ResetProducts();
+    return products;
+}
+
+String ListMissingParameters(const Product& product, const Product& current)
+{
+    String names;
+    const auto report = [&](const String& name) { names += (names.Empty() ? "" : ", ") + name; };
+    for (size_t i = 0; i < current.GetParamCount(); ++i) {
+        const auto parameter = current.GetParam(i);
+        const Parameter* own = product.FindParam(parameter->GetName());
+        if (!own && !parameter->IsCommand() && parameter->GetType() != Parameter::Separator)
+            report(parameter->GetName());
+        for (size_t sub = 0; own && sub < parameter->GetSubParamCount(); ++sub) {
+            const String& name = parameter->GetSubParam(sub)->GetName();
+            if (!own->GetSubParam(name))
+                report(parameter->GetName() + "." + name);
+        }
+    }
+    return names;
+}
+
+/// The stored products hide what a new version of Plonix adds to them.
+void WarnAboutMissingParameters(const ProductsByType& current)
+{
+    for (const auto& [type, product] : current) {
+        const auto stored = JobFactory::GetProduct(type);
+        const String names = stored ? ListMissingParameters(*stored, *product) : String();
+        if (!names.Empty()) {
+            LogWarning("The stored product '" + stored->Name()
+                       + "' lacks parameters of this version: " + names
+                       + ". Restoring the default products adds them (see docs/jobs.md)");
+        }
+    }
+}
+
 bool HasSecretDefault(const std::shared_ptr<const Product>& product)
 {
     return std::ranges::any_of(product->GetParams(), [](const Parameter& parameter) {
@@ -72,7 +118,7 @@ void Products::SendAll(const Client& client) const
     const auto sent = m_Sent.Lock();
     if (client->ClientType() != k_EngineClient)
         m_Host.SendTo(client, MakeHelpMsg(SGetAllHelp()));
-    for (const UID& type : JobFactory::ListProducts()) {
+    for (const UID& type : ProductManager::ListUsableProducts()) {
         if (const auto message = sent->MessageFor(type))
             m_Host.SendTo(client, message);
     }
@@ -85,6 +131,7 @@ void Products::Installed(const UID& type)
     const auto message = sent->MessageFor(type);
     if (!message)
         return;
+    sent->removed.erase(type);
 
     // The table's own change flag would not do: a save or a connecting client resets it.
     if (vector<String> help = SGetAllHelp(); help != sent->help) {
@@ -107,10 +154,32 @@ void Products::ListEnded()
 
 void Products::Removed(const UID& type)
 {
+    m_Sent.With([&](Sent& sent) {
+        if (type) {
+            sent.removed.insert(type);
+            return;
+        }
+        // The products were reset. Clients must not do that with the files on their own machine.
+        for (const auto& [sentType, message] : sent.messages)
+            sent.removed.insert(sentType);
+        for (const UID& installed : JobFactory::ListProducts())
+            sent.removed.erase(installed);
+    });
+    AnnounceRemovals();
+}
+
+void Products::AnnounceRemovals()
+{
     const auto sent = m_Sent.Lock();
-    sent->messages.erase(type);
-    m_Host.SendToAll(RemoveProductMsg::Create(type), Host::Audience::Everyone);
-    MarkDirty();
+    const size_t gone = std::erase_if(sent->removed, [&](const UID& type) {
+        if (JobFactory::GetProduct(type))
+            return false;
+        sent->messages.erase(type);
+        m_Host.SendToAll(RemoveProductMsg::Create(type), Host::Audience::Everyone);
+        return true;
+    });
+    if (gone > 0)
+        MarkDirty();
 }
 
 void Products::MarkDirty()
@@ -121,7 +190,7 @@ void Products::MarkDirty()
     // Collected now, because a retry can come after a change of role has reset the products.
     Contents contents;
     contents.help = SGetAllHelp();
-    for (const UID& type : JobFactory::ListProducts()) {
+    for (const UID& type : ProductManager::ListUsableProducts()) {
         if (auto product = JobFactory::GetProduct(type))
             contents.products.push_back(std::move(product));
     }
@@ -155,7 +224,11 @@ void Products::Load()
     Flush();
     m_Loading = true;
     try {
-        SLoadProducts(m_Database.Directory() / k_ProductsFile);
+        const Path file = m_Database.Directory() / k_ProductsFile;
+        const ProductsByType current =
+            File::Exists(file) ? FindDefaultProducts() : ProductsByType();
+        SLoadProducts(file);
+        WarnAboutMissingParameters(current);
     } catch (...) {
         m_Loading = false;
         throw;
@@ -165,6 +238,7 @@ void Products::Load()
 
 void Products::Flush()
 {
+    AnnounceRemovals();
     m_Saver.Flush();
 }
 

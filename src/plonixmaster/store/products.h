@@ -27,6 +27,8 @@ public:
 
     /// Sends the help texts, every product and the end marker.
     void SendAll(const Client& client) const;
+    /// Tells everyone about the removed products whose last job has gone.
+    void AnnounceRemovals();
 
     void Load() override;
     void Flush() override;
@@ -44,6 +46,7 @@ private:
     struct Sent {
         vector<String> help;
         map<UID, std::shared_ptr<ProductMsg>> messages; // kept, so that each is packed only once
+        set<UID> removed; // the clients still have them, and need them while there are jobs
 
         std::shared_ptr<ProductMsg> MessageFor(const UID& type);
     };
