@@ -101,14 +101,16 @@ TEST_F(MasterSettings, AnswersWithNormalisedValuesAndDefaults)
 
     const Sections all = Get({});
     ASSERT_EQ(all.size(), 1u);
-    EXPECT_EQ(all[0].second.size(), 30u);
+    EXPECT_EQ(all[0].second.size(), 32u);
     EXPECT_THAT(all[0].second,
                 IsSupersetOf(OptionMap{{"FIFO", "0"},
                                        {"GlobalStaggerDelay", "2.5"},
+                                       {"GlobalPriorityBoost", "0"},
+                                       {"ExceptMirrors", "x"},
                                        {"StartWorkTimeout", "420"},
                                        {"WOLStaggerCount", "0"},
                                        {"UserLimits", ""}}));
-    EXPECT_EQ(Get({"lostworktimeout", "Setup", "ExceptMirrors", "Distribution"}),
+    EXPECT_EQ(Get({"lostworktimeout", "Setup", "DelayDistribution", "Distribution"}),
               (Sections{{o_Distribution, {{"LostWorkTimeout", "250"}}}, {o_Distribution, {}}}));
 }
 
@@ -153,18 +155,20 @@ TEST_F(MasterSettings, AnnouncesWhatItAccepted)
     EXPECT_EQ(farm->maxJobFailures, 3);
 }
 
-TEST_F(MasterSettings, SetupAndAllowMirrorsAreNotRelayed)
+TEST_F(MasterSettings, SetupIsNotRelayedAndUnwantedMirrorsAreStopped)
 {
-    const Client mirror = AddMirror(farm);
+    const Client mirror = AddMirror(farm), wanted = AddMirror(farm, "Studio-2");
 
     Set(o_Setup, {{"WelcomeMessage", "Hello"}});
     EXPECT_EQ(farm.host.Take<MasterInfoMsg>(client).at(0)->m_Message, "Hello");
     EXPECT_THAT(TakeRelayed(farm, mirror), IsEmpty());
 
-    Set(o_Distribution, {{"AllowMirrors", "no"}});
+    farm.host.Take(wanted);
+    Set(o_Distribution, {{"AllowMirrors", "no"}, {"ExceptMirrors", "other,studio"}});
     const auto sent = farm.host.Take(mirror);
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(sent[0]->Type(), MasterShutdownMsg::TYPE());
+    EXPECT_THAT(TakeRelayed(farm, wanted), testing::SizeIs(1));
 }
 
 TEST_F(MasterSettings, StoresLimitsAndConvertsOldOnesOnce)

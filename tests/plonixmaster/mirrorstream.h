@@ -6,9 +6,9 @@
 namespace test {
 
 /// Connects a mirror that receives the primary's changes from now on.
-inline Client AddMirror(TestFarm& farm)
+inline Client AddMirror(TestFarm& farm, const String& name = "Mirror")
 {
-    const Client mirror = farm.host.AddClient("Mirror", k_MasterClient);
+    const Client mirror = farm.host.AddClient(name, k_MasterClient);
     farm->masters.Join(mirror, [] {});
     farm.host.Take(mirror);
     return mirror;

@@ -4,6 +4,7 @@
 
 #include <plonix/plonixapp.h>
 #include <zelk/format.h>
+#include <zelk/tokenizer.h>
 
 namespace plonix {
 namespace {
@@ -50,9 +51,9 @@ constexpr DistributionKey k_DistributionKeys[] = {
     {"UseWholeSystem", &DistributionOptions::useWholeSystem},
     {"WOLStaggerCount", &DistributionOptions::wolStaggerCount},
     {"WOLStaggerDelay", &DistributionOptions::wolStaggerDelay},
+    {"ExceptMirrors", &DistributionOptions::exceptMirrors},
+    {"GlobalPriorityBoost", &DistributionOptions::globalPriorityBoost},
     {"DelayDistribution", &DistributionOptions::delayDistribution, /*sentToClients=*/false},
-    {"ExceptMirrors", &DistributionOptions::exceptMirrors, /*sentToClients=*/false},
-    {"GlobalPriorityBoost", &DistributionOptions::globalPriorityBoost, /*sentToClients=*/false},
     {"LogDispatchTime", &DistributionOptions::logDispatchTime, /*sentToClients=*/false},
     {"MaxEngineHistoryItems", &DistributionOptions::maxEngineHistoryItems, /*sentToClients=*/false},
 };
@@ -93,6 +94,14 @@ OptionMap DistributionOptions::ForClients() const
             values[key.name] = std::visit(format, key.member);
     }
     return values;
+}
+
+bool DistributionOptions::AllowsMirror(const String& machineName) const
+{
+    const String machine = machineName.to_lower();
+    return allowMirrors
+        || std::ranges::any_of(StringTokenizer(exceptMirrors.to_lower(), ',').GetAll(),
+                               [&](const String& prefix) { return machine.StartsWith(prefix); });
 }
 
 std::shared_ptr<const DistributionOptions> Distribution()

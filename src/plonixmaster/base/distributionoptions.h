@@ -17,6 +17,8 @@ struct DistributionOptions {
     /// The options that clients are sent, as strings under the names of their keys.
     OptionMap ForClients() const;
 
+    bool AllowsMirror(const String& machineName) const;
+
     bool allowDynamicPackSize = false;
     bool allowFewerCPUs = false;
     bool allowJobFailureDeleteReset = true;
@@ -47,11 +49,11 @@ struct DistributionOptions {
     bool useWholeSystem = true;
     int wolStaggerCount = 0;
     float wolStaggerDelay = 0; // seconds
+    String exceptMirrors; // the beginnings of machine names, separated by commas
+    int globalPriorityBoost = 0;
 
     // These are not sent to clients.
     float delayDistribution = 15; // seconds
-    String exceptMirrors;
-    int globalPriorityBoost = 0;
     float logDispatchTime = 300; // seconds
     unsigned int maxEngineHistoryItems = 500;
 };

@@ -67,6 +67,20 @@ void Masters::Broadcast(const std::shared_ptr<Message>& message)
     Broadcast(*state, message);
 }
 
+void Masters::Dismiss(const std::function<bool(const String&)>& isWanted)
+{
+    const auto state = m_State.Lock();
+    for (const auto connections = state->connections; const auto& [id, connection] : connections) {
+        if (isWanted(connection.client->Name()))
+            continue;
+        LogMasters(LogLevel::Status, "Stopping the mirror " + connection.client->Name());
+        m_Host.SendTo(connection.client, MasterShutdownMsg::Create());
+        state->connections.erase(id);
+        Remove(*state, id);
+    }
+    m_HasMirrors = !state->connections.empty();
+}
+
 void Masters::Broadcast(const State& state, const std::shared_ptr<Message>& message)
 {
     DebugRelay("Broadcasting: ", *message);

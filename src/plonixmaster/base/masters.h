@@ -31,6 +31,9 @@ public:
     /// Sends a message as it is, even while a full update holds the stream back.
     void Broadcast(const std::shared_ptr<Message>& message);
 
+    /// Shuts down the mirrors for whose machine `isWanted` returns false. They get no more changes.
+    void Dismiss(const std::function<bool(const String& machine)>& isWanted);
+
     bool HasMirrors() const { return m_HasMirrors; }
 
     // The primary's side

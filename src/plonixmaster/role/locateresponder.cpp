@@ -5,7 +5,6 @@
 #include <zelk/application.h>
 #include <zelk/log.h>
 #include <zelk/platform.h>
-#include <zelk/tokenizer.h>
 
 #include "base/distributionoptions.h"
 #include "base/host.h"
@@ -16,13 +15,8 @@ namespace {
 
 bool IsUnwantedMirror(const LocateMasterMsg& request)
 {
-    const auto options = Distribution();
-    if (request.m_ClientType != k_MasterClient || options->allowMirrors)
-        return false;
-
-    const String host = request.m_MachineName.to_lower();
-    return std::ranges::none_of(StringTokenizer(options->exceptMirrors.to_lower(), ',').GetAll(),
-                                [&](const String& prefix) { return host.StartsWith(prefix); });
+    return request.m_ClientType == k_MasterClient
+        && !Distribution()->AllowsMirror(request.m_MachineName);
 }
 
 }

@@ -94,10 +94,11 @@ void AnnounceOptions(Farm& farm, const std::shared_ptr<SetMasterOptionsMsg>& not
         notice->m_Values.merge(PlonixApp::GetOptions().GetSection(o_ViewPresets));
 
     const auto allowMirrors = ChangedDistributionOption(*notice, "AllowMirrors");
-    if (allowMirrors && !allowMirrors->Bool())
-        farm.masters.Broadcast(MasterShutdownMsg::Create());
-    else
-        farm.masters.Update(notice);
+    if (allowMirrors && !allowMirrors->Bool()) {
+        farm.masters.Dismiss(
+            [](const String& machine) { return Distribution()->AllowsMirror(machine); });
+    }
+    farm.masters.Update(notice);
     farm.watchers.Notify({OptionChangedEvt::TYPE()}, notice);
 
     // Engines watch only the default engine.
