@@ -1,9 +1,10 @@
 #pragma once
 
 #include <chrono>
+#include <memory>
 
-#include <zelk/ipaddress.h>
 #include <zelk/platform.h>
+#include <zelk/socket.h>
 
 namespace plonix {
 using namespace zelk;
@@ -17,7 +18,8 @@ public:
     /// Sets the server for later queries. Sends nothing.
     void ConnectTo(const IPPeer& server);
     /// Queries the server. Returns false, and keeps the previous figures, if there is no valid
-    /// answer in time. Also returns false, without asking, within a second of the last answer.
+    /// answer in time. A later call can then read the answer, so a timeout of 0 never blocks. Also
+    /// returns false, without asking, within a second of the last answer.
     bool Receive(Timeout timeout);
 
     // All are 0 until the first answer.
@@ -33,6 +35,8 @@ private:
     bool Query(Timeout timeout);
 
     IPPeer m_Server;
+    std::unique_ptr<UDPSocket> m_Query; // waits for its answer
+    std::chrono::steady_clock::time_point m_Asked;
     Platform::MemInfo m_Memory;
     unsigned char m_CPU = 0;
     std::chrono::steady_clock::time_point m_NextQuery;

@@ -8,6 +8,7 @@
 
 #include "support/application.h"
 #include "support/bytes.h"
+#include "support/eventually.h"
 #include "support/threads.h"
 
 namespace {
@@ -70,6 +71,14 @@ TEST(StatusService, TheClientKeepsOnlyValidAnswers)
                            client.AvailPhysicalMemoryMB(), client.AvailVirtualMemoryMB(),
                            client.CPU()),
                 testing::FieldsAre(1u, 2u, 3u, 4u, 5));
+}
+
+TEST(StatusService, AClientThatNeverWaitsGetsItsAnswerInALaterCall)
+{
+    InfoServer server;
+    InfoClient client(StartInfoServer(server));
+    EXPECT_TRUE(test::Eventually([&] { return client.Receive(0ms); }));
+    EXPECT_GT(client.TotalPhysicalMemoryMB(), 0u);
 }
 
 TEST(StatusService, AStopEndsThePauseAfterAnError)

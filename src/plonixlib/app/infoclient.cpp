@@ -12,6 +12,7 @@ void InfoClient::ConnectTo(const IPPeer& server)
 {
     LogInfo("Connecting to InfoServer: " + server.PeerAsString());
     m_Server = server;
+    m_Query.reset();
 }
 
 bool InfoClient::Receive(Timeout timeout)
@@ -23,6 +24,7 @@ bool InfoClient::Receive(Timeout timeout)
     try {
         return Query(timeout);
     } catch (const Exception&) {
+        m_Query.reset();
         LogWarning("Active InfoClient failed during information stream communication");
         return false;
     }
@@ -30,14 +32,19 @@ bool InfoClient::Receive(Timeout timeout)
 
 bool InfoClient::Query(Timeout timeout)
 {
-    // Each query has its own socket, so that it cannot read a late answer to an earlier one.
-    UDPSocket socket(m_Server);
-    socket.WriteString("GET");
-    if (!socket.WaitForReply(timeout))
+    // A query or its answer can be lost, so it is repeated.
+    const auto now = std::chrono::steady_clock::now();
+    if (!m_Query || now - m_Asked > Timeout(InfoServer::k_UpdateInterval).Duration()) {
+        m_Query = std::make_unique<UDPSocket>(m_Server);
+        m_Query->WriteString("GET");
+        m_Asked = now;
+    }
+    if (!m_Query->WaitForReply(timeout))
         return false;
 
     StatusBlock block{};
-    const int size = socket.Read(reinterpret_cast<unsigned char*>(&block), sizeof block);
+    const int size = m_Query->Read(reinterpret_cast<unsigned char*>(&block), sizeof block);
+    m_Query.reset();
     if (size != sizeof block || !block.valid)
         return false;
 
