@@ -7,12 +7,6 @@
 
 namespace plonix {
 
-bool FitsUserLimits(const String& user)
-{
-    // An open quote would hide the semicolons behind it.
-    return !user.ContainsOneOf(";=") && StringTokenizer(user + "=1;next", ';').Count() == 2;
-}
-
 String EditUserLimits(const String& list, const UserLimitRequest& request)
 {
     if (request.action == UserLimitRequest::RemoveAll)

@@ -15,9 +15,6 @@ struct UserLimitRequest {
     int limit = 0;
 };
 
-/// Returns false for a name that would corrupt the list.
-bool FitsUserLimits(const String& user);
-
 /// Returns the changed list. A changed entry keeps its place, and a new one goes to the end.
 String EditUserLimits(const String& list, const UserLimitRequest& request);
 

@@ -3,7 +3,7 @@
 #include <memory>
 #include <optional>
 
-#include <plonix/stringhelpers.h>
+#include <plonix/masteroptions.h>
 
 #include "translations.h"
 #include "userlimitlist.h"
@@ -11,15 +11,6 @@
 namespace plonix {
 
 class Message;
-
-/// New options for one product.
-struct ProductOptionChanges {
-    /// Returns the options to send, which the master takes as a whole; nothing if none would change.
-    std::optional<OptionMap> ApplyTo(const UID& type, OptionMap current) const;
-
-    OptionMap values; ///< A default value removes the option.
-    bool keepOthers = true;
-};
 
 /// What Wardlet's switches ask for.
 struct WardletRequests {

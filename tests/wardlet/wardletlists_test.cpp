@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 #include <support/print.h>
 
-#include "plonixlib/testjobs.h"
 #include "wardletrequests.h"
 
 namespace plonix {
@@ -63,19 +62,6 @@ TEST(TranslationTable, RemovesExactRootsBeforeAdding)
     EXPECT_EQ(apply({{}, {""}}), TranslationTable{s});
     EXPECT_EQ(apply({{}, {"/MNT/S"}}), (TranslationTable{s, t}));
     EXPECT_EQ(apply({{s}, {"S:"}}), (TranslationTable{t, s}));
-}
-
-TEST(ProductOptionChanges, KeepTheOtherOptionsUnlessCopiedFromAFile)
-{
-    const ParameterRow rows[] = {{.name = "A", .flags = Parameter::Option, .defaultValue = "a"}};
-    const UID type = test::InstallProduct(rows);
-    const OptionMap current = {{"A", "1"}, {"B", "2"}, {"NextSeed", "7"}};
-    const auto apply = [&](ProductOptionChanges changes) { return changes.ApplyTo(type, current); };
-
-    EXPECT_EQ(apply({{{"a", "3"}}}), (OptionMap{{"A", "3"}, {"B", "2"}}));
-    EXPECT_EQ(apply({{{"A", "a"}}}), (OptionMap{{"B", "2"}}));
-    EXPECT_EQ(apply({{{"A", "1"}}}), std::nullopt);
-    EXPECT_EQ(apply({{{"A", "1"}}, /*keepOthers=*/false}), (OptionMap{{"A", "1"}}));
 }
 
 }

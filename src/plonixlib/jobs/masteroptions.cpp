@@ -1,8 +1,9 @@
-#include "wardletrequests.h"
+#include <plonix/masteroptions.h>
 
 #include <plonix/distributornames.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
+#include <zelk/tokenizer.h>
 
 namespace plonix {
 
@@ -20,6 +21,12 @@ std::optional<OptionMap> ProductOptionChanges::ApplyTo(const UID& type, OptionMa
     if (keepOthers && options == current)
         return std::nullopt;
     return options;
+}
+
+bool FitsUserLimits(const String& user)
+{
+    // An open quote would hide the semicolons behind it.
+    return !user.ContainsOneOf(";=") && StringTokenizer(user + "=1;next", ';').Count() == 2;
 }
 
 }

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <optional>
+
+#include <plonix/stringhelpers.h>
+#include <zelk/uid.h>
+
+/// Helpers for programs that edit the master's options.
+namespace plonix {
+
+using namespace zelk;
+
+/// New options for one product.
+struct ProductOptionChanges {
+    /// Returns the options to send, which the master takes as a whole; nothing if none would change.
+    std::optional<OptionMap> ApplyTo(const UID& type, OptionMap current) const;
+
+    OptionMap values; ///< A default value removes the option.
+    bool keepOthers = true;
+};
+
+/// Returns false for a name that would corrupt "UserLimits", a list such as "alice=4;bob=2;".
+bool FitsUserLimits(const String& user);
+
+}
