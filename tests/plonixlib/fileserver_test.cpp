@@ -130,7 +130,7 @@ TEST_F(FileTransfer, ServesAPathOnlyWhileItIsShared)
     FileServer::Unshare(file);
     const FileReceivedEvt& refused = Fetch(UID::Null, file);
     EXPECT_EQ(refused.status, Err::NotOpened);
-    EXPECT_EQ(refused.statusText, "Cannot open empty filename");
+    EXPECT_EQ(refused.statusText, "This machine does not share the file: " + file);
     EXPECT_EQ(refused.localFile, "");
 }
 

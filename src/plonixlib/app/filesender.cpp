@@ -32,6 +32,7 @@ void FileSender::Send(const Path& file, const FileRequestMsg& request)
 FileSender::FileSender(const Path& file, const FileRequestMsg& request)
     : Thread("FileServer::SendThread"),
       m_Path(file),
+      m_Requested(request.m_Path.Empty() ? request.m_ShareID.ToString() : request.m_Path),
       m_Follow(request.m_Follow),
       m_Socket(request.m_Peer),
       m_Buffer(k_SendBlockSize)
@@ -68,6 +69,9 @@ bool FileSender::SendHeader()
 {
     int64 size = 0;
     try {
+        if (m_Path.Empty())
+            Exception::Throw("FileServer", "Send", Err::NotOpened,
+                             "This machine does not share the file: " + m_Requested);
         m_File.SetFilename(m_Path, File::k_Read);
         m_File.BeginUsing();
         size = m_File.Size();

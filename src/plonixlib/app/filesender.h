@@ -29,7 +29,8 @@ private:
     bool SendNextBlock();
     bool WaitForGrowth();
 
-    const Path m_Path;
+    const Path m_Path; // empty if the requested file is not shared
+    const String m_Requested;
     const bool m_Follow;
     File m_File;
     TCPSocket m_Socket;
