@@ -35,13 +35,22 @@ map<int, int> ColumnWidths(const TranslationTable& table)
     return widths;
 }
 
+/// The master stores roots without quotes and without slashes at the end.
+String StoredRoot(const String& root)
+{
+    String stored = Path(root).Dequote();
+    return stored.Length() > 1 ? stored.TrimRight("/\\") : stored;
+}
+
 }
 
 TranslationTable TranslationChanges::ApplyTo(TranslationTable table) const
 {
-    std::erase_if(table, [this](const Path::Translation& translation) {
-        return std::ranges::any_of(
-            translation, [this](const auto& entry) { return removedRoots.contains(entry.second); });
+    set<String> roots;
+    std::ranges::transform(removedRoots, std::inserter(roots, roots.end()), StoredRoot);
+    std::erase_if(table, [&](const Path::Translation& translation) {
+        return std::ranges::any_of(translation,
+                                   [&](const auto& entry) { return roots.contains(entry.second); });
     });
     table.insert(table.end(), added.begin(), added.end());
     return table;

@@ -59,6 +59,7 @@ TEST(TranslationTable, RemovesExactRootsBeforeAdding)
     const auto apply = [&](TranslationChanges changes) { return changes.ApplyTo({s, t}); };
 
     EXPECT_EQ(apply({{}, {"/mnt/s"}}), TranslationTable{t});
+    EXPECT_EQ(apply({{}, {"S:\\"}}), TranslationTable{t}) << "the switch that adds it takes this";
     EXPECT_EQ(apply({{}, {""}}), TranslationTable{s});
     EXPECT_EQ(apply({{}, {"/MNT/S"}}), (TranslationTable{s, t}));
     EXPECT_EQ(apply({{s}, {"S:"}}), (TranslationTable{t, s}));
