@@ -187,6 +187,8 @@ public:
 
     /// Holds zeros in place of the MAC address if that is unknown.
     WakePacket MagicPacket() const;
+    /// False if neither the MAC address nor PLONIX_WAKE_COMMAND is known.
+    bool CanBeWoken() const;
     /// Broadcasts the packet or, if PLONIX_WAKE_COMMAND is set, starts that command without waiting
     /// for it. Failures are only logged.
     void SendMagicPacket() const;

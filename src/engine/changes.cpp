@@ -248,6 +248,11 @@ void WakeEngines(const EngineRequest&, const SelectedEngines& engines, Effects& 
     for (const KnownEngine& engine : engines) {
         if (engine.record.Online())
             continue;
+        if (!engine.record.CanBeWoken()) {
+            effects.output +=
+                "No hardware address is known for engine: " + engine.record.Name() + "\n";
+            continue;
+        }
         effects.output += "Sent WOL packet to engine: " + engine.record.Name() + "\n";
         engine.record.SendMagicPacket();
     }

@@ -174,6 +174,8 @@ TEST_F(EngineTool, WakesOnlyEnginesThatAreNotOnline)
     m_Engines.pop_back();
     ASSERT_TRUE(Eventually({"List", "offline"}, "Status:       Offline"));
 
+    EXPECT_EQ(Run({"WakeOnLan"}).output, "No hardware address is known for engine: offline\n");
+
     const Path woken = m_Farm.Directory() / "woken";
     FarmProgram& tool = m_Farm.AddProgram("Engine", {"WakeOnLan"});
     tool.SetVariable("PLONIX_WAKE_COMMAND", "touch " + woken);

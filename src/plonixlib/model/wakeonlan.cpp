@@ -122,6 +122,12 @@ private:
     OptionMap m_Values;
 };
 
+/// A site's replacement for the wake packets; empty if there is none.
+String ConfiguredWakeCommand()
+{
+    return zelk::Platform::GetEnv("PLONIX_WAKE_COMMAND");
+}
+
 void RunWakeCommand(const Engine& engine, const String& command)
 {
     try {
@@ -182,12 +188,17 @@ Engine::WakePacket Engine::MagicPacket() const
     return packet;
 }
 
+bool Engine::CanBeWoken() const
+{
+    return !MACAddressString(0, /*upperCase=*/false).Empty() || !ConfiguredWakeCommand().Empty();
+}
+
 void Engine::SendMagicPacket() const
 {
     _CallEntry here;
 
     LogStatus("Trying to wake up Engine " + Name());
-    if (const String command = zelk::Platform::GetEnv("PLONIX_WAKE_COMMAND"); !command.Empty())
+    if (const String command = ConfiguredWakeCommand(); !command.Empty())
         RunWakeCommand(*this, command);
     else
         BroadcastWakePackets(*this);
