@@ -33,6 +33,11 @@ TEST_F(DispatchLogTest, AJobWatchGivesTheFirstReasonForEachEngine)
                   std::string("j\n\ne: \t\tCannot start Job 'j':") + reason);
     }
 
+    AddEngine("f");
+    EXPECT_THAT(Explain(AddJob("j", {{p_WaitForJobID, paused.ToString()}})),
+                HasSubstr(" waiting for: other\n"))
+        << "the next engine needs a line of its own";
+
     engine->DisableProducts({type});
     EXPECT_THAT(Explain(AddJob("j", {}, type)), HasSubstr("Not allowed to render type Other\n"));
     EXPECT_THAT(Explain(AddJob("j", {{p_Range, "1"}})), HasSubstr("No more work available\n\t"));

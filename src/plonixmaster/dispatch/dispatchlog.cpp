@@ -119,8 +119,11 @@ void DispatchLog::Append(const String& line)
         m_FileText += line;
     if (m_EngineText)
         *m_EngineText += line + "\n" + m_Engine->Report();
-    if (m_JobText)
+    if (m_JobText) {
+        if (!m_JobText->Empty() && !m_JobText->EndsWith("\n"))
+            *m_JobText += "\n";
         *m_JobText += m_Engine->Name() + ": " + line;
+    }
 }
 
 void DispatchLog::Deliver(Farm& farm, Time now)
