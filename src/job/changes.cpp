@@ -118,8 +118,21 @@ private:
 
     void OnEnd() override
     {
-        m_File.SaveJobs(m_Request.argument);
+        // An existing file must not be replaced with an empty one.
+        if (ReceivedAny() && !TrySave())
+            return m_App.Finish(k_ExitFailure);
         BatchCommand::OnEnd();
+    }
+
+    bool TrySave()
+    {
+        try {
+            m_File.SaveJobs(m_Request.argument);
+            return true;
+        } catch (const Exception& e) {
+            ReportError("Cannot save the Jobs: " + e.DisplayAsString());
+            return false;
+        }
     }
 
     JobFile m_File;

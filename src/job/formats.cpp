@@ -112,9 +112,8 @@ String FormatJob(const Job& job, const vector<String>& names, Layout layout)
 String JobAsJSON(const Job& job)
 {
     const auto product = JobFactory::GetProduct(job.Type());
-    vector<String> members = {JSONPair(p_ID, job.ID().ToString())};
-    if (job.Parent())
-        members.push_back(JSONPair(p_Parent, job.Parent().ToString()));
+    vector<String> members = {JSONPair("id", job.ID().ToString()),
+                              JSONPair("parent", job.Parent().ToString())};
     for (const auto& [name, value] : job.GetValues()) {
         if (!IsSecret(name, product.get()))
             members.push_back(JSONPair(name, value));

@@ -5,6 +5,7 @@
 #include <zelk/log.h>
 
 #include "commandtable.h"
+#include "problems.h"
 #include "tools/output.h"
 
 namespace plonix {
@@ -22,7 +23,12 @@ void JobApp::OnPlonixAppStartupEvt(PlonixAppStartupEvt& event)
 
     if (event.commandLine.HasSwitch("h") || !DetermineCommand(event.commandLine, m_Request)) {
         event.success = false;
-        return ShowUsage();
+        ShowUsage();
+        // Last, because the usage fills several screens.
+        if (const String word = event.commandLine.GetArgument(" ", 0);
+            m_Request.name.Empty() && !word.Empty() && !event.commandLine.HasSwitch("h"))
+            ReportError("Unknown command: " + word);
+        return;
     }
     LogDebug(SFormat("Detected IDs: %zu", m_Request.ids.size()));
     LogStatus("Job starting up with command: " + m_Request.name);

@@ -10,6 +10,7 @@ namespace {
 
 using testing::AllOf;
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 using testing::UnorderedElementsAre;
@@ -80,6 +81,7 @@ TEST(JobToolAlone, ExplainsItselfWithoutAMaster)
                     AllOf(StartsWith("To get information about currently installed"),
                           HasSubstr("\nUsurp [<priority>]\n       Stops")));
     }
+    EXPECT_THAT(RunTool(farm, "Job", {"Fly"}).output, EndsWith("\nerror: Unknown command: Fly\n"));
     EXPECT_EQ(RunTool(farm, "Job", {"List", "-ConnectTimeout", "0.1"}).exitCode, 3);
 }
 
@@ -116,7 +118,8 @@ TEST_F(JobTool, PrintsValidJSON)
     const picojson::value found = Run({"Query", R"(["all", ["Name", "contains", "odd"]])"}).JSON();
     ASSERT_EQ(found.get("Jobs").get<picojson::array>().size(), 1u);
     const picojson::value& job = found.get("Jobs").get(0);
-    EXPECT_EQ(job.get("ID").to_str(), id);
+    EXPECT_EQ(job.get("id").to_str(), id);
+    EXPECT_EQ(job.get("parent").to_str(), UID::Null.ToString());
     EXPECT_EQ(job.get("Note").to_str(), note);
     EXPECT_FALSE(job.contains("Password"));
 
@@ -164,7 +167,10 @@ TEST_F(JobTool, ResubmitsAndSavesEachJobOnce)
 
     Run({"Save", file, a, b});
     EXPECT_EQ(JobFile(file).size(), 2u);
-    EXPECT_NE(RunTool(m_Farm, "Job", {"Save", file / "below", a}).exitCode, 0);
+    EXPECT_EQ(Run({"Save", file, m_Unknown}).output, "No Jobs found\n");
+    EXPECT_EQ(JobFile(file).size(), 2u) << "the file was emptied";
+    EXPECT_THAT(Run({"Save", file / "below", a}, 1).output,
+                AllOf(StartsWith("error: Cannot save the Jobs: "), HasSubstr(file / "below")));
 
     Run({"Resubmit", a, b});
     EXPECT_TRUE(Prints({"Count"}, "4 Jobs Found.\n"));

@@ -59,8 +59,12 @@ TEST(JobFormats, NeverPrintsSecrets)
 {
     const UID type = test::InstallProduct(k_ListedRows);
     const auto job = test::NewJob(type, {{"Token", "sesame"}});
+    const ParameterRow unset[] = {
+        {.name = "Token", .type = Parameter::Password, .flags = Parameter::JobParameter}};
 
     EXPECT_EQ(FormatJob(*job, {"token"}, {Format::Tab}), "**********\n");
+    EXPECT_EQ(FormatJob(*test::NewJob(test::InstallProduct(unset)), {"token"}, {Format::Tab}),
+              "\n");
     EXPECT_FALSE(JobAsJSON(*job).Contains("Token"));
     for (const Format format : {Format::Line, Format::Tab, Format::JSON})
         EXPECT_FALSE(ListParameters(*JobFactory::GetProduct(type), {format}).Contains("built-in"));

@@ -32,7 +32,7 @@ bool IsSecretInAnyProduct(const String& name)
 
 String MaskSecret(std::string_view name, const String& value, const Product* product)
 {
-    return IsSecret(name, product) ? k_SecretMask : value;
+    return IsSecret(name, product) && !value.Empty() ? k_SecretMask : value;
 }
 
 OptionMap MaskSecrets(OptionMap values, const Product* product)
