@@ -19,7 +19,7 @@ public:
     /// Logs an error and returns false if another process holds the lock.
     [[nodiscard]] bool Create(const String& lockFile);
     /// Does the same with "<program>.lock" in the machine's directory or, until that exists, in the
-    /// temporary one.
+    /// temporary one. Also prints the error.
     [[nodiscard]] bool ClaimMachine(const String& program);
     /// Throws an Exception if neither has been called.
     bool Owned() const;
@@ -29,6 +29,7 @@ private:
     bool TakeLock();
 
     Path m_File;
+    String m_Refusal; // why Create has returned false
     _AutoHandle m_Lock;
     bool m_Tried = false;
     bool m_Owned = false;

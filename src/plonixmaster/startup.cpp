@@ -27,9 +27,29 @@ void ParseRTime(const String& text)
     stdOut.PutLine(time.Format());
 }
 
+/// Losing the keys of a farm would lock out all of its machines.
+void KeepOldKeys(const Path& directory)
+{
+    const auto kept = [&](const char* name, int number) {
+        return directory / name + SFormat(".old%d", number);
+    };
+
+    int number = 1;
+    while (File::Exists(kept(k_PublicKeyFile, number))
+           || File::Exists(kept(k_PrivateKeyFile, number)))
+        ++number;
+    for (const char* name : {k_PublicKeyFile, k_PrivateKeyFile}) {
+        if (!File::Exists(directory / name))
+            continue;
+        File::Move(directory / name, kept(name, number));
+        stdOut.PutLine("Kept the old key as: " + kept(name, number));
+    }
+}
+
 void GenerateKeys()
 {
     const Path directory = Platform::GetCurrentDir();
+    KeepOldKeys(directory);
     SaveKeyPair(GenerateKeyPair(), directory);
     for (const char* name : {k_PublicKeyFile, k_PrivateKeyFile})
         stdOut.PutLine("Saved: " + directory / name);

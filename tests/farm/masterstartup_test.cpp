@@ -55,6 +55,20 @@ TEST_F(MasterStartup, GeneratesKeysThatOnlyTheOwnerCanUse)
               perms::owner_read | perms::owner_write);
 }
 
+TEST_F(MasterStartup, NewKeysDoNotReplaceOldOnes)
+{
+    FarmProgram& tool = m_Farm.AddProgram("PlonixMaster", {"-keygen"});
+    const Path privateKey = tool.Directory() / "run1" / k_PrivateKeyFile;
+    Fill(privateKey.c_str(), "old");
+    Fill((privateKey + ".old1").c_str(), "older");
+
+    tool.Start();
+    EXPECT_EQ(tool.Result(), 0);
+    EXPECT_THAT(tool.Output(), HasSubstr(("Kept the old key as: " + privateKey + ".old2").c_str()));
+    EXPECT_EQ(ContentsOf(privateKey + ".old2"), "old");
+    EXPECT_TRUE(IsValidKey(ContentsOf(privateKey).c_str()));
+}
+
 TEST_F(MasterStartup, RefusesASecondMasterOnTheMachine)
 {
     const FarmProgram& first = m_Farm.StartMaster();
@@ -64,6 +78,7 @@ TEST_F(MasterStartup, RefusesASecondMasterOnTheMachine)
     second.SetVariable("PLONIX_MACHINE_FOLDER_BASE", first.Directory() / "machine");
     second.Start();
     EXPECT_EQ(second.Result(), 98);
+    EXPECT_THAT(second.Errors(), HasSubstr("PlonixMaster. It is already running as process "));
     EXPECT_TRUE(m_Farm.Client().GetJob(Submit()));
 }
 

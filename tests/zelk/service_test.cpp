@@ -93,6 +93,9 @@ TEST_F(ServiceTest, InstallsACorrectlyQuotedUnit)
     EXPECT_EQ(ReadFile(complaints), "");
 
     EXPECT_EQ(Run({"-InstallService"}), EEXIST);
+    EXPECT_THAT(m_Errors, HasSubstr("Could not create new service: File exists: " + m_Unit));
+    EXPECT_EQ(Run({"-InstallService", "-User", "no one"}), ENOENT);
+    EXPECT_THAT(m_Errors, HasSubstr("No such user: no one"));
     EXPECT_EQ(ReadFile(m_Unit), unit);
 
     EXPECT_EQ(Run({"-RemoveService"}), 0);

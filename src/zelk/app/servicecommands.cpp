@@ -176,7 +176,7 @@ void InstallService(CommandLine& commandLine, const String& service)
     const String command = ServiceCommandLine(commandLine);
     const String heading = description.Empty() ? title : title + ": " + description;
     if (!CreateUnitFile(file, UnitText(heading, user, command)))
-        FailServiceCommand(k_Method, Err::NotCreated, k_Refused, k_LastOSError);
+        FailServiceCommand(k_Method, Err::NotCreated, k_Refused, k_LastOSError, file);
 
     const CommandResult reply = RunSystemctl({"enable", UnitName(service)});
     if (reply.result != 0) {

@@ -6,6 +6,26 @@
 
 namespace zelk {
 
+namespace {
+
+String Explain(const std::exception& e)
+{
+    const auto* failure = dynamic_cast<const Exception*>(&e);
+    if (!failure)
+        return e.what();
+
+    String text = failure->Message();
+    for (const String& detail :
+         {failure->OSError() ? Exception::TranslateOSError(failure->OSError()) : String(),
+          failure->DebugMessage()}) {
+        if (!detail.Empty() && !text.Contains(detail))
+            text += ": " + detail;
+    }
+    return text;
+}
+
+}
+
 String ReportStartFailure(const char* what, const std::exception& e)
 {
     constexpr const char* k_Text =
@@ -17,7 +37,8 @@ String ReportStartFailure(const char* what, const std::exception& e)
         "*****************************************************\n\n";
 
     LogError(String("Startup failed: ") + e.what());
-    const String text = SFormat(k_Text, what, Log::s_GlobalLog->Filename().c_str());
+    const String text =
+        SFormat(k_Text, what, Log::s_GlobalLog->Filename().c_str()) + Explain(e) + "\n";
     LogFatal(text);
 
     const auto* failure = dynamic_cast<const Exception*>(&e);

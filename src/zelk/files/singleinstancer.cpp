@@ -10,6 +10,7 @@
 #include <mutex>
 
 #include <zelk/calltrace.h>
+#include <zelk/console.h>
 #include <zelk/file.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
@@ -123,9 +124,7 @@ bool SingleInstancer::Create(const String& lockFile)
     m_Owned = TakeLock();
     m_Tried = true;
     if (!m_Owned)
-        LogFatal("Cannot start multiple instances of " + m_File.Leaf(false)
-                 + ". Make sure no other instances are running, and that lock resources have been "
-                   "freed");
+        LogFatal(m_Refusal);
     return m_Owned;
 }
 
@@ -151,7 +150,8 @@ bool SingleInstancer::TakeLock()
 
         const pid_t owner = ReadOwner(file.Get());
         if (lock == FileLock::Busy || MayBeOwner(owner, file.Get())) {
-            LogDebug(SFormat("SingleInstancer detected running process %d", owner));
+            m_Refusal = "Cannot start multiple instances of " + m_File.Leaf(false)
+                + SFormat(". It is already running as process %d, which holds ", owner) + m_File;
             return false;
         }
         LogDebug("SingleInstancer Creating lock file: " + m_File);
@@ -165,7 +165,11 @@ bool SingleInstancer::TakeLock()
 bool SingleInstancer::ClaimMachine(const String& program)
 {
     const Path& machineDir = File::GetMachineDir();
-    return Create((File::Exists(machineDir) ? machineDir : File::GetTempDir()) / program + ".lock");
+    const bool claimed =
+        Create((File::Exists(machineDir) ? machineDir : File::GetTempDir()) / program + ".lock");
+    if (!claimed)
+        stdErr.PutLine(m_Refusal);
+    return claimed;
 }
 
 bool SingleInstancer::Owned() const
