@@ -8,6 +8,7 @@
 #include <plonix/workmessages.h>
 #include <zelk/console.h>
 #include <zelk/format.h>
+#include <zelk/heap.h>
 #include <zelk/log.h>
 #include <zelk/process.h>
 
@@ -158,6 +159,10 @@ bool PlonixEngine::Execute()
 
     const auto now = std::chrono::steady_clock::now();
     m_DiskSpaceCheck->Poll(now);
+    if (now >= m_NextHeapRelease) { // a deleted job may have had many units
+        m_NextHeapRelease = now + std::chrono::minutes(1);
+        ReleaseFreeMemory();
+    }
     if (IsConnected())
         m_Threads.Results().Resend(now, Messenger::KeepAliveInterval());
     if (!IsService())

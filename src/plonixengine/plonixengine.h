@@ -77,6 +77,7 @@ private:
     /// When to start a stopped messenger again; zero for never. Uses the wall clock, because the
     /// steady clock stands still while the machine sleeps.
     Guarded<Time> m_StandbyDeadline;
+    std::chrono::steady_clock::time_point m_NextHeapRelease;
     bool m_Started = false;
 };
 

@@ -260,6 +260,7 @@ TEST_F(FileShares, MissingAndDuplicateOnesAreDroppedFromTheFile)
     table.Load("Stale.ini");
     EXPECT_EQ(table.IDOf(file), UID(id('1').c_str()));
     EXPECT_EQ(table.PathOf(UID(id('2').c_str())), "");
+    table.Release();
     EXPECT_THAT(test::Content(ini),
                 testing::AllOf(HasSubstr("nonsense"), HasSubstr(id('1')),
                                testing::Not(HasSubstr(id('2'))), testing::Not(HasSubstr(id('3')))));

@@ -32,7 +32,7 @@ void FileSender::Send(const Path& file, const FileRequestMsg& request)
 FileSender::FileSender(const Path& file, const FileRequestMsg& request)
     : Thread("FileServer::SendThread"),
       m_Path(file),
-      m_Requested(request.m_Path.Empty() ? request.m_ShareID.ToString() : request.m_Path),
+      m_Requested(request.m_Path.Empty() ? Path(request.m_ShareID.ToString()) : request.m_Path),
       m_Follow(request.m_Follow),
       m_Socket(request.m_Peer),
       m_Buffer(k_SendBlockSize)

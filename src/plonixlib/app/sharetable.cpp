@@ -1,12 +1,11 @@
 #include "app/sharetable.h"
 
 #include <zelk/calltrace.h>
+#include <zelk/file.h>
 #include <zelk/log.h>
 
 namespace plonix {
 namespace {
-
-constexpr const char* o_FileServer = "File Server";
 
 String DescribeShare(const UID& id, const Path& path)
 {
@@ -15,26 +14,30 @@ String DescribeShare(const UID& id, const Path& path)
 
 }
 
+UID ShareTable::State::Insert(const UID& id, const Path& path)
+{
+    if (const auto known = ids.find(path); known != ids.end())
+        return known->second;
+    const auto share = paths.insert_or_assign(id, path).first;
+    ids[share->second] = id;
+    return id;
+}
+
 void ShareTable::Load(const Path& fileName)
 {
     _CallEntry here;
 
-    m_File.SetName(fileName);
-    if (!m_File.SetSection(o_FileServer))
-        return;
-
-    vector<String> obsolete;
-    for (String key, path; m_File.GetNextValue(key, path);) {
-        const UID id(key, /*throwOnError=*/false);
-        if (!id)
+    bool changed = false;
+    for (const auto& [key, path] : m_File.Load(fileName)) {
+        if (const UID id(key, /*throwOnError=*/false); id) {
+            changed |= !Restore(id, path);
+        } else {
             LogWarning("Malformed share ID in File Server options: " + key);
-        else if (!Restore(id, path))
-            obsolete.push_back(key);
+            m_State.Lock()->malformed[key] = path;
+        }
     }
-
-    const OptionsFile::PauseAutoWrite pause(m_File);
-    for (const String& key : obsolete)
-        m_File.ClearKey(o_FileServer, key);
+    if (changed)
+        m_File.ScheduleSave();
 }
 
 bool ShareTable::Restore(const UID& id, const Path& path)
@@ -44,12 +47,7 @@ bool ShareTable::Restore(const UID& id, const Path& path)
         return false;
     }
 
-    const UID owner = m_State.With([&](State& state) {
-        const auto [share, added] = state.ids.emplace(path, id);
-        if (added)
-            state.paths[id] = path;
-        return share->second;
-    });
+    const UID owner = m_State.Lock()->Insert(id, path);
     if (owner != id)
         LogDebug(path + " already shared as {" + owner.ToString() + "}");
     LogStatus("Share " + DescribeShare(id, path));
@@ -60,12 +58,8 @@ void ShareTable::Release()
 {
     _CallEntry here;
 
-    m_State.With([](State& state) {
-        state.released = true;
-        state.paths.clear();
-        state.ids.clear();
-    });
-    m_Saver.Flush();
+    m_State.Lock()->released = true;
+    m_File.Flush();
 }
 
 UID ShareTable::Add(const Path& path)
@@ -75,12 +69,10 @@ UID ShareTable::Add(const Path& path)
         const auto state = m_State.Lock();
         if (state->released)
             return UID::Null;
-        if (const auto [known, added] = state->ids.emplace(path, id); !added)
-            return known->second;
-        state->paths[id] = path;
-        state->unsaved[id] = path;
+        if (const UID owner = state->Insert(id, path); owner != id)
+            return owner;
     }
-    ScheduleSave();
+    m_File.ScheduleSave();
     LogInfo("Share " + DescribeShare(id, path));
     return id;
 }
@@ -90,14 +82,14 @@ void ShareTable::Remove(const UID& id)
     Path path;
     {
         const auto state = m_State.Lock();
-        const auto share = state->paths.extract(id);
-        if (!share)
+        const auto share = state->paths.find(id);
+        if (state->released || share == state->paths.end())
             return;
-        path = share.mapped();
-        state->ids.erase(path);
-        state->unsaved[id] = Path();
+        state->ids.erase(share->second);
+        path = std::move(share->second);
+        state->paths.erase(share);
     }
-    ScheduleSave();
+    m_File.ScheduleSave();
     LogStatus("Unshare " + DescribeShare(id, path));
 }
 
@@ -105,33 +97,23 @@ Path ShareTable::PathOf(const UID& id) const
 {
     const auto state = m_State.Lock();
     const auto share = state->paths.find(id);
-    return share == state->paths.end() ? Path() : share->second;
+    return state->released || share == state->paths.end() ? Path() : share->second;
 }
 
 UID ShareTable::IDOf(const Path& path) const
 {
     const auto state = m_State.Lock();
     const auto share = state->ids.find(path);
-    return share == state->ids.end() ? UID::Null : share->second;
+    return state->released || share == state->ids.end() ? UID::Null : share->second;
 }
 
-void ShareTable::ScheduleSave()
+void ShareTable::Write(IniFile& file) const
 {
-    m_Saver.MarkDirty(UID::Null, std::chrono::seconds(1));
-}
-
-void ShareTable::Save()
-{
-    _CallEntry here;
-
-    const auto changes = std::exchange(m_State.Lock()->unsaved, {});
-    const OptionsFile::PauseAutoWrite pause(m_File);
-    for (const auto& [id, path] : changes) {
-        if (path.Empty())
-            m_File.ClearKey(o_FileServer, id.ToString());
-        else
-            m_File.SetValue(o_FileServer, id.ToString(), path);
-    }
+    const auto state = m_State.Lock();
+    for (const auto& [key, value] : state->malformed)
+        file.SetValue(key, value);
+    for (const auto& [id, path] : state->paths)
+        file.SetValue(id.ToString(), path);
 }
 
 }

@@ -3,6 +3,7 @@
 
 #include <zelk/calltrace.h>
 
+#include <plonix/handlerlist.h>
 #include <plonix/jobhistory.h>
 
 #include "base/startup.h"

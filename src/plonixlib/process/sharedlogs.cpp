@@ -10,8 +10,6 @@ namespace plonix {
 
 namespace {
 
-constexpr const char* k_JobLogsSection = "Jobs";
-constexpr std::chrono::seconds k_JobLogsSaveDelay(1);
 constexpr size_t k_MaxLoggedShares = 10;
 
 String JoinShares(std::span<const UID> shares)
@@ -40,20 +38,11 @@ vector<UID> ParseShares(const String& text)
 
 }
 
-SharedLogs::SharedLogs() : m_Saver("JobLogSaver", [this](const UID&) { Save(); })
-{
-    m_File.StopAutoWriting();
-    m_File.SetName("JobLogs.ini");
-    Restore();
-}
-
-void SharedLogs::Restore()
+SharedLogs::SharedLogs() : m_File("JobLogSaver", "Jobs", [this](IniFile& file) { Write(file); })
 {
     _CallEntry here;
 
-    if (!m_File.SetSection(k_JobLogsSection))
-        return;
-    for (String key, value; m_File.GetNextValue(key, value);) {
+    for (const auto& [key, value] : m_File.Load("JobLogs.ini")) {
         UID job;
         if (!job.FromString(key)) {
             LogWarning("Skipping a key in JobLogs.ini that is not a job ID: " + key);
@@ -72,7 +61,7 @@ void SharedLogs::Add(const UID& job, const UID& share)
         shares.push_back(share);
         return DescribeShares(job, shares);
     }));
-    ScheduleSave();
+    m_File.ScheduleSave();
 }
 
 vector<UID> SharedLogs::Remove(const UID& job)
@@ -81,24 +70,14 @@ vector<UID> SharedLogs::Remove(const UID& job)
     if (!removed)
         return {};
     LogInfo("Remove Job Logs: {" + job.ToString() + '}');
-    ScheduleSave();
+    m_File.ScheduleSave();
     return std::move(removed.mapped());
 }
 
-void SharedLogs::ScheduleSave()
+void SharedLogs::Write(IniFile& file) const
 {
-    m_Saver.MarkDirty(UID::Null, k_JobLogsSaveDelay); // all jobs are in one file
-}
-
-void SharedLogs::Save()
-{
-    _CallEntry here;
-
-    m_File.ClearSection(k_JobLogsSection);
     for (const auto& [job, shares] : m_Shares.Copy())
-        m_File.SetValue(k_JobLogsSection, job.ToString(), JoinShares(shares));
-    if (!m_File.WriteOut())
-        Exception::Throw("SharedLogs", "Save", Err::WriteFailed, "Could not write JobLogs.ini");
+        file.SetValue(job.ToString(), JoinShares(shares));
 }
 
 }

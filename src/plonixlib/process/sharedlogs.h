@@ -1,15 +1,15 @@
 #pragma once
 
-#include <plonix/saver.h>
 #include <zelk/guarded.h>
-#include <zelk/optionsfile.h>
+
+#include "base/tablefile.h"
 
 namespace plonix {
 
 /// Remembers, across restarts, which file shares hold the captured output of each job, so that they
 /// can be withdrawn when the job is deleted.
 ///
-/// Thread-safe. The list is written in the background, at most once a second, and on destruction.
+/// Thread-safe. The list is written in the background, and on destruction.
 class SharedLogs {
 public:
     /// Reads "JobLogs.ini".
@@ -20,13 +20,10 @@ public:
     vector<UID> Remove(const UID& job);
 
 private:
-    void Restore();
-    void ScheduleSave();
-    void Save();
+    void Write(IniFile& file) const;
 
     Guarded<map<UID, vector<UID>>> m_Shares;
-    OptionsFile m_File;
-    Saver m_Saver; // last, because its destructor calls Save
+    TableFile m_File; // last, because its destructor calls Write
 };
 
 /// Offers a captured-output file to other machines until its job is deleted. Returns the share's
