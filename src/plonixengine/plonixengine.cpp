@@ -5,6 +5,7 @@
 #include <plonix/communicationoptions.h>
 #include <plonix/fileserver.h>
 #include <plonix/messenger.h>
+#include <plonix/serverusage.h>
 #include <plonix/workmessages.h>
 #include <zelk/console.h>
 #include <zelk/format.h>
@@ -20,6 +21,14 @@ namespace {
 constexpr const char* k_AllowMultiple = "AllowMultiple";
 /// What each of several workers on one machine reports.
 constexpr unsigned int k_SharedMachineCores = 64;
+
+constexpr const char* k_Usage = R"(PlonixEngine [<switches>]
+
+Runs the work that the master sends to this machine.
+
+-DeleteOutputAfter <days>     How long to keep the output of units of work
+
+)";
 
 constexpr const char* o_InfoPort = "InfoPort";
 constexpr unsigned short o_InfoPortDefault = 0;
@@ -59,6 +68,10 @@ bool PlonixEngine::Startup(CommandLine& commandLine)
 {
     _CallEntry here;
 
+    if (commandLine.HasSwitch("h") || commandLine.HasSwitch("-help")) {
+        stdOut.Put(String(k_Usage) + k_ServerSwitchesUsage);
+        return false;
+    }
     if (!commandLine.HasSwitch(k_AllowMultiple) && !ClaimMachine(commandLine)) {
         Fail(1);
         return false;

@@ -2,6 +2,7 @@
 
 #include <plonix/keys.h>
 #include <plonix/plonixapp.h>
+#include <plonix/serverusage.h>
 #include <zelk/console.h>
 #include <zelk/executable.h>
 #include <zelk/format.h>
@@ -72,11 +73,26 @@ Path DefaultDataFolder()
     }
 }
 
+constexpr const char* k_Usage = R"(PlonixMaster [<switches>]
+
+Runs the master of a render farm, or a mirror if there already is one.
+
+-MasterDatabase <directory>   Where to keep the farm's data
+-MaxJobFailures <count>       Failures of one job that bar an engine from it
+-MaxTypeFailures <count>      Failed jobs of one product that bar an engine from it
+-NoSleep                      Never send idle engines to sleep
+-noudp                        Do not answer programs that search for a master
+-keygen                       Create a pair of keys in the current directory, and exit
+
+)";
+
 }
 
 bool RunToolSwitch(const CommandLine& commandLine)
 {
-    if (commandLine.HasSwitch("RTime"))
+    if (commandLine.HasSwitch("h") || commandLine.HasSwitch("-help"))
+        stdOut.Put(String(k_Usage) + k_ServerSwitchesUsage);
+    else if (commandLine.HasSwitch("RTime"))
         ParseRTime(commandLine.GetAllArguments("RTime"));
     else if (commandLine.HasSwitch("keygen"))
         GenerateKeys();

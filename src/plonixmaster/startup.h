@@ -7,7 +7,7 @@
 // The steps of the master's startup that need no application object.
 namespace plonix {
 
-/// Carries out "-RTime" or "-keygen". Returns false if the command line has neither.
+/// Carries out "--help", "-RTime" or "-keygen". Returns false if the command line has neither.
 bool RunToolSwitch(const CommandLine& commandLine);
 
 /// Creates the directory that the command line or the options name, or the default one.

@@ -42,6 +42,17 @@ TEST_F(MasterStartup, ConvertsATime)
     EXPECT_EQ(invalid.Output(), "Failed to parse into a time: no such\n");
 }
 
+TEST_F(MasterStartup, AQuestionForHelpStartsNothing)
+{
+    for (const char* program : {"PlonixMaster", "PlonixEngine"}) {
+        for (const char* question : {"-h", "--help"}) {
+            FarmProgram& tool = m_Farm.RunTool(program, {question});
+            EXPECT_EQ(tool.Result(), 0);
+            EXPECT_THAT(tool.Output(), StartsWith(program + std::string(" [<switches>]\n")));
+        }
+    }
+}
+
 TEST_F(MasterStartup, GeneratesKeysThatOnlyTheOwnerCanUse)
 {
     using std::filesystem::perms;

@@ -1,0 +1,8 @@
+#pragma once
+
+namespace plonix {
+
+/// Describes the switches that the master and the worker have in common.
+extern const char* const k_ServerSwitchesUsage;
+
+}
