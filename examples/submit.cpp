@@ -2,12 +2,15 @@
 //
 //     submit FILE.pj [-Master HOST] [-ConnectTimeout SECONDS]
 
+#include <algorithm>
+
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
 #include <plonix/jobmessages.h>
 #include <plonix/messenger.h>
 #include <plonix/plonixclientexecutable.h>
+#include <plonix/poolmessages.h>
 #include <plonix/product.h>
 #include <plonix/productmessages.h>
 #include <plonix/rendernames.h>
@@ -35,6 +38,30 @@ void MakePathsAbsolute(Job& job, const Path& directory)
     }
 }
 
+/// Replaces the name of a pool with its ID. The master would let such a job run everywhere.
+void ResolvePool(Job& job, const map<UID, String>& pools)
+{
+    const String name = job.Get(p_Pool);
+    const auto pool =
+        std::ranges::find_if(pools, [&](const auto& entry) { return entry.second %= name; });
+    if (UID id; pool != pools.end() && !id.FromString(name))
+        job.Set(p_Pool, pool->first.ToString());
+}
+
+void CheckIDs(const Job& job)
+{
+    const auto product = JobFactory::GetProduct(job.Type());
+    for (size_t i = 0; i < product->GetParamCount(); ++i) {
+        const auto parameter = product->GetParam(i);
+        const String value = job.Get(parameter->GetName());
+        if (UID id; parameter->GetType() == Parameter::ID && !value.Empty() && !id.FromString(value)
+            && value != UID::Null.ToString())
+            Exception::Throw("Submit", "CheckIDs", Err::BadArgument,
+                             "\"" + parameter->GetName() + "\" of the job '" + job.Name()
+                                 + "' needs an ID, and there is none for: " + value);
+    }
+}
+
 class Submit : public PlonixClientExecutable {
 public:
     bool Startup(CommandLine& commandLine) override
@@ -44,7 +71,9 @@ public:
             stdErr.PutLine("Usage: submit FILE.pj [-Master HOST] [-ConnectTimeout SECONDS]");
             return false;
         }
-        EndProductsMsg::s_Signal.Connect(this, &Submit::OnProductsKnown);
+        EndProductsMsg::s_Signal.Connect(
+            this, [](const auto&) { Messenger::Send(GetPoolsMsg::Create()); });
+        PoolMsg::s_Signal.Connect(this, &Submit::OnFarmKnown);
         JobMsg::s_Signal.Connect(this, &Submit::OnJobAccepted);
         return PlonixClientExecutable::Startup(commandLine);
     }
@@ -63,26 +92,34 @@ public:
     }
 
 private:
-    /// A job file can be read only once the master has sent the products that it names. The master
-    /// sends them again after a reconnection; jobs keep their IDs then, so none is created twice.
-    void OnProductsKnown(const std::shared_ptr<EndProductsMsg>&)
+    /// A job file can be read only once the master has sent the products and pools that it names.
+    /// They are sent again after a reconnection; jobs keep their IDs then, so none is created twice.
+    void OnFarmKnown(const std::shared_ptr<PoolMsg>& message)
     {
         if (m_Jobs.empty())
-            ReadJobs();
+            ReadJobs(message->m_Pools);
         for (const std::shared_ptr<Job>& job : m_Jobs) {
             if (m_Unanswered.contains(job->ID()))
                 Messenger::Send(JobMsg::Create(job));
         }
     }
 
-    void ReadJobs()
+    void ReadJobs(const map<UID, String>& pools)
     {
         m_Jobs = JobFile(m_File, /*readNow=*/true, /*keepIDs=*/false);
         if (m_Jobs.empty())
             Exception::Throw("Submit", "ReadJobs", Err::NotFound, "No section is named by an ID");
+
+        // Jobs without dependencies are listed first, in the reverse of the file's order.
+        const auto dependent = std::ranges::find_if(
+            m_Jobs, [](const auto& job) { return !job->Get(p_WaitForJobID).Empty(); });
+        std::reverse(m_Jobs.begin(), dependent);
+
         for (const std::shared_ptr<Job>& job : m_Jobs) {
             m_Unanswered.insert(job->ID());
             MakePathsAbsolute(*job, m_File.MakeAbsolute().Branch());
+            ResolvePool(*job, pools);
+            CheckIDs(*job);
         }
     }
 

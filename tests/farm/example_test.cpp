@@ -2,9 +2,11 @@
 
 #include <signal.h>
 
+#include <support/files.h>
 #include <support/sandbox.h>
 #include <zelk/file.h>
 #include <zelk/format.h>
+#include <zelk/socket.h>
 
 #include "farm/fixture/localfarm.h"
 
@@ -86,6 +88,37 @@ TEST_F(Example, RendersTheSamePixelsAsTheRendererAlone)
                     == CompressedPixels(m_Directory / SFormat("direct%04d.png", frame)))
             << "frame " << frame;
     }
+}
+
+TEST_F(Example, StopsIfItsPortIsTaken)
+{
+    TCPSocketServer occupant(static_cast<unsigned short>(m_Port.Int()));
+    occupant.BeginUsing();
+    EXPECT_EQ(RunFarm({}), 1);
+    EXPECT_THAT(Output(), HasSubstr("is listening on port " + m_Port));
+}
+
+TEST_F(Example, SubmitsInTheOrderOfTheFileAndReportsAnUnknownPool)
+{
+    const std::unique_ptr<Process> farm = StartFarm({});
+    ASSERT_TRUE(WaitFor([&] { return Output().find("Job List") != std::string::npos; }));
+    const auto submit = [&](const std::string& pool) {
+        std::string file;
+        for (const char* digit : {"1", "2", "3"}) {
+            file += "[" + std::string(8, *digit) + "-0000-0000-0000-000000000000]\nType=Generic\n"
+                + "Name=" + digit + "\nPool=" + pool + "\n";
+        }
+        Fill((m_Directory / "jobs.pj").c_str(), file);
+        const auto process = Start({"bash", "-c",
+                                    "source data/env && for id in $(submit jobs.pj); do "
+                                    "Job Info Name $id; done"},
+                                   "submitted");
+        process->WaitFor();
+        return ContentsOf(m_Directory / "submitted");
+    };
+
+    EXPECT_EQ(submit(""), "1\n\n2\n\n3\n\n");
+    EXPECT_THAT(submit("night"), HasSubstr("there is none for: night"));
 }
 
 TEST_F(Example, FailsWithTheLastErrorAndKeepsTheJobAcrossRestarts)
