@@ -4,13 +4,13 @@
 #include <benchmark/benchmark.h>
 
 #include <plonix/clientmessages.h>
+#include <plonix/distributionoptions.h>
 #include <plonix/distributornames.h>
 #include <plonix/plonixapp.h>
 #include <plonix/sequencedistributor.h>
 #include <zelk/format.h>
 
 #include "../tests/plonixlib/testjobs.h"
-#include "base/distributionoptions.h"
 #include "farmqueries.h"
 #include "installhandlers.h"
 

@@ -1,5 +1,6 @@
 #include "periodicchecks.h"
 
+#include <plonix/distributionoptions.h>
 #include <plonix/machinemessages.h>
 #include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
@@ -8,7 +9,6 @@
 #include <zelk/log.h>
 
 #include "base/attempt.h"
-#include "base/distributionoptions.h"
 #include "farm/farm.h"
 #include "lifecycle/eventsenders.h"
 #include "lifecycle/lifecycle.h"

@@ -3,6 +3,7 @@
 #include <plonix/appevents.h>
 #include <plonix/clienttype.h>
 #include <plonix/communicationoptions.h>
+#include <plonix/distributionoptions.h>
 #include <plonix/failures.h>
 #include <plonix/messenger.h>
 #include <zelk/console.h>
@@ -11,7 +12,6 @@
 #include <zelk/platform.h>
 #include <zelk/threadpool.h>
 
-#include "base/distributionoptions.h"
 #include "installhandlers.h"
 #include "settings/settings.h"
 #include "startup.h"

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <plonix/dispatchmessages.h>
+#include <plonix/distributionoptions.h>
 #include <plonix/workmessages.h>
 
-#include "base/distributionoptions.h"
 #include "lifecycle/lifecycle.h"
 #include "settings/settings.h"
 #include "testfarm.h"

@@ -1,8 +1,8 @@
 // No value in a job, a unit, an engine or the options may stop dispatching or leave a unit behind.
 
+#include <plonix/distributionoptions.h>
 #include <plonix/productmessages.h>
 
-#include "base/distributionoptions.h"
 #include "lifecyclefarm.h"
 
 namespace test {

@@ -1,9 +1,9 @@
+#include <plonix/distributionoptions.h>
 #include <plonix/engineevents.h>
 #include <plonix/settingevents.h>
 #include <plonix/settingmessages.h>
 #include <support/application.h>
 
-#include "base/distributionoptions.h"
 #include "mirrorstream.h"
 #include "settings/settings.h"
 

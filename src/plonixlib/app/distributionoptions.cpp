@@ -1,4 +1,4 @@
-#include "base/distributionoptions.h"
+#include <plonix/distributionoptions.h>
 
 #include <variant>
 

@@ -1,5 +1,6 @@
 #include "base/clientengine.h"
 
+#include <plonix/distributionoptions.h>
 #include <plonix/enginemessages.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
@@ -7,8 +8,6 @@
 #include <plonix/wire.h>
 #include <zelk/application.h>
 #include <zelk/format.h>
-
-#include "base/distributionoptions.h"
 
 namespace plonix {
 namespace {

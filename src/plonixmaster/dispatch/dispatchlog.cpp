@@ -1,12 +1,12 @@
 #include "dispatch/dispatchlog.h"
 
 #include <plonix/dispatchmessages.h>
+#include <plonix/distributionoptions.h>
 #include <plonix/plonixapp.h>
 #include <plonix/settingevents.h>
 #include <plonix/settingmessages.h>
 #include <zelk/format.h>
 
-#include "base/distributionoptions.h"
 #include "farm/farm.h"
 
 namespace plonix {

@@ -2,9 +2,9 @@
 
 #include <climits>
 
+#include <plonix/distributionoptions.h>
 #include <zelk/format.h>
 
-#include "base/distributionoptions.h"
 #include "farm/work.h"
 
 namespace plonix {

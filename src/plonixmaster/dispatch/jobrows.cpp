@@ -1,10 +1,9 @@
 #include "dispatch/jobrows.h"
 
+#include <plonix/distributionoptions.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
 #include <zelk/calltrace.h>
-
-#include "base/distributionoptions.h"
 
 namespace plonix {
 

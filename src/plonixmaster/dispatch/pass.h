@@ -1,6 +1,7 @@
 #pragma once
 
-#include "base/distributionoptions.h"
+#include <plonix/distributionoptions.h>
+
 #include "dispatch/dispatchlog.h"
 #include "dispatch/jobrows.h"
 #include "dispatch/passlimits.h"

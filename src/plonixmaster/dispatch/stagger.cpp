@@ -1,8 +1,8 @@
 #include "dispatch/stagger.h"
 
+#include <plonix/distributionoptions.h>
 #include <zelk/format.h>
 
-#include "base/distributionoptions.h"
 #include "dispatch/dispatchlog.h"
 
 namespace plonix {

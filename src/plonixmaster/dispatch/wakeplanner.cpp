@@ -3,13 +3,13 @@
 #include <climits>
 #include <cmath>
 
+#include <plonix/distributionoptions.h>
 #include <plonix/distributornames.h>
 #include <plonix/failures.h>
 #include <plonix/sequencedistributor.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 
-#include "base/distributionoptions.h"
 #include "dispatch/jobrows.h"
 #include "farm/farm.h"
 

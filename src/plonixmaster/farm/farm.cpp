@@ -1,9 +1,9 @@
 #include "farm/farm.h"
 
+#include <plonix/distributionoptions.h>
 #include <plonix/failures.h>
 #include <zelk/log.h>
 
-#include "base/distributionoptions.h"
 #include "base/mastermessages.h"
 
 namespace plonix {

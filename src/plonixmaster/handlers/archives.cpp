@@ -1,6 +1,7 @@
 #include <plonix/archivemessages.h>
 #include <plonix/clientmessages.h>
 #include <plonix/dispatchmessages.h>
+#include <plonix/distributionoptions.h>
 #include <plonix/failures.h>
 #include <zelk/calltrace.h>
 #include <zelk/file.h>
@@ -8,7 +9,6 @@
 #include <zelk/log.h>
 #include <zelk/threadpool.h>
 
-#include "base/distributionoptions.h"
 #include "farm/farm.h"
 #include "handlers/handlers.h"
 #include "lifecycle/eventsenders.h"

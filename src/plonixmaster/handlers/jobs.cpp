@@ -1,6 +1,7 @@
 // The handlers that create and edit jobs.
 
 #include <plonix/clientmessages.h>
+#include <plonix/distributionoptions.h>
 #include <plonix/jobevents.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobmessages.h>
@@ -8,7 +9,6 @@
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
-#include "base/distributionoptions.h"
 #include "farm/farm.h"
 #include "handlers/handlers.h"
 #include "lifecycle/answers.h"

@@ -1,12 +1,12 @@
 #include "lifecycle/jobending.h"
 
+#include <plonix/distributionoptions.h>
 #include <plonix/jobevents.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
 #include "base/attempt.h"
-#include "base/distributionoptions.h"
 #include "farm/farm.h"
 #include "lifecycle/eventsenders.h"
 

@@ -1,11 +1,11 @@
 #include "role/engineconnectdelay.h"
 
 #include <plonix/communicationoptions.h>
+#include <plonix/distributionoptions.h>
 #include <plonix/engineevents.h>
 #include <plonix/messenger.h>
 #include <zelk/log.h>
 
-#include "base/distributionoptions.h"
 #include "farm/farm.h"
 
 namespace plonix {

@@ -1,12 +1,12 @@
 #include "role/locateresponder.h"
 
 #include <plonix/clienttype.h>
+#include <plonix/distributionoptions.h>
 #include <plonix/mastermessenger.h>
 #include <zelk/application.h>
 #include <zelk/log.h>
 #include <zelk/platform.h>
 
-#include "base/distributionoptions.h"
 #include "base/host.h"
 #include "mirror/recentlymirrored.h"
 

@@ -1,3 +1,4 @@
+#include <plonix/distributionoptions.h>
 #include <plonix/distributornames.h>
 #include <plonix/engineevents.h>
 #include <plonix/jobfactory.h>
@@ -7,7 +8,6 @@
 #include <plonix/settingmessages.h>
 #include <zelk/log.h>
 
-#include "base/distributionoptions.h"
 #include "base/mastermessages.h"
 #include "base/secretfiles.h"
 #include "farm/farm.h"

@@ -1,10 +1,10 @@
 #include <plonix/archivemessages.h>
+#include <plonix/distributionoptions.h>
 #include <plonix/jobevents.h>
 #include <zelk/calltrace.h>
 #include <zelk/file.h>
 #include <zelk/log.h>
 
-#include "base/distributionoptions.h"
 #include "base/watchers.h"
 #include "store/jobfiles.h"
 #include "store/jobs.h"
