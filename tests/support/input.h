@@ -8,14 +8,24 @@
 /// Real mouse and keyboard input for tests with windows.
 namespace test {
 
+/// Shows the frame and waits until input can reach its child.
+inline void Show(wxFrame& frame)
+{
+    frame.Show();
+    // The first frame of a process is tiny until the window manager has sent the width of its border.
+    EXPECT_TRUE(PumpUntil([&] {
+        return frame.IsActive() && frame.GetChildren().front()->GetSize().x > frame.GetMinWidth();
+    }));
+}
+
 /// Opens a frame with a window, made by `create` from its parent, and waits until it is active.
 template <class Create>
 auto* ShowInFrame(Create create, const wxSize& size = {600, 400})
 {
     auto* frame = new wxFrame(nullptr, wxID_ANY, "Test", wxDefaultPosition, size);
     auto* window = create(frame);
-    frame->Show();
-    EXPECT_TRUE(PumpUntil([frame] { return frame->IsActive(); }));
+    frame->SetMinSize(size / 2);
+    Show(*frame);
     return window;
 }
 

@@ -36,12 +36,12 @@ protected:
 
 TEST_F(Button, ReactsToClicksAndKeys)
 {
-    Click(m_Cancel);
+    test::Click(*m_Cancel, wxPoint(50, 20));
     ASSERT_TRUE(PumpUntilClicks(1));
     EXPECT_TRUE(m_Cancel->HasFocus());
-    Press(WXK_SPACE);
+    test::Press(WXK_SPACE);
     ASSERT_TRUE(PumpUntilClicks(2));
-    Press(WXK_RETURN);
+    test::Press(WXK_RETURN);
     ASSERT_TRUE(PumpUntilClicks(3));
     EXPECT_EQ(m_Clicks, std::vector<int>(3, wxID_CANCEL));
 }
@@ -60,10 +60,10 @@ TEST_F(Button, IgnoresAReleaseWithoutItsPress)
     m_Text->SetFocus();
     m_Text->Bind(wxEVT_KEY_DOWN, [this](wxKeyEvent&) { m_OK->SetFocus(); });
     ASSERT_TRUE(test::PumpUntil([this] { return m_Text->HasFocus(); }));
-    Press(WXK_RETURN);
+    test::Press(WXK_RETURN);
     ASSERT_TRUE(test::PumpUntil([this] { return m_OK->HasFocus(); }));
 
-    Click(m_Cancel);
+    test::Click(*m_Cancel, wxPoint(50, 20));
     ASSERT_TRUE(test::PumpUntil([this] { return !m_Clicks.empty(); }));
     EXPECT_EQ(m_Clicks, std::vector<int>{wxID_CANCEL});
 }

@@ -32,10 +32,10 @@ TEST_F(CheckBox, ChangesByClickAndSpace)
     (new wxTextCtrl(m_Panel, wxID_ANY))->SetFocus(); // the click moves the focus
     Show();
 
-    Click(box);
+    test::Click(*box, wxPoint(50, 10));
     ASSERT_TRUE(PumpUntilEvents(1));
     EXPECT_TRUE(box->GetValue());
-    Press(WXK_SPACE);
+    test::Press(WXK_SPACE);
     ASSERT_TRUE(PumpUntilEvents(2));
     EXPECT_FALSE(box->GetValue());
     EXPECT_EQ(m_Events, (std::vector{1, 0}));
@@ -74,14 +74,14 @@ TEST_F(CheckBox, ListChecksEntriesByMouseAndKeyboard)
     Record(wxEVT_CHECKLISTBOX);
     Show();
 
-    Click(list, 5, 5); // the mark
+    test::Click(*list, wxPoint(5, 5)); // the mark
     ASSERT_TRUE(PumpUntilEvents(1));
-    Click(list, 80, 5); // the text
-    Press(WXK_SPACE);
+    test::Click(*list, wxPoint(80, 5)); // the text
+    test::Press(WXK_SPACE);
     ASSERT_TRUE(PumpUntilEvents(2));
     for (int i = 0; i < 10; i++)
-        Press(WXK_DOWN);
-    Press(WXK_NUMPAD_ADD);
+        test::Press(WXK_DOWN);
+    test::Press(WXK_NUMPAD_ADD);
     ASSERT_TRUE(PumpUntilEvents(3));
     EXPECT_EQ(list->GetSelection(), 10);
     EXPECT_GT(list->GetViewStart().y, 0);
@@ -89,7 +89,7 @@ TEST_F(CheckBox, ListChecksEntriesByMouseAndKeyboard)
 
     // A click counts from the first visible row.
     const int visible = list->GetViewStart().y;
-    Click(list, 5, 5);
+    test::Click(*list, wxPoint(5, 5));
     ASSERT_TRUE(PumpUntilEvents(4));
     EXPECT_EQ(list->GetSelection(), visible);
     EXPECT_EQ(m_Events, (std::vector{1, 0, 1, 1}));

@@ -32,11 +32,13 @@ TEST_F(TextBox, IsEmptiedByItsButton)
     other->SetFocus();
     Show();
 
-    // The button appears when the pointer enters the box.
-    ASSERT_TRUE(test::PumpUntil([&] {
-        Click(box, 190);
-        return !m_Texts.empty();
-    }));
+    // The button appears some time after the pointer has entered the box.
+    wxUIActionSimulator().MouseMove(box->ClientToScreen(wxPoint(190, 10)));
+    for (int clicks = 0; clicks < 5000 && m_Texts.empty(); clicks++) {
+        wxUIActionSimulator().MouseClick();
+        wxMilliSleep(10);
+        wxYield();
+    }
     EXPECT_EQ(m_Texts, std::vector<wxString>{""});
 }
 
@@ -63,11 +65,8 @@ TEST_F(TextBox, OffersCompletionsIfTheUserWantsThem)
     wxUIActionSimulator().Text("x.fal");
     ASSERT_TRUE(test::PumpUntil([&] { return box->GetValue() == "x.fal"; }));
     ASSERT_TRUE(test::PumpUntil([&] { return box->IsCompletionListShown(); }));
-    // GTK can open the list a second time for the last letters.
-    EXPECT_TRUE(test::PumpUntil([&] {
-        Press(WXK_ESCAPE);
-        return !box->IsCompletionListShown();
-    }));
+    test::Press(WXK_ESCAPE);
+    EXPECT_TRUE(test::PumpUntil([&] { return !box->IsCompletionListShown(); }));
 }
 
 TEST(AutoCompleter, CompletesTheLastWord)
@@ -117,17 +116,17 @@ TEST_F(Choice, SelectsByInitialAndFromItsList)
     Show();
     EXPECT_EQ(choice->GetStringSelection(), "");
 
-    Press('D');
+    test::Press('D');
     ASSERT_TRUE(PumpUntilSelected(1));
-    Press('X'); // begins no entry
-    Press('D');
+    test::Press('X'); // begins no entry
+    test::Press('D');
     ASSERT_TRUE(PumpUntilSelected(2));
     EXPECT_EQ(m_Selected, (std::vector{1, 1}));
 
-    Click(choice);
+    test::Click(*choice, wxPoint(100, 10));
     ASSERT_TRUE(test::PumpUntil([&] { return choice->IsPopupShown(); }));
-    Press(WXK_DOWN);
-    Press(WXK_RETURN);
+    test::Press(WXK_DOWN);
+    test::Press(WXK_RETURN);
     ASSERT_TRUE(PumpUntilSelected(3));
     EXPECT_EQ(choice->GetStringSelection(), "Delta one");
     EXPECT_FALSE(choice->IsPopupShown());
@@ -144,10 +143,10 @@ TEST_F(Choice, ComboBoxIsEditable)
     EXPECT_FALSE(text->IsShown());
     combo->Enable();
 
-    Click(combo, 190);
+    test::Click(*combo, wxPoint(190, 10));
     ASSERT_TRUE(test::PumpUntil([&] { return combo->IsPopupShown(); }));
-    Press(WXK_DOWN);
-    Press(WXK_RETURN);
+    test::Press(WXK_DOWN);
+    test::Press(WXK_RETURN);
     ASSERT_TRUE(PumpUntilSelected(1));
     EXPECT_EQ(combo->GetValue(), "Alpha");
 }
