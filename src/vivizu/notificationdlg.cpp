@@ -224,7 +224,7 @@ Settings NotificationDlg::EnteredSettings(const ActionSettings& action) const
     Settings settings = m_Settings.empty() ? action.Remembered() : m_Settings;
     const String text = m_Setting->Get();
     // Entering a sound file means that it is to be played.
-    if (action.Main().key == k_SoundFile && text != MainSetting(action))
+    if (m_Action->Get() == RuleAction::Sound && text != MainSetting(action))
         settings[k_DefaultSound] = text.Empty() ? "1" : "0";
     settings[action.Main().key] = text;
     return settings;

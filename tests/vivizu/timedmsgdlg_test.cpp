@@ -10,6 +10,13 @@ namespace {
 
 class TimedMsgDlgTest : public test::Gui {
 protected:
+    void SetUp() override
+    {
+        Gui::SetUp();
+        new wxPlonixFrame("main window"); // all other frames close with the first one
+    }
+
+    static size_t CountBoxes() { return wxTopLevelWindows.size() - 1; }
     static wxString TextOf(wxWindow* box)
     {
         for (wxWindow* child : box->GetChildren()) {
@@ -24,9 +31,9 @@ TEST_F(TimedMsgDlgTest, ClosesWhenItsTimeIsUp)
 {
     TimedMsgDlg::ShowMessage("stays", Time());
     TimedMsgDlg::ShowMessage("closes", Time::CurrentTime() + std::chrono::milliseconds(500));
-    EXPECT_EQ(wxTopLevelWindows.size(), 2u);
-    EXPECT_TRUE(test::PumpUntil([] { return wxTopLevelWindows.size() == 1; }));
-    EXPECT_EQ(TextOf(wxTopLevelWindows.front()), "stays");
+    EXPECT_EQ(CountBoxes(), 2u);
+    EXPECT_TRUE(test::PumpUntil([] { return CountBoxes() == 1; }));
+    EXPECT_EQ(TextOf(wxTopLevelWindows.back()), "stays");
 }
 
 TEST_F(TimedMsgDlgTest, FurtherMessagesShareTheNewestBox)
@@ -36,11 +43,11 @@ TEST_F(TimedMsgDlgTest, FurtherMessagesShareTheNewestBox)
         TimedMsgDlg::ShowMessage("first", past);
     TimedMsgDlg::ShowMessage("second", Time());
     TimedMsgDlg::ShowMessage("third", past);
-    EXPECT_EQ(wxTopLevelWindows.size(), TimedMsgDlg::k_MaxBoxes);
+    EXPECT_EQ(CountBoxes(), TimedMsgDlg::k_MaxBoxes);
 
     // The newest box stays as long as the longest of its messages.
-    EXPECT_TRUE(test::PumpUntil([] { return wxTopLevelWindows.size() == 1; }));
-    EXPECT_EQ(TextOf(wxTopLevelWindows.front()), "first\n\nsecond\n\nthird");
+    EXPECT_TRUE(test::PumpUntil([] { return CountBoxes() == 1; }));
+    EXPECT_EQ(TextOf(wxTopLevelWindows.back()), "first\n\nsecond\n\nthird");
 }
 
 }
