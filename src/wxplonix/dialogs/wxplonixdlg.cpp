@@ -48,8 +48,8 @@ bool IsListOpen(wxWindow* focused)
 {
     if (const auto* text = dynamic_cast<wxpTextCtrl*>(focused))
         return text->IsCompletionListShown();
-    for (wxWindow* window = focused; window && !window->IsTopLevel();
-         window = window->GetParent()) {
+    // The focus is in the list, which has a top-level window of its own below the control.
+    for (wxWindow* window = focused; window; window = window->GetParent()) {
         const auto* combo = dynamic_cast<wxComboCtrl*>(window);
         if (combo && combo->IsPopupShown())
             return true;
