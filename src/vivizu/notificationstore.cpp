@@ -23,6 +23,7 @@ void NotificationStore::Load(Notifications& rules)
     _CallEntry here;
 
     InFile in(Path(), /*useAltFolders=*/false, /*bufferSize=*/-1, /*binaryString=*/true);
+    in.ExceptionLevel(LogLevel::Debug); // a missing file is normal
     try {
         in.SetFilename(StoreFile(), /*useAltFolders=*/true);
     } catch (const Exception& e) {
@@ -32,6 +33,7 @@ void NotificationStore::Load(Notifications& rules)
         throw;
     }
 
+    in.ExceptionLevel(LogLevel::Error);
     try {
         unsigned int header = 0;
         unsigned int count = 0;

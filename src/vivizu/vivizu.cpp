@@ -107,6 +107,7 @@ void Vivizu::ToggleEnabled()
 
 void Vivizu::ShowProblem(const String& problem)
 {
+    LogError(problem);
     // A full disk makes every change fail, and the caller may be a message handler.
     if (std::exchange(m_ShowingProblem, true))
         return;

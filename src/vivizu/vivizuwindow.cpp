@@ -78,14 +78,15 @@ const VivizuWindow::ButtonRow VivizuWindow::k_Buttons[] = {
 VivizuWindow::VivizuWindow(Vivizu& program) : wxPlonixFrame("Vivizu"), m_Program(program)
 {
     SetIcon(GetProgramIcon());
-    SetMinClientSize({400, 420});
 
     auto* sizer = new wxBoxSizer(wxHORIZONTAL);
     m_MainPage = CreateMainInterface();
     m_WaitingPage = CreateDisconnected();
     sizer->Add(m_MainPage, wxSizerFlags(1).Expand());
     sizer->Add(m_WaitingPage, wxSizerFlags(1).Expand());
-    SetSizerAndFit(sizer);
+    SetSizer(sizer);
+    SetMinClientSize({400, 420});
+    SetClientSize({600, 420}); // shows all columns
     wxSetWindowPos(this, k_Position);
 
     m_TrayIcon = std::make_unique<TaskBarIcon>(program);
