@@ -55,9 +55,9 @@ public:
     void Discard();
 
 private:
-    class Worker;
+    class SaveThread;
 
-    const std::unique_ptr<Worker> m_Worker;
+    const std::unique_ptr<SaveThread> m_Thread;
 };
 
 }

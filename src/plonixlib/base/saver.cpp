@@ -3,6 +3,7 @@
 #include <future>
 
 #include <zelk/calltrace.h>
+#include <zelk/failure.h>
 #include <zelk/guarded.h>
 #include <zelk/log.h>
 #include <zelk/thread.h>
@@ -81,9 +82,9 @@ private:
 
 }
 
-class Saver::Worker final : public Thread {
+class Saver::SaveThread final : public Thread {
 public:
-    Worker(const String& name, Write write, Delay retryDelay)
+    SaveThread(const String& name, Write write, Delay retryDelay)
         : Thread(name),
           m_Write(std::move(write)),
           m_RetryDelay(retryDelay)
@@ -137,13 +138,10 @@ public:
     /// Logs an exception from `task` and returns false.
     bool Attempt(const char* action, const UID& id, const Task& task) const
     {
-        try {
-            task();
-            return true;
-        } catch (const std::exception& e) {
-            LogError(Name() + ": unable to " + action + " " + id.ToString() + ": " + e.what());
-            return false;
-        }
+        const std::optional<String> failure = FailureOf(task);
+        if (failure)
+            LogError(Name() + ": unable to " + action + " " + id.ToString() + ": " + *failure);
+        return !failure;
     }
 
 private:
@@ -177,49 +175,49 @@ private:
 };
 
 Saver::Saver(const String& name, Write write, Delay retryDelay)
-    : m_Worker(std::make_unique<Worker>(name, std::move(write), retryDelay))
+    : m_Thread(std::make_unique<SaveThread>(name, std::move(write), retryDelay))
 {
-    m_Worker->Start();
+    m_Thread->Start();
 }
 
 Saver::~Saver()
 {
     Flush();
-    m_Worker->ScheduleTask([this] { m_Worker->Signal(0); });
-    m_Worker->WaitFor();
+    m_Thread->ScheduleTask([this] { m_Thread->Signal(0); });
+    m_Thread->WaitFor();
 }
 
 void Saver::MarkDirty(const UID& id, Delay delay)
 {
-    m_Worker->ScheduleSave(id, delay);
+    m_Thread->ScheduleSave(id, delay);
 }
 
 bool Saver::SaveNow(const UID& id)
 {
-    return m_Worker->Save(id);
+    return m_Thread->Save(id);
 }
 
 void Saver::Post(const UID& id, Task task, Delay delay)
 {
     Task exclusive = [this, id, task = std::move(task)] {
-        m_Worker->Attempt("update the files of", id, [&] { RunExclusive(id, task); });
+        m_Thread->Attempt("update the files of", id, [&] { RunExclusive(id, task); });
     };
-    m_Worker->ScheduleTask(std::move(exclusive), delay);
+    m_Thread->ScheduleTask(std::move(exclusive), delay);
 }
 
 void Saver::RunExclusive(const UID& id, const Task& task)
 {
-    m_Worker->RunExclusive(id, task);
+    m_Thread->RunExclusive(id, task);
 }
 
 bool Saver::Flush()
 {
     _CallEntry here;
 
-    return m_Worker->Await([this] {
+    return m_Thread->Await([this] {
         bool saved = true;
-        for (const UID& id : m_Worker->TakeAllSaves())
-            saved &= m_Worker->Save(id);
+        for (const UID& id : m_Thread->TakeAllSaves())
+            saved &= m_Thread->Save(id);
         return saved;
     });
 }
@@ -228,9 +226,9 @@ void Saver::Discard()
 {
     _CallEntry here;
 
-    m_Worker->TakeAllSaves();
+    m_Thread->TakeAllSaves();
     // The save in progress may fail and schedule a retry.
-    m_Worker->Await([this] { return m_Worker->TakeAllSaves().empty(); });
+    m_Thread->Await([this] { return m_Thread->TakeAllSaves().empty(); });
 }
 
 }
