@@ -21,6 +21,8 @@ public:
     wxPlonixFrame(wxWindow* parent, const wxString& title, long style);
     ~wxPlonixFrame() override;
 
+    bool Show(bool show = true) override;
+
     /// Restores and saves position, size and whether the frame is maximized or shown full screen,
     /// in the options section "Window".
     void LoadWindowPosition();

@@ -1,5 +1,7 @@
 #include <wx/wxplonixframe.h>
 
+#include <optional>
+
 #include <wx/app.h>
 
 #include <plonix/plonixapp.h>
@@ -67,6 +69,20 @@ void wxPlonixFrame::BecomeMainWindow()
             return true;
         });
     }
+}
+
+bool wxPlonixFrame::Show(bool show)
+{
+    // GTK moves the first window of a process to the corner of the screen while it appears.
+    static bool s_FirstShown = false;
+    if (show && !std::exchange(s_FirstShown, true)) {
+        Bind(wxEVT_ACTIVATE, [this, place = std::optional(GetRect())](auto& event) mutable {
+            event.Skip();
+            if (place)
+                SetSize(*std::exchange(place, std::nullopt));
+        });
+    }
+    return wxFrame::Show(show);
 }
 
 bool wxPlonixFrame::SIsGuiBuilt()
