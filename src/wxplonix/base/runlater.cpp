@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <deque>
+#include <optional>
 
 #include <wx/app.h>
 #include <wx/weakref.h>

@@ -1,8 +1,7 @@
 #include "controls/nativetext.h"
 
-#include <wx/textctrl.h>
-
 #include <gtk/gtk.h>
+#include <wx/textctrl.h>
 
 namespace plonix {
 namespace {

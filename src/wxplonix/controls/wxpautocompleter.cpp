@@ -1,10 +1,9 @@
 #include <wx/wxpautocompleter.h>
 
-#include <wx/wxpstring.h>
-
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
+#include <wx/wxpstring.h>
 #include <zelk/platform.h>
 
 namespace plonix {

@@ -4,6 +4,7 @@
 #include <wx/dcmemory.h>
 #include <wx/renderer.h>
 #include <wx/toplevel.h>
+
 #include <wx/wxpdrawing.h>
 
 namespace plonix {

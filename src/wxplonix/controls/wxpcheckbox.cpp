@@ -2,6 +2,7 @@
 
 #include <wx/dcbuffer.h>
 #include <wx/renderer.h>
+
 #include <wx/wxpdrawing.h>
 
 namespace plonix {

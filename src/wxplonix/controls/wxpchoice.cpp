@@ -1,8 +1,8 @@
 #include <wx/wxpchoice.h>
 
-#include "controls/dropdownlist.h"
-
 #include <wx/renderer.h>
+
+#include "controls/dropdownlist.h"
 
 namespace plonix {
 namespace {

@@ -1,11 +1,12 @@
 #include <wx/wxpcombobox.h>
 
-#include "controls/dropdownlist.h"
-#include "controls/nativetext.h"
-
 #include <wx/renderer.h>
 #include <wx/textctrl.h>
+
 #include <wx/wxpdrawing.h>
+
+#include "controls/dropdownlist.h"
+#include "controls/nativetext.h"
 
 namespace plonix {
 namespace {

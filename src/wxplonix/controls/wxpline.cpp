@@ -1,6 +1,7 @@
 #include <wx/wxpline.h>
 
 #include <wx/dcclient.h>
+
 #include <wx/wxpdrawing.h>
 
 namespace plonix {

@@ -1,15 +1,17 @@
 #include <wx/wxpnotebook.h>
 
+#include <ranges>
+
+#include <wx/wupdlock.h>
+
+#include <plonix/plonixapp.h>
+#include <wx/wxpstring.h>
+#include <zelk/log.h>
+#include <zelk/optionsfile.h>
+
 #include "controls/perspective.h"
 #include "controls/wxpdockart.h"
 #include "controls/wxptabart.h"
-
-#include <wx/wupdlock.h>
-#include <wx/wxpstring.h>
-
-#include <plonix/plonixapp.h>
-#include <zelk/log.h>
-#include <zelk/optionsfile.h>
 
 namespace plonix {
 namespace {

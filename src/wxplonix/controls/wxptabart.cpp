@@ -1,6 +1,7 @@
 #include "controls/wxptabart.h"
 
 #include <wx/renderer.h>
+
 #include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
 

@@ -1,15 +1,14 @@
 #include <wx/wxptextctrl.h>
 
-#include "controls/nativetext.h"
+#include <gtk/gtk.h>
 
+#include <plonix/plonixapp.h>
 #include <wx/wxpautocompleter.h>
 #include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
-
-#include <plonix/plonixapp.h>
 #include <zelk/optionsfile.h>
 
-#include <gtk/gtk.h>
+#include "controls/nativetext.h"
 
 namespace plonix {
 namespace {

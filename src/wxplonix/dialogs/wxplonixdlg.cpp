@@ -2,6 +2,7 @@
 
 #include <wx/app.h>
 #include <wx/combo.h>
+#include <wx/frame.h>
 #include <wx/settings.h>
 #include <wx/sizer.h>
 

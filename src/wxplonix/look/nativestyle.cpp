@@ -1,9 +1,9 @@
 #include "look/nativestyle.h"
 
+#include <gtk/gtk.h>
+
 #include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
-
-#include <gtk/gtk.h>
 
 namespace plonix {
 namespace {

@@ -1,6 +1,7 @@
 #include <wx/wxpcolormanaged.h>
 
 #include <wx/window.h>
+
 #include <wx/wxpdrawing.h>
 
 namespace plonix {

@@ -1,9 +1,10 @@
 #include <wx/wxpdrawing.h>
 
-#include <wx/dc.h>
-#include <wx/wxplonixcolors.h>
-
 #include <cmath>
+
+#include <wx/dc.h>
+
+#include <wx/wxplonixcolors.h>
 
 namespace plonix {
 

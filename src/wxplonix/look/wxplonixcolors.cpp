@@ -1,15 +1,15 @@
 #include <wx/wxplonixcolors.h>
 
-#include "look/nativestyle.h"
+#include <wx/toplevel.h>
 
 #include <plonix/components.h>
+#include <wx/wxpstring.h>
 #include <zelk/application.h>
 #include <zelk/calltrace.h>
 #include <zelk/inifile.h>
 #include <zelk/log.h>
 
-#include <wx/toplevel.h>
-#include <wx/wxpstring.h>
+#include "look/nativestyle.h"
 
 namespace plonix {
 namespace {

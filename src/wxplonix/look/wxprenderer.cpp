@@ -1,6 +1,7 @@
 #include "look/wxprenderer.h"
 
 #include <wx/dcgraph.h>
+
 #include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
 
