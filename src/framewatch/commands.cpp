@@ -49,8 +49,8 @@ struct MainWindow::MenuRow {
 
 const MainWindow::MenuRow MainWindow::k_FileMenu[] = {
     {1002, wxTRANSLATE("Select Bad/Missing Frames\tCtrl+S"),
-     wxTRANSLATE("Select frames that have been detected as bad or missing"), MenuRow::HasJob,
-     &MainWindow::OnSelectBad},
+     wxTRANSLATE("Select frames that have been detected as bad or missing"),
+     MenuRow::HasJobAndIsIdle, &MainWindow::OnSelectBad},
     {wxID_SEPARATOR},
     {1003, wxTRANSLATE("Requeue Selected\tCtrl+R"),
      wxTRANSLATE("Requeue the frames that are currently selected in the list"), MenuRow::HasJob,
@@ -152,7 +152,7 @@ void MainWindow::RunJobCommand(int id)
 
 void MainWindow::OnSelectBad()
 {
-    m_List->SelectFiles(m_List->Files().BadFiles(m_Job.Unfinished()));
+    WithBadFiles([this](const vector<size_t>& files) { m_List->SelectFiles(files); });
 }
 
 void MainWindow::OnRequeueSelected()

@@ -111,8 +111,8 @@ void MainWindow::BuildControls()
 
     m_NoticeSizer = new wxBoxSizer(wxVERTICAL);
     m_NoticeSizer->AddStretchSpacer(1);
-    m_NoticeSizer->Add(m_Notice, wxSizerFlags().Center().Border(wxALL, k_Gap));
-    m_NoticeSizer->AddStretchSpacer(2);
+    // It gets the rest of the height, because a long text wraps.
+    m_NoticeSizer->Add(m_Notice, wxSizerFlags(2).Expand().Border(wxALL, k_Gap));
 
     auto* sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(m_ContentSizer, wxSizerFlags(1).Expand());
