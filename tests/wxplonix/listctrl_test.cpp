@@ -64,6 +64,35 @@ TEST_F(ListControls, CanBeUsedWithTheKeyboard)
     EXPECT_EQ(events, "activated " + std::to_string(last) + ", ");
 }
 
+TEST_F(ListControls, TakeTheirPlaceInTheTabOrder)
+{
+    wxWindow* before = nullptr;
+    wxWindow* after = nullptr;
+    wxpListCtrl* list = nullptr;
+    test::ShowInFrame([&](wxWindow* parent) {
+        auto* panel = new wxPanel(parent);
+        before = new wxButton(panel, wxID_ANY, "Before");
+        list = new wxpListCtrl(panel);
+        list->AddColumn(0, "Name");
+        list->InsertItem(0, "row");
+        after = new wxButton(panel, wxID_ANY, "After");
+        auto* sizer = new wxBoxSizer(wxVERTICAL);
+        sizer->Add(before);
+        sizer->Add(list, wxSizerFlags(1).Expand());
+        sizer->Add(after);
+        panel->SetSizer(sizer);
+        return panel;
+    });
+    before->SetFocus();
+    test::PumpUntil([&] { return before->HasFocus(); });
+    test::Press(WXK_TAB);
+    EXPECT_TRUE(test::PumpUntil([&] { return list->GetBody()->HasFocus(); }));
+    test::Press(WXK_TAB);
+    EXPECT_TRUE(test::PumpUntil([&] { return after->HasFocus(); }));
+    test::Press(WXK_TAB, wxMOD_SHIFT);
+    EXPECT_TRUE(test::PumpUntil([&] { return list->GetBody()->HasFocus(); }));
+}
+
 TEST_F(ListControls, SendEventsForExistingRowsOnly)
 {
     wxpListCtrl* list = ShowList(3);

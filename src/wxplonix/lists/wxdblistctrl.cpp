@@ -230,6 +230,7 @@ void wxDBListCtrl::Select(int row, int column)
 
 void wxDBListCtrl::DeselectAll()
 {
+    Overlay(nullptr);
     m_Body->DeselectAll(/*resetAnchor=*/true);
     Redraw();
 }
