@@ -22,8 +22,7 @@ public:
     int Move(int column, int offset);
 
     int Highlight() const { return m_Highlight; }
-    /// Returns the previous one.
-    int SetHighlight(int column) { return std::exchange(m_Highlight, column); }
+    void SetHighlight(int column) { m_Highlight = column; }
 
     int FindType(int type) const;
     /// Returns the column at a distance from the left edge of the first one, or -1. The right edge

@@ -152,8 +152,8 @@ void wxDBListCtrl::SetColumnImage(int column, int image)
 
 void wxDBListCtrl::SetHighlightColumn(int column)
 {
-    const int before = m_Columns->SetHighlight(column);
-    RedrawColumns(before < 0 ? column : before, column);
+    m_Columns->SetHighlight(column);
+    Redraw();
 }
 
 void wxDBListCtrl::SaveColumnSizes(const String& section, const String& key) const
@@ -423,7 +423,8 @@ void wxDBListCtrl::EnableEditOverlay(int row, int column)
 {
     CommitEdit();
     m_EditRow = row;
-    if (row < 0 || row >= GetItemCount())
+    // A double click right of the last column has no cell.
+    if (row < 0 || row >= GetItemCount() || column < 0 || column >= GetColumnCount())
         return;
     m_EditColumn = column;
     m_Editor = new wxpTextCtrl(m_Body, wxID_ANY, ToWx(GetDisplayText(row, column)),

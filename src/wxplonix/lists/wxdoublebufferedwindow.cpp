@@ -266,7 +266,8 @@ void wxDoubleBufferedWindow::LogScrollbars() const
 {
     const auto describe = [this](const char* name, int orientation, int total) {
         const ScrollPosition& axis = Axis(orientation);
-        const int visible = Page(orientation) / Unit(orientation);
+        const int length = orientation == wxVERTICAL ? m_FittedSize.y : m_FittedSize.x;
+        const int visible = length / Unit(orientation) + 2;
         return SFormat("   %s: %d %d %d   first: %d -%d (%d / %d x %d)", name, axis.Position(),
                        axis.Thumb(), axis.Range(), GetViewStart(orientation),
                        GetViewOffset(orientation), total, visible, Unit(orientation));

@@ -19,7 +19,7 @@ long ListStyle(long style)
 wxpListBox::wxpListBox(wxWindow* parent, int id, const wxArrayString& entries, long style)
     : wxDBListCtrl(parent, id, ListStyle(style))
 {
-    AddColumn(0, String());
+    AddColumn(0, String(), /*width=*/0); // as wide as the list box, see OnSize
     for (const wxString& text : entries)
         m_Entries.push_back({.m_Text = text});
     Insert(0, entries.size(), /*redraw=*/false);

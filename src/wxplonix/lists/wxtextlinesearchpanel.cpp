@@ -66,7 +66,7 @@ wxTextLineSearchPanel::wxTextLineSearchPanel(wxTextLineCtrl& viewer, wxWindow* p
     sizer->AddSpacer(5);
     sizer->Add(down, expanded);
     sizer->AddSpacer(10);
-    sizer->Add(m_MatchCase, wxSizerFlags().Expand());
+    sizer->Add(m_MatchCase, centered);
     sizer->AddSpacer(5);
     SetSizerAndFit(sizer);
     Hide();
