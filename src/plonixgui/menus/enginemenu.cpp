@@ -15,6 +15,7 @@
 #include "farm/windows.h"
 #include "farm/worklist.h"
 #include "lists/selection.h"
+#include "menus/immediatecommanddlg.h"
 #include "menus/questions.h"
 #include "menus/stopwork.h"
 
@@ -146,6 +147,12 @@ constexpr const char* r_Edit = "Edit Engine";
 constexpr MenuRow k_Separator{.kind = MenuRow::Separator};
 
 constexpr MenuRow k_MachineRows[] = {
+    {.id = 11021,
+     .label = wxTRANSLATE("Execute a command..."),
+     .help = wxTRANSLATE("Immediately executes a command on the selected Engine(s)"),
+     .enabled = AnyEngineSelected,
+     .handler = [](int) { ImmediateCommandDlg::OpenForEngines(); }},
+    k_Separator,
     {.id = 11020,
      .label = wxTRANSLATE("Stop All Plonix Processes"),
      .help = wxTRANSLATE("stop all plonix component applications on a specific node"),

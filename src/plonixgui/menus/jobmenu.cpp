@@ -36,7 +36,11 @@
 #include "farm/submission.h"
 #include "farm/windows.h"
 #include "farm/worklist.h"
+#include "jobs/repeatdlg.h"
+#include "jobs/replacedlg.h"
+#include "jobs/selectenginesdlg.h"
 #include "lists/selection.h"
+#include "menus/immediatecommanddlg.h"
 #include "menus/questions.h"
 #include "menus/stopwork.h"
 
@@ -80,6 +84,11 @@ void NewJob(int)
 Path DefaultDirectory()
 {
     return Path(PlonixApp::GetOptions().GetValue(o_Window, o_DefaultDir, String()));
+}
+
+void RepeatJob(int)
+{
+    RepeatDlg::Open();
 }
 
 void LoadJob(int)
@@ -202,6 +211,40 @@ void AddJobNote(int)
                              withNote ? ToWx(withNote->GetJob()->Note()) : wxString());
     if (dialog.ShowModal() == wxID_OK)
         SetParameter(p_Note, FromWx(dialog.GetValue()));
+}
+
+void ReplaceInJob(int)
+{
+    ReplaceDlg dialog(MainFrame());
+    if (!dialog.ShowModal() || dialog.SearchText().Empty())
+        return;
+    OperateOnJobs(JobChoice::Changeable, [&dialog](const std::shared_ptr<JobInfo>& job) {
+        const std::shared_ptr<Job> copy = SDuplicateJob(*job->GetJob(), /*copyDistributor=*/false);
+        copy->Replace(dialog.SearchText(), dialog.Replacement(), dialog.IsCaseSensitive());
+        Messenger::Send(JobMsg::Create(copy));
+    });
+}
+
+/// Starts with the engines of the first selected job that has any.
+void ChooseEngines(const char* parameter)
+{
+    const std::shared_ptr<JobInfo> first = FindSelectedJob([parameter](const JobInfo& job) {
+        return !job.GetJob()->GetParameterString(parameter).Empty();
+    });
+    SelectEnginesDlg dialog(MainFrame(),
+                            first ? first->GetJob()->GetParameterString(parameter) : String());
+    if (dialog.ShowModal())
+        SetParameter(parameter, dialog.GetSelectedEngines());
+}
+
+void IncludeEngines(int)
+{
+    ChooseEngines(p_IncludeEngines);
+}
+
+void ExcludeEngines(int)
+{
+    ChooseEngines(p_ExcludeEngines);
 }
 
 class SetJobParameterDlg : public wxPlonixDlg {
@@ -428,6 +471,11 @@ constexpr MenuRow k_Rows[] = {
      .help = wxTRANSLATE("Load a Job from a saved Job file on disk"),
      .restrictions = {r_Submit},
      .handler = LoadJob},
+    {.id = 12004,
+     .label = wxTRANSLATE("Repeat &Job...\tCtrl+J"),
+     .help = wxTRANSLATE("Show recently submitted Jobs to select and repeat"),
+     .restrictions = {r_Submit},
+     .handler = RepeatJob},
     k_Separator,
     {.id = 12012,
      .label = wxTRANSLATE("&Pause Job\tCtrl+P"),
@@ -468,6 +516,12 @@ constexpr MenuRow k_Rows[] = {
      .restrictions = {r_Change},
      .enabled = AnyJobSelected,
      .handler = SetJobParameter},
+    {.id = 12008,
+     .label = wxTRANSLATE("Replace In Job..."),
+     .help = wxTRANSLATE("Search and replace values in every parameter from the selected Job(s)"),
+     .restrictions = {r_Change},
+     .enabled = AnyJobSelected,
+     .handler = ReplaceInJob},
     {.id = 12010,
      .label = wxTRANSLATE("&Increase Priority\tCtrl+Up"),
      .help = wxTRANSLATE("Increase the priority of the selected Job(s) by 1"),
@@ -499,6 +553,19 @@ constexpr MenuRow k_Rows[] = {
      .restrictions = {r_Change},
      .enabled = AnyJobSelected,
      .handler = AddJobNote},
+    k_Separator,
+    {.id = 12030,
+     .label = wxTRANSLATE("I&nclude Engines...\tCtrl+Shift+I"),
+     .help = wxTRANSLATE("Manually add Engines to work on this Job"),
+     .restrictions = {r_Change, "Edit Engine"},
+     .enabled = AnyJobSelected,
+     .handler = IncludeEngines},
+    {.id = 12031,
+     .label = wxTRANSLATE("E&xclude Engines...\tCtrl+Shift+X"),
+     .help = wxTRANSLATE("Force specific Engines not to work on this Job"),
+     .restrictions = {r_Change, "Edit Engine"},
+     .enabled = AnyJobSelected,
+     .handler = ExcludeEngines},
     k_Separator,
     {.id = 12017,
      .label = wxTRANSLATE("View Job &History\tCtrl+H"),
@@ -556,6 +623,13 @@ constexpr MenuRow k_Rows[] = {
      .enabled = AnyJobSelected,
      .handler = SendRequest<ResetJobFailuresMsg>},
     k_Separator,
+    {.id = 12035,
+     .label = wxTRANSLATE("Execute a Command"),
+     .help = wxTRANSLATE("Execute an arbitrary command line on the local machine with Job data "
+                         "substitution"),
+     .restrictions = {"Execute Job Commands"},
+     .enabled = AnyJobSelected,
+     .handler = [](int) { ImmediateCommandDlg::OpenForJobs(); }},
     {.id = 12026,
      .label = wxTRANSLATE("&Save Job...\tCtrl+S"),
      .help = wxTRANSLATE("Save the selected Job(s) into a saved Job file on disk"),

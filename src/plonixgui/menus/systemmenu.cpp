@@ -27,6 +27,7 @@
 #include "farm/mastersettings.h"
 #include "farm/refresh.h"
 #include "farm/windows.h"
+#include "menus/immediatecommanddlg.h"
 #include "menus/questions.h"
 
 namespace plonix {
@@ -302,6 +303,11 @@ void ShutDownFarm(int)
 }
 
 constexpr MenuRow k_MasterRows[] = {
+    {.id = 10007,
+     .label = wxTRANSLATE("Execute a command..."),
+     .help = wxTRANSLATE("Immediately executes a command on the master"),
+     .handler = [](int) { ImmediateCommandDlg::OpenForMaster(); }},
+    k_Separator,
     {.id = 10021,
      .label = wxTRANSLATE("Restart Dispatch logging"),
      .help = wxTRANSLATE("Tell the master to start logging the dispatch loop again"),

@@ -20,8 +20,10 @@
 #include <zelk/optionsfile.h>
 #include <zelk/time.h>
 
+#include "properties/paramdlg.h"
 #include "properties/poolselector.h"
 #include "properties/propertydisplay.h"
+#include "properties/propertygrid.h"
 
 namespace plonix {
 
@@ -95,6 +97,19 @@ struct PropertyEditor::Builder {
     }
 
     static void Browse(const Parameter& parameter, const String& section, wxpTextCtrl& text);
+
+    Show Parameters()
+    {
+        return TextWithButton([this_parameter = panel.m_Parameter,
+                               section = panel.m_Options.section,
+                               style = panel.m_Options.plainOverride ? PropertyGrid::k_NoOverride
+                                                                     : 0](wxpTextCtrl& text) {
+            ParamDlg dialog(text.GetParent(), this_parameter, FromWx(text.GetValue()), section,
+                            style);
+            if (dialog.ShowModal())
+                text.SetValue(ToWx(dialog.GetValue()));
+        });
+    }
 
     Show Number()
     {
@@ -367,6 +382,7 @@ PropertyEditor::Builder::Create PropertyEditor::Builder::Find(const Parameter& p
     case Parameter::File:
     case Parameter::Dir: return &Builder::File;
     case Parameter::Alternate: return &Builder::Alternate;
+    case Parameter::Parameters: return &Builder::Parameters;
     default: return &Builder::Text;
     }
 }

@@ -1,0 +1,58 @@
+#include "jobs/enginechecklist.h"
+
+#include <plonix/stringhelpers.h>
+#include <wx/wxpstring.h>
+
+#include "farm/engineinfo.h"
+#include "farm/enginelist.h"
+#include "farm/pools.h"
+
+namespace plonix {
+
+EngineCheckList::EngineCheckList(wxWindow* parent) : wxpCheckListBox(parent, wxID_ANY)
+{
+    map<String, UID> pools;
+    for (const auto& [id, name] : Pools::GetAll())
+        pools[name] = id;
+    Add(pools);
+
+    map<String, UID> engines;
+    for (const auto& [id, engine] : EngineList::GetAllEngines())
+        engines[engine->Name()] = id;
+    Add(engines);
+}
+
+void EngineCheckList::Add(const map<String, UID>& entries)
+{
+    for (const auto& [name, id] : entries) {
+        Append(ToWx(name));
+        m_IDs.push_back(id);
+    }
+}
+
+void EngineCheckList::SetChecked(const String& ids)
+{
+    m_Unlisted.clear();
+    for (const String& text : StringToStrings(ids)) {
+        if (const UID id(text, /*throwOnError=*/false); id)
+            m_Unlisted.insert(id);
+    }
+    for (unsigned i = 0; i < GetCount(); i++)
+        Check(i, m_Unlisted.erase(m_IDs[i]) > 0);
+    Refresh();
+}
+
+String EngineCheckList::GetChecked() const
+{
+    set<UID> checked = m_Unlisted;
+    for (unsigned i = 0; i < GetCount(); i++) {
+        if (IsChecked(i))
+            checked.insert(m_IDs[i]);
+    }
+    String ids;
+    for (const UID& id : checked)
+        AppendSeparated(ids, ",", id.ToString());
+    return ids;
+}
+
+}

@@ -1,0 +1,262 @@
+#include "jobs/jobdlg.h"
+
+#include <wx/intl.h>
+#include <wx/sizer.h>
+#include <wx/utils.h>
+
+#include <plonix/job.h>
+#include <plonix/jobevents.h>
+#include <plonix/jobfactory.h>
+#include <plonix/plonixapp.h>
+#include <plonix/product.h>
+#include <wx/openwindows.h>
+#include <wx/productchoice.h>
+#include <wx/wxpbutton.h>
+#include <wx/wxpstring.h>
+#include <zelk/log.h>
+#include <zelk/optionsfile.h>
+
+#include "farm/mastersettings.h"
+#include "farm/windows.h"
+#include "jobs/jobpages.h"
+#include "jobs/repeatdlg.h"
+#include "jobs/replacedlg.h"
+#include "properties/propertygrid.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* o_LastJob = "LastJob";
+
+}
+
+JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
+    : wxPlonixDlg(nullptr, _("New Job"), "JobDlg", /*modal=*/false),
+      m_Job(job ? SDuplicateJob(*job, /*copyDistributor=*/true) : nullptr),
+      m_Detector(*this, [this](const OptionMap& before, const OptionMap& changes) {
+          ApplyDetected(before, changes);
+      })
+{
+    const wxBusyCursor busy;
+    m_Pages = new JobPages(this);
+    auto* const sizer = new wxBoxSizer(wxHORIZONTAL);
+    sizer->Add(m_Pages, wxSizerFlags(1).Expand().Border());
+    sizer->Add(CreateButtons(), wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT | wxTOP));
+    sizer->SetMinSize(750, 500);
+    SetSizer(sizer);
+
+    ProductChoice& products = m_Pages->GetProductChoice();
+    products.Bind(wxEVT_COMBOBOX, [this, &products](wxCommandEvent&) {
+        ShowProduct(products.GetSelectedProduct());
+    });
+    Bind(PROPERTY_CHANGED_EVENT, &JobDlg::OnPropertyChanged, this);
+    FinishedJobEvt::AddHandler(this, [this](FinishedJobEvt& event) {
+        if (!m_Job || event.job->ID() != m_Job->ID())
+            return;
+        m_Job->Copy(*event.job, /*withDistributor=*/true);
+        ShowMode();
+    });
+
+    if (m_Job) {
+        ShowProduct(m_Job->Type());
+        ShowJob(*m_Job);
+        m_Unedited = m_Pages->GetValues();
+    } else {
+        ShowStartValues();
+    }
+    ShowMode();
+    Show();
+    wxOpenUserWindow(this, "Submit Job");
+}
+
+JobDlg::~JobDlg()
+{
+    DisconnectAll();
+}
+
+wxSizer* JobDlg::CreateButtons()
+{
+    auto* const column = new wxBoxSizer(wxVERTICAL);
+    const auto add = [&](int id, const wxString& label, const wxString& help,
+                         void (JobDlg::*handler)()) {
+        auto* const button = new wxpButton(this, id, label);
+        button->SetToolTip(help);
+        if (handler)
+            button->Bind(wxEVT_BUTTON, [this, handler](wxCommandEvent&) { (this->*handler)(); });
+        column->Add(button, wxSizerFlags().Expand().Border(wxBOTTOM));
+        return button;
+    };
+
+    // The base class handles the first button and Cancel.
+    m_SubmitAndClose =
+        add(wxID_OK, _("Submit and Close"), _("Submit this job and close the window"), nullptr);
+    m_SubmitAndClose->SetDefault();
+    m_Submit = add(wxID_ANY, _("Submit"), _("Submit this job but leave the window open"),
+                   &JobDlg::OnSubmit);
+    m_SubmitCopy = add(wxID_ANY, _("Su&bmit Copy"),
+                       _("Submit a new job with the settings exactly as the window has, but leave "
+                         "the window open in its current state"),
+                       &JobDlg::OnSubmitCopy);
+    column->AddSpacer(7);
+    add(wxID_CANCEL, _("Cancel"), _("Close this window without submiting or changing any jobs"),
+        nullptr);
+    column->AddStretchSpacer();
+    add(wxID_ANY, _("Re&peat..."), _("Load the settings from a job you recently submitted"),
+        &JobDlg::OnRepeat);
+    add(wxID_ANY, _("&Load from File"), _("Load the settings from a job file"), &JobDlg::OnLoad);
+    add(wxID_ANY, _("&Save to File"), _("Save the current settings to a job file"),
+        &JobDlg::OnSave);
+    add(wxID_ANY, _("&Copy"), _("Open a new Job window with an exact copy of the current settings"),
+        &JobDlg::OnCopy);
+    column->AddSpacer(7);
+    add(wxID_ANY, _("&Replace..."), _("Search for and replace text in every field of the job"),
+        &JobDlg::OnReplace);
+    column->AddStretchSpacer();
+    add(wxID_ANY, _("Reset to Default"), _("Reset the settings to the current default"),
+        &JobDlg::OnSetDefault);
+    if (!IsRestricted("Save Default Job")) {
+        add(wxID_ANY, _("Save as Default"), _("Save the current settings as the default"),
+            &JobDlg::OnSaveDefault);
+    }
+    return column;
+}
+
+bool JobDlg::IsEditing() const
+{
+    return m_Job && !m_Job->IsFinished();
+}
+
+void JobDlg::ShowMode()
+{
+    const bool editing = IsEditing();
+    m_Pages->GetProductChoice().Enable(!editing);
+    m_SubmitAndClose->SetLabel(editing ? _("Update and Close") : _("Submit and Close"));
+    m_Submit->SetLabel(editing ? _("Update") : _("Submit"));
+    ShowTitle();
+}
+
+void JobDlg::ShowTitle()
+{
+    wxString title = IsEditing() ? _("Edit Job") : _("New Job");
+    if (const String name = m_Pages->GetJobName(); !name.Empty())
+        title += ": " + ToWx(name);
+    if (const auto product = JobFactory::GetProduct(m_Type))
+        title += " (" + ToWx(product->Name()) + ")";
+    SetTitle(title);
+}
+
+// Values
+
+void JobDlg::ShowProduct(const UID& type)
+{
+    if (type == m_Type)
+        return;
+
+    const wxBusyCursor busy;
+    m_Type = type;
+    PlonixApp::GetOptions().SetValue(o_LastJob, p_Type, type);
+    m_Pages->ShowProduct(JobFactory::GetProduct(type));
+    ProductChoice& products = m_Pages->GetProductChoice();
+    if (products.GetSelectedProduct() != type) {
+        products.SetSelection(wxNOT_FOUND);
+        products.SetSelectedProduct(type);
+    }
+    ShowTitle();
+}
+
+void JobDlg::ShowJob(const Job& job)
+{
+    if (!IsEditing())
+        ShowProduct(job.Type());
+    m_Pages->ShowJob(job);
+    ShowTitle();
+}
+
+void JobDlg::SetParameter(const String& name, const String& value)
+{
+    if (!(name %= p_Type)) {
+        if (!m_Pages->SetParameter(name, value))
+            LogWarning("The job window has no parameter '" + name + "' for the value '" + value
+                       + "'");
+        return;
+    }
+    const UID type(value, /*throwOnError=*/false);
+    if (m_Job)
+        LogWarning("The type of an existing Job cannot be changed");
+    else if (!JobFactory::GetProduct(type))
+        LogWarning("There is no product with the type: " + value);
+    else
+        ShowProduct(type);
+}
+
+void JobDlg::OnPropertyChanged(PropertyChangedEvent& event)
+{
+    ShowTitle();
+    m_Pages->UpdateTitles();
+    LogInfo("Property '" + event.m_Name + "' has changed");
+    if (JobFactory::GetProduct(m_Type))
+        m_Detector.Start(m_Type, event.m_Name, m_Pages->GetValues());
+}
+
+/// Keeps what the user has edited since.
+void JobDlg::ApplyDetected(const OptionMap& before, const OptionMap& changes)
+{
+    const OptionMap current = m_Pages->GetValues();
+    const auto get = [](const OptionMap& values, const String& name) {
+        const auto found = values.find(name);
+        return found == values.end() ? String() : found->second;
+    };
+    for (const auto& [name, value] : changes) {
+        if (get(current, name) == get(before, name))
+            SetParameter(name, value);
+    }
+    m_Pages->UpdateTitles();
+    ShowTitle();
+}
+
+// Other windows
+
+void JobDlg::OnRepeat()
+{
+    RepeatDlg dialog(this, /*modal=*/true);
+    if (dialog.ShowModal()) {
+        if (const std::shared_ptr<const Job> job = dialog.GetJob())
+            ShowJob(*job);
+    }
+    Raise();
+}
+
+void JobDlg::OnCopy()
+{
+    Try([this] { OpenJobCopy(CreateJob()); });
+}
+
+void JobDlg::OnReplace()
+{
+    ReplaceDlg dialog(this);
+    if (dialog.ShowModal())
+        m_Pages->ReplaceInAll(dialog.SearchText(), dialog.Replacement(), dialog.IsCaseSensitive());
+    ShowTitle();
+    Raise();
+}
+
+// What the rest of the client opens
+
+void OpenNewJob()
+{
+    new JobDlg;
+}
+
+void OpenJobCopy(const std::shared_ptr<const Job>& job)
+{
+    auto* const window = new JobDlg;
+    window->ShowJob(*job);
+    RestartEngineModeTimeout();
+}
+
+void OpenJobEditor(const std::shared_ptr<Job>& job)
+{
+    new JobDlg(job);
+}
+
+}

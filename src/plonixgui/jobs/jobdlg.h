@@ -1,0 +1,89 @@
+#pragma once
+
+#include <memory>
+
+#include <plonix/handlerlist.h>
+#include <plonix/stringhelpers.h>
+#include <wx/filedialogs.h>
+#include <wx/wxplonixdlg.h>
+
+#include "jobs/valuedetector.h"
+
+namespace plonix {
+
+class Job;
+class JobPages;
+class PropertyChangedEvent;
+class wxpButton;
+
+/// The window in which the user fills in a new job and submits it, or edits a job that has not
+/// finished. After "Submit" it edits the job that it has submitted, until that has finished.
+///
+/// An edit sends only the values that the user has changed here, so that it keeps what others have
+/// changed meanwhile.
+class JobDlg : public wxPlonixDlg, private Receiver {
+public:
+    /// Shows itself. Without a job, it starts with the values of the last job or with the user's
+    /// defaults. A finished job only supplies the values of a new one.
+    explicit JobDlg(const std::shared_ptr<const Job>& job = nullptr);
+    ~JobDlg() override;
+
+    /// Replaces all values. While a job is edited, its type stays.
+    void ShowJob(const Job& job);
+
+private:
+    // The window: jobdlg.cpp
+
+    wxSizer* CreateButtons();
+    void ShowProduct(const UID& type);
+    void ShowMode();
+    void ShowTitle();
+    bool IsEditing() const;
+    void SetParameter(const String& name, const String& value);
+    void OnPropertyChanged(PropertyChangedEvent& event);
+    void ApplyDetected(const OptionMap& before, const OptionMap& changes);
+    void OnRepeat();
+    void OnCopy();
+    void OnReplace();
+
+    // Submitting: jobsubmission.cpp
+
+    bool TransferDataFromWindow() override;
+    void OnSubmit();
+    void OnSubmitCopy();
+    /// Returns false if values are still being detected. The button is then pressed again as soon as
+    /// they are known.
+    bool IsReadyFor(wxpButton& button);
+    /// Calls `submit`, and tells the user if it fails.
+    bool Try(const std::function<void()>& submit);
+    std::shared_ptr<Job> CreateJob();
+    void SubmitNew(const std::shared_ptr<Job>& job);
+    void SubmitEdited();
+    void AfterSubmission(const Job& job);
+
+    // Files: jobsubmission.cpp
+
+    void ShowStartValues();
+    void LoadFile(const Path& path, unsigned version);
+    void SaveFile(const Path& path);
+    void LoadStoredFile(const char* name);
+    void SaveStoredFile(const char* name);
+    void WithChosenFile(FilePurpose purpose, const wxString& prompt, const wxString& failure,
+                        const std::function<void(const Path&)>& use);
+    void OnLoad();
+    void OnSave();
+    void OnSetDefault();
+    void OnSaveDefault();
+
+    JobPages* m_Pages;
+    wxpButton* m_SubmitAndClose;
+    wxpButton* m_Submit;
+    wxpButton* m_SubmitCopy;
+
+    UID m_Type; // of the shown values; the list of products may lack it
+    std::shared_ptr<Job> m_Job; // the window's own copy of the job that it was opened for, or null
+    OptionMap m_Unedited; // the values that this job had when they were shown
+    ValueDetector m_Detector;
+};
+
+}

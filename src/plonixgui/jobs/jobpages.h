@@ -1,0 +1,64 @@
+#pragma once
+
+#include <memory>
+
+#include <plonix/stringhelpers.h>
+#include <wx/wxpnotebook.h>
+
+#include "jobs/parameterspages.h"
+
+class wxSizer;
+
+namespace plonix {
+
+class EngineCheckList;
+class Job;
+class ProductChoice;
+class PropertyGrid;
+
+/// The pages of the job window: the editors of all values that a job of one product has. A star
+/// marks the titles of pages whose values are not the defaults.
+///
+/// Pages that the master forbids are hidden, but keep their values.
+class JobPages : public wxpNotebook {
+public:
+    explicit JobPages(wxWindow* parent);
+
+    ProductChoice& GetProductChoice() { return *m_Choice; }
+
+    /// Builds the editors of a product. Parameters that it shares with the previous product keep
+    /// their values.
+    void ShowProduct(const std::shared_ptr<const Product>& product);
+
+    /// Keeps what was typed into an open editor.
+    OptionMap GetValues();
+    void ShowJob(const Job& job);
+    /// Returns false if the product has no such parameter.
+    bool SetParameter(const String& name, const String& value);
+    /// Ignores an open editor.
+    String GetJobName() const;
+    void ReplaceInAll(const String& from, const String& to, bool exact);
+    void UpdateTitles();
+
+private:
+    PropertyGrid* NewGrid(const String& name);
+    void AddBasicPage();
+    void AddGridPage(PropertyGrid* grid, const String& restriction, const wxString& title,
+                     const wxString& help);
+    void AddEnginesPage();
+    EngineCheckList* AddEngineList(wxWindow& page, const wxString& title, const wxString& help);
+    void AddRestricted(wxWindow* page, const String& restriction, const wxString& title,
+                       const wxString& help);
+    void MarkPage(const wxWindow* page, const wxString& title, bool changed);
+
+    ProductChoice* m_Choice;
+    PropertyGrid* m_Basic;
+    PropertyGrid* m_Advanced;
+    PropertyGrid* m_Events;
+    wxWindow* m_EnginesPage;
+    EngineCheckList* m_Include;
+    EngineCheckList* m_Exclude;
+    ParametersPages m_Parameters;
+};
+
+}

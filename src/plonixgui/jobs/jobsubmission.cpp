@@ -1,0 +1,300 @@
+#include "jobs/jobdlg.h"
+
+#include <wx/intl.h>
+#include <wx/msgdlg.h>
+
+#include <plonix/job.h>
+#include <plonix/jobfactory.h>
+#include <plonix/jobfile.h>
+#include <plonix/jobmessages.h>
+#include <plonix/jobnames.h>
+#include <plonix/jobstatus.h>
+#include <plonix/messenger.h>
+#include <plonix/plonixapp.h>
+#include <wx/filedialogs.h>
+#include <wx/productchoice.h>
+#include <wx/wxpbutton.h>
+#include <wx/wxplonixmessagebox.h>
+#include <wx/wxpstring.h>
+#include <zelk/application.h>
+#include <zelk/log.h>
+#include <zelk/optionsfile.h>
+
+#include "farm/joblist.h"
+#include "farm/mastersettings.h"
+#include "farm/submission.h"
+#include "farm/windows.h"
+#include "jobs/jobpages.h"
+#include "jobs/repeatdlg.h"
+#include "jobs/repeatfile.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* o_Configuration = "Configuration";
+constexpr const char* o_LastJob = "LastJob";
+constexpr const char* o_JobDlgVersion = "JobDlgVersion"; // of the program that wrote these files
+constexpr const char* o_DefaultDir = "DefaultDir";
+constexpr const char* k_LastJobFile = "LastJob.pj";
+constexpr const char* k_DefaultFile = "Default.pj";
+
+/// Returns the path of a file beside the options file.
+Path StoredFile(const char* name)
+{
+    return PlonixApp::GetOptions().Filename().Branch() / name;
+}
+
+/// For a job whose values come from one that has run already. A paused job stays paused.
+void MakePending(Job& job)
+{
+    if (!job.IsPaused())
+        job.SetStatus(JobStatus::Pending);
+}
+
+}
+
+// Submitting
+
+/// Returns a new job with the values of the window.
+std::shared_ptr<Job> JobDlg::CreateJob()
+{
+    const std::shared_ptr<Job> job = JobFactory::CreateJob(m_Type);
+    for (const auto& [name, value] : m_Pages->GetValues())
+        job->SetParameter(name, value);
+    if (job->Creator().Empty())
+        job->SetCreator(GetCreator());
+    MakePending(*job);
+    return job;
+}
+
+void JobDlg::SubmitNew(const std::shared_ptr<Job>& job)
+{
+    SubmitJob(job);
+    AfterSubmission(*job);
+}
+
+void JobDlg::SubmitEdited()
+{
+    const OptionMap values = m_Pages->GetValues();
+    const std::shared_ptr<const Job> current = JobList::GetJobA(m_Job->ID());
+    const std::shared_ptr<Job> job =
+        SDuplicateJob(current ? *current : *m_Job, /*copyDistributor=*/false);
+    for (const auto& [name, value] : values) {
+        const auto shown = m_Unedited.find(name);
+        if (shown == m_Unedited.end() || shown->second != value)
+            job->SetParameter(name, value);
+    }
+    if (job->Creator().Empty())
+        job->SetCreator(GetCreator());
+
+    if (current)
+        Messenger::Send(JobMsg::Create(job));
+    else
+        SubmitJob(job); // it comes from a file, or the master has not reported it yet
+    m_Job = job;
+    m_Unedited = values;
+    AfterSubmission(*job);
+}
+
+/// The job is on its way, so a failure here must not look like a failed submission.
+void JobDlg::AfterSubmission(const Job& job)
+{
+    RestartEngineModeTimeout();
+    try {
+        RepeatFile::Get().PushJob(job);
+        RepeatDlg::UpdateList();
+        SaveStoredFile(k_LastJobFile);
+    } catch (const Exception& e) {
+        LogWarning("The submitted Job could not be remembered: " + e.Message());
+    }
+}
+
+bool JobDlg::Try(const std::function<void()>& submit)
+{
+    try {
+        submit();
+        return true;
+    } catch (const Exception& e) {
+        const wxString failed =
+            _("Could not create job ") + m_Pages->GetProductChoice().GetStringSelection();
+        const wxString type = _(" Current Type: ") + ToWx(m_Type.ToString());
+        LogError(FromWx(failed + type) + ": " + e.Message());
+        wxMessageBox(failed + "\n" + type, wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
+        return false;
+    }
+}
+
+bool JobDlg::IsReadyFor(wxpButton& button)
+{
+    const auto enableButtons = [this](bool enable) {
+        for (wxpButton* const submit : {m_SubmitAndClose, m_Submit, m_SubmitCopy})
+            submit->Enable(enable);
+    };
+    if (!m_Detector.IsBusy() || !m_Submit->IsEnabled())
+        return true;
+    enableButtons(false);
+    m_Detector.WhenDone([&button, enableButtons] {
+        button.EmulateClick();
+        enableButtons(true);
+    });
+    return false;
+}
+
+/// For "Submit and Close".
+bool JobDlg::TransferDataFromWindow()
+{
+    return IsReadyFor(*m_SubmitAndClose) && Try([this] {
+               if (IsEditing())
+                   SubmitEdited();
+               else
+                   SubmitNew(CreateJob());
+           });
+}
+
+void JobDlg::OnSubmit()
+{
+    if (!IsReadyFor(*m_Submit))
+        return;
+    Try([this] {
+        if (IsEditing())
+            return SubmitEdited();
+        const std::shared_ptr<Job> job = CreateJob();
+        SubmitNew(job);
+        if (m_Job && m_Job->Type() == m_Type)
+            return; // a finished job, of which the user may want several variants
+        m_Job = job;
+        m_Unedited = m_Pages->GetValues();
+    });
+    ShowMode();
+}
+
+void JobDlg::OnSubmitCopy()
+{
+    if (IsReadyFor(*m_SubmitCopy))
+        Try([this] { SubmitNew(CreateJob()); });
+}
+
+// Files
+
+void JobDlg::ShowStartValues()
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    UID type = options.GetValue(o_LastJob, p_Type, UID::Null);
+    if (!type)
+        type = m_Pages->GetProductChoice().GetSelectedProduct();
+    if (!JobFactory::GetProduct(type)) {
+        const vector<UID> products = JobFactory::ListProducts();
+        type = products.empty() ? UID::Null : products.front();
+    }
+    ShowProduct(type);
+
+    const bool withDefaults = options.GetValue(o_Configuration, "NewJobWindow", 1) == 0;
+    LoadStoredFile(withDefaults ? k_DefaultFile : k_LastJobFile);
+}
+
+void JobDlg::LoadFile(const Path& path, unsigned version)
+{
+    JobFile file(path);
+    file.ConformFromVersion(version);
+    if (file.empty())
+        LogWarning("No valid jobs were found in file: " + path);
+    else
+        ShowJob(*file.front());
+}
+
+void JobDlg::SaveFile(const Path& path)
+{
+    JobFile file(path, /*readNow=*/false);
+    file.push_back(CreateJob());
+    file.SaveJobs();
+}
+
+/// Lets the user choose a job file and calls `use` with its path. The folder is remembered for each
+/// product.
+void JobDlg::WithChosenFile(FilePurpose purpose, const wxString& prompt, const wxString& failure,
+                            const std::function<void(const Path&)>& use)
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    const String section = m_Type.ToString();
+    const Path path =
+        AskForFile(this, purpose,
+                   {.prompt = prompt,
+                    .folder = Path(options.GetValue(section, o_DefaultDir, String())),
+                    .wildcard = _("Plonix 3 Job Files (*.pj)|*.pj|All Files(*.*)|*.*"),
+                    .extension = ".pj"});
+    Raise();
+    if (path.Empty())
+        return;
+    try {
+        use(path);
+        options.SetValue(section, o_DefaultDir, path.Branch());
+    } catch (const Exception& e) {
+        LogWarning(FromWx(failure) + " " + path + ": " + e.Message());
+        wxMessageBox(failure + "\n" + ToWx(path) + "\n\n" + ToWx(e.Message()),
+                     wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
+    }
+}
+
+/// Keeps the current values if the file cannot be read.
+void JobDlg::OnLoad()
+{
+    WithChosenFile(FilePurpose::Open, _("Please select a Job to load"),
+                   _("Unable to load Job from file:"),
+                   [this](const Path& path) { LoadFile(path, k_PlonixVersion); });
+}
+
+void JobDlg::OnSave()
+{
+    WithChosenFile(FilePurpose::Save, _("Please supply a name for this Job file"),
+                   _("The Job file could not be written:"),
+                   [this](const Path& path) { SaveFile(path); });
+}
+
+void JobDlg::OnSetDefault()
+{
+    LoadStoredFile(k_DefaultFile);
+}
+
+void JobDlg::OnSaveDefault()
+{
+    Try([this] { SaveStoredFile(k_DefaultFile); });
+}
+
+/// Shows the defaults of the product if there is no such file.
+void JobDlg::LoadStoredFile(const char* name)
+{
+    const Path path = StoredFile(name);
+    try {
+        LoadFile(path, PlonixApp::GetOptions().GetValue(o_Configuration, o_JobDlgVersion, 0u));
+    } catch (const Exception&) {
+        LogInfo("Unable to load Job from file: " + path);
+        if (JobFactory::GetProduct(m_Type))
+            ShowJob(*JobFactory::CreateJob(m_Type));
+    }
+}
+
+void JobDlg::SaveStoredFile(const char* name)
+{
+    SaveFile(StoredFile(name));
+    PlonixApp::GetOptions().SetValue(o_Configuration, o_JobDlgVersion, k_PlonixVersion);
+}
+
+void LoadJobFile(const Path& file, bool submit)
+{
+    try {
+        for (const std::shared_ptr<Job>& job : JobFile(file, /*readNow=*/true, /*keepIDs=*/false)) {
+            MakePending(*job);
+            if (submit)
+                SubmitJob(job);
+            else
+                OpenJobEditor(job);
+        }
+    } catch (const Exception& e) {
+        LogWarning("Unable to load Job file: " + file + ": " + e.Message());
+        wxPlonixMessageBox(_("Unable to load Job file:") + "\n" + ToWx(file) + "\n\n"
+                               + ToWx(e.Message()),
+                           "LoadJobFile");
+    }
+}
+
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <wx/wxplonixdlg.h>
+
+namespace plonix {
+
+class EngineCheckList;
+
+/// Lets the user tick pools and engines. Takes and returns their IDs, joined by commas.
+class SelectEnginesDlg : public wxPlonixDlg {
+public:
+    SelectEnginesDlg(wxWindow* parent, const String& selected);
+
+    String GetSelectedEngines() const;
+
+private:
+    EngineCheckList* m_List;
+};
+
+}

@@ -1,0 +1,76 @@
+#include "jobs/valuedetector.h"
+
+#include <thread>
+
+#include <plonix/jobfactory.h>
+#include <wx/runlater.h>
+#include <zelk/exception.h>
+#include <zelk/log.h>
+
+namespace plonix {
+namespace {
+
+constexpr int k_LongestWait = 30'000; // milliseconds
+
+/// Returns the values that detection has changed, except for the edited one.
+OptionMap DetectChanges(const UID& type, const String& edited, const OptionMap& before)
+{
+    OptionMap values = before;
+    try {
+        if (!JobFactory::AutoDetect(type, edited, values))
+            return {};
+    } catch (const Exception& e) {
+        LogWarning("The values that follow from '" + edited
+                   + "' could not be detected: " + e.Message());
+        return {};
+    }
+    std::erase_if(values, [&](const auto& value) {
+        const auto old = before.find(value.first);
+        return EqualNoCase(value.first, edited)
+            || (old == before.end() ? value.second.Empty() : value.second == old->second);
+    });
+    return values;
+}
+
+}
+
+ValueDetector::ValueDetector(wxWindow& window, Apply apply)
+    : m_Window(window),
+      m_Apply(std::move(apply))
+{
+    m_Limit.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { EndWaiting(); });
+}
+
+void ValueDetector::Start(const UID& type, const String& edited, const OptionMap& values)
+{
+    m_Running++;
+    std::thread([this, window = WindowRef(&m_Window), type, edited, values] {
+        const OptionMap changes = DetectChanges(type, edited, values);
+        CallInWindow(window, [this, values, changes] { OnDetected(values, changes); });
+    }).detach();
+}
+
+void ValueDetector::OnDetected(const OptionMap& before, const OptionMap& changes)
+{
+    m_Apply(before, changes);
+    if (--m_Running == 0)
+        EndWaiting();
+}
+
+void ValueDetector::WhenDone(std::function<void()> then)
+{
+    m_Then = std::move(then);
+    if (IsBusy())
+        m_Limit.StartOnce(k_LongestWait);
+    else
+        EndWaiting();
+}
+
+void ValueDetector::EndWaiting()
+{
+    m_Limit.Stop();
+    if (const auto then = std::exchange(m_Then, nullptr))
+        then();
+}
+
+}
