@@ -7,10 +7,6 @@
 
 class wxString;
 
-namespace zelk {
-class TCPSocket;
-}
-
 /// The windows that code in lower directories opens, and what it asks of the main window. Each
 /// function is defined next to the window that it opens. For the GUI thread only.
 namespace plonix {
@@ -40,8 +36,9 @@ void OpenJobChart(const std::shared_ptr<JobInfo>& job, ChartKind kind);
 
 // Output and logs
 
-/// Follows the output of a running unit over a connected socket.
-void OpenWorkOutput(const std::shared_ptr<WorkInfo>& work, std::unique_ptr<TCPSocket> socket);
+/// Follows the output of a running unit. `command` is the command of its product that connects to
+/// the output.
+void OpenWorkOutput(const std::shared_ptr<WorkInfo>& work, const String& command);
 /// Shows the output that an engine has stored for one try of a unit. `job` may be null.
 void OpenRunOutput(const std::shared_ptr<JobInfo>& job, const String& unit, const UID& engine,
                    const UID& share, bool isRunning);

@@ -1,0 +1,142 @@
+#include "output/outputdlg.h"
+
+#include <chrono>
+
+#include <wx/intl.h>
+#include <wx/settings.h>
+#include <wx/sizer.h>
+#include <wx/wupdlock.h>
+
+#include <plonix/job.h>
+#include <plonix/stringhelpers.h>
+#include <wx/openwindows.h>
+#include <wx/windowhelpers.h>
+#include <wx/wxpstring.h>
+#include <wx/wxtextlinectrl.h>
+#include <zelk/log.h>
+
+#include "farm/enginelist.h"
+#include "farm/jobinfo.h"
+#include "farm/windows.h"
+#include "farm/worklist.h"
+#include "output/textsources.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* o_OutputDlg = "OutputDlg";
+constexpr const char* k_Output = "Output";
+constexpr const char* k_LogFiles = "Log Files";
+constexpr const char* k_Reports = "Reports";
+
+int s_OpenWindows = 0; // each one is placed a little below the previous one
+
+wxString GetTitle(const UID& engine, const Job* job, const String& text)
+{
+    String title = "[ " + GetEngineName(engine) + " ] ";
+    title += job ? job->Name() + ": " + text + " (" + job->TypeString() + ")" : text;
+    return ToWx(title);
+}
+
+}
+
+OutputDlg::OutputDlg(const wxString& title, const String& group)
+    : wxPlonixFrame(title)
+{
+    auto* const sizer = new wxBoxSizer(wxVERTICAL);
+    m_Viewer = new wxTextLineCtrl(this);
+    sizer->Add(m_Viewer->GetSearchPanel(), wxSizerFlags().Expand());
+    sizer->Add(m_Viewer, wxSizerFlags(1).Expand());
+    SetSizer(sizer);
+
+    const int caption = wxSystemSettings::GetMetric(wxSYS_CAPTION_Y, this);
+    wxSetWindowPos(this, o_OutputDlg, s_OpenWindows++ * (caption > 0 ? caption : 20));
+    Bind(wxEVT_CLOSE_WINDOW, [this](wxCloseEvent& event) {
+        event.Skip();
+        wxSaveWindowPos(this, o_OutputDlg);
+    });
+    Bind(wxEVT_ACTIVATE, [this](wxActivateEvent& event) {
+        event.Skip();
+        if (event.GetActive())
+            m_Viewer->SetFocus();
+    });
+    Show();
+    wxOpenUserWindow(this, group);
+}
+
+OutputDlg::OutputDlg(const wxString& title, const String& group, std::unique_ptr<TextSource> source)
+    : OutputDlg(title, group)
+{
+    m_Viewer->Append("Waiting for output...");
+    m_Reader = std::make_unique<LineReader>(std::move(source));
+    m_Timer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { ShowLines(); });
+    ShowLines();
+}
+
+OutputDlg::OutputDlg(const wxString& title, const String& group, const String& text)
+    : OutputDlg(title, group)
+{
+    for (const String& line : StringToStrings(text, '\n'))
+        m_Viewer->Append(line);
+    Raise();
+}
+
+OutputDlg::~OutputDlg()
+{
+    s_OpenWindows--;
+}
+
+/// Works in short slices, so that the user can scroll while many lines arrive.
+void OutputDlg::ShowLines()
+{
+    using namespace std::chrono;
+    constexpr milliseconds k_Slice{20};
+    constexpr int k_Pause = 5; // in milliseconds, while there are more lines
+    constexpr int k_Interval = 50;
+
+    if (m_Next == m_Lines.size()) {
+        m_Lines = m_Reader->Take();
+        m_Next = 0;
+    }
+    if (!m_Lines.empty()) {
+        const wxWindowUpdateLocker freeze(m_Viewer);
+        if (std::exchange(m_Waiting, false))
+            m_Viewer->Clear();
+        const auto end = steady_clock::now() + k_Slice;
+        while (m_Next < m_Lines.size() && steady_clock::now() < end)
+            m_Viewer->Append(std::move(m_Lines[m_Next++]));
+    }
+    m_Timer.StartOnce(m_Next < m_Lines.size() ? k_Pause : k_Interval);
+}
+
+// What the rest of the client opens
+
+void OpenWorkOutput(const std::shared_ptr<WorkInfo>& work, const String& command)
+{
+    new OutputDlg(GetTitle(work->engine->ID(), work->job->GetJob().get(), work->Name()), k_Output,
+                  ReadWorkOutput(work->work, command));
+}
+
+void OpenRunOutput(const std::shared_ptr<JobInfo>& job, const String& unit, const UID& engine,
+                   const UID& share, bool isRunning)
+{
+    new OutputDlg(GetTitle(engine, job ? job->GetJob().get() : nullptr, unit), k_Output,
+                  ReadSharedFile(engine, share, isRunning));
+}
+
+void OpenLogFile(const wxString& title, const Path& file)
+{
+    new OutputDlg(title, k_LogFiles, ReadFile(file));
+}
+
+void OpenSharedLog(const wxString& title, const UID& peer, const UID& share)
+{
+    new OutputDlg(title, k_LogFiles, ReadSharedFile(peer, share, /*follow=*/true));
+}
+
+void OpenReport(const wxString& title, const String& text)
+{
+    new OutputDlg(title, k_Reports, text);
+}
+
+}
