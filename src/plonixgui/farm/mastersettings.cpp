@@ -22,6 +22,7 @@ struct Tables {
 struct State {
     Tables current;
     Tables reported; // since BeginReport
+    map<String, UID> logs;
     bool isAdministrator = false;
     std::atomic<bool> useWholeSystem = true;
 };
@@ -66,6 +67,17 @@ const MasterSettings::Limits& MasterSettings::GetLimits()
 const MasterSettings::Restrictions& MasterSettings::GetRestrictions()
 {
     return GetState().current.restrictions;
+}
+
+UID MasterSettings::GetLog(const String& name)
+{
+    const auto found = GetState().logs.find(name);
+    return found == GetState().logs.end() ? UID::Null : found->second;
+}
+
+void MasterSettings::SetLogs(const map<String, UID>& logs)
+{
+    GetState().logs = logs;
 }
 
 void MasterSettings::SetOptions(const String& section, const OptionMap& values)

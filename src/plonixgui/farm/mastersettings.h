@@ -22,6 +22,8 @@ public:
     static const ProductSections& Products();
     static const Limits& GetLimits();
     static const Restrictions& GetRestrictions();
+    /// Returns the file share ID of one of the master's logs, or the null ID.
+    static UID GetLog(const String& name);
 
     // For the handlers of the master's messages
 
@@ -29,6 +31,7 @@ public:
     static void SetOptions(const String& section, const OptionMap& values);
     static void SetLimits(const Limits& changed);
     static void SetRestrictions(const Restrictions& changed);
+    static void SetLogs(const map<String, UID>& logs);
     static void Clear();
     /// Begins a full report by the master. EndReport removes the settings that it did not contain,
     /// and returns true if a restriction was lifted.

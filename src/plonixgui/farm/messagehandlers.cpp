@@ -175,7 +175,7 @@ FarmMessageHandlers::FarmMessageHandlers(std::function<void()> restrictionsChang
     ConnectWork();
     ConnectEngines();
     ConnectSettings();
-    Ignore<StartJobInfoMsg, FirstWorkStartedMsg, ZjobsMsg, MasterInfoMsg, MasterLogsMsg>(this);
+    Ignore<StartJobInfoMsg, FirstWorkStartedMsg, ZjobsMsg, MasterInfoMsg>(this);
 
     // On the messenger's thread, because a new connection may follow at once.
     MessengerDisconnectedEvt::AddHandler(
@@ -248,6 +248,8 @@ void FarmMessageHandlers::ConnectSettings()
         MasterSettings::SetOptions(message->m_Section, message->m_Values);
         RefreshAllLists(); // the name of the null pool is an option
     });
+    MasterLogsMsg::s_Signal.Connect(
+        this, [](auto& message) { MasterSettings::SetLogs(message->m_Logs); });
     SetMasterLimitsMsg::s_Signal.Connect(
         this, [](auto& message) { MasterSettings::SetLimits(message->m_Limits); });
     SetMasterRestrictionsMsg::s_Signal.Connect(this, [this](auto& message) {

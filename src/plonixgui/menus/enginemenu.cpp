@@ -143,6 +143,18 @@ void StopPrograms(int)
         Messenger::Send(message);
 }
 
+void ViewLogs(int)
+{
+    if (!ConfirmManyWindows(CountSelectedEngines()))
+        return;
+    OperateOnEngines([](const EnginePtr& engine) {
+        if (engine->Online() && engine->SharedHistoryLog()) {
+            OpenSharedLog(ToWx(engine->Name() + " History.log"), engine->ID(),
+                          engine->SharedHistoryLog());
+        }
+    });
+}
+
 constexpr const char* r_Edit = "Edit Engine";
 constexpr MenuRow k_Separator{.kind = MenuRow::Separator};
 
@@ -218,6 +230,11 @@ constexpr MenuRow k_Rows[] = {
      .enabled = AnyEngineSelected,
      .handler = ConnectViewer},
     k_Separator,
+    {.id = 11004,
+     .label = wxTRANSLATE("View the Engine History.log file\tAlt+Shift+H"),
+     .help = wxTRANSLATE("View the History.log file from Engines that are online"),
+     .enabled = AnyOnlineEngineSelected,
+     .handler = ViewLogs},
     {.id = 11005,
      .label = wxTRANSLATE("View Engine Dispatch Report"),
      .help = wxTRANSLATE("View the dispatch report for the Engines"),

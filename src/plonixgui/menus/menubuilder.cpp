@@ -10,6 +10,7 @@
 
 #include "farm/mastersettings.h"
 #include "menus/enginemenu.h"
+#include "menus/helpmenu.h"
 #include "menus/jobmenu.h"
 #include "menus/productcommands.h"
 #include "menus/systemmenu.h"
@@ -101,6 +102,7 @@ std::span<const BarMenu> GetBarMenus()
          .whileConnected = true,
          .onOpen = AppendWorkCommands},
         {.title = "&View", .rows = GetViewMenu()},
+        {.title = "&Help", .rows = GetHelpMenu()},
     };
     return menus;
 }

@@ -3,6 +3,7 @@
 #include <functional>
 #include <memory>
 
+#include <wx/control.h>
 #include <wx/menu.h>
 #include <wx/translation.h>
 
@@ -17,8 +18,10 @@
 
 #include "farm/jobinfo.h"
 #include "farm/mastersettings.h"
+#include "farm/windows.h"
 #include "farm/worklist.h"
 #include "lists/selection.h"
+#include "menus/questions.h"
 
 namespace plonix {
 namespace {
@@ -80,10 +83,10 @@ void AppendCommand(wxMenu& menu, Target target, const Command& command, const Jo
                        ToWx(command.GetHelp()));
 }
 
-/// These commands need an output window, which supplies a socket instead of an item.
-bool NeedsSocket(const Command& command)
+/// The output window runs these commands, because it supplies the socket that they connect.
+bool ShowsOutput(const String& command)
 {
-    return command.GetName() == c_Output || command.GetName() == c_OutputTrunc;
+    return command == c_Output || command == c_OutputTrunc;
 }
 
 /// Appends each command once, for the first record whose product offers it.
@@ -98,7 +101,7 @@ void AppendCommands(wxMenu& menu, Target target)
             return;
         for (size_t i = 0; i < product->GetCommandCount(); i++) {
             const std::shared_ptr<const Command> command = product->GetCommand(i);
-            if (!(command->GetFlags() & static_cast<int>(target)) || NeedsSocket(*command)
+            if (!(command->GetFlags() & static_cast<int>(target))
                 || IsRestricted(command->GetRestrictionName())
                 || !names.insert(command->GetName()).second)
                 continue;
@@ -135,6 +138,14 @@ void AppendWorkCommands(wxMenu& menu)
     AppendCommands(menu, Target::Work);
 }
 
+void ShowWorkOutput(const String& command)
+{
+    size_t count = 0;
+    OperateOnWork([&count](const WorkList::Work&) { count++; });
+    if (ConfirmManyWindows(count))
+        OperateOnWork([&](const WorkList::Work& work) { OpenWorkOutput(work, command); });
+}
+
 bool RunProductCommand(int id)
 {
     const auto found = GetChosen().find(id);
@@ -142,6 +153,10 @@ bool RunProductCommand(int id)
         return false;
 
     const Chosen chosen = found->second;
+    if (chosen.target == Target::Work && ShowsOutput(chosen.command)) {
+        ShowWorkOutput(chosen.command);
+        return true;
+    }
     OperateOn(chosen.target, [&](const std::shared_ptr<Job>& job) { Run(chosen, *job); });
     return true;
 }

@@ -1,8 +1,11 @@
 #pragma once
 
+#include <zelk/string.h>
+
 class wxMenu;
 
 namespace plonix {
+using namespace zelk;
 
 // These append the commands that the products of the selected jobs, or units of work, offer. Their
 // IDs come from GetCommandId and never overlap with those of the menu tables.
@@ -13,5 +16,8 @@ void AppendWorkCommands(wxMenu& menu);
 /// Runs a command that was appended before on every selected job or unit. Returns false if the ID is
 /// unknown.
 bool RunProductCommand(int id);
+
+/// Opens a window for each selected unit. `command` connects to its output.
+void ShowWorkOutput(const String& command);
 
 }

@@ -100,6 +100,11 @@ void BrowseDirectory(int id)
     wxExploreFolder(std::ranges::find(k_Directories, id, &Directory::id)->path());
 }
 
+void ViewOwnLog(int)
+{
+    OpenLogFile("PlonixGui History.log", Log::s_GlobalLog->Filename());
+}
+
 constexpr MenuRow k_FileRows[] = {
     {.id = 10056,
      .label = wxTRANSLATE("Browse the Application Folder"),
@@ -118,6 +123,10 @@ constexpr MenuRow k_FileRows[] = {
      .label = wxTRANSLATE("Browse the Log Folder"),
      .help = wxTRANSLATE("Explore the Plonix program log folder"),
      .handler = BrowseDirectory},
+    {.id = 10064,
+     .label = wxTRANSLATE("View the History.log"),
+     .help = wxTRANSLATE("View the local PlonixGui History.log file"),
+     .handler = ViewOwnLog},
     k_Separator,
     {.id = 10059,
      .label = wxTRANSLATE("Browse the User Folder"),
@@ -286,6 +295,28 @@ void RestartDispatchLog(int)
     Messenger::Send(message);
 }
 
+void ShowMasterLog(const String& name)
+{
+    const UID share = MasterSettings::GetLog(name);
+    if (share) {
+        OpenSharedLog(ToWx("Master " + name), /*peer=*/UID::Null, share);
+    } else {
+        wxPlonixMessageBox(_("The Master has not shared the ID for accessing ") + ToWx(name),
+                           "ViewMasterLogs");
+    }
+}
+
+void ViewMasterLog(int)
+{
+    ShowMasterLog("History.log");
+}
+
+void ViewDispatchLog(int id)
+{
+    RestartDispatchLog(id);
+    ShowMasterLog("Dispatch.log");
+}
+
 void MakeMasterResign(int)
 {
     if (!Confirm(_("Are you sure you want to force the current Master to resign?"),
@@ -308,6 +339,14 @@ constexpr MenuRow k_MasterRows[] = {
      .help = wxTRANSLATE("Immediately executes a command on the master"),
      .handler = [](int) { ImmediateCommandDlg::OpenForMaster(); }},
     k_Separator,
+    {.id = 10066,
+     .label = wxTRANSLATE("View Master History.log"),
+     .help = wxTRANSLATE("Download and view the Master's History.log file"),
+     .handler = ViewMasterLog},
+    {.id = 10067,
+     .label = wxTRANSLATE("View Current Dispatch.log"),
+     .help = wxTRANSLATE("Generate, download and view the lateste available Dispatch.log file"),
+     .handler = ViewDispatchLog},
     {.id = 10021,
      .label = wxTRANSLATE("Restart Dispatch logging"),
      .help = wxTRANSLATE("Tell the master to start logging the dispatch loop again"),

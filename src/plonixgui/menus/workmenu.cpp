@@ -8,6 +8,7 @@
 #include <plonix/jobmessages.h>
 #include <plonix/jobstatus.h>
 #include <plonix/messenger.h>
+#include <plonix/processnames.h>
 #include <wx/wxplonixframe.h>
 #include <wx/wxpstring.h>
 #include <zelk/log.h>
@@ -18,6 +19,7 @@
 #include "farm/windows.h"
 #include "farm/worklist.h"
 #include "lists/selection.h"
+#include "menus/productcommands.h"
 #include "menus/questions.h"
 #include "menus/stopwork.h"
 
@@ -135,6 +137,10 @@ constexpr MenuRow k_Rows[] = {
      .restrictions = {"VNC"},
      .enabled = AnyWorkSelected,
      .handler = ConnectViewer},
+    {.kind = MenuRow::Hidden,
+     .id = 13005,
+     .enabled = AnyWorkSelected,
+     .handler = [](int) { ShowWorkOutput(c_Output); }},
 };
 
 }

@@ -22,8 +22,7 @@ void MoveLines(String& text, vector<String>& lines)
 
 }
 
-LineReader::LineReader(std::unique_ptr<TextSource> source)
-    : m_Shared(std::make_shared<Shared>())
+LineReader::LineReader(std::unique_ptr<TextSource> source) : m_Shared(std::make_shared<Shared>())
 {
     std::thread([shared = m_Shared, source = std::move(source)]() mutable {
         Run(*shared, *source);
@@ -61,7 +60,7 @@ void LineReader::Run(Shared& shared, TextSource& source)
 
 vector<String> LineReader::Take()
 {
-    return std::exchange(*m_Shared->lines.Lock(), {});
+    return m_Shared->lines.With([](vector<String>& lines) { return std::exchange(lines, {}); });
 }
 
 }

@@ -8,13 +8,13 @@
 #include <wx/wupdlock.h>
 
 #include <plonix/job.h>
-#include <plonix/stringhelpers.h>
 #include <wx/openwindows.h>
 #include <wx/windowhelpers.h>
 #include <wx/wxpstring.h>
 #include <wx/wxtextlinectrl.h>
-#include <zelk/log.h>
+#include <zelk/tokenizer.h>
 
+#include "farm/engineinfo.h"
 #include "farm/enginelist.h"
 #include "farm/jobinfo.h"
 #include "farm/windows.h"
@@ -40,8 +40,7 @@ wxString GetTitle(const UID& engine, const Job* job, const String& text)
 
 }
 
-OutputDlg::OutputDlg(const wxString& title, const String& group)
-    : wxPlonixFrame(title)
+OutputDlg::OutputDlg(const wxString& title, const String& group) : wxPlonixFrame(title)
 {
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     m_Viewer = new wxTextLineCtrl(this);
@@ -76,7 +75,8 @@ OutputDlg::OutputDlg(const wxString& title, const String& group, std::unique_ptr
 OutputDlg::OutputDlg(const wxString& title, const String& group, const String& text)
     : OutputDlg(title, group)
 {
-    for (const String& line : StringToStrings(text, '\n'))
+    for (const String& line :
+         StringTokenizer(text, '\n', /*include=*/false, /*quote=*/0, /*escape=*/0).GetAll())
         m_Viewer->Append(line);
     Raise();
 }

@@ -7,13 +7,14 @@
 #include <plonix/job.h>
 #include <zelk/file.h>
 #include <zelk/log.h>
+#include <zelk/platform.h>
 #include <zelk/socket.h>
 
 namespace plonix {
 namespace {
 
 constexpr int k_BlockSize = 1 << 16;
-constexpr Timeout k_Wait = Timeout::Milliseconds(250);
+constexpr Timeout k_Wait = std::chrono::milliseconds(250);
 
 /// Returns false if there is nothing to read now.
 bool Append(String& text, Stream::Transport& from)
@@ -33,7 +34,7 @@ public:
         if (!m_File.IsUsable())
             m_File.BeginUsing();
         if (!Append(text, m_File))
-            Sleep(k_Wait);
+            Platform::Sleep(k_Wait);
         return true;
     }
 
@@ -92,7 +93,7 @@ public:
         if (transfer.file && Append(text, *transfer.file))
             return true;
         if (!transfer.ended) {
-            Sleep(k_Wait);
+            Platform::Sleep(k_Wait);
             return true;
         }
         text += transfer.error;
