@@ -12,6 +12,8 @@
 #include <wx/wxpstring.h>
 #include <zelk/optionsfile.h>
 
+#include "charts/jobgraphdisplay.h"
+#include "charts/jobhistorydisplay.h"
 #include "farm/engineinfo.h"
 #include "farm/jobinfo.h"
 #include "farm/worklist.h"
@@ -65,6 +67,15 @@ public:
         Fill();
     }
 
+    /// On the pages that jobs and units of work have in common.
+    void ShowHistory(const std::shared_ptr<JobInfo>& job)
+    {
+        m_JobErrors->SetJob(job);
+        m_JobHistory->AttachJob(job);
+        for (JobGraphInfoPanel* const chart : m_JobCharts)
+            chart->AttachJob(job);
+    }
+
     // The panels that show a record
 
     JobDetailsPanel* m_WorkDetails;
@@ -76,6 +87,8 @@ public:
     ActiveWorkPanel* m_EngineWork;
     EngineFailuresPanel* m_EngineFailures;
     EngineHistoryPanel* m_EngineHistory;
+    JobHistoryInfoPanel* m_JobHistory;
+    std::array<JobGraphInfoPanel*, 3> m_JobCharts;
 
 private:
     struct Page {
@@ -94,19 +107,38 @@ private:
         m_EngineWork = new ActiveWorkPanel(m_Book, ListKind::Engines);
         m_EngineFailures = new EngineFailuresPanel(m_Book);
         m_EngineHistory = new EngineHistoryPanel(m_Book);
+        m_JobHistory = new JobHistoryInfoPanel(m_Book);
+        const Page charts[] = {NewChart(ChartKind::Histogram, _("Histogram")),
+                               NewChart(ChartKind::HeatMap, _("Heat Map")),
+                               NewChart(ChartKind::WorkChart, _("Work Chart"))};
 
         m_Pages[k_Nothing] = {{_("Nothing Selected"), new InfoPanel(m_Book)}};
         m_Pages[k_Work] = {{_("Work Details"), m_WorkDetails},
                            {_("Job Details"), m_JobDetails},
-                           {_("Errors"), m_JobErrors}};
+                           {_("History"), m_JobHistory},
+                           {_("Errors"), m_JobErrors},
+                           charts[0],
+                           charts[1],
+                           charts[2]};
         m_Pages[k_Job] = {{_("Details"), m_JobDetails},
+                          {_("History"), m_JobHistory},
                           {_("Errors"), m_JobErrors},
+                          charts[0],
+                          charts[1],
+                          charts[2],
                           {_("Active Work"), m_JobWork}};
         m_Pages[k_Engine] = {{_("Details"), m_EngineDetails},
                              {_("Status"), m_EngineStatus},
                              {_("Active Work"), m_EngineWork},
                              {_("Failures"), m_EngineFailures},
                              {_("History"), m_EngineHistory}};
+    }
+
+    Page NewChart(ChartKind kind, const wxString& caption)
+    {
+        auto* const panel = new JobGraphInfoPanel(m_Book, kind);
+        m_JobCharts[static_cast<size_t>(kind)] = panel;
+        return {caption, panel};
     }
 
     void Fill()
@@ -204,7 +236,7 @@ void InfoPane::SetToJob(const std::shared_ptr<JobInfo>& job)
     const wxWindowUpdateLocker freeze(this);
     m_Pages->Show(k_Job);
     m_Pages->m_JobDetails->SetJob(job, job ? job->GetJob() : nullptr);
-    m_Pages->m_JobErrors->SetJob(job);
+    m_Pages->ShowHistory(job);
     m_Pages->m_JobWork->SetRecord(job ? job->ID() : UID::Null);
 }
 
@@ -215,7 +247,7 @@ void InfoPane::SetToWork(const std::shared_ptr<WorkInfo>& work)
     m_Pages->Show(k_Work);
     m_Pages->m_WorkDetails->SetJob(job, work ? work->work : nullptr);
     m_Pages->m_JobDetails->SetJob(job, job ? job->GetJob() : nullptr);
-    m_Pages->m_JobErrors->SetJob(job);
+    m_Pages->ShowHistory(job);
 }
 
 }

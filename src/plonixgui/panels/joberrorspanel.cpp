@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include <wx/dcmemory.h>
-#include <wx/imaglist.h>
 #include <wx/intl.h>
 #include <wx/menu.h>
 #include <wx/sizer.h>
@@ -21,6 +19,7 @@
 #include "farm/engineinfo.h"
 #include "farm/enginelist.h"
 #include "farm/windows.h"
+#include "lists/sortarrows.h"
 #include "panels/filterrow.h"
 
 namespace plonix {
@@ -65,29 +64,6 @@ constexpr Column k_Columns[] = {
     {"Note", [](const Job&, const FailedRun& run) { return run.note; }, Compare<&FailedRun::note>},
 };
 
-/// An arrow for the sort column: 0 points up, 1 down.
-wxImageList& SortImages()
-{
-    static wxImageList& s_Images = *[] {
-        auto* const images = new wxImageList(12, 12);
-        for (const bool up : {true, false}) {
-            wxBitmap bitmap(12, 12);
-            wxMemoryDC dc(bitmap);
-            dc.SetBackground(*wxWHITE_BRUSH);
-            dc.Clear();
-            dc.SetBrush(*wxBLACK_BRUSH);
-            const int tip = up ? 3 : 8;
-            const int base = up ? 8 : 3;
-            const wxPoint corners[] = {{6, tip}, {1, base}, {11, base}};
-            dc.DrawPolygon(std::size(corners), corners);
-            dc.SelectObject(wxNullBitmap);
-            images->Add(bitmap, *wxWHITE);
-        }
-        return images;
-    }();
-    return s_Images;
-}
-
 }
 
 class JobErrorsPanel::ErrorList : public wxDBListCtrl {
@@ -98,7 +74,7 @@ public:
     {
         for (const Column& column : k_Columns)
             AddColumn(/*type=*/0, FromWx(wxGetTranslation(column.label)));
-        SetImageList(&SortImages());
+        SetImageList(&SortArrows());
         RestoreColumnSizes(o_Section, o_Columns);
         if (std::abs(m_Sort) > static_cast<int>(std::size(k_Columns)))
             m_Sort = 0;
@@ -197,14 +173,14 @@ private:
         else
             std::ranges::stable_sort(
                 m_Runs, [isBefore](const auto& a, const auto& b) { return isBefore(b, a); });
-        SetColumnImage(column, m_Sort > 0 ? 0 : 1);
+        SetColumnImage(column, m_Sort > 0 ? k_Ascending : k_Descending);
         SetHighlightColumn(column);
     }
 
     void SortBy(int column)
     {
         if (m_Sort != 0)
-            SetColumnImage(std::abs(m_Sort) - 1, -1);
+            SetColumnImage(std::abs(m_Sort) - 1, k_NoArrow);
         m_Sort = std::abs(m_Sort) == column + 1 ? -m_Sort : column + 1;
         PlonixApp::GetOptions().SetValue(o_Section, o_Sort, m_Sort);
         SetJob(m_Job);

@@ -1,0 +1,329 @@
+#include "charts/graphctrlbase.h"
+
+#include <algorithm>
+
+#include <wx/control.h>
+#include <wx/dcgraph.h>
+#include <wx/dcmemory.h>
+#include <wx/intl.h>
+#include <wx/menu.h>
+
+#include <plonix/job.h>
+#include <plonix/jobhistory.h>
+#include <wx/listfilter.h>
+#include <wx/windowhelpers.h>
+#include <wx/wxpdrawing.h>
+#include <wx/wxplonixmessagebox.h>
+#include <wx/wxpstring.h>
+#include <zelk/format.h>
+#include <zelk/tokenizer.h>
+
+#include "charts/chartduration.h"
+#include "farm/engineinfo.h"
+#include "farm/enginelist.h"
+#include "farm/jobinfo.h"
+
+namespace plonix {
+namespace {
+
+constexpr int k_TabStop = 72;
+constexpr int k_TipAlpha = 166;
+
+int NextTabStop(int x)
+{
+    return (x + k_TabStop - 1) / k_TabStop * k_TabStop;
+}
+
+/// The cells of a tip, and where they go.
+class TipText {
+public:
+    TipText(wxDC& dc, const String& text)
+    {
+        int y = 1;
+        for (const String& row : Split(text, '\n')) {
+            int x = 0;
+            int height = 0;
+            for (const String& cell : Split(row, '\t')) {
+                const wxString shown = ToWx(cell);
+                const wxSize size = dc.GetTextExtent(shown);
+                x = NextTabStop(x);
+                m_Cells.push_back({shown, wxPoint(x + 1, y)});
+                x += std::max(1, size.x);
+                height = std::max(height, size.y);
+            }
+            m_Size.x = std::max(m_Size.x, x + 2);
+            y += height;
+        }
+        m_Size.y = y + 1;
+    }
+
+    const wxSize& GetSize() const { return m_Size; }
+
+    void Draw(wxDC& dc, const wxPoint& at) const
+    {
+        for (const Cell& cell : m_Cells)
+            dc.DrawText(cell.text, at + cell.position);
+    }
+
+private:
+    struct Cell {
+        wxString text;
+        wxPoint position;
+    };
+
+    static vector<String> Split(const String& text, char separator)
+    {
+        vector<String> pieces =
+            StringTokenizer(text, separator, /*include=*/false, /*quote=*/0, /*escape=*/0).GetAll();
+        if (pieces.empty())
+            pieces.emplace_back();
+        return pieces;
+    }
+
+    vector<Cell> m_Cells;
+    wxSize m_Size;
+};
+
+}
+
+GraphCtrlBase::GraphCtrlBase(wxWindow* parent, ChartKind kind, bool inWindow)
+    : wxDoubleBufferedWindow(parent, wxID_ANY, /*style=*/0),
+      m_Kind(kind),
+      m_InWindow(inWindow)
+{
+    Bind(wxEVT_MOTION, &GraphCtrlBase::OnMouse, this);
+    Bind(wxEVT_LEAVE_WINDOW, &GraphCtrlBase::OnMouse, this);
+    Bind(wxEVT_RIGHT_DOWN, [this](wxMouseEvent&) { ShowMenu(); });
+}
+
+void GraphCtrlBase::AttachJob(const std::shared_ptr<JobInfo>& job)
+{
+    m_Job = job;
+    Rebuild();
+}
+
+void GraphCtrlBase::SetFilter(const vector<String>& words)
+{
+    m_Filter = words;
+    Rebuild();
+}
+
+void GraphCtrlBase::Rebuild()
+{
+    m_Stale = true;
+    Redraw();
+}
+
+const Job* GraphCtrlBase::GetJob() const
+{
+    return m_Job ? m_Job->GetJob().get() : nullptr;
+}
+
+// The mouse
+
+void GraphCtrlBase::OnMouse(wxMouseEvent& event)
+{
+    event.Skip();
+    m_Mouse = event.Leaving() ? wxPoint(-1, -1) : event.GetPosition();
+    if (!m_HotArea.Contains(m_Mouse))
+        Redraw();
+}
+
+bool GraphCtrlBase::IsHot(const wxRect& area)
+{
+    if (!area.Contains(m_Mouse))
+        return false;
+    m_HotArea = area;
+    return true;
+}
+
+bool GraphCtrlBase::PassesFilter(const vector<String>& texts) const
+{
+    return m_Filter.empty() || ListItemPassesFilter(texts, m_Filter);
+}
+
+void GraphCtrlBase::AddTexts(vector<String>& texts, const String& unit,
+                             const WorkHistory& history) const
+{
+    if (m_Filter.empty())
+        return;
+    texts.push_back(unit);
+    for (const WorkRun& run : history) {
+        texts.push_back(run.LastNote());
+        texts.push_back(GetEngineName(run.EngineID()));
+    }
+}
+
+void GraphCtrlBase::AddNote(const String& label, const WorkRun& run)
+{
+    m_Notes.push_back({label, run.LastNote(), run.EngineID(), run.LogID()});
+}
+
+String GraphCtrlBase::WrapNote(String note) const
+{
+    note.Wrap(m_Columns, "\n\t");
+    return note;
+}
+
+String GraphCtrlBase::DescribeRuns(const String& unit, const WorkHistory& history, bool onlyLast)
+{
+    String text;
+    for (size_t i = onlyLast && history.Tries() > 0 ? history.Tries() - 1 : 0; i < history.Tries();
+         i++) {
+        const WorkRun& run = history[i];
+        const String label = onlyLast ? unit : unit + SFormat(" (Run %zu)", i + 1);
+        AddNote(label, run);
+        text += "\n" + label + "\t" + GetJob()->StatusAsString(run.LastStatus()) + "\t"
+            + FormatDuration(run.RunTime()) + "\n\t" + GetEngineName(run.EngineID()) + "\n\t"
+            + WrapNote(run.LastNote());
+    }
+    return text;
+}
+
+// Drawing
+
+void GraphCtrlBase::DrawBitmap()
+{
+    if (m_MenuOpen)
+        return;
+
+    m_HotEngine = UID::Null;
+    m_HotArea = wxRect();
+    m_Notes.clear();
+    wxMemoryDC memory(m_Bitmap);
+    wxGCDC dc(memory);
+    dc.GetGraphicsContext()->SetAntialiasMode(wxANTIALIAS_NONE);
+    const wxSize size = GetClientSize();
+    m_Columns = std::clamp(9 * (size.x / std::max(1, dc.GetCharWidth())) / 10, 10, 80);
+
+    dc.SetFont(GetFont());
+    dc.SetTextForeground(*wxWHITE);
+    dc.SetPen(*wxBLACK_PEN);
+    dc.SetBrush(k_GraphBackground);
+    dc.DrawRectangle(wxPoint(), size);
+    if (!m_Job || m_Job->History().Empty())
+        return;
+    if (std::exchange(m_Stale, false) || m_BuiltSize != size)
+        Build(m_Job->History(), size);
+    m_BuiltSize = size;
+    Draw(dc, m_Job->History(), size);
+}
+
+wxColour GraphCtrlBase::Highlight(const wxColour& color)
+{
+    return Blend(color, k_GraphWhite, 0.35);
+}
+
+void GraphCtrlBase::DrawShade(wxDC& dc, const wxRect& area, int alpha)
+{
+    dc.SetPen(*wxTRANSPARENT_PEN);
+    dc.SetBrush(wxColour(k_GraphBackground.Red(), k_GraphBackground.Green(),
+                         k_GraphBackground.Blue(), static_cast<unsigned char>(alpha)));
+    dc.DrawRectangle(area);
+}
+
+void GraphCtrlBase::DrawTip(wxDC& dc, const String& text, const wxSize& size) const
+{
+    constexpr int k_Distance = 20;
+    const TipText tip(dc, text);
+    const wxPoint at(
+        std::max(0, std::min(m_Mouse.x, size.x - tip.GetSize().x - k_Distance)),
+        std::max(0, std::min(m_Mouse.y + k_Distance, size.y - tip.GetSize().y - k_Distance)));
+    DrawShade(dc, wxRect(at, tip.GetSize()), k_TipAlpha);
+    tip.Draw(dc, at);
+}
+
+void GraphCtrlBase::DrawLabel(wxDC& dc, const String& text, int y)
+{
+    const TipText label(dc, text);
+    DrawShade(dc, wxRect(wxPoint(2, y), label.GetSize()), k_TipAlpha);
+    label.Draw(dc, wxPoint(2, y));
+}
+
+// The context menu
+
+wxMenuItem* GraphCtrlBase::AppendItem(wxMenu& menu, const wxString& label,
+                                      std::function<void()> run, wxItemKind kind)
+{
+    wxMenuItem* const item =
+        menu.Append(wxID_ANY, wxControl::EscapeMnemonics(label), wxString(), kind);
+    menu.Bind(
+        wxEVT_MENU, [run](wxCommandEvent&) { run(); }, item->GetId());
+    return item;
+}
+
+void GraphCtrlBase::ShowMenu()
+{
+    wxMenu menu;
+    AppendOptions(menu);
+    if (menu.GetMenuItemCount() > 0)
+        menu.AppendSeparator();
+    AppendNotes(menu);
+
+    const bool hasJob = m_Job != nullptr;
+    AppendItem(menu, _("Open Full Job History"), [this] { OpenJobHistory(m_Job); })->Enable(hasJob);
+    menu.AppendSeparator();
+    const auto append = [&](const wxString& label, ChartKind kind) {
+        AppendItem(menu, label, [this, kind] {
+            OpenJobChart(m_Job, kind);
+        })->Enable(hasJob && !(m_InWindow && kind == m_Kind));
+    };
+    append(_("Open Job Histogram"), ChartKind::Histogram);
+    append(_("Open Job Heat Map"), ChartKind::HeatMap);
+    append(_("Open Job Work Chart"), ChartKind::WorkChart);
+
+    m_MenuOpen = true;
+    PopupMenu(&menu);
+    m_MenuOpen = false;
+    Redraw();
+}
+
+void GraphCtrlBase::AppendNotes(wxMenu& menu)
+{
+    const auto copy = [](const ChartNote& note) { wxCopyTextToClipboard(ToWx(note.note)); };
+    const auto connectLabel = [](const UID& engine) {
+        return _("Remote Connect to ") + ToWx(GetEngineName(engine));
+    };
+
+    if (m_Notes.size() == 1) {
+        const ChartNote& note = m_Notes[0];
+        menu.Append(wxID_ANY, wxControl::EscapeMnemonics(ToWx(note.label)))->Enable(false);
+        AppendItem(menu, _("Copy Note to Clipboard"), [=] { copy(note); });
+        AppendItem(menu, _("View Process Output"), [this, note] { ViewOutput(note); });
+        AppendItem(menu, connectLabel(note.engine), [note] { ConnectTo(note.engine); });
+    } else if (!m_Notes.empty()) {
+        auto* const notes = new wxMenu;
+        auto* const outputs = new wxMenu;
+        auto* const engines = new wxMenu;
+        for (const ChartNote& note : m_Notes) {
+            const wxString label = ToWx(note.label);
+            AppendItem(*notes, label, [=] { copy(note); });
+            AppendItem(*outputs, label, [this, note] { ViewOutput(note); });
+            AppendItem(*engines, label + ": " + ToWx(GetEngineName(note.engine)),
+                       [note] { ConnectTo(note.engine); });
+        }
+        menu.AppendSubMenu(notes, _("Copy Note to Clipboard"));
+        menu.AppendSubMenu(outputs, _("View Process Output"));
+        menu.AppendSubMenu(engines, _("Remote Connect to Engine"));
+    } else if (m_HotEngine) {
+        AppendItem(menu, connectLabel(m_HotEngine), [engine = m_HotEngine] { ConnectTo(engine); });
+    } else {
+        return;
+    }
+    menu.AppendSeparator();
+}
+
+void GraphCtrlBase::ViewOutput(const ChartNote& note) const
+{
+    OpenRunOutput(m_Job, note.label, note.engine, note.log, /*isRunning=*/true);
+}
+
+void GraphCtrlBase::ConnectTo(const UID& engine)
+{
+    if (const std::shared_ptr<EngineInfo> found = EngineList::FindEngine(engine))
+        VNCToEngine(found);
+    else
+        wxPlonixMessageBox(_("Engine is not available for remote connection"), "JobWorkChart-VNC");
+}
+
+}

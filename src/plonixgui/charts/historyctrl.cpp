@@ -1,0 +1,412 @@
+#include "charts/historyctrl.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include <wx/wupdlock.h>
+
+#include <plonix/job.h>
+#include <plonix/jobstatus.h>
+#include <plonix/plonixapp.h>
+#include <zelk/format.h>
+#include <zelk/optionsfile.h>
+
+#include "farm/engineinfo.h"
+#include "farm/enginelist.h"
+#include "farm/jobinfo.h"
+#include "lists/sortarrows.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* o_Section = "JobHistory";
+constexpr const char* o_Columns = "Columns";
+constexpr const char* o_SortColumn = "SortHistoryCol";
+constexpr const char* o_Ascending = "SortHistoryAsc";
+constexpr const char* o_UseTotalTime = "UseWorkTotalTime";
+constexpr const char* o_GroupByWork = "GroupByWork";
+
+enum { k_WorkColumn, k_TimeColumn, k_StatusColumn, k_EngineColumn, k_NoteColumn, k_ColumnCount };
+
+constexpr const char* k_Span = "%03H:%m:%s";
+
+String FormatTime(Time duration, Time::DisplayUnits from, Time::DisplayUnits lowest)
+{
+    return duration.FormatDuration(from, Time::DaysShort, lowest, /*space=*/true, /*width=*/2,
+                                   /*fill=*/'0', std::chrono::days(1000));
+}
+
+String FormatMinutes(Time duration)
+{
+    return FormatTime(duration, Time::MinutesShort, Time::SecondsShort);
+}
+
+String Count(unsigned count, const char* one, const char* many)
+{
+    return SFormat("%u %s", count, count == 1 ? one : many);
+}
+
+ColorName ColorOf(const Job& job, int status)
+{
+    return job.IsFailed(status)                             ? ColorName::TextRed
+        : job.IsFinished(status) && !job.IsCanceled(status) ? ColorName::TextBlue
+        : status == JobStatus::InProgress                   ? ColorName::TextGreen
+        : job.IsCanceled(status)                            ? ColorName::TextOrange
+        : job.IsPaused(status)                              ? ColorName::TextGrey
+                                                            : ColorName::Text;
+}
+
+/// The time of an engine that is still working grows.
+Time TotalOf(const EngineWorkStats& engine, bool all)
+{
+    return (all ? engine.workTime : engine.finishTime)
+        + (engine.runStart ? Time::CurrentTime() - engine.runStart : Time());
+}
+
+}
+
+HistoryCtrl::HistoryCtrl(wxWindow* parent)
+    : wxDBTreeListCtrl(parent, wxID_ANY, /*style=*/0, /*extraHeight=*/10)
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    m_SortColumn = std::clamp(options.GetValue(o_Section, o_SortColumn, 0), 0, k_ColumnCount - 1);
+    m_Ascending = options.GetValue(o_Section, o_Ascending, false);
+    m_UseTotalTime = options.GetValue(o_Section, o_UseTotalTime, true);
+    m_GroupByWork = options.GetValue(o_Section, o_GroupByWork, true);
+
+    for (const char* const label : {"Work", "Time", "Status", "Engine", "Note"})
+        AddColumn(/*type=*/0, label);
+    RestoreColumnSizes(o_Section, o_Columns);
+    SetImageList(&SortArrows());
+    ShowSortColumn();
+    Bind(wxEVT_LIST_COL_CLICK, [this](wxListEvent& event) { SetSortColumn(event.GetColumn()); });
+    Bind(wxEVT_LIST_COL_END_DRAG, [this](wxListEvent&) { SaveColumnSizes(o_Section, o_Columns); });
+    Bind(wxEVT_LIST_ITEM_RIGHT_CLICK, [this](wxListEvent&) { ShowMenu(); });
+}
+
+// Rows
+
+void HistoryCtrl::SetToJob(const std::shared_ptr<JobInfo>& job)
+{
+    const wxWindowUpdateLocker freeze(this);
+    const bool sameJob = job == m_Job;
+    m_Job = job;
+    if (!job)
+        return Clear();
+
+    const JobInfo::HistoryLog& log = job->GetHistoryLog();
+    if (!sameJob || log.version != m_Version) {
+        if (sameJob)
+            PushExpandState();
+        Refill();
+        PopExpandState(/*redraw=*/false);
+        SortRows();
+        return;
+    }
+    bool added = false;
+    for (; m_ShownChanges < log.changedWork.size(); m_ShownChanges++)
+        added |= UpdateRun(log.changedWork[m_ShownChanges]);
+    if (added)
+        SortRows();
+    else
+        Redraw();
+}
+
+void HistoryCtrl::Refill()
+{
+    Clear();
+    m_Version = m_Job->GetHistoryLog().version;
+    m_ShownChanges = m_Job->GetHistoryLog().changedWork.size();
+    SetColumnLabel(k_TimeColumn, m_GroupByWork ? "Time" : "Total Time");
+    SetColumnLabel(k_EngineColumn, m_GroupByWork ? "Engine" : "Average Time");
+
+    const JobHistory& history = History();
+    if (!m_GroupByWork) {
+        for (auto entry = history.ebegin(); entry != history.eend(); ++entry)
+            AddRun(*entry, /*expand=*/false);
+        return;
+    }
+    for (const auto& [name, unit] : history) {
+        for (const WorkRun& run : unit)
+            AddRun(history.FindWorkIndex(run.WorkID()), /*expand=*/&run == &unit.LastRun());
+    }
+}
+
+void HistoryCtrl::DoClear()
+{
+    m_Rows.clear();
+    wxDBTreeListCtrl::DoClear();
+}
+
+wxDBTreeListItem* HistoryCtrl::Add(const String& key, const Row& row, wxDBTreeListItem* parent,
+                                   bool expand)
+{
+    static const auto getText = [](const wxDBTreeListCtrl& tree, const wxDBTreeListItem& item,
+                                   int column) {
+        return static_cast<const HistoryCtrl&>(tree).GetText(item, column);
+    };
+    static const auto getColor = [](const wxDBTreeListCtrl& tree, const wxDBTreeListItem& item) {
+        return static_cast<const HistoryCtrl&>(tree).GetColor(item);
+    };
+
+    wxDBTreeListItem item(key, getText, getColor, parent);
+    item.Expand(expand);
+    wxDBTreeListItem* const added = AppendItem(item);
+    m_Rows.emplace(added, row);
+    return added;
+}
+
+/// Adds the run of an entry of the history, and its unit or engine if necessary.
+void HistoryCtrl::AddRun(const JobHistory::WorkIndex& entry, bool expand)
+{
+    const String key = m_GroupByWork ? entry.name : entry.engine.ToString();
+    wxDBTreeListItem* top = GetRoot()->FindChild(key);
+    if (!top) {
+        const Row row = m_GroupByWork ? Row{Row::Unit} : Row{Row::Engine, entry.engine};
+        top = Add(key, row, /*parent=*/nullptr, /*expand=*/false);
+    }
+    AddRecords(*Add(entry.work.ToString(), {Row::Run, entry.work}, top, expand),
+               History().FindWork(entry.work));
+}
+
+void HistoryCtrl::AddRecords(wxDBTreeListItem& runItem, const WorkRun& run)
+{
+    for (size_t i = runItem.ChildCount(); i < run.ElementCount(); i++)
+        Add(std::to_string(i), {Row::Record, run.WorkID(), i}, &runItem, /*expand=*/false);
+}
+
+bool HistoryCtrl::UpdateRun(const UID& work)
+{
+    const JobHistory::WorkIndex& entry = History().FindWorkIndex(work);
+    if (!entry.work)
+        return false;
+
+    wxDBTreeListItem* const top =
+        GetRoot()->FindChild(m_GroupByWork ? entry.name : entry.engine.ToString());
+    wxDBTreeListItem* const run = top ? top->FindChild(work.ToString()) : nullptr;
+    if (!run) {
+        AddRun(entry, /*expand=*/true);
+        return true;
+    }
+    AddRecords(*run, History().FindWork(work));
+    return false;
+}
+
+// What the rows show
+
+const JobHistory& HistoryCtrl::History() const
+{
+    return m_Job->History();
+}
+
+const WorkRun& HistoryCtrl::RunOf(const wxDBTreeListItem& item) const
+{
+    const Row& row = RowOf(item);
+    if (row.kind != Row::Unit)
+        return History().FindWork(row.id); // finds nothing for an engine
+    const auto unit = History()[item.GetKey()];
+    return unit == History().end() ? WorkRun::Null : unit->second.LastRun();
+}
+
+String HistoryCtrl::UnitOf(const wxDBTreeListItem& item) const
+{
+    const Row& row = RowOf(item);
+    return row.kind == Row::Unit ? item.GetKey() : History().FindWorkIndex(row.id).name;
+}
+
+String HistoryCtrl::GetText(const wxDBTreeListItem& item, int column) const
+{
+    const Row& row = RowOf(item);
+    switch (row.kind) {
+    case Row::Unit: return GetUnitText(item.GetKey(), column);
+    case Row::Engine: return GetEngineText(row.id, column);
+    case Row::Run: return GetRunText(item, column);
+    case Row::Record: return GetRecordText(row, column);
+    }
+    return {};
+}
+
+String HistoryCtrl::GetUnitText(const String& name, int column) const
+{
+    const auto unit = History()[name];
+    if (unit == History().end() || unit->second.Tries() == 0)
+        return {};
+    const WorkRun& last = unit->second.LastRun();
+    switch (column) {
+    case k_WorkColumn: return name;
+    case k_TimeColumn:
+        return FormatMinutes(m_UseTotalTime ? unit->second.TotalTime() : last.RunTime());
+    case k_StatusColumn:
+        return m_Job->GetJob()->StatusAsString(last.LastStatus()) + " ("
+            + Count(unit->second.Tries(), "try", "tries") + ")";
+    case k_EngineColumn: return GetEngineName(last.EngineID());
+    case k_NoteColumn: return last.LastNote();
+    default: return {};
+    }
+}
+
+String HistoryCtrl::GetRunText(const wxDBTreeListItem& item, int column) const
+{
+    const WorkRun& run = RunOf(item);
+    const JobHistory::WorkIndex& entry = History().FindWorkIndex(run.WorkID());
+    switch (column) {
+    case k_WorkColumn:
+        return m_GroupByWork ? SFormat("Run %zu", entry.run + 1)
+                             : entry.name + SFormat(" - Run %zu", entry.run + 1);
+    case k_TimeColumn: return FormatMinutes(run.RunTime());
+    case k_StatusColumn: return m_Job->GetJob()->StatusAsString(run.LastStatus());
+    case k_EngineColumn: return m_GroupByWork ? GetEngineName(run.EngineID()) : String();
+    case k_NoteColumn: return run.LastNote();
+    default: return {};
+    }
+}
+
+String HistoryCtrl::GetRecordText(const Row& row, int column) const
+{
+    const WorkRun& run = History().FindWork(row.id);
+    if (row.index >= run.ElementCount())
+        return {};
+    const WorkHistoryElement& record = run[row.index];
+    if (column == k_NoteColumn)
+        return record.Note();
+    if (record.Status() == JobStatus::Changed) { // only a new note
+        const Time start = run.StartTime() ? run.StartTime() : run.AssignedTime();
+        return column == k_TimeColumn
+            ? FormatTime(record.At() - start, Time::SecondsShort, Time::MillisecondsShort)
+            : String();
+    }
+    switch (column) {
+    case k_WorkColumn: return record.At().Format("%d-%b-%y");
+    case k_TimeColumn: return record.At().Format("%H:%M:%S");
+    case k_StatusColumn: return m_Job->GetJob()->StatusAsString(record.Status());
+    case k_EngineColumn: return GetEngineName(run.EngineID());
+    default: return {};
+    }
+}
+
+String HistoryCtrl::GetEngineText(const UID& engine, int column) const
+{
+    const EngineWorkStats& work = History().EngineStatistics(engine);
+    switch (column) {
+    case k_WorkColumn: return GetEngineName(engine);
+    case k_TimeColumn: return TotalOf(work, m_UseTotalTime).FormatSpan(k_Span);
+    case k_StatusColumn:
+        return Count(work.workCount, "task", "tasks") + SFormat(" %u finished", work.finishedCount);
+    case k_EngineColumn:
+        return (m_UseTotalTime ? work.AverageWork() : work.AverageFinish()).FormatSpan(k_Span);
+    case k_NoteColumn: {
+        const std::shared_ptr<EngineInfo> info = EngineList::FindEngine(engine);
+        return info ? info->Note() : String();
+    }
+    default: return {};
+    }
+}
+
+wxColour HistoryCtrl::GetColor(const wxDBTreeListItem& item) const
+{
+    const Row& row = RowOf(item);
+    const Job& job = *m_Job->GetJob();
+    if (row.kind == Row::Engine) {
+        return wxpGetColor(History().EngineStatistics(row.id).runStart ? ColorName::TextGreen
+                                                                       : ColorName::Text);
+    }
+    const WorkRun& run = RunOf(item);
+    const bool isRecord = row.kind == Row::Record && row.index < run.ElementCount();
+    return wxpGetColor(ColorOf(job, isRecord ? run[row.index].Status() : run.LastStatus()));
+}
+
+// Sorting
+
+HistoryCtrl::SortKey HistoryCtrl::GetSortKey(const wxDBTreeListItem& item) const
+{
+    const auto milliseconds = [](Time time) {
+        return static_cast<double>(time.TotalMilliseconds());
+    };
+    const auto text = [&] { return SortKey{.text = GetText(item, m_SortColumn).MakeLower()}; };
+    if (RowOf(item).kind == Row::Engine) {
+        const EngineWorkStats& work = History().EngineStatistics(RowOf(item).id);
+        switch (m_SortColumn) {
+        case k_TimeColumn: return {milliseconds(TotalOf(work, m_UseTotalTime))};
+        case k_StatusColumn: return {work.workCount + work.finishedCount / 1e6};
+        case k_EngineColumn:
+            return {milliseconds(m_UseTotalTime ? work.AverageWork() : work.AverageFinish())};
+        default: return text();
+        }
+    }
+
+    const auto unit = History()[item.GetKey()];
+    if (unit == History().end() || unit->second.Tries() == 0)
+        return {-1};
+    const WorkRun& last = unit->second.LastRun();
+    switch (m_SortColumn) {
+    case k_TimeColumn:
+        return {milliseconds(m_UseTotalTime ? unit->second.TotalTime() : last.RunTime())};
+    case k_StatusColumn: return {last.LastStatus() + unit->second.Tries() / 1e6};
+    default: return text();
+    }
+}
+
+void HistoryCtrl::SortRows()
+{
+    std::unordered_map<const wxDBTreeListItem*, SortKey> keys;
+    for (const wxDBTreeListItem* const item : GetRoot()->GetChildren())
+        keys.emplace(item, GetSortKey(*item));
+    Sort([&](const wxDBTreeListItem& a, const wxDBTreeListItem& b) {
+        const SortKey& first = keys.at(m_Ascending ? &a : &b);
+        const SortKey& second = keys.at(m_Ascending ? &b : &a);
+        return std::tie(first.number, first.text) < std::tie(second.number, second.text);
+    });
+}
+
+void HistoryCtrl::SetSortColumn(int column)
+{
+    SetColumnImage(m_SortColumn, k_NoArrow);
+    m_Ascending = column != m_SortColumn || !m_Ascending;
+    m_SortColumn = column;
+    ShowSortColumn();
+    if (m_Job)
+        SortRows();
+
+    OptionsFile& options = PlonixApp::GetOptions();
+    const OptionsFile::PauseAutoWrite pause(options);
+    options.SetValue(o_Section, o_SortColumn, m_SortColumn);
+    options.SetValue(o_Section, o_Ascending, m_Ascending);
+}
+
+void HistoryCtrl::ShowSortColumn()
+{
+    SetHighlightColumn(m_SortColumn);
+    SetColumnImage(m_SortColumn, m_Ascending ? k_Ascending : k_Descending);
+}
+
+void HistoryCtrl::UpdateActiveTimes()
+{
+    const Time now = Time::CurrentTime();
+    if (!m_Job || now < m_NextTimeUpdate)
+        return;
+    m_NextTimeUpdate = now + std::chrono::milliseconds(950);
+    if (m_SortColumn == k_TimeColumn)
+        SortRows();
+    else
+        Redraw();
+}
+
+// Options
+
+void HistoryCtrl::SetGroupByWork(bool group)
+{
+    m_GroupByWork = group;
+    PlonixApp::GetOptions().SetValue(o_Section, o_GroupByWork, group);
+    const std::shared_ptr<JobInfo> job = std::exchange(m_Job, nullptr);
+    SetToJob(job);
+}
+
+void HistoryCtrl::SetUseTotalTime(bool use)
+{
+    m_UseTotalTime = use;
+    PlonixApp::GetOptions().SetValue(o_Section, o_UseTotalTime, use);
+    if (m_Job)
+        SortRows();
+}
+
+}

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <memory>
+#include <unordered_map>
+
+#include <plonix/jobhistory.h>
+#include <wx/wxdbtreelistctrl.h>
+
+namespace plonix {
+
+class JobInfo;
+
+/// The history of a job: its units of work, or the engines that worked on it, with their runs and the
+/// records of each run. The rows hold only where to look, so they always show the current history.
+class HistoryCtrl : public wxDBTreeListCtrl {
+public:
+    explicit HistoryCtrl(wxWindow* parent);
+
+    /// Shows another job, or what has changed in the current one.
+    void SetToJob(const std::shared_ptr<JobInfo>& job);
+    /// Updates the times of running work, about once a second.
+    void UpdateActiveTimes();
+
+private:
+    struct Row {
+        enum Kind { Unit, Engine, Run, Record };
+
+        Kind kind;
+        UID id{}; ///< Of the engine or of the run; a record has that of its run.
+        size_t index = 0; ///< Of the record in its run.
+    };
+
+    /// The part of a row that its column is sorted by.
+    struct SortKey {
+        double number = 0;
+        String text{};
+    };
+
+    // Rows
+    void Refill();
+    void AddRun(const JobHistory::WorkIndex& entry, bool expand);
+    void AddRecords(wxDBTreeListItem& runItem, const WorkRun& run);
+    wxDBTreeListItem* Add(const String& key, const Row& row, wxDBTreeListItem* parent, bool expand);
+    /// Returns true if a row was added above the records.
+    bool UpdateRun(const UID& work);
+    void DoClear() override;
+
+    // What they show
+    const Row& RowOf(const wxDBTreeListItem& item) const { return m_Rows.at(&item); }
+    const JobHistory& History() const;
+    /// The run that a row stands for. For a unit that is the last one; an engine has none.
+    const WorkRun& RunOf(const wxDBTreeListItem& item) const;
+    /// Empty for an engine.
+    String UnitOf(const wxDBTreeListItem& item) const;
+    String GetText(const wxDBTreeListItem& item, int column) const;
+    String GetUnitText(const String& name, int column) const;
+    String GetRunText(const wxDBTreeListItem& item, int column) const;
+    String GetRecordText(const Row& row, int column) const;
+    String GetEngineText(const UID& engine, int column) const;
+    wxColour GetColor(const wxDBTreeListItem& item) const;
+
+    // Sorting
+    void SortRows();
+    SortKey GetSortKey(const wxDBTreeListItem& item) const;
+    void SetSortColumn(int column);
+    void ShowSortColumn();
+
+    // Options and commands: historycommands.cpp
+    void ShowMenu();
+    void SetGroupByWork(bool group);
+    void SetUseTotalTime(bool use);
+    void RequeueSelectedWork();
+    void ViewOutput();
+    void RunProductCommand(const String& command, const String& item);
+
+    std::shared_ptr<JobInfo> m_Job;
+    uint64 m_Version = 0; // of the history that is shown
+    size_t m_ShownChanges = 0;
+    std::unordered_map<const wxDBTreeListItem*, Row> m_Rows;
+
+    int m_SortColumn;
+    bool m_Ascending;
+    bool m_UseTotalTime; // of all runs, instead of the last or the successful ones
+    bool m_GroupByWork;
+    Time m_NextTimeUpdate;
+};
+
+}

@@ -1,0 +1,105 @@
+#include "charts/jobgraphdisplay.h"
+
+#include <wx/intl.h>
+#include <wx/sizer.h>
+
+#include <plonix/job.h>
+#include <plonix/stringhelpers.h>
+#include <wx/openwindows.h>
+#include <wx/windowhelpers.h>
+#include <wx/wxplonixframe.h>
+#include <wx/wxpstatictext.h>
+#include <wx/wxpstring.h>
+#include <wx/wxptextctrl.h>
+
+#include "charts/heatmapctrl.h"
+#include "charts/histogramctrl.h"
+#include "charts/workchartctrl.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* o_JobGraphDlg = "JobGraphDlg";
+
+GraphCtrlBase* NewChart(wxWindow* parent, ChartKind kind, bool inWindow)
+{
+    const String section = inWindow ? "GraphDlg-" : "GraphInfo-";
+    switch (kind) {
+    case ChartKind::Histogram: return new HistogramCtrl(parent, section, inWindow);
+    case ChartKind::HeatMap: return new HeatMapCtrl(parent, section, inWindow);
+    case ChartKind::WorkChart: break;
+    }
+    return new WorkChartCtrl(parent, inWindow);
+}
+
+}
+
+JobGraphDisplay::JobGraphDisplay(wxWindow* parent, ChartKind kind, bool inWindow)
+    : wxpPanel(parent),
+      m_Chart(NewChart(this, kind, inWindow))
+{
+    auto* const filter = new wxpTextCtrl(this, wxID_ANY);
+    filter->Bind(wxEVT_TEXT, [this, filter](wxCommandEvent&) {
+        m_Chart->SetFilter(StringToStrings(FromWx(filter->GetValue()), ' '));
+    });
+    auto* const row = new wxBoxSizer(wxHORIZONTAL);
+    row->Add(new wxpStaticText(this, wxID_ANY, _("Filter:")),
+             wxSizerFlags().CentreVertical().Border(wxRIGHT));
+    row->Add(filter, wxSizerFlags(1));
+    auto* const sizer = new wxBoxSizer(wxVERTICAL);
+    sizer->Add(row, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT | wxTOP));
+    sizer->Add(m_Chart, wxSizerFlags(1).Expand().Border());
+    SetSizer(sizer);
+}
+
+void JobGraphDisplay::AttachJob(const std::shared_ptr<JobInfo>& job)
+{
+    if (!SetTo(job))
+        return;
+    m_History = HistoryHold(job);
+    m_Chart->AttachJob(job);
+}
+
+void JobGraphDisplay::OnUpdate()
+{
+    m_Chart->Rebuild();
+}
+
+/// Running work grows with the time.
+void JobGraphDisplay::OnTimer()
+{
+    if (Watched() && Watched()->History().ActiveWork() && IsShownOnScreen())
+        m_Chart->Rebuild();
+}
+
+JobGraphInfoPanel::JobGraphInfoPanel(wxWindow* parent, ChartKind kind)
+    : InfoPanel(parent),
+      m_Display(new JobGraphDisplay(this, kind, /*inWindow=*/false))
+{
+    auto* const sizer = new wxBoxSizer(wxVERTICAL);
+    sizer->Add(m_Display, wxSizerFlags(1).Expand());
+    SetSizer(sizer);
+}
+
+void JobGraphInfoPanel::DoHide()
+{
+    InfoPanel::DoHide();
+    AttachJob(nullptr);
+}
+
+void OpenJobChart(const std::shared_ptr<JobInfo>& job, ChartKind kind)
+{
+    auto* const frame = new wxPlonixFrame(
+        "Job Graph - " + ToWx(job->GetJob()->Name() + " (" + job->GetJob()->TypeString() + ")"));
+    auto* const display = new JobGraphDisplay(frame, kind, /*inWindow=*/true);
+    display->AttachJob(job);
+    wxSetWindowPos(frame, o_JobGraphDlg);
+    frame->Bind(wxEVT_CLOSE_WINDOW, [frame](wxCloseEvent& event) {
+        event.Skip();
+        wxSaveWindowPos(frame, o_JobGraphDlg);
+    });
+    frame->Show();
+    wxOpenUserWindow(frame, "Job Graph");
+}
+
+}
