@@ -6,8 +6,13 @@ namespace plonix {
 
 class ZjobsMsg;
 
+/// Constructed before the list that subscribes to it.
+struct ZjobChanges {
+    ChangeFeed m_Feed;
+};
+
 /// Shows the archived jobs that its owner adds.
-class ZjobListCtrl : public ListCtrlBase {
+class ZjobListCtrl : private ZjobChanges, public ListCtrlBase {
 public:
     explicit ZjobListCtrl(wxWindow* parent);
 

@@ -39,6 +39,7 @@
 #include "jobs/repeatdlg.h"
 #include "jobs/replacedlg.h"
 #include "jobs/selectenginesdlg.h"
+#include "jobs/zjobdlg.h"
 #include "lists/selection.h"
 #include "menus/immediatecommanddlg.h"
 #include "menus/questions.h"
@@ -660,6 +661,14 @@ constexpr MenuRow k_Rows[] = {
      .restrictions = {r_Delete},
      .offered = ForAdministrators,
      .handler = DeleteFinishedJobs},
+    k_Separator,
+    {.id = 12005,
+     .label = wxTRANSLATE("Archived Job Manager"),
+     .help = wxTRANSLATE("Open the archived job manager window to view, restore or remove archived "
+                         "jobs"),
+     .restrictions = {r_Delete},
+     .offered = ForAdministrators,
+     .handler = [](int) { new ZjobDlg; }},
 };
 
 }

@@ -1,0 +1,158 @@
+#include "jobs/zjobdlg.h"
+
+#include <wx/activityindicator.h>
+#include <wx/intl.h>
+#include <wx/sizer.h>
+
+#include <plonix/archivemessages.h>
+#include <plonix/messenger.h>
+#include <plonix/stringhelpers.h>
+#include <wx/openwindows.h>
+#include <wx/windowhelpers.h>
+#include <wx/wxconfirmdlg.h>
+#include <wx/wxpbutton.h>
+#include <wx/wxplonixmessagebox.h>
+#include <wx/wxppanel.h>
+#include <wx/wxpstatictext.h>
+#include <wx/wxpstring.h>
+#include <wx/wxptextctrl.h>
+
+#include "lists/zjoblistctrl.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* o_Section =
+    "ArhivedJobManager"; // spelled like this in existing options files
+constexpr int k_RefreshPause = 3000; // milliseconds
+
+}
+
+ZjobDlg::ZjobDlg() : wxPlonixFrame(_("Archived Job Manager"))
+{
+    CreateControls();
+    ConnectMessages();
+    m_RefreshPause.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { m_Refresh->Enable(); });
+    Bind(wxEVT_CLOSE_WINDOW, [this](wxCloseEvent& event) {
+        event.Skip();
+        wxSaveWindowPos(this, o_Section);
+    });
+
+    wxSetWindowPos(this, o_Section);
+    Refresh();
+    Show();
+    wxOpenUserWindow(this, "Archived Job Manager");
+}
+
+ZjobDlg::~ZjobDlg()
+{
+    DisconnectAll();
+}
+
+void ZjobDlg::CreateControls()
+{
+    auto* const panel = new wxpPanel(this);
+    m_Activity = new wxActivityIndicator(panel);
+    m_State = new wxpStaticText(panel, wxID_ANY, "");
+    auto* const state = new wxBoxSizer(wxHORIZONTAL);
+    state->Add(m_Activity, wxSizerFlags().CentreVertical().Border(wxRIGHT));
+    state->Add(m_State, wxSizerFlags().CentreVertical());
+
+    auto* const filter = new wxpTextCtrl(panel, wxID_ANY);
+    filter->SetToolTip(_("Type here to filter the list below by the job name or date"));
+    filter->Bind(wxEVT_TEXT, [this, filter](wxCommandEvent&) {
+        m_List->SetFilter(StringToStrings(FromWx(filter->GetValue()), ' '));
+    });
+    auto* const filterRow = new wxBoxSizer(wxHORIZONTAL);
+    filterRow->Add(new wxpStaticText(panel, wxID_ANY, _("Filter:")),
+                   wxSizerFlags().CentreVertical().Border(wxRIGHT));
+    filterRow->Add(filter, wxSizerFlags(1));
+    m_List = new ZjobListCtrl(panel);
+
+    auto* const sizer = new wxBoxSizer(wxVERTICAL);
+    sizer->Add(state, wxSizerFlags().Expand().Border());
+    sizer->Add(filterRow, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT | wxBOTTOM));
+    sizer->Add(m_List, wxSizerFlags(1).Expand().Border(wxLEFT | wxRIGHT));
+    panel->SetSizer(sizer);
+    sizer->Add(CreateButtons(), wxSizerFlags().Expand().Border());
+}
+
+wxBoxSizer* ZjobDlg::CreateButtons()
+{
+    wxWindow* const panel = m_List->GetParent();
+    auto* const row = new wxBoxSizer(wxHORIZONTAL);
+    m_Refresh = new wxpButton(panel, wxID_ANY, _("Refresh List"));
+    m_Refresh->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { Refresh(); });
+    row->Add(m_Refresh, wxSizerFlags(1));
+    row->AddStretchSpacer();
+    const auto add = [&](const wxString& label, void (ZjobDlg::*send)()) {
+        auto* const button = new wxpButton(panel, wxID_ANY, label);
+        button->Bind(wxEVT_BUTTON, [this, send](wxCommandEvent&) { (this->*send)(); });
+        button->Bind(wxEVT_UPDATE_UI,
+                     [this](wxUpdateUIEvent& event) { event.Enable(m_List->HasSelection()); });
+        row->Add(button, wxSizerFlags(1).Border(wxLEFT));
+    };
+    add(_("Restore Archive"), &ZjobDlg::SendSelected<ReviveJobMsg>);
+    add(_("Remove Archive"), &ZjobDlg::SendSelected<DeleteZjobMsg>);
+    return row;
+}
+
+void ZjobDlg::ConnectMessages()
+{
+    ZjobsStartMsg::s_Signal.Connect(this, [this](auto&) {
+        if (!m_Receiving)
+            return;
+        m_List->RemoveAll();
+        ShowState(_("Receiving list from the Master"));
+    });
+    ZjobsMsg::s_Signal.Connect(this, [this](auto& message) { m_List->AddZjob(message); });
+    ZjobsEndMsg::s_Signal.Connect(this, [this](auto&) {
+        if (!std::exchange(m_Receiving, false))
+            return;
+        ShowState({});
+        CallAfter([this] { // messages must not wait for the user
+            wxPlonixMessageBox(_("The Master has finished sending the archived jobs"),
+                               "ZjobDlg-done", this);
+        });
+    });
+}
+
+void ZjobDlg::ShowState(const wxString& state)
+{
+    m_State->SetLabel(state);
+    if (state.empty())
+        m_Activity->Stop();
+    else
+        m_Activity->Start();
+    m_Activity->Show(!state.empty());
+    m_List->GetParent()->Layout();
+}
+
+void ZjobDlg::Refresh()
+{
+    if (m_Receiving) {
+        wxConfirmDlg question(
+            this, _("The master is already sending data.\n Are you sure you want to start over?"),
+            "ZjobDlg-refresh", /*withCancel=*/true);
+        question.SetOK(_("Yes"));
+        question.SetCancel(_("No"));
+        if (!question.Confirm())
+            return;
+    }
+    m_Receiving = true;
+    Messenger::Send(GetZjobsMsg::Create());
+    ShowState(_("Waiting for list from the Master"));
+    m_Refresh->Disable();
+    m_RefreshPause.StartOnce(k_RefreshPause);
+}
+
+template <class Request>
+void ZjobDlg::SendSelected()
+{
+    for (const UID& job : m_List->GetSelectedIDs()) {
+        Messenger::Send(Request::Create(job));
+        m_List->RemoveZjob(job);
+    }
+}
+
+}
