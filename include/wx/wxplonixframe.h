@@ -63,6 +63,7 @@ private:
     bool m_Maximized = false;
     bool m_FullScreen = false;
     bool m_FinishedBuilding = false;
+    bool m_Appearing = false; // the user has not seen the window yet
 };
 
 /// Returns true if the window's frame or dialog is active and no menu is open.

@@ -1,7 +1,5 @@
 #include <wx/wxplonixframe.h>
 
-#include <optional>
-
 #include <wx/app.h>
 
 #include <plonix/plonixapp.h>
@@ -73,13 +71,14 @@ void wxPlonixFrame::BecomeMainWindow()
 
 bool wxPlonixFrame::Show(bool show)
 {
-    // GTK moves the first window of a process to the corner of the screen while it appears.
+    // GTK moves and resizes the first window of a process while it appears.
     static bool s_FirstShown = false;
     if (show && !std::exchange(s_FirstShown, true)) {
-        Bind(wxEVT_ACTIVATE, [this, place = std::optional(GetRect())](auto& event) mutable {
+        m_Appearing = true;
+        Bind(wxEVT_ACTIVATE, [this, place = GetRect()](wxActivateEvent& event) {
             event.Skip();
-            if (place)
-                SetSize(*std::exchange(place, std::nullopt));
+            if (std::exchange(m_Appearing, false) && !IsMaximized() && !IsFullScreen())
+                SetSize(place);
         });
     }
     return wxFrame::Show(show);
@@ -98,7 +97,7 @@ bool wxPlonixFrame::IsMenuOpen()
 void wxPlonixFrame::OnSize(wxSizeEvent& event)
 {
     event.Skip();
-    if (!m_FinishedBuilding || event.GetSize() == m_Size)
+    if (!m_FinishedBuilding || m_Appearing || event.GetSize() == m_Size)
         return;
 
     const wxSize before = std::exchange(m_Size, event.GetSize());
@@ -116,7 +115,7 @@ void wxPlonixFrame::OnSize(wxSizeEvent& event)
 void wxPlonixFrame::OnMove(wxMoveEvent& event)
 {
     event.Skip();
-    if (!m_FinishedBuilding || IsIconized() || IsMaximized() || IsFullScreen())
+    if (!m_FinishedBuilding || m_Appearing || IsIconized() || IsMaximized() || IsFullScreen())
         return;
     const wxPoint before = std::exchange(m_Position, GetPosition());
     PositionHasChanged(m_Position, before);
