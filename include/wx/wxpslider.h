@@ -15,6 +15,7 @@ public:
     /// With three decimals.
     wxpSlider(wxWindow* parent, int id, double value, double minimum, double maximum);
 
+    /// The text, or the nearest number in the range.
     wxString GetValue() const;
     void SetValue(const wxString& value);
 
@@ -24,7 +25,9 @@ protected:
 
 private:
     void CreateSubControls(int value, int minimum, int maximum);
-    void OnSliderChange();
+    wxString SliderText() const;
+    /// In steps of the slider, and possibly out of its range.
+    int TypedValue() const;
     void OnLabelChange();
     /// Lets the owner see that a part of this control has lost the focus.
     void Focus(wxFocusEvent& event);

@@ -1,0 +1,63 @@
+#include <wx/wxpdatetimectrl.h>
+
+#include <wx/datetime.h>
+#include <wx/sizer.h>
+
+#include <wx/wxpbutton.h>
+#include <wx/wxpcheckbox.h>
+#include <wx/wxpdatepickerctrl.h>
+
+namespace plonix {
+
+wxpDateTimeCtrl::wxpDateTimeCtrl(wxWindow* parent, int id)
+    : wxpPanel(parent, id),
+      m_Never(new wxpCheckBox(this, wxID_ANY, _("Never"))),
+      m_Date(new wxpDatePickerCtrl(this)),
+      m_Time(new wxpTimePickerCtrl(this)),
+      m_Now(
+          new wxpButton(this, wxID_ANY, _("Now"), wxDefaultPosition, wxDefaultSize, wxBU_EXACTFIT))
+{
+    constexpr int k_Gap = 5;
+    auto* sizer = new wxBoxSizer(wxHORIZONTAL);
+    sizer->Add(m_Never, wxSizerFlags().Expand());
+    sizer->AddSpacer(k_Gap);
+    sizer->Add(m_Date, wxSizerFlags(1).Expand());
+    sizer->AddSpacer(k_Gap);
+    sizer->Add(m_Time, wxSizerFlags(1).Expand());
+    sizer->AddSpacer(k_Gap);
+    sizer->Add(m_Now, wxSizerFlags().Expand());
+    SetSizer(sizer);
+
+    m_Never->Bind(wxEVT_CHECKBOX, [this](wxCommandEvent&) { EnablePickers(); });
+    m_Now->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { SetValue(Time::CurrentTime()); });
+}
+
+Time wxpDateTimeCtrl::GetValue() const
+{
+    if (m_Never->GetValue())
+        return Time();
+    // Joined before the conversion to UTC, which can change the date.
+    wxDateTime value = m_Date->GetValue();
+    const wxDateTime time = m_Time->GetValue();
+    value.SetHour(time.GetHour()).SetMinute(time.GetMinute()).SetSecond(time.GetSecond());
+    return Time().FromTimeT(value.GetTicks());
+}
+
+void wxpDateTimeCtrl::SetValue(const Time& value)
+{
+    m_Never->SetValue(!value);
+    if (value) {
+        const wxDateTime local(static_cast<time_t>(value.ToTimeT()));
+        m_Date->SetValue(local);
+        m_Time->SetValue(local);
+    }
+    EnablePickers();
+}
+
+void wxpDateTimeCtrl::EnablePickers()
+{
+    m_Date->Enable(!m_Never->GetValue());
+    m_Time->Enable(!m_Never->GetValue());
+}
+
+}

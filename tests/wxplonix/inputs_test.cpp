@@ -1,0 +1,137 @@
+#include <wx/frame.h>
+#include <wx/slider.h>
+
+#include <wx/wxpchoice.h>
+#include <wx/wxpdatetimectrl.h>
+#include <wx/wxpnumberselector.h>
+#include <wx/wxpslider.h>
+#include <wx/wxpstring.h>
+#include <wx/wxptextctrl.h>
+
+#include "support/gui.h"
+
+using namespace plonix;
+
+namespace {
+
+class Inputs : public test::Gui {
+protected:
+    wxFrame* NewFrame() const { return new wxFrame(nullptr, wxID_ANY, "Inputs"); }
+};
+
+struct Selector : wxpNumberSelector {
+    Selector(wxWindow* parent, const Labels& labels)
+        : wxpNumberSelector(parent, wxID_ANY, {{"10", "Low"}, {"50", "Normal"}}, labels)
+    {
+    }
+
+    /// Returns the selected entry and the text.
+    std::string Shown() const
+    {
+        return FromWx(m_Choice->GetStringSelection() + " " + m_Text->GetValue());
+    }
+    void Type(const wxString& text) { m_Text->SetValue(text); }
+    void Pick(int entry)
+    {
+        m_Choice->SetSelection(entry);
+        wxCommandEvent event(wxEVT_COMBOBOX, m_Choice->GetId());
+        m_Choice->HandleWindowEvent(event);
+    }
+};
+
+TEST_F(Inputs, NumberSelectorKeepsItsChoiceAndTextInStep)
+{
+    wxpNumberSelector::Labels labels;
+    labels.negative = "Below zero";
+    labels.customValue = "1";
+    Selector selector(NewFrame(), labels);
+
+    const struct {
+        const char* value;
+        const char* shown;
+        const char* result;
+    } values[] = {
+        {"50", "Normal 50", "50"},
+        {"normal", "Normal normal", "normal"},
+        {"33", "Custom: 33", "33"},
+        {"-5", "Below zero 5", "-5"},
+    };
+    for (const auto& [value, shown, result] : values) {
+        selector.SetValue(value);
+        EXPECT_EQ(selector.Shown(), shown);
+        EXPECT_EQ(selector.GetValue(), result);
+    }
+
+    const std::pair<const char*, const char*> typed[] = {
+        {"10", "Low 10"}, {"12", "Custom: 12"}, {"-7", "Below zero 7"}, {"8", "Below zero 8"}};
+    for (const auto& [text, shown] : typed) {
+        selector.Type(text);
+        EXPECT_EQ(selector.Shown(), shown);
+    }
+
+    selector.Pick(1);
+    EXPECT_EQ(selector.Shown(), "Normal 50");
+    selector.Pick(3);
+    EXPECT_EQ(selector.Shown(), "Below zero 50") << "no replacement is set";
+    selector.Pick(2);
+    EXPECT_EQ(selector.Shown(), "Custom: 1");
+}
+
+TEST_F(Inputs, NumberSelectorWithoutNegativeEntryKeepsTheSign)
+{
+    Selector selector(NewFrame(), {});
+    selector.SetValue("-5");
+    EXPECT_EQ(selector.Shown(), "Custom: -5");
+    EXPECT_EQ(selector.GetValue(), "-5");
+}
+
+struct Slider : wxpSlider {
+    using wxpSlider::wxpSlider;
+
+    /// Returns the text and the slider's position after typing.
+    std::string Type(const wxString& text)
+    {
+        m_Text->SetValue(text);
+        return FromWx(m_Text->GetValue()) + " " + std::to_string(m_Slider->GetValue());
+    }
+};
+
+TEST_F(Inputs, SliderKeepsTheNumberInItsRange)
+{
+    Slider percent(NewFrame(), wxID_ANY, 20, 0, 100);
+    EXPECT_EQ(percent.GetValue(), "20");
+    EXPECT_EQ(percent.Type("250"), "100 100");
+    EXPECT_EQ(percent.Type("x"), "x 0");
+
+    Slider port(NewFrame(), wxID_ANY, 20, 10, 100);
+    EXPECT_EQ(port.Type("5"), "5 10") << "the user may be typing 50";
+    EXPECT_EQ(port.GetValue(), "10");
+    EXPECT_EQ(port.Type("50"), "50 50");
+    port.SetValue("5");
+    EXPECT_EQ(port.Type(port.GetValue()), "10 10");
+
+    Slider decimal(NewFrame(), wxID_ANY, 1.0, 0.5, 2.0);
+    EXPECT_EQ(decimal.Type("1.25"), "1.25 1250");
+    EXPECT_EQ(decimal.Type("1.001"), "1.001 1001");
+    EXPECT_EQ(decimal.Type("7"), "2 2000");
+}
+
+TEST_F(Inputs, DateTimeSurvivesTheRoundTripInEveryTimeZone)
+{
+    wxpDateTimeCtrl input(NewFrame(), wxID_ANY);
+    input.SetValue(Time());
+    EXPECT_EQ(input.GetValue(), Time());
+
+    const Time times[] = {Time(2026, 12, 31, 23, 30, 15, 0), Time(2026, 7, 1, 0, 10, 0, 0),
+                          Time(2026, 3, 29, 1, 30, 0, 0)};
+    for (const char* zone : {"UTC", "Asia/Tokyo", "America/Los_Angeles", "Europe/Berlin"}) {
+        setenv("TZ", zone, 1);
+        tzset();
+        for (const Time& time : times) {
+            input.SetValue(time);
+            EXPECT_EQ(input.GetValue().Format(), time.Format()) << zone;
+        }
+    }
+}
+
+}
