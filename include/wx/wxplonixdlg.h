@@ -34,6 +34,8 @@ public:
     wxPlonixDlg(const String& positionName, bool modal);
     ~wxPlonixDlg() override;
 
+    bool Show(bool show = true) override;
+
     /// Pass false to let the focused control handle Enter and Escape.
     void HandleEscapeKey(bool handle) { m_EmulateKeys = handle; }
 
@@ -68,6 +70,8 @@ protected:
                               wxpStaticText** text = nullptr);
 
 private:
+    void Place();
+    void OnActivate(wxActivateEvent& event);
     void OnInit(wxInitDialogEvent& event);
     void OnOK(wxCommandEvent& event);
     void OnCancel(wxCommandEvent& event);
@@ -83,6 +87,7 @@ private:
     int m_CascadeIndex = 0;
     bool m_Modal;
     bool m_EmulateKeys = true;
+    bool m_Appearing = false;
 };
 
 }

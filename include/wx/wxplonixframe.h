@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include <wx/frame.h>
 
 #include <wx/wxpcolormanaged.h>
@@ -54,9 +56,11 @@ protected:
 private:
     void BindEvents();
     void BecomeMainWindow();
+    void OnActivate(wxActivateEvent& event);
     void OnMove(wxMoveEvent& event);
     void OnSize(wxSizeEvent& event);
 
+    std::optional<wxRect> m_Loaded; // until the frame has appeared
     wxPoint m_Position;
     wxSize m_Size;
     wxSize m_RestoredSize;

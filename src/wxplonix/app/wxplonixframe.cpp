@@ -50,6 +50,7 @@ wxPlonixFrame::~wxPlonixFrame()
 
 void wxPlonixFrame::BindEvents()
 {
+    Bind(wxEVT_ACTIVATE, &wxPlonixFrame::OnActivate, this);
     Bind(wxEVT_MOVE, &wxPlonixFrame::OnMove, this);
     Bind(wxEVT_SIZE, &wxPlonixFrame::OnSize, this);
 }
@@ -58,7 +59,8 @@ void wxPlonixFrame::BecomeMainWindow()
 {
     s_Frame = this;
     wxTheApp->SetTopWindow(this);
-    wxImage::AddHandler(new wxPNGHandler);
+    if (!wxImage::FindHandler(wxBITMAP_TYPE_PNG))
+        wxImage::AddHandler(new wxPNGHandler);
     wxpLoadColorScheme();
     if (Application* application = Application::GetApplication()) {
         // Other programs send this request, which arrives on another thread.
@@ -112,6 +114,15 @@ void wxPlonixFrame::OnSize(wxSizeEvent& event)
     SizeHasChanged(m_Size, before, restoring);
 }
 
+void wxPlonixFrame::OnActivate(wxActivateEvent& event)
+{
+    event.Skip();
+    // GTK loses the place of the program's first window.
+    const std::optional<wxRect> place = std::exchange(m_Loaded, std::nullopt);
+    if (place && !IsMaximized() && !IsFullScreen())
+        SetSize(*place);
+}
+
 void wxPlonixFrame::OnMove(wxMoveEvent& event)
 {
     event.Skip();
@@ -126,6 +137,7 @@ void wxPlonixFrame::LoadWindowPosition()
     wxSetWindowPos(this, k_Section);
     m_Position = GetPosition();
     m_Size = m_RestoredSize = GetSize();
+    m_Loaded = GetRect();
 
     OptionsFile& options = PlonixApp::GetOptions();
     m_Maximized = options.GetValue(k_Section, "IsMaximized", false);

@@ -1,11 +1,14 @@
 #include <wx/wxconfirmdlg.h>
 
+#include <wx/display.h>
+#include <wx/settings.h>
 #include <wx/sizer.h>
 
 #include <plonix/plonixapp.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxpcheckbox.h>
 #include <wx/wxplonixmessagebox.h>
+#include <wx/wxpscrolledwindow.h>
 #include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
 #include <zelk/log.h>
@@ -14,6 +17,25 @@ namespace plonix {
 namespace {
 
 constexpr const char* k_Section = "Confirm";
+
+/// Wraps long lines, and adds scroll bars to a text that would push the buttons off the display.
+wxWindow* NewMessage(wxWindow* parent, const wxString& message)
+{
+    const wxSize largest = wxDisplay(parent->GetParent()).GetClientArea().GetSize() * 2 / 3;
+    auto* text = new wxpStaticText(parent, wxID_ANY, message);
+    text->Wrap(largest.x);
+    if (text->GetBestSize().y <= largest.y)
+        return text;
+
+    constexpr int k_ScrollStep = 20;
+    auto* scrolled = new wxpScrolledWindow(parent);
+    text->Reparent(scrolled);
+    scrolled->SetScrollRate(k_ScrollStep, k_ScrollStep);
+    scrolled->SetVirtualSize(text->GetBestSize());
+    const int scrollBar = wxSystemSettings::GetMetric(wxSYS_VSCROLL_X, scrolled);
+    scrolled->SetMinSize(wxSize(std::min(text->GetBestSize().x + scrollBar, largest.x), largest.y));
+    return scrolled;
+}
 
 }
 
@@ -32,8 +54,7 @@ wxConfirmDlg::wxConfirmDlg(wxWindow* parent, const wxString& message, const Stri
 void wxConfirmDlg::CreateControls(wxWindow* parent, const wxString& message, bool withCancel)
 {
     auto* sizer = StartControls();
-    sizer->Add(new wxpStaticText(parent, wxID_ANY, message),
-               wxSizerFlags().Expand().Border(wxALL, 20));
+    sizer->Add(NewMessage(parent, message), wxSizerFlags().Expand().Border(wxALL, 20));
 
     auto* row = new wxBoxSizer(wxHORIZONTAL);
     sizer->Add(row, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT | wxBOTTOM, 10));
@@ -52,6 +73,7 @@ void wxConfirmDlg::CreateControls(wxWindow* parent, const wxString& message, boo
         row->Add(new wxpButton(parent, wxID_CANCEL, _("Cancel")));
     }
     row->AddSpacer(10);
+    ok->SetFocus();
 }
 
 bool wxConfirmDlg::Confirm()

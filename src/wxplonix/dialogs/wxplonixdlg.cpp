@@ -89,6 +89,7 @@ wxPlonixDlg::wxPlonixDlg(const String& positionName, bool modal)
         m_CascadeIndex += dialog->m_PositionName == positionName;
 
     Bind(wxEVT_INIT_DIALOG, &wxPlonixDlg::OnInit, this);
+    Bind(wxEVT_ACTIVATE, &wxPlonixDlg::OnActivate, this);
     Bind(wxEVT_BUTTON, &wxPlonixDlg::OnOK, this, wxID_OK);
     Bind(wxEVT_BUTTON, &wxPlonixDlg::OnCancel, this, wxID_CANCEL);
     Bind(wxEVT_CLOSE_WINDOW, &wxPlonixDlg::OnClose, this);
@@ -109,15 +110,37 @@ void wxPlonixDlg::CloseAll(std::function<void()> then)
     });
 }
 
-void wxPlonixDlg::OnInit(wxInitDialogEvent& event)
+bool wxPlonixDlg::Show(bool show)
 {
-    event.Skip();
+    if (show && !IsShown()) {
+        Place();
+        m_Appearing = true;
+    }
+    return wxDialog::Show(show);
+}
+
+void wxPlonixDlg::Place()
+{
     Layout();
     Fit();
     if (m_PositionName.Empty())
         CentreOnParent();
     else
         wxSetWindowPos(this, m_PositionName, m_CascadeIndex * CaptionHeight(this));
+}
+
+void wxPlonixDlg::OnActivate(wxActivateEvent& event)
+{
+    event.Skip();
+    // Until the program's first window has appeared, GTK does not know the size of the borders, and
+    // can lose the place of a window.
+    if (std::exchange(m_Appearing, false))
+        Place();
+}
+
+void wxPlonixDlg::OnInit(wxInitDialogEvent& event)
+{
+    event.Skip();
     if (m_Modal)
         s_ModalStarted.Emit();
 }
@@ -144,14 +167,16 @@ void wxPlonixDlg::Finish(int result)
     }
 }
 
-void wxPlonixDlg::OnClose(wxCloseEvent& event)
+void wxPlonixDlg::OnClose(wxCloseEvent&)
 {
     SavePosition();
     if (!IsModal()) {
         Destroy();
         return;
     }
-    event.Skip(); // the toolkit then clicks Cancel
+    wxCommandEvent cancel(wxEVT_BUTTON, wxID_CANCEL);
+    cancel.SetEventObject(this);
+    HandleWindowEvent(cancel); // a derived class may ask whether to discard what was typed
     s_ModalFinished.Emit();
 }
 

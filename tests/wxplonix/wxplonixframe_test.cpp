@@ -1,0 +1,106 @@
+#include <wx/wxplonixframe.h>
+
+#include <wx/menu.h>
+
+#include <plonix/plonixapp.h>
+#include <wx/openwindows.h>
+#include <wx/wxpstring.h>
+
+#include "support/gui.h"
+
+using namespace plonix;
+
+namespace {
+
+using Frames = test::Gui;
+
+wxPlonixFrame* OpenMainWindow()
+{
+    auto* frame = new wxPlonixFrame("Main");
+    frame->LoadWindowPosition();
+    frame->FinishedBuilding();
+    frame->Show();
+    return frame;
+}
+
+String Saved(const char* key)
+{
+    return PlonixApp::GetOptions().GetValue("Window", key, String::Null);
+}
+
+TEST_F(Frames, ReturnToTheirPlaceAlsoAfterBeingMaximized)
+{
+    const wxRect place(300, 200, 500, 400);
+    const char* text = "300, 200, 500, 400";
+    PlonixApp::GetOptions().SetValue("Window", "Window", String(text));
+
+    wxPlonixFrame* frame = OpenMainWindow();
+    EXPECT_TRUE(test::PumpUntil([&] { return frame->IsActive() && frame->GetRect() == place; }))
+        << "the first window of a process is the hardest to place";
+
+    frame->Maximize();
+    EXPECT_TRUE(test::PumpUntil([&] { return frame->GetCurrentSize().x > 1000; }));
+    frame->SaveWindowPosition();
+    EXPECT_TRUE(Saved("Window") == text) << Saved("Window").c_str();
+    delete frame;
+
+    frame = OpenMainWindow();
+    EXPECT_TRUE(test::PumpUntil([&] { return frame->IsMaximized() && frame->GetSize().x > 1000; }));
+    frame->Maximize(false);
+    EXPECT_TRUE(test::PumpUntil([&] { return frame->GetSize() == place.GetSize(); }));
+    EXPECT_TRUE(test::PumpUntil([&] { return frame->GetRestoredSize() == place.GetSize(); }));
+}
+
+TEST_F(Frames, CloseWithTheMainWindow)
+{
+    wxPlonixFrame* frame = OpenMainWindow();
+    const wxWeakRef<wxPlonixFrame> second = new wxPlonixFrame("Second");
+    second->Show();
+    EXPECT_EQ(wxPlonixFrame::s_Frame, frame);
+    delete frame;
+    EXPECT_FALSE(second);
+    EXPECT_FALSE(wxPlonixFrame::s_Frame);
+}
+
+vector<std::string> Labels(const wxMenu& menu)
+{
+    vector<std::string> labels;
+    for (const wxMenuItem* item : menu.GetMenuItems())
+        labels.push_back(item->IsSeparator() ? "-" : FromWx(item->GetItemLabelText()));
+    return labels;
+}
+
+TEST_F(Frames, AreListedInTheWindowMenuUntilTheyClose)
+{
+    OpenMainWindow();
+    EXPECT_THAT(Labels(*wxGetOpenWindowMenu()), testing::ElementsAre("No open windows"));
+
+    const auto open = [](const char* title, const char* group) {
+        auto* frame = new wxPlonixFrame(title);
+        frame->Show();
+        wxOpenUserWindow(frame, group);
+        return wxWeakRef<wxPlonixFrame>(frame);
+    };
+    const auto history = open("History of R&D", "B");
+    const auto plain = open("Plain", "");
+    const auto output = open("Output", "A");
+
+    wxMenu* menu = wxGetOpenWindowMenu();
+    EXPECT_THAT(Labels(*menu),
+                testing::ElementsAre("Main Window", "-", "Plain", "-", "   A", "Output", "-",
+                                     "   B", "History of R&D", "-", "Collect All", "Close All"));
+
+    delete plain.get();
+    const auto choose = [&](const char* label) {
+        wxCommandEvent event(wxEVT_MENU, menu->FindItem(label));
+        menu->ProcessEvent(event);
+    };
+    choose("Collect All");
+    EXPECT_TRUE(
+        test::PumpUntil([&] { return history->GetRect().Contains(output->GetPosition()); }));
+    choose("Close All");
+    EXPECT_TRUE(test::PumpUntil([&] { return !history && !output; }));
+    EXPECT_THAT(Labels(*wxGetOpenWindowMenu()), testing::ElementsAre("No open windows"));
+}
+
+}
