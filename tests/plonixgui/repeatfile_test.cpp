@@ -5,8 +5,8 @@
 #include <support/files.h>
 #include <support/print.h>
 
+#include "farm/components.h"
 #include "jobs/repeatfile.h"
-#include "shell/components.h"
 
 using namespace plonix;
 using namespace testing;

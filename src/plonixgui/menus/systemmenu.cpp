@@ -29,6 +29,12 @@
 #include "farm/windows.h"
 #include "menus/immediatecommanddlg.h"
 #include "menus/questions.h"
+#include "settings/administrateoptionsdlg.h"
+#include "settings/colorsdlg.h"
+#include "settings/connectiondlg.h"
+#include "settings/optionsdlg.h"
+#include "settings/startupoptions.h"
+#include "views/viewmanager.h"
 
 namespace plonix {
 namespace {
@@ -48,6 +54,13 @@ bool IsScheme(int id)
 }
 
 constexpr MenuRow k_Separator{.kind = MenuRow::Separator};
+
+void EditColors(int)
+{
+    ColorsDlg dialog(wxPlonixFrame::s_Frame);
+    if (dialog.ShowModal())
+        dialog.UpdateColors();
+}
 
 constexpr MenuRow k_ColorRows[] = {
     {.kind = MenuRow::Check,
@@ -76,6 +89,7 @@ constexpr MenuRow k_ColorRows[] = {
      .label = wxTRANSLATE("Custom"),
      .checked = IsScheme,
      .handler = SetScheme},
+    {.id = 10015, .label = wxTRANSLATE("Edit Custom Colors..."), .handler = EditColors},
 };
 
 // Directories
@@ -224,7 +238,21 @@ void RemoveLockFile(int id)
 
 constexpr const char* r_Process = "Process Control";
 
+void SetDefaultStartup(int)
+{
+    StartupOptions dialog(wxPlonixFrame::s_Frame);
+    if (dialog.ShowModal())
+        dialog.SendChanges();
+}
+
 constexpr MenuRow k_ComponentRows[] = {
+    {.id = 10047,
+     .label = wxTRANSLATE("Set System Default Component Startup"),
+     .help = wxTRANSLATE("Configure which components are started automatically by default for all "
+                         "users by on this machine"),
+     .offered = WhileConnected,
+     .handler = SetDefaultStartup},
+    k_Separator,
     {.id = 10027,
      .label = wxTRANSLATE("Start the Engine now"),
      .help = wxTRANSLATE("Try starting the PlonixEngine process to allow work on this machine"),
@@ -333,7 +361,23 @@ void ShutDownFarm(int)
         Messenger::Send(ShutdownMsg::Create());
 }
 
+void SetAdministratorOptions(int)
+{
+    vector<AdministrateOptionsDlg::Preset> presets{
+        {_("Plonix Default View"), ViewManager::k_DefaultViews}};
+    for (const String& name : GetViewManager()->GetPresets().Names())
+        presets.push_back({ToWx(name), name});
+    AdministrateOptionsDlg dialog(wxPlonixFrame::s_Frame, presets, ViewManager::DefaultPreset());
+    if (dialog.ShowModal())
+        dialog.SendOptions();
+}
+
 constexpr MenuRow k_MasterRows[] = {
+    {.id = 10019,
+     .label = wxTRANSLATE("Administrator Options..."),
+     .help = wxTRANSLATE("Configure administrator options"),
+     .handler = SetAdministratorOptions},
+    k_Separator,
     {.id = 10007,
      .label = wxTRANSLATE("Execute a command..."),
      .help = wxTRANSLATE("Immediately executes a command on the master"),
@@ -365,6 +409,28 @@ constexpr MenuRow k_MasterRows[] = {
 };
 
 // The menu
+
+void ConfigureConnection(int)
+{
+    if (!Confirm(_("Are you sure you want to manually configure the connection settings?\n\nYou "
+                   "generally do not need to manually configure connections in Plonix.\nYou should "
+                   "only continue if you have a need to manually configure how to\nconnect to the "
+                   "Master, or if you have been directed to by technical support."),
+                 "ConfigureConnection"))
+        return;
+    ConnectionDlg dialog(wxPlonixFrame::s_Frame,
+                         /*machinePages=*/!IsRestricted("Configure Connection.ini"));
+    if (dialog.ShowModal())
+        dialog.SaveChanges();
+}
+
+void SetOptions(int)
+{
+    OptionsDlg dialog(wxPlonixFrame::s_Frame);
+    if (dialog.ShowModal())
+        dialog.SaveOptions();
+    RestartEngineModeTimeout();
+}
 
 void ResetConfirmations(int)
 {
@@ -415,6 +481,15 @@ constexpr MenuRow k_Rows[] = {
      .help = wxTRANSLATE("Try to establish a connection with the Plonix Master"),
      .offered = WhileDisconnected},
     k_Separator,
+    {.id = 10004,
+     .label = wxTRANSLATE("Con&figure Connection..."),
+     .help = wxTRANSLATE("Configure how to connect to the Plonix Master"),
+     .restrictions = {"Configure Connection"},
+     .handler = ConfigureConnection},
+    {.id = 10009,
+     .label = wxTRANSLATE("PlonixGUI Options..."),
+     .help = wxTRANSLATE("Set options for this program"),
+     .handler = SetOptions},
     {.kind = MenuRow::Submenu,
      .label = wxTRANSLATE("Plonix Colors"),
      .help = wxTRANSLATE("Set the colors for interface"),

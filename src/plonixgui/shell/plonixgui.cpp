@@ -17,6 +17,7 @@
 #include <zelk/executable.h>
 #include <zelk/platform.h>
 
+#include "farm/components.h"
 #include "farm/enginelist.h"
 #include "farm/farmstatus.h"
 #include "farm/historytimer.h"
@@ -26,7 +27,6 @@
 #include "farm/watcher.h"
 #include "farm/windows.h"
 #include "jobs/repeatfile.h"
-#include "shell/components.h"
 #include "shell/mainwindow.h"
 
 namespace plonix {

@@ -33,7 +33,6 @@ constexpr const char* o_ViewPresets = "ViewPresets";
 constexpr const char* o_Default = "Default";
 
 /// The master's name for the views that a new user gets.
-constexpr const char* k_DefaultViews = "\n;;Default;";
 
 std::unique_ptr<View> NewView(const wxString& name, int lists, const String& filter = String())
 {

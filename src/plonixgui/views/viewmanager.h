@@ -17,6 +17,9 @@ class ViewManager : public wxpNotebook, public Receiver {
 public:
     using Views = ViewPresets::Views;
 
+    /// Stands for the built-in views where the master prescribes a preset.
+    static constexpr const char* k_DefaultViews = "\n;;Default;";
+
     explicit ViewManager(wxWindow* parent);
     ~ViewManager() override;
 

@@ -1,4 +1,4 @@
-#include "shell/components.h"
+#include "farm/components.h"
 
 #include <plonix/components.h>
 #include <plonix/messenger.h>

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <wx/wxplonixdlg.h>
+
+#include "settings/optionform.h"
+
+class wxChoicebook;
+
+namespace plonix {
+
+/// Sets where the programs look for the master, and on which network they listen. The settings apply
+/// when a program starts.
+class ConnectionDlg : public wxPlonixDlg {
+public:
+    /// `machinePages` offers the settings of all programs of this machine.
+    ConnectionDlg(wxWindow* parent, bool machinePages);
+
+    void SaveChanges();
+
+private:
+    struct Connection {
+        String hosts;
+        String port;
+        String interface;
+
+        bool operator==(const Connection&) const = default;
+    };
+
+    static Connection ReadMachineFile();
+    void SaveMachineFile();
+    wxWindow* AddPage(const wxString& title, const vector<wxString>& text);
+
+    wxChoicebook* m_Book;
+    vector<OptionForm> m_Forms;
+    Connection m_Before;
+    Connection m_Machine; // of all programs of this machine
+};
+
+}
