@@ -50,12 +50,9 @@ JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
         ShowProduct(products.GetSelectedProduct());
     });
     Bind(PROPERTY_CHANGED_EVENT, &JobDlg::OnPropertyChanged, this);
-    FinishedJobEvt::AddHandler(this, [this](FinishedJobEvt& event) {
-        if (!m_Job || event.job->ID() != m_Job->ID())
-            return;
-        m_Job->Copy(*event.job, /*withDistributor=*/true);
-        ShowMode();
-    });
+    // A job without work is finished when the master first reports it.
+    NewJobEvt::AddHandler(this, [this](NewJobEvt& event) { OnJobReported(*event.job); });
+    FinishedJobEvt::AddHandler(this, [this](FinishedJobEvt& event) { OnJobReported(*event.job); });
 
     if (m_Job) {
         ShowProduct(m_Job->Type());
@@ -133,6 +130,14 @@ void JobDlg::ShowMode()
     m_SubmitAndClose->SetLabel(editing ? _("Update and Close") : _("Submit and Close"));
     m_Submit->SetLabel(editing ? _("Update") : _("Submit"));
     ShowTitle();
+}
+
+void JobDlg::OnJobReported(const Job& job)
+{
+    if (!m_Job || job.ID() != m_Job->ID() || !job.IsFinished())
+        return;
+    m_Job->Copy(job, /*withDistributor=*/true);
+    ShowMode();
 }
 
 void JobDlg::ShowTitle()

@@ -39,6 +39,8 @@ private:
     void ShowMode();
     void ShowTitle();
     bool IsEditing() const;
+    /// Leaves the edit mode when the edited job has finished.
+    void OnJobReported(const Job& job);
     void SetParameter(const String& name, const String& value);
     void OnPropertyChanged(PropertyChangedEvent& event);
     void ApplyDetected(const OptionMap& before, const OptionMap& changes);

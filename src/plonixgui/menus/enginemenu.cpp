@@ -18,6 +18,7 @@
 #include "menus/immediatecommanddlg.h"
 #include "menus/questions.h"
 #include "menus/stopwork.h"
+#include "settings/enginedlg.h"
 
 namespace plonix {
 namespace {
@@ -222,6 +223,32 @@ constexpr MenuRow k_Rows[] = {
      .restrictions = {r_Edit},
      .enabled = AnyEngineSelected,
      .handler = AddNote},
+    k_Separator,
+    {.id = 11011,
+     .label = wxTRANSLATE("Configure Engine Settings...\tAlt+E"),
+     .help = wxTRANSLATE("Change basic settings for the selected Engine(s)"),
+     .restrictions = {r_Edit},
+     .enabled = AnyEngineSelected,
+     .handler = [](int) { EngineDlg::Open(EngineDlg::k_Settings); }},
+    {.id = 11012,
+     .label = wxTRANSLATE("Configure Product Options...\tAlt+C"),
+     .help = wxTRANSLATE("Configure Module settings for the selected Engine(s)"),
+     .restrictions = {r_Edit},
+     .enabled = AnyEngineSelected,
+     .handler = [](int) { EngineDlg::Open(EngineDlg::k_Products); }},
+    {.id = 11014,
+     .label = wxTRANSLATE("Configure Pools...\tAlt+P"),
+     .help = wxTRANSLATE("Configure the pools for the selected Engine(s)"),
+     .restrictions = {r_Edit},
+     .enabled = AnyEngineSelected,
+     .handler = [](int) { EngineDlg::Open(EngineDlg::k_Pools); }},
+    {.id = 11015,
+     .label = wxTRANSLATE("Configure Event Commands..."),
+     .help = wxTRANSLATE("Configure the event commands on the selected Engine(s)"),
+     .restrictions = {r_Edit, "Event Commands"},
+     .offered = ForAdministrators,
+     .enabled = AnyEngineSelected,
+     .handler = [](int) { EngineDlg::Open(EngineDlg::k_Events); }},
     k_Separator,
     {.id = 11018,
      .label = wxTRANSLATE("VNC to this Engine\tAlt+V"),

@@ -35,22 +35,42 @@ ProductListBox::ProductListBox(wxWindow* parent, const String& parameter, bool s
     }
 }
 
-void ProductListBox::CheckProducts(const set<UID>& products)
+void ProductListBox::SetState(const set<UID>& products, bool checked)
 {
     m_Unlisted = products;
     for (unsigned i = 0; i < GetCount(); i++)
-        Check(i, m_Unlisted.erase(m_IDs[i]) > 0);
-    Refresh();
+        Check(i, (m_Unlisted.erase(m_IDs[i]) > 0) == checked);
+    wxWindow::Refresh();
+}
+
+set<UID> ProductListBox::GetState(bool checked) const
+{
+    set<UID> products = m_Unlisted;
+    for (unsigned i = 0; i < GetCount(); i++) {
+        if (IsChecked(i) == checked)
+            products.insert(m_IDs[i]);
+    }
+    return products;
+}
+
+void ProductListBox::CheckProducts(const set<UID>& products)
+{
+    SetState(products, /*checked=*/true);
 }
 
 set<UID> ProductListBox::GetChecked() const
 {
-    set<UID> checked = m_Unlisted;
-    for (unsigned i = 0; i < GetCount(); i++) {
-        if (IsChecked(i))
-            checked.insert(m_IDs[i]);
-    }
-    return checked;
+    return GetState(/*checked=*/true);
+}
+
+void ProductListBox::UncheckProducts(const set<UID>& products)
+{
+    SetState(products, /*checked=*/false);
+}
+
+set<UID> ProductListBox::GetUnchecked() const
+{
+    return GetState(/*checked=*/false);
 }
 
 }

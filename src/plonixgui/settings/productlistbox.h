@@ -5,7 +5,7 @@
 
 namespace plonix {
 
-/// Ticks installed products. IDs of other products stay ticked.
+/// Ticks installed products. Other products keep the state that they were given.
 class ProductListBox : public wxpCheckListBox {
 public:
     /// With a parameter name, lists only the products that have such a parameter. `showHidden` also
@@ -15,7 +15,16 @@ public:
     void CheckProducts(const set<UID>& products);
     set<UID> GetChecked() const;
 
+    // The same for a list of products that are not ticked
+
+    void UncheckProducts(const set<UID>& products);
+    set<UID> GetUnchecked() const;
+
 private:
+    /// Makes the state of these products `checked` and that of the others the opposite.
+    void SetState(const set<UID>& products, bool checked);
+    set<UID> GetState(bool checked) const;
+
     vector<UID> m_IDs; // one for each entry
     set<UID> m_Unlisted;
 };

@@ -1,0 +1,369 @@
+#include "settings/enginedlg.h"
+
+#include <algorithm>
+
+#include <wx/intl.h>
+#include <wx/menu.h>
+#include <wx/msgdlg.h>
+#include <wx/sizer.h>
+#include <wx/slider.h>
+
+#include <plonix/jobfactory.h>
+#include <plonix/messenger.h>
+#include <plonix/plonixapp.h>
+#include <plonix/poolmessages.h>
+#include <plonix/product.h>
+#include <plonix/settingevents.h>
+#include <wx/filedialogs.h>
+#include <wx/openwindows.h>
+#include <wx/productchoice.h>
+#include <wx/wxconfirmdlg.h>
+#include <wx/wxpbutton.h>
+#include <wx/wxpcheckbox.h>
+#include <wx/wxpchoice.h>
+#include <wx/wxpgettextfromuser.h>
+#include <wx/wxpnotebook.h>
+#include <wx/wxpstatictext.h>
+#include <wx/wxpstring.h>
+#include <wx/wxptextctrl.h>
+#include <zelk/filefinder.h>
+#include <zelk/format.h>
+#include <zelk/optionsfile.h>
+
+#include "farm/engineinfo.h"
+#include "farm/mastersettings.h"
+#include "farm/pools.h"
+#include "farm/windows.h"
+#include "lists/selection.h"
+#include "properties/propertygrid.h"
+#include "settings/poollist.h"
+#include "settings/productlistbox.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* o_EngineDlg = "EngineDlg";
+constexpr const char* o_CopyAll = "CopyAll";
+constexpr const char* o_DefaultDir = "DefaultDir";
+constexpr const char* o_Product = "Product";
+
+Path PresetDirectory()
+{
+    return Path(File::GetUserDir()) / "EnginePresets";
+}
+
+}
+
+void EngineDlg::Open(Page page)
+{
+    std::multimap<String, UID> byName;
+    OperateOnEngines([&byName](const std::shared_ptr<EngineInfo>& engine) {
+        byName.emplace(engine->Name(), engine->ID());
+    });
+    vector<UID> engines;
+    for (const auto& [name, id] : byName)
+        engines.push_back(id);
+    if (engines.empty())
+        wxMessageBox(_("Please select at least one Engine to configure."),
+                     _("No Engine to Configure"), wxOK | wxCENTRE);
+    else
+        new EngineDlg(std::move(engines), page);
+}
+
+EngineDlg::EngineDlg(vector<UID> engines, Page page)
+    : wxPlonixDlg(nullptr, _("Configure Engines"), o_EngineDlg, /*modal=*/false),
+      m_Engines(std::move(engines)),
+      m_Book(new wxpNotebook(this))
+{
+    auto* const column = new wxBoxSizer(wxVERTICAL);
+    column->Add(CreateHeading(), wxSizerFlags().Expand());
+    column->AddSpacer(10);
+    column->Add(m_Book, wxSizerFlags(1).Expand());
+    auto* const sizer = new wxBoxSizer(wxHORIZONTAL);
+    sizer->Add(column, wxSizerFlags(1).Expand().Border(wxALL, 10));
+    AddSettingsPage();
+    AddProductsPage();
+    AddPoolsPage();
+    AddEventsPage();
+    sizer->Add(CreateButtons(), wxSizerFlags().Expand().Border(wxRIGHT | wxTOP | wxBOTTOM, 10));
+    sizer->SetMinSize(850, 600);
+    SetSizer(sizer);
+
+    if (static_cast<size_t>(page) < m_Book->GetPageCount())
+        m_Book->SetSelection(page);
+    ChangePoolEvt::AddHandler(this, [this](ChangePoolEvt&) { ShowPools(); });
+    DeletePoolEvt::AddHandler(this, [this](DeletePoolEvt& event) {
+        m_Edits.RemovePool(event.poolID);
+        ShowPools();
+    });
+    ShowEngine();
+    Show();
+    wxOpenUserWindow(this, "Configure Engine");
+}
+
+EngineDlg::~EngineDlg()
+{
+    DisconnectAll();
+}
+
+// Editing
+
+vector<UID> EngineDlg::Targets() const
+{
+    return m_CopyAll && m_CopyAll->GetValue() ? m_Engines : vector<UID>{Shown()};
+}
+
+void EngineDlg::ChangeEngines(const Change& change)
+{
+    if (m_Showing)
+        return;
+    for (const UID& engine : Targets())
+        m_Edits.Change(engine, change);
+    UpdateButtons();
+}
+
+void EngineDlg::ShowEngine()
+{
+    const Engine engine = m_Edits.GetEngine(Shown());
+    wxString title = _("Configure Engine: ") + ToWx(engine.Name());
+    if (m_Engines.size() > 1)
+        title += wxString::Format(_(" and %zu more"), m_Engines.size() - 1);
+    SetTitle(title);
+    const String facts[] = {engine.Note(), engine.OperatingSystem(), engine.Hardware(),
+                            engine.Memory()};
+    for (size_t i = 0; i < m_Facts.size(); i++)
+        m_Facts[i]->SetLabelText(ToWx(facts[i]));
+
+    m_Showing = true;
+    for (const Show& show : m_Show)
+        show(engine);
+    m_Showing = false;
+    ShowProduct();
+    ShowPools();
+    UpdateButtons();
+}
+
+void EngineDlg::ShowProduct()
+{
+    const UID product = m_Product->GetSelectedProduct();
+    m_Grid->RemoveAllRows();
+    m_Grid->FillParameters(JobFactory::GetProduct(product), Parameter::Engine | Parameter::Option);
+    m_Grid->FromMap(m_Edits.GetOptions(Shown(), product));
+}
+
+void EngineDlg::OnPropertyChanged(PropertyChangedEvent& event)
+{
+    for (const UID& engine : Targets())
+        m_Edits.SetOption(engine, m_Product->GetSelectedProduct(), event.m_Name, event.m_Value);
+    UpdateButtons();
+}
+
+void EngineDlg::UpdateButtons()
+{
+    m_Reset->Enable(!m_Edits.IsDefault(Shown()));
+    if (m_CopyNow)
+        m_CopyNow->Enable(!m_CopyAll->GetValue());
+    for (const auto& [button, isEnabled] : m_PoolButtons)
+        button->Enable(isEnabled());
+}
+
+// Pools
+
+void EngineDlg::ShowPools()
+{
+    const vector<UID> assigned = m_Edits.GetEngine(Shown()).GetAllPools();
+    std::multimap<String, UID> others;
+    for (const auto& [id, name] : Pools::GetAll()) {
+        if (std::ranges::find(assigned, id) == assigned.end())
+            others.emplace(name, id);
+    }
+    vector<UID> sorted;
+    for (const auto& [name, id] : others)
+        sorted.push_back(id);
+    m_Assigned->SetPools(assigned);
+    m_Others->SetPools(sorted);
+    UpdateButtons();
+}
+
+void EngineDlg::SetPools(const vector<UID>& pools)
+{
+    ChangeEngines([&pools](Engine& engine) { engine.SetPools(pools); });
+    ShowPools();
+}
+
+void EngineDlg::MovePool(int offset)
+{
+    vector<UID> pools = m_Assigned->GetPools();
+    const int from = m_Assigned->GetSingleSelection();
+    const int to = from + offset;
+    if (from < 0 || to < 0 || to >= static_cast<int>(pools.size()))
+        return;
+    std::swap(pools[from], pools[to]);
+    SetPools(pools);
+}
+
+void EngineDlg::RenamePool(const UID& pool)
+{
+    const bool isNew = !Pools::GetAll().contains(pool);
+    const wxString before = isNew ? wxString() : ToWx(GetPoolName(pool));
+    const wxString name = wxpGetTextFromUser(
+        isNew ? _("Please type a name for the new Pool") : _("Please type a new name for the Pool"),
+        isNew ? _("New Pool") : _("Rename Pool"), before, this);
+    Raise();
+    if (name.empty() || name == before)
+        return;
+    const auto message = PoolMsg::Create();
+    message->m_Pools[pool] = FromWx(name);
+    Messenger::Send(message);
+}
+
+// Commands
+
+bool EngineDlg::TransferDataFromWindow()
+{
+    Apply();
+    return true;
+}
+
+void EngineDlg::Apply()
+{
+    OptionMap unused;
+    m_Grid->ToMap(unused); // takes over what is being typed
+    m_Edits.Send();
+    PlonixApp::GetOptions().SetValue(o_EngineDlg, o_Product, m_Product->GetSelectedProduct());
+    RestartEngineModeTimeout();
+}
+
+void EngineDlg::CopyToAll()
+{
+    for (const UID& engine : m_Engines) {
+        if (engine != Shown())
+            m_Edits.Copy(Shown(), engine);
+    }
+}
+
+void EngineDlg::ResetToDefault()
+{
+    for (const UID& engine : Targets())
+        m_Edits.Reset(engine);
+    ShowEngine();
+}
+
+void EngineDlg::SaveAsDefault()
+{
+    const wxString question = _(
+        "The Engine settings for the currently displayed Engine will be saved\nas the default for "
+        "any new Engines. The default settings for all\nengines, both new and currently known, "
+        "will be updated, though any\npreviously customized settings will be preserved.");
+    if (wxConfirmDlg(this, question, "Save Default Engine", /*withCancel=*/true).Confirm())
+        SendDefaultEngine(m_Edits.GetEngine(Shown()), m_Edits.GetAllOptions(Shown()));
+}
+
+// Files
+
+void EngineDlg::Save(const Path& path)
+{
+    try {
+        IniFile file;
+        m_Edits.GetEngine(Shown()).ToEngineINI(file, m_Edits.GetAllOptions(Shown()));
+        file.Save(path);
+    } catch (const Exception& e) {
+        wxMessageBox(_("The Engine file could not be written:") + "\n" + ToWx(path) + "\n\n"
+                         + ToWx(e.Message()),
+                     wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
+    }
+}
+
+/// Reads settings and options, but neither the identity nor the facts of the machine it was saved on.
+void EngineDlg::Load(const Path& path)
+{
+    CommonEngine loaded;
+    ProductOptions options;
+    try {
+        IniFile file(path);
+        if (!file.HasSection("Engine")) {
+            wxMessageBox(_("This file does not contain Engine settings:") + "\n" + ToWx(path),
+                         wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
+            return;
+        }
+        file.ResetCurrentSection();
+        loaded.FromEngineINI(file, options);
+    } catch (const Exception& e) {
+        wxMessageBox(_("The Engine file could not be read:") + "\n" + ToWx(path) + "\n\n"
+                         + ToWx(e.Message()),
+                     wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
+        return;
+    }
+    for (const UID& engine : Targets()) {
+        m_Edits.Reset(engine);
+        m_Edits.Change(engine, [&loaded](Engine& changed) {
+            for (const String& name : loaded.GetNames()) {
+                if (name != p_ID && name != p_Parent)
+                    changed.Set(name, loaded.Get(name));
+            }
+        });
+        m_Edits.SetAllOptions(engine, options);
+    }
+    ShowEngine();
+}
+
+void EngineDlg::LoadFile()
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    const Path path =
+        AskForFile(this, FilePurpose::Open,
+                   {.prompt = _("Please select an Engine file to load"),
+                    .folder = Path(options.GetValue(o_EngineDlg, o_DefaultDir, String())),
+                    .wildcard = _("INI File (*.ini)|*.ini|All Files(*.*)|*.*")});
+    if (path.Empty())
+        return;
+    Load(path);
+    options.SetValue(o_EngineDlg, o_DefaultDir, path.Branch());
+}
+
+void EngineDlg::SaveFile()
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    const Path path =
+        AskForFile(this, FilePurpose::Save,
+                   {.prompt = _("Please supply a name for this Engine file"),
+                    .folder = Path(options.GetValue(o_EngineDlg, o_DefaultDir, String())),
+                    .wildcard = _("INI File (*.ini)|*.ini|All Files(*.*)|*.*"),
+                    .extension = ".ini"});
+    if (path.Empty())
+        return;
+    Save(path);
+    options.SetValue(o_EngineDlg, o_DefaultDir, path.Branch());
+}
+
+void EngineDlg::ShowPresets()
+{
+    constexpr int k_Save = 1;
+    vector<Path> presets;
+    FileFinder finder;
+    for (bool found = finder.Find(PresetDirectory() / "*.ini"); found; found = finder.Next())
+        presets.push_back(finder.Name());
+    std::ranges::sort(presets);
+
+    wxMenu menu;
+    menu.Append(k_Save, _("Save as Preset..."));
+    menu.AppendSeparator();
+    for (size_t i = 0; i < presets.size(); i++)
+        menu.Append(k_Save + 1 + static_cast<int>(i),
+                    wxControl::EscapeMnemonics(ToWx(presets[i].Leaf(/*withExtension=*/false))));
+    const int chosen = GetPopupMenuSelectionFromUser(menu);
+    if (chosen > k_Save)
+        return Load(presets[chosen - k_Save - 1]);
+    if (chosen != k_Save)
+        return;
+
+    const String name = FromWx(wxpGetTextFromUser(_("Please supply a name for the new preset"),
+                                                  _("New Preset"), "", this));
+    Raise();
+    if (name.Empty() || name.Find("/") >= 0)
+        return;
+    PresetDirectory().MakeDir();
+    Save(PresetDirectory() / (name + ".ini"));
+}
+
+}

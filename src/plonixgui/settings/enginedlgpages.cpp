@@ -1,0 +1,605 @@
+#include <algorithm>
+
+#include <wx/dateevt.h>
+#include <wx/intl.h>
+#include <wx/sizer.h>
+#include <wx/slider.h>
+
+#include <plonix/messenger.h>
+#include <plonix/plonixapp.h>
+#include <plonix/poolmessages.h>
+#include <plonix/product.h>
+#include <wx/productchoice.h>
+#include <wx/wxpbutton.h>
+#include <wx/wxpcheckbox.h>
+#include <wx/wxpchoice.h>
+#include <wx/wxpdatepickerctrl.h>
+#include <wx/wxpnotebook.h>
+#include <wx/wxpscrolledwindow.h>
+#include <wx/wxpstatictext.h>
+#include <wx/wxpstring.h>
+#include <wx/wxptextctrl.h>
+#include <zelk/optionsfile.h>
+
+#include "farm/enginelist.h"
+#include "farm/mastersettings.h"
+#include "properties/propertygrid.h"
+#include "settings/enginedlg.h"
+#include "settings/poollist.h"
+#include "settings/productlistbox.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* o_EngineDlg = "EngineDlg";
+
+struct EventCommand {
+    const char* event;
+    const char* label;
+    const char* help;
+};
+
+constexpr EventCommand k_EventCommands[] = {
+    {p_WorkAssignedEvt, wxTRANSLATE("Work Assigned (S)"),
+     wxTRANSLATE("Run when a work unit is assigned to this engine. Work will not start until event "
+                 "finishes successfully.")},
+    {p_FirstWorkEvt, wxTRANSLATE("First Work (S)"),
+     wxTRANSLATE(
+         "Run when the first work unit from a specific job is assigned to this engine. Work "
+         "will not start until event finishes successfully.")},
+    {p_WorkStartedEvt, wxTRANSLATE("Work Started (S)"),
+     wxTRANSLATE("Run when a work unit is started on engine. Work will not start until event "
+                 "finishes successfully.")},
+    {p_WorkParameterChangedEvt, wxTRANSLATE("Work Parameter Changed (A)"),
+     wxTRANSLATE("Run when a work unit detects a parameter changed. Runs asynchronously from the "
+                 "work and errors in the event command are ignored.")},
+    {p_WorkPostExecuteEvt, wxTRANSLATE("Post-Execute (S)"),
+     wxTRANSLATE("Run when a work unit has finished but has not yet reported to the Master. Work "
+                 "will success depends if the command finishes successfully.")},
+    {p_WorkPostExecuteSuccessfulEvt, wxTRANSLATE("Post-Execute Successful (S)"),
+     wxTRANSLATE("Run when a work unit has finished successfully but has not yet reported to the "
+                 "Master. Work will success depends if the command finishes successfully.")},
+    {p_WorkPostExecuteUnsuccessfulEvt, wxTRANSLATE("Post-Execute Unsuccessful (S)"),
+     wxTRANSLATE("Run when a work unit has finished unsuccessfully but has not yet reported to the "
+                 "Master. Work will not be reported until the command finishes.")},
+    {p_WorkFinishedEvt, wxTRANSLATE("Work Finished (A)"),
+     wxTRANSLATE("Run after a work unit has finished and been reported to the Master. Runs "
+                 "asynchronously and errors in the event command are ignored.")},
+    {p_WorkFinishedSuccessfulEvt, wxTRANSLATE("Work Finished Successfully (A)"),
+     wxTRANSLATE("Run after a work unit has finished successfully and been reported to the Master. "
+                 "Runs asynchronously and errors in the event command are ignored.")},
+    {p_WorkFinishedUnsuccessfulEvt, wxTRANSLATE("Work Finished Unsuccessfully (A)"),
+     wxTRANSLATE("Run after a work unit has finished unsuccessfully and been reported to the "
+                 "Master. Runs asynchronously and errors in the event command are ignored.")},
+    {p_FinishedJobEvt, wxTRANSLATE("Engine Cleanup Finished Job (A)"),
+     wxTRANSLATE("Run when the Master reports that a job has finished, giving the engine a chance "
+                 "to clean up after the job. Runs asynchronously and errors in the event command "
+                 "are ignored.")},
+};
+
+/// A time of day as the engine stores it.
+Time ToTimeOfDay(const wxpTimePickerCtrl& picker)
+{
+    int hour = 0;
+    int minute = 0;
+    int second = 0;
+    picker.GetTime(&hour, &minute, &second);
+    using namespace std::chrono;
+    return Time(hours(hour) + minutes(minute) + milliseconds(1));
+}
+
+void ShowTimeOfDay(wxpTimePickerCtrl& picker, Time time)
+{
+    const auto minutes = static_cast<int>(time.TotalMilliseconds() / 60'000);
+    picker.SetTime(minutes / 60 % 24, minutes % 60, 0);
+}
+
+}
+
+// The window
+
+wxSizer* EngineDlg::CreateHeading()
+{
+    auto* const sizer = new wxBoxSizer(wxVERTICAL);
+    sizer->Add(NewStaticLine(_("Show Settings for Engine")), wxSizerFlags().Expand());
+    if (m_Engines.size() == 1) {
+        auto* const row = new wxBoxSizer(wxHORIZONTAL);
+        row->Add(NewStatic(ToWx(GetEngineName(Shown())), /*bold=*/true, /*italic=*/false,
+                           /*sizeChange=*/1));
+        row->AddSpacer(15);
+        row->Add(NewStatic(_("To configure more than one Engine at a time, select all the\nEngines "
+                             "you wish to configure before opening this dialog box.")));
+        sizer->Add(row);
+    } else {
+        const wxString text = wxString::Format(_("%zu Engines available for editing. Select an "
+                                                 "Engine from this list to display its settings."),
+                                               m_Engines.size());
+        auto* const choice = new wxpChoice(this, wxID_ANY);
+        for (const UID& engine : m_Engines)
+            choice->Append(ToWx(GetEngineName(engine)));
+        choice->SetSelection(0);
+        choice->SetToolTip(text
+                           + _(" Changes will not be applied to any of these Engines until you "
+                               "use one of the 'Apply' buttons."));
+        choice->Bind(wxEVT_COMBOBOX, [this, choice](wxCommandEvent&) {
+            m_Shown = choice->GetSelection();
+            ShowEngine();
+        });
+        sizer->Add(NewStatic(text));
+        sizer->Add(choice, wxSizerFlags().Expand());
+    }
+
+    auto* const facts = new wxFlexGridSizer(/*cols=*/2, /*vgap=*/3, /*hgap=*/3);
+    facts->AddGrowableCol(1);
+    const wxString labels[] = {_("Note:"), _("Operating System:"), _("Hardware:"), _("Memory:")};
+    for (size_t i = 0; i < m_Facts.size(); i++) {
+        facts->Add(NewStatic(labels[i]), wxSizerFlags().Right());
+        m_Facts[i] = NewStatic("");
+        facts->Add(m_Facts[i], wxSizerFlags().Expand());
+    }
+    sizer->Add(facts, wxSizerFlags().Expand().Border(wxTOP));
+    return sizer;
+}
+
+wxSizer* EngineDlg::CreateButtons()
+{
+    auto* const column = new wxBoxSizer(wxVERTICAL);
+    const auto add = [&](int id, const wxString& label, const wxString& help,
+                         void (EngineDlg::*command)()) {
+        auto* const button = new wxpButton(this, id, label);
+        button->SetToolTip(help);
+        if (command)
+            button->Bind(wxEVT_BUTTON, [this, command](wxCommandEvent&) { (this->*command)(); });
+        column->Add(button, wxSizerFlags().Expand().Border(wxBOTTOM));
+        return button;
+    };
+
+    // The base class handles the first button and "Close".
+    add(wxID_OK, _("Apply and Close"), _("Apply the current settings and close the window"),
+        nullptr)
+        ->SetDefault();
+    add(wxID_ANY, _("Apply"), _("Apply the current settings bu tleave the window open"),
+        &EngineDlg::Apply);
+    add(wxID_CANCEL, _("Close"), _("Close the window without changing any Engine settings"),
+        nullptr);
+    column->AddStretchSpacer();
+    if (m_Engines.size() > 1) {
+        m_CopyNow = add(wxID_ANY, _("Copy Current to All"),
+                        _("Copy all settings from the currently shown Engine to all of the engines "
+                          "selected when you opened the window. Note settings applied by using one "
+                          "of the 'Apply' buttons."),
+                        &EngineDlg::CopyToAll);
+        m_CopyAll = new wxpCheckBox(this, wxID_ANY, _("Auto Copy to All"));
+        m_CopyAll->SetToolTip(_("When checked, any value you change is automatically copied to all "
+                                "of the engines that were selected when you opened the window. Any "
+                                "other settings are preserved, even if each selected engine has "
+                                "different settings. Note settings applied by using one of the "
+                                "'Apply' buttons."));
+        m_CopyAll->SetValue(PlonixApp::GetOptions().GetValue(o_EngineDlg, "CopyAll", true));
+        m_CopyAll->Bind(wxEVT_CHECKBOX, [this](wxCommandEvent&) {
+            PlonixApp::GetOptions().SetValue(o_EngineDlg, "CopyAll", m_CopyAll->GetValue());
+            UpdateButtons();
+        });
+        column->Add(m_CopyAll, wxSizerFlags().Expand());
+        column->AddStretchSpacer();
+    }
+    add(wxID_ANY, _("Presets"),
+        _("Create presets using the currently shown engine or load the settings from a previously "
+          "created preset"),
+        &EngineDlg::ShowPresets);
+    add(wxID_ANY, _("Load from File"), _("Load the settings from an Engine file"),
+        &EngineDlg::LoadFile);
+    add(wxID_ANY, _("Save to File"),
+        _("Save the currently shown Engine settings to an Engine file"), &EngineDlg::SaveFile);
+    column->AddSpacer(15);
+    m_Reset = add(wxID_ANY, _("Reset to Default"),
+                  _("Reset to the current default Engine settings"), &EngineDlg::ResetToDefault);
+    if (!IsRestricted("Save Default Engine")) {
+        add(wxID_ANY, _("Save as Default"),
+            _("Save the currently shown Engine settings as the default"),
+            &EngineDlg::SaveAsDefault);
+    }
+    return column;
+}
+
+// Rows
+
+void EngineDlg::AddHeading(wxWindow* page, wxSizer& sizer, const wxString& label)
+{
+    sizer.Add(NewStaticLine(label, page), wxSizerFlags().Expand().Border(wxTOP | wxBOTTOM, 8));
+}
+
+wxpCheckBox* EngineDlg::AddCheckBox(wxWindow* page, wxSizer& sizer, const wxString& label,
+                                    const wxString& help, std::function<bool(const Engine&)> read,
+                                    std::function<void(Engine&, bool)> write)
+{
+    auto* const box = new wxpCheckBox(page, wxID_ANY, label);
+    box->SetToolTip(help);
+    box->Bind(wxEVT_CHECKBOX, [this, box, write](wxCommandEvent& event) {
+        event.Skip();
+        ChangeEngines([&](Engine& engine) { write(engine, box->GetValue()); });
+    });
+    m_Show.push_back([box, read](const Engine& engine) { box->SetValue(read(engine)); });
+    sizer.Add(box, wxSizerFlags().Border(wxLEFT | wxRIGHT, 10));
+    return box;
+}
+
+/// A value beyond the slider's range is still described as it is.
+wxSlider* EngineDlg::AddSlider(wxWindow* page, wxSizer& sizer, const wxString& label,
+                               const wxString& help, int lowest,
+                               std::function<int(const Engine&)> highest,
+                               std::function<int(const Engine&)> read,
+                               std::function<void(Engine&, int)> write,
+                               std::function<wxString(int)> describe)
+{
+    auto* const value = NewStatic("", page, ColorName::TextOrange);
+    auto* const slider = new wxSlider(page, wxID_ANY, lowest, lowest, lowest + 1);
+    slider->SetToolTip(help);
+    auto* const row = new wxBoxSizer(wxHORIZONTAL);
+    row->Add(NewStatic(label, page), wxSizerFlags(1));
+    row->Add(value);
+    sizer.Add(row, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT | wxTOP, 10));
+    sizer.Add(slider, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT, 10));
+
+    const auto showValue = [value, describe](int number) {
+        value->SetLabel(describe(number));
+        value->GetParent()->Layout();
+    };
+    slider->Bind(wxEVT_SLIDER, [this, slider, write, showValue](wxCommandEvent&) {
+        showValue(slider->GetValue());
+        ChangeEngines([&](Engine& engine) { write(engine, slider->GetValue()); });
+    });
+    m_Show.push_back([=](const Engine& engine) {
+        slider->SetRange(lowest, std::max(lowest + 1, highest(engine)));
+        slider->SetValue(read(engine));
+        showValue(read(engine));
+    });
+    return slider;
+}
+
+/// A time in minutes that the user can switch off.
+void EngineDlg::AddMinutes(wxWindow* page, wxSizer& sizer, const wxString& label,
+                           const wxString& help, unsigned (CommonEngine::*read)() const,
+                           void (CommonEngine::*write)(unsigned))
+{
+    auto* const box = new wxpCheckBox(page, wxID_ANY, label);
+    auto* const minutes =
+        new wxpTextCtrl(page, wxID_ANY, "", wxDefaultPosition, wxSize(60, -1), wxTE_RICH2);
+    box->SetToolTip(help);
+    minutes->SetToolTip(help);
+    auto* const row = new wxBoxSizer(wxHORIZONTAL);
+    row->Add(box, wxSizerFlags(1).CentreVertical());
+    row->Add(minutes);
+    row->Add(NewStatic(_("min"), page), wxSizerFlags().CentreVertical().Border(wxLEFT));
+    sizer.Add(row, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT | wxBOTTOM, 10));
+
+    const auto change = [this, box, minutes, write](wxCommandEvent& event) {
+        event.Skip();
+        minutes->Enable(box->GetValue());
+        const unsigned typed = std::max(1U, FromWx(minutes->GetValue()).Uint());
+        ChangeEngines([&](Engine& engine) { (engine.*write)(box->GetValue() ? typed : 0); });
+    };
+    box->Bind(wxEVT_CHECKBOX, change);
+    minutes->Bind(wxEVT_TEXT, change);
+    m_Show.push_back([box, minutes, read](const Engine& engine) {
+        const unsigned value = (engine.*read)();
+        box->SetValue(value != 0);
+        minutes->Enable(value != 0);
+        minutes->ChangeValue(wxString() << value);
+    });
+}
+
+// The pages
+
+void EngineDlg::AddSettingsPage()
+{
+    auto* const page = new wxpPanel(m_Book);
+    auto* const scrolled = new wxpScrolledWindow(page);
+    scrolled->SetScrollRate(0, 10);
+    auto* const settings = new wxBoxSizer(wxVERTICAL);
+    AddCoreSettings(scrolled, *settings);
+    AddRestrictions(scrolled, *settings);
+    AddPowerSettings(scrolled, *settings);
+    scrolled->SetSizer(settings);
+
+    m_Enabled = new ProductListBox(page, /*parameter=*/{}, /*showHidden=*/false);
+    m_Enabled->SetToolTip(_("Check the products that this engine is allowed to perform work for"));
+    m_Enabled->Bind(wxEVT_CHECKLISTBOX, [this](wxCommandEvent&) {
+        ChangeEngines(
+            [this](Engine& engine) { engine.DisableProducts(m_Enabled->GetUnchecked()); });
+    });
+    m_Show.push_back(
+        [this](const Engine& engine) { m_Enabled->UncheckProducts(engine.DisabledProducts()); });
+    auto* const products = new wxBoxSizer(wxVERTICAL);
+    AddHeading(page, *products, _("Enabled Products"));
+    products->Add(m_Enabled, wxSizerFlags(1).Expand());
+
+    auto* const sizer = new wxBoxSizer(wxHORIZONTAL);
+    sizer->Add(scrolled, wxSizerFlags(1).Expand().Border(wxALL, 10));
+    sizer->Add(products, wxSizerFlags(1).Expand().Border(wxALL, 10));
+    page->SetSizer(sizer);
+    m_Book->AddPage(page, _("Engine Settings"), /*select=*/true);
+}
+
+void EngineDlg::AddCoreSettings(wxWindow* page, wxSizer& sizer)
+{
+    AddHeading(page, sizer, _("Status"));
+    AddCheckBox(
+        page, sizer, _("Enabled to work"), _("Is the engine allowed to take on work"),
+        [](const Engine& engine) { return engine.Enabled(); },
+        [](Engine& engine, bool enabled) { engine.SetEnabled(enabled); });
+    const auto cores = [](const Engine& engine) { return static_cast<int>(engine.MaxCores()); };
+    AddSlider(
+        page, sizer, _("Cores available for work:"),
+        _("How many of the machine cores are available for taking on work"), 0, cores,
+        [](const Engine& engine) { return static_cast<int>(engine.UseCores()); },
+        [](Engine& engine, int value) {
+            const unsigned highest = engine.MaxCores();
+            engine.SetUseCores(highest ? std::min<unsigned>(value, highest) : value);
+        },
+        [](int value) { return value == 0 ? _("all") : wxString() << value; });
+    AddSlider(
+        page, sizer, _("Engine Priority:"),
+        _("Higher priority engines will get assigned work before lower priority engines, all other "
+          "things being equal"),
+        0, [](const Engine&) { return 100; },
+        [](const Engine& engine) { return engine.Priority(); },
+        [](Engine& engine, int value) { engine.SetPriority(static_cast<signed char>(value)); },
+        [](int value) { return wxString() << value; });
+    AddSlider(
+        page, sizer, _("Override work cores:"),
+        _("Force all work on this Engine to override the number of cores per worker over the Job "
+          "setting"),
+        -1, cores, [](const Engine& engine) { return engine.ForceCores(); },
+        [](Engine& engine, int value) { engine.SetForceCores(value); },
+        [](int value) {
+            return value < 0 ? _("Use job settings")
+                : value == 0
+                ? _("Always use all cores")
+                : wxString::Format(value == 1 ? _("Use %d core") : _("Use %d cores"), value);
+        });
+    if (IsRestricted("GPU Distribution"))
+        return;
+
+    auto* const devices = new wxpTextCtrl(page, wxID_ANY);
+    devices->SetToolTip(
+        _("Supply the number of GPU devices in the machine (4 = 4 GPU devices). You can also list "
+          "devices by ID separated by commas (0,2,3 ignores device ID1). You can also use a "
+          "specific single device by starting with equal sign (=2 uses only device ID 2)"));
+    devices->Bind(wxEVT_TEXT, [this, devices](wxCommandEvent&) {
+        ChangeEngines([&](Engine& engine) { engine.Set(p_UseGPUs, FromWx(devices->GetValue())); });
+    });
+    m_Show.push_back(
+        [devices](const Engine& engine) { devices->ChangeValue(ToWx(engine.Get(p_UseGPUs))); });
+    auto* const row = new wxBoxSizer(wxHORIZONTAL);
+    row->Add(NewStatic(_("Use GPUs:"), page), wxSizerFlags().CentreVertical().Border(wxRIGHT));
+    row->Add(devices, wxSizerFlags(1));
+    sizer.Add(row, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT, 10));
+}
+
+void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
+{
+    AddHeading(page, sizer, _("Restricted Times"));
+    AddCheckBox(
+        page, sizer, _("Restrict Engine availability"),
+        _("Enable days and times when the processor resources are restricted to Plonix usage, "
+          "leaving more of the machine resources available for other uses"),
+        [](const Engine& engine) { return engine.Restricted(); },
+        [](Engine& engine, bool restricted) { engine.Restrict(restricted); });
+
+    sizer.Add(NewStatic(_("Days to apply the restrictions:"), page),
+              wxSizerFlags().Centre().Border(wxTOP));
+    auto* const days = new wxBoxSizer(wxHORIZONTAL);
+    const wxString names[] = {_("Monday"), _("Tuesday"),  _("Wednesday"), _("Thursday"),
+                              _("Friday"), _("Saturday"), _("Sunday")};
+    for (int i = 0; i < 7; i++) {
+        const auto bit = static_cast<unsigned char>(1 << (i + 1) % 7); // Sunday is the first bit
+        AddCheckBox(
+            page, *days, names[i].Left(1),
+            wxString::Format(_("Enable restrictions on %ss"), names[i]),
+            [bit](const Engine& engine) { return engine.RestrictedDays() & bit; },
+            [bit](Engine& engine, bool restricted) {
+                const int others = engine.RestrictedDays() & ~bit;
+                engine.RestrictDays(static_cast<unsigned char>(restricted ? others | bit : others));
+            });
+    }
+    sizer.Add(days, wxSizerFlags().Centre());
+
+    wxpTimePickerCtrl* pickers[2];
+    const wxString labels[] = {_("Allow all cores before"), _("Allow all cores after")};
+    for (int i = 0; i < 2; i++) {
+        pickers[i] = new wxpTimePickerCtrl(page);
+        auto* const row = new wxBoxSizer(wxHORIZONTAL);
+        row->Add(NewStatic(labels[i], page), wxSizerFlags().CentreVertical().Border(wxRIGHT));
+        row->Add(pickers[i]);
+        sizer.Add(row, wxSizerFlags().Right().Border(wxLEFT | wxRIGHT | wxTOP, 10));
+    }
+    for (wxpTimePickerCtrl* const picker : pickers) {
+        picker->Bind(wxEVT_TIME_CHANGED, [this, pickers](wxDateEvent&) {
+            ChangeEngines([&](Engine& engine) {
+                engine.RestrictTimes(ToTimeOfDay(*pickers[0]), ToTimeOfDay(*pickers[1]));
+            });
+        });
+    }
+    m_Show.push_back([pickers](const Engine& engine) {
+        Time start;
+        Time end;
+        engine.RestrictedTimes(start, end);
+        ShowTimeOfDay(*pickers[0], start);
+        ShowTimeOfDay(*pickers[1], end);
+    });
+    AddSlider(
+        page, sizer, _("Restrict cores to:"),
+        _("During the restricted period, this many cores will be availble for work"), 0,
+        [](const Engine& engine) { return static_cast<int>(engine.MaxCores()) - 1; },
+        [](const Engine& engine) { return static_cast<int>(engine.RestrictedCores()); },
+        [](Engine& engine, int value) {
+            const unsigned cores = engine.MaxCores();
+            engine.RestrictCores(cores ? std::min<unsigned>(value, cores - 1) : value);
+        },
+        [](int value) { return value == 0 ? _("none") : wxString() << value; });
+}
+
+void EngineDlg::AddPowerSettings(wxWindow* page, wxSizer& sizer)
+{
+    AddHeading(page, sizer, _("Power Options"));
+    AddMinutes(page, sizer, _("Sleep if idle for:"),
+               _("Set a number of minutes after the work finishes before an engine is put to low "
+                 "power mode (sleep mode). Use 0 to disable this (machine never goes to low power "
+                 "mode)"),
+               &CommonEngine::GetIdleSleepTime, &CommonEngine::SetIdleSleepTime);
+    AddMinutes(page, sizer, _("Enable Waking after:"),
+               _("Set a number of minutes after going to low power mode before an engine will be "
+                 "allowed to be woken again to perform new work. Use 0 to disable this (machine "
+                 "never gets woken automatically)"),
+               &CommonEngine::GetMinSleepTime, &CommonEngine::SetMinSleepTime);
+}
+
+void EngineDlg::AddProductsPage()
+{
+    auto* const page = new wxpPanel(m_Book);
+    m_Product = new ProductChoice(page, wxID_ANY);
+    m_Product->SetToolTip(_("Select a product from this list to modify the Engine options for Jobs "
+                            "of that type that run on this engine"));
+    m_Product->SetSelectedProduct(
+        PlonixApp::GetOptions().GetValue(o_EngineDlg, "Product", UID::Null));
+    m_Product->Bind(wxEVT_COMBOBOX, [this](wxCommandEvent&) { ShowProduct(); });
+    m_Grid = new PropertyGrid(page, "Engine Properties");
+    m_Grid->Bind(PROPERTY_CHANGED_EVENT, &EngineDlg::OnPropertyChanged, this);
+
+    auto* const row = new wxBoxSizer(wxHORIZONTAL);
+    row->Add(NewStatic(_("Product"), page), wxSizerFlags().CentreVertical().Border(wxRIGHT));
+    row->Add(m_Product, wxSizerFlags(1));
+    auto* const sizer = new wxBoxSizer(wxVERTICAL);
+    sizer->Add(row, wxSizerFlags().Expand().Border(wxALL, 10));
+    sizer->Add(m_Grid->GetLayout(), wxSizerFlags(1).Expand());
+    page->SetSizer(sizer);
+    m_Book->AddPage(page, _("Product Options"));
+}
+
+void EngineDlg::AddPoolsPage()
+{
+    auto* const page = new wxpPanel(m_Book);
+    const auto addList = [&](const wxString& label, const wxString& help) {
+        auto* const list = new PoolList(page);
+        list->SetToolTip(help);
+        return std::pair(NewStatic(label, page, ColorName::TextGrey), list);
+    };
+    const auto [assignedLabel, assigned] =
+        addList(_("Assigned Pools"),
+                _("The pools this engine is a member of, ordered from high to low priority."));
+    const auto [othersLabel, others] =
+        addList(_("All Pools"),
+                _("This is a list of all pools in the system, as provided by the "
+                  "master. Changes of pools happen immediately."));
+    m_Assigned = assigned;
+    m_Others = others;
+    const auto select = [this](PoolList* list, PoolList* other) {
+        list->Bind(wxEVT_LISTBOX, [this, other](wxCommandEvent& event) {
+            if (event.GetInt() >= 0)
+                other->SetSelection(-1);
+            UpdateButtons();
+        });
+    };
+    select(m_Assigned, m_Others);
+    select(m_Others, m_Assigned);
+
+    auto* const left = new wxBoxSizer(wxVERTICAL);
+    left->Add(assignedLabel, wxSizerFlags().Centre());
+    left->Add(NewStatic(_("Highest Priority"), page), wxSizerFlags().Centre());
+    left->Add(m_Assigned, wxSizerFlags(1).Expand());
+    left->Add(NewStatic(_("Lowest Priority"), page), wxSizerFlags().Centre());
+    auto* const right = new wxBoxSizer(wxVERTICAL);
+    right->Add(othersLabel, wxSizerFlags().Centre());
+    right->Add(m_Others, wxSizerFlags(1).Expand());
+    auto* const sizer = new wxBoxSizer(wxHORIZONTAL);
+    sizer->Add(left, wxSizerFlags(1).Expand().Border());
+    sizer->Add(CreatePoolButtons(page), wxSizerFlags().Expand().Border());
+    sizer->Add(right, wxSizerFlags(1).Expand().Border());
+    page->SetSizer(sizer);
+    m_Book->AddPage(page, _("Pools"));
+}
+
+wxSizer* EngineDlg::CreatePoolButtons(wxWindow* page)
+{
+    auto* const column = new wxBoxSizer(wxVERTICAL);
+    const auto add = [&](const wxString& label, const wxString& help, std::function<bool()> enabled,
+                         std::function<void()> run) {
+        auto* const button = new wxpButton(page, wxID_ANY, label);
+        button->SetToolTip(help);
+        button->Bind(wxEVT_BUTTON, [run](wxCommandEvent&) { run(); });
+        m_PoolButtons.emplace_back(button, std::move(enabled));
+        column->Add(button, wxSizerFlags().Expand().Border(wxBOTTOM));
+    };
+    const auto isAssigned = [this] { return m_Assigned->GetSelectedPool() != UID::Null; };
+    const auto isOther = [this] { return m_Others->GetSelectedPool() != UID::Null; };
+    const auto isAny = [=] { return isAssigned() || isOther(); };
+    const auto selected = [this, isAssigned] {
+        return isAssigned() ? m_Assigned->GetSelectedPool() : m_Others->GetSelectedPool();
+    };
+
+    column->AddStretchSpacer();
+    add(_("<-- Add Pool"), _("Add the selected pool to the engine's pool list"), isOther, [this] {
+        vector<UID> pools = m_Assigned->GetPools();
+        const UID pool = m_Others->GetSelectedPool();
+        pools.push_back(pool);
+        SetPools(pools);
+        m_Assigned->SelectPool(pool);
+        UpdateButtons();
+    });
+    add(_("Remove Pool -->"), _("Remove the selected pool from the engine's pool list"), isAssigned,
+        [this] {
+            vector<UID> pools = m_Assigned->GetPools();
+            const UID pool = m_Assigned->GetSelectedPool();
+            std::erase(pools, pool);
+            SetPools(pools);
+            m_Others->SelectPool(pool);
+            UpdateButtons();
+        });
+    add(_("Increase Priority"), _("Increase the priority of the selected pool for this engine"),
+        isAssigned, [this] { MovePool(-1); });
+    add(_("Decrease Priority"), _("Decrease the priority of the selected pool for this engine"),
+        isAssigned, [this] { MovePool(1); });
+    column->AddStretchSpacer();
+    add(
+        _("New Pool"), _("Create a new pool in the system. This happens immediately."),
+        [] { return true; }, [this] { RenamePool(UID(true)); });
+    add(_("Rename Pool"), _("Change the name of a pool in the system. This happens immediately."),
+        isAny, [this, selected] { RenamePool(selected()); });
+    add(_("Delete Pool"), _("Delete a pool from the system. This happens immediately."), isAny,
+        [selected] { Messenger::Send(DeletePoolMsg::Create(selected())); });
+    column->AddStretchSpacer();
+    return column;
+}
+
+void EngineDlg::AddEventsPage()
+{
+    if (IsRestricted("Event Commands"))
+        return;
+    auto* const page = new wxpScrolledWindow(m_Book);
+    page->SetScrollRate(0, 10);
+    auto* const grid = new wxFlexGridSizer(/*cols=*/2, /*vgap=*/2, /*hgap=*/10);
+    grid->AddGrowableCol(1);
+    for (const EventCommand& row : k_EventCommands) {
+        auto* const text = new wxpTextCtrl(page, wxID_ANY);
+        text->SetToolTip(wxGetTranslation(row.help) + " "
+                         + _("Use $(Name) variable substitution to access parameters about the Job "
+                             "that triggered the event."));
+        text->Bind(wxEVT_TEXT, [this, text, event = row.event](wxCommandEvent&) {
+            ChangeEngines(
+                [&](Engine& engine) { engine.SetEventCommand(event, FromWx(text->GetValue())); });
+        });
+        m_Show.push_back([text, event = row.event](const Engine& engine) {
+            text->ChangeValue(ToWx(engine.GetEventCommand(event)));
+        });
+        grid->Add(NewStatic(wxGetTranslation(row.label), page),
+                  wxSizerFlags().Right().CentreVertical());
+        grid->Add(text, wxSizerFlags().Expand());
+    }
+    auto* const sizer = new wxBoxSizer(wxVERTICAL);
+    sizer->Add(grid, wxSizerFlags().Expand().Border());
+    page->SetSizer(sizer);
+    m_Book->AddPage(page, _("Event Commands"));
+}
+
+}
