@@ -88,7 +88,10 @@ void ActionSettingsDlg::AddField(const char* key, wxpRadioButton* off, wxpRadioB
 
 wxpTextCtrl* ActionSettingsDlg::NewTextBox(int id, long style)
 {
-    return new wxpTextCtrl(this, id, {}, wxDefaultPosition, wxDefaultSize, style);
+    auto* box = new wxpTextCtrl(this, id, {}, wxDefaultPosition, wxDefaultSize, style);
+    if (style & wxTE_MULTILINE)
+        box->SetMinSize({350, 80});
+    return box;
 }
 
 wxFlexGridSizer* ActionSettingsDlg::AddGrid(wxBoxSizer* sizer)

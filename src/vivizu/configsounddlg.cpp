@@ -27,6 +27,7 @@ ConfigSoundDlg::ConfigSoundDlg(wxWindow* parent)
 
     auto* row = new wxBoxSizer(wxHORIZONTAL);
     m_File = NewTextBox(402);
+    m_File->SetMinSize({300, -1});
     auto* browse = new wxpButton(this, 403, "...", wxDefaultPosition, wxDefaultSize, wxBU_EXACTFIT);
     browse->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { OnBrowse(); });
     row->Add(m_File, wxSizerFlags(1).Expand());

@@ -56,6 +56,7 @@ void TimedMsgDlg::CreateControls(const wxString& text)
 {
     SetIcon(GetProgramIcon());
     wxSetWindowPos(this, k_Section, static_cast<int>(s_Boxes.size()) * CaptionHeight());
+    m_FirstPlace = GetRect();
     s_Boxes.push_back(this);
 
     auto* sizer = new wxBoxSizer(wxVERTICAL);
@@ -109,12 +110,19 @@ void TimedMsgDlg::OnTimer()
 
 void TimedMsgDlg::SizeHasChanged(const wxSize&, const wxSize&, bool)
 {
-    wxSaveWindowPos(this, k_Section);
+    SavePlace();
 }
 
 void TimedMsgDlg::PositionHasChanged(const wxPoint&, const wxPoint&)
 {
-    wxSaveWindowPos(this, k_Section);
+    SavePlace();
+}
+
+void TimedMsgDlg::SavePlace()
+{
+    // The first events only confirm the place. Saving it would move each box away from the last one.
+    if (GetRect() != m_FirstPlace)
+        wxSaveWindowPos(this, k_Section);
 }
 
 }

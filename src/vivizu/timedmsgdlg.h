@@ -27,6 +27,7 @@ private:
     TimedMsgDlg(const wxString& text, const Time& closeTime);
 
     void CreateControls(const wxString& text);
+    void SavePlace();
     void AddMessage(const wxString& text, const Time& closeTime);
     void SizeHasChanged(const wxSize& size, const wxSize& before, bool restoring) override;
     void PositionHasChanged(const wxPoint& position, const wxPoint& before) override;
@@ -34,6 +35,7 @@ private:
     static inline std::vector<TimedMsgDlg*> s_Boxes; // that are not closing, the newest last
 
     Time m_CloseTime;
+    wxRect m_FirstPlace;
     wxpTextCtrl* m_Text = nullptr;
     wxpStaticText* m_CountDown = nullptr; // null without a close time
 };
