@@ -56,7 +56,7 @@ void TimedMsgDlg::CreateControls(const wxString& text)
 {
     SetIcon(GetProgramIcon());
     wxSetWindowPos(this, k_Section, static_cast<int>(s_Boxes.size()) * CaptionHeight());
-    m_FirstPlace = GetRect();
+    m_Place = GetRect();
     s_Boxes.push_back(this);
 
     auto* sizer = new wxBoxSizer(wxVERTICAL);
@@ -76,7 +76,6 @@ void TimedMsgDlg::CreateControls(const wxString& text)
     close->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { Close(/*force=*/true); });
     sizer->Add(close, wxSizerFlags().Right().Border(wxALL, k_Border));
 
-    FinishedBuilding();
     Show();
     SetFocus();
 }
@@ -94,6 +93,7 @@ void TimedMsgDlg::AddMessage(const wxString& text, const Time& closeTime)
 
 void TimedMsgDlg::OnTimer()
 {
+    SavePlace();
     if (!m_CloseTime)
         return;
 
@@ -108,21 +108,14 @@ void TimedMsgDlg::OnTimer()
     m_CountDown->SetLabel(ToWx("Will close in " + seconds));
 }
 
-void TimedMsgDlg::SizeHasChanged(const wxSize&, const wxSize&, bool)
-{
-    SavePlace();
-}
-
-void TimedMsgDlg::PositionHasChanged(const wxPoint&, const wxPoint&)
-{
-    SavePlace();
-}
-
 void TimedMsgDlg::SavePlace()
 {
-    // The first events only confirm the place. Saving it would move each box away from the last one.
-    if (GetRect() != m_FirstPlace)
-        wxSaveWindowPos(this, k_Section);
+    // Checked from time to time, because the window manager moves a new window to and fro, and saving
+    // that would put each box farther away from the last one.
+    if (GetRect() == m_Place || IsIconized() || IsMaximized())
+        return;
+    m_Place = GetRect();
+    wxSaveWindowPos(this, k_Section);
 }
 
 }

@@ -29,13 +29,11 @@ private:
     void CreateControls(const wxString& text);
     void SavePlace();
     void AddMessage(const wxString& text, const Time& closeTime);
-    void SizeHasChanged(const wxSize& size, const wxSize& before, bool restoring) override;
-    void PositionHasChanged(const wxPoint& position, const wxPoint& before) override;
 
     static inline std::vector<TimedMsgDlg*> s_Boxes; // that are not closing, the newest last
 
     Time m_CloseTime;
-    wxRect m_FirstPlace;
+    wxRect m_Place; // as the program or the user has last set it
     wxpTextCtrl* m_Text = nullptr;
     wxpStaticText* m_CountDown = nullptr; // null without a close time
 };
