@@ -45,7 +45,7 @@ String FarmStatus::GetText()
 {
     String text;
     for (const String& part : {s_Engines, s_Jobs, s_Work}) {
-        if (!text.Empty())
+        if (!text.Empty() && !part.Empty())
             text += "   |   ";
         text += part;
     }
