@@ -138,14 +138,20 @@ void MainWindow::UpdateContent()
 {
     const wxString reason = ReasonForEmptyList();
     const bool hasContent = reason.empty();
-    const bool showProgress = AnalysisSettings::Read(PlonixApp::GetOptions()).showProgress;
+    const bool hasRemark = hasContent && !m_Remark->GetLabel().empty();
+    const bool hasGauge =
+        hasContent && AnalysisSettings::Read(PlonixApp::GetOptions()).showProgress;
+    // Usually called because the master has reported the job again, without a change.
+    if (m_Notice->GetLabel() == reason && m_Remark->IsShown() == hasRemark
+        && m_Gauge->IsShown() == hasGauge)
+        return;
 
     const wxWindowUpdateLocker lock(this);
     m_Notice->SetLabel(reason);
     GetSizer()->Show(m_ContentSizer, hasContent, /*recursive=*/true);
     GetSizer()->Show(m_NoticeSizer, !hasContent, /*recursive=*/true);
-    m_Remark->Show(hasContent && !m_Remark->GetLabel().empty());
-    m_Gauge->Show(hasContent && showProgress);
+    m_Remark->Show(hasRemark);
+    m_Gauge->Show(hasGauge);
     Layout();
 }
 

@@ -1,0 +1,104 @@
+#include "mainwindow.h"
+
+#include <filesystem>
+
+#include <plonix/plonixapp.h>
+#include <plonix/rendernames.h>
+#include <support/application.h>
+#include <support/files.h>
+#include <support/gui.h>
+#include <support/sandbox.h>
+#include <wx/wxplonixapp.h>
+
+#include "plonixlib/distributedjobs.h"
+
+namespace plonix {
+namespace {
+
+namespace fs = std::filesystem;
+
+enum MenuID { k_SelectBad = 1002, k_RequeueSelected, k_RequeueBad, k_DeleteSelected, k_DeleteBad };
+
+class MainWindowTest : public test::Gui {
+protected:
+    using SequenceJob = test::JobWith<SequenceDistributor>;
+
+    void SetUp() override
+    {
+        Gui::SetUp();
+        const auto product = test::NewProduct<SequenceJob>();
+        SequenceDistributor::FillProduct(*product);
+        AddRow(*product, {.name = p_ImageFormat, .flags = Parameter::JobParameter});
+        JobFactory::InstallProduct(product);
+        m_Job = test::NewJob(product->GetType(),
+                             {{p_Range, "1-9"}, {p_ImageFormat, (m_Frames / "%d.exr").string()}});
+        m_Watched = WatchedJob(m_Job->ID());
+        m_Window = new MainWindow(m_Watched);
+    }
+
+    void WriteFrame(int frame, size_t size) const
+    {
+        test::Fill(m_Frames / (std::to_string(frame) + ".exr"), std::string(size, 'x'));
+    }
+    bool HasFrame(int frame) const
+    {
+        return fs::exists(m_Frames / (std::to_string(frame) + ".exr"));
+    }
+
+    void Send(wxEventType type, int id = 0) const
+    {
+        wxCommandEvent event(type, id);
+        m_Window->ProcessWindowEvent(event);
+    }
+    void Report()
+    {
+        const auto message = JobMsg::Create(SDuplicateJob(*m_Job, /*copyDistributor=*/true));
+        message->m_WithStatus = true;
+        m_Window->ShowJob(m_Watched.Update(*message));
+    }
+    bool AwaitStatus(int field, const char* text) const
+    {
+        return test::PumpUntil(
+            [&] { return m_Window->GetStatusBar()->GetStatusText(field) == text; });
+    }
+
+    const fs::path m_Frames = test::Folder() + "/frames";
+    std::shared_ptr<Job> m_Job;
+    WatchedJob m_Watched;
+    MainWindow* m_Window = nullptr;
+};
+
+TEST_F(MainWindowTest, CommandsForBadFramesSpareAllOthers)
+{
+    for (const int frame : {1, 2, 3, 5})
+        WriteFrame(frame, 1000);
+    for (const int frame : {4, 8})
+        WriteFrame(frame, 100);
+    fs::create_directories(m_Frames / "7.exr/inside");
+    m_Job->SetParameter(p_WorkFinished, "1-7"); // 8 is being written
+
+    Send(wxPLONIX_CONNECT_EVENT);
+    Report();
+    ASSERT_TRUE(AwaitStatus(1, "3 Missing"));
+    ASSERT_TRUE(AwaitStatus(2, "2 Too Small"));
+
+    Send(wxEVT_MENU, k_DeleteBad);
+    ASSERT_TRUE(AwaitStatus(1, "4 Missing"));
+    for (const int frame : {1, 2, 3, 5, 7, 8})
+        EXPECT_TRUE(HasFrame(frame)) << frame;
+    EXPECT_FALSE(HasFrame(4));
+    EXPECT_TRUE(fs::exists(m_Frames / "7.exr/inside"));
+
+    // Frame 6 has been rendered since it was last checked.
+    WriteFrame(6, 1000);
+    Send(wxEVT_MENU, k_RequeueBad);
+    ASSERT_TRUE(test::PumpUntil([&] { return m_Watched.Unfinished().Has(4); }));
+    std::string unfinished;
+    for (int frame = 1; frame <= 9; ++frame)
+        unfinished += m_Watched.Unfinished().Has(frame) ? '1' : '0';
+    EXPECT_EQ(unfinished, "000100111");
+    EXPECT_THAT(test::Logged(), testing::HasSubstr(" + Requeue range: 4,7"));
+}
+
+}
+}
