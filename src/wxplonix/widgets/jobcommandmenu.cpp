@@ -79,6 +79,10 @@ bool JobCommandMenu::TryCommand(long id)
     if (found == m_Commands.end())
         return false;
 
+    // The click has toggled the item's mark, and the menu of a menu bar is shown again.
+    if (wxMenuItem* item = FindItem(id))
+        item->Check(false);
+
     const Chosen chosen = found->second; // a handler can fill the menu again
     if (PreProcessCommand(chosen.command, chosen.item)) {
         DoProcessCommand(chosen.command, chosen.item);
