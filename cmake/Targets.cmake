@@ -1,7 +1,8 @@
 # Functions that declare libraries, programs and tests. They find their source files themselves.
 
 # The standard headers dominate the compile time of most files. Unity builds read them only once
-# per batch and need no precompiled header.
+# per batch and need no precompiled header, but include the same headers, so that whatever compiles
+# with one preset does with all.
 set(standard_headers
     <algorithm> <array> <atomic> <chrono> <condition_variable> <deque> <functional> <map> <memory>
     <mutex> <optional> <ranges> <set> <shared_mutex> <span> <string> <thread> <unordered_map>
@@ -18,7 +19,11 @@ function(add_precompiled_header name)
 endfunction()
 
 function(use_precompiled_header target header)
-    if(NOT CMAKE_UNITY_BUILD)
+    if(CMAKE_UNITY_BUILD)
+        get_target_property(directory ${header} BINARY_DIR)
+        target_compile_options(${target} PRIVATE
+            "SHELL:-include ${directory}/CMakeFiles/${header}.dir/cmake_pch.hxx")
+    else()
         target_precompile_headers(${target} REUSE_FROM ${header})
     endif()
 endfunction()
