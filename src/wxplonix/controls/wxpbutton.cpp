@@ -3,6 +3,7 @@
 #include <wx/dcbuffer.h>
 #include <wx/dcmemory.h>
 #include <wx/renderer.h>
+#include <wx/settings.h>
 #include <wx/toplevel.h>
 
 #include <wx/wxpdrawing.h>
@@ -12,23 +13,16 @@ namespace {
 
 constexpr int k_Highlight = 25;
 
-/// The default button's font is bold.
-struct ButtonFonts {
-    wxFont normal;
-    wxFont defaultButton;
-
-    explicit ButtonFonts(const wxFont& base) : normal(base), defaultButton(base)
-    {
-        normal.SetPointSize(base.GetPointSize() + 1);
-        defaultButton = normal.Bold();
-    }
-};
-
-/// All buttons share the fonts, which are derived from the first button's.
-const ButtonFonts& Fonts(const wxWindow* button)
+wxFont NormalFont()
 {
-    static const auto& fonts = *new ButtonFonts(button->GetFont());
-    return fonts;
+    wxFont font = wxSystemSettings::GetFont(wxSYS_DEFAULT_GUI_FONT);
+    font.SetPointSize(font.GetPointSize() + 1);
+    return font;
+}
+
+wxFont DefaultButtonFont()
+{
+    return NormalFont().Bold();
 }
 
 wxTopLevelWindow* TopLevelOf(wxWindow* button)
@@ -53,7 +47,6 @@ wxpButton::wxpButton(wxWindow* parent, int id, const wxString& label, const wxPo
     SetDisabledFGColor(ColorName::TextGrey);
     SetDisabledBGColor(ColorName::WindowBGDarker);
     SetBackgroundStyle(wxBG_STYLE_PAINT);
-    Fonts(this);
     SetNormal();
     SetLabel(label);
 
@@ -81,7 +74,7 @@ void wxpButton::SetLabel(const wxString& label)
 void wxpButton::SetMinimumSize()
 {
     wxMemoryDC dc;
-    dc.SetFont(Fonts(this).defaultButton); // the button must not grow when it becomes the default
+    dc.SetFont(DefaultButtonFont()); // the button must not grow when it becomes the default
     wxSize size = dc.GetTextExtent(GetLabelText());
     if (HasFlag(wxBU_EXACTFIT))
         size.IncTo(wxSize(dc.GetCharWidth() * 3 / 2, 0));
@@ -93,7 +86,7 @@ void wxpButton::SetMinimumSize()
 void wxpButton::SetNormal()
 {
     const int brightness = m_Hilighted ? k_Highlight : 0;
-    SetFont(Fonts(this).normal);
+    SetFont(NormalFont());
     SetFGColor(ColorName::ButtonText, brightness);
     SetBGColor(ColorName::ButtonFace, brightness);
     Refresh(false);
@@ -105,7 +98,7 @@ wxWindow* wxpButton::SetDefault()
     wxCHECK_MSG(top, nullptr, "button without top level window?");
 
     const int brightness = m_Hilighted ? k_Highlight : 0;
-    SetFont(Fonts(this).defaultButton);
+    SetFont(DefaultButtonFont());
     SetFGColor(ColorName::Dark3D, -20 + brightness);
     SetBGColor(ColorName::Selected, 20 + brightness);
     Refresh(false);

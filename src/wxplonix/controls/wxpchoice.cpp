@@ -67,7 +67,7 @@ wxSize wxpChoice::DoGetBestSize() const
 void wxpChoice::OnKeyDown(wxKeyEvent& event)
 {
     const int key = event.GetKeyCode();
-    if (key < 32 || key > 126 || event.HasAnyModifiers()) {
+    if (key < 32 || key > 126 || event.HasModifiers()) {
         event.Skip();
         return;
     }

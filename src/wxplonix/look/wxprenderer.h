@@ -1,5 +1,6 @@
 #pragma once
 
+#include <wx/dc.h> // which renderer.h needs
 #include <wx/renderer.h>
 
 namespace plonix {
