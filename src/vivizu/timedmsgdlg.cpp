@@ -93,6 +93,8 @@ void TimedMsgDlg::AddMessage(const wxString& text, const Time& closeTime)
 
 void TimedMsgDlg::OnTimer()
 {
+    if (!IsShown()) // closed, but not destroyed yet
+        return;
     SavePlace();
     if (!m_CloseTime)
         return;
