@@ -90,7 +90,8 @@ void JobGraphInfoPanel::DoHide()
 void OpenJobChart(const std::shared_ptr<JobInfo>& job, ChartKind kind)
 {
     auto* const frame = new wxPlonixFrame(
-        "Job Graph - " + ToWx(job->GetJob()->Name() + " (" + job->GetJob()->TypeString() + ")"));
+        "Job Graph - " + ToWx(job->GetJob()->Name() + " (" + job->GetJob()->TypeString() + ")"),
+        wxDefaultPosition, wxSize(700, 550));
     auto* const display = new JobGraphDisplay(frame, kind, /*inWindow=*/true);
     display->AttachJob(job);
     wxSetWindowPos(frame, o_JobGraphDlg);

@@ -256,7 +256,8 @@ void JobHistoryInfoPanel::DoHide()
 void OpenJobHistory(const std::shared_ptr<JobInfo>& job)
 {
     auto* const frame = new wxPlonixFrame(
-        "Job History - " + ToWx(job->GetJob()->Name() + " (" + job->GetJob()->TypeString() + ")"));
+        "Job History - " + ToWx(job->GetJob()->Name() + " (" + job->GetJob()->TypeString() + ")"),
+        wxDefaultPosition, wxSize(700, 550));
     auto* const display = new JobHistoryDisplay(frame);
     wxSetWindowPos(frame, o_JobHistoryDlg);
     frame->Bind(wxEVT_CLOSE_WINDOW, [frame](wxCloseEvent& event) {

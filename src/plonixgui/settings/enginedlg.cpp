@@ -135,8 +135,8 @@ void EngineDlg::ShowEngine()
         m_Facts[i]->SetLabelText(ToWx(facts[i]));
 
     m_Showing = true;
-    for (const Show& show : m_Show)
-        show(engine);
+    for (const Display& display : m_Displays)
+        display(engine);
     m_Showing = false;
     ShowProduct();
     ShowPools();

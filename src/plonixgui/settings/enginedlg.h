@@ -51,7 +51,7 @@ private:
     void AddEventsPage();
 
     // Rows. Each shows a setting and changes it.
-    using Show = std::function<void(const Engine&)>;
+    using Display = std::function<void(const Engine&)>;
     using Change = std::function<void(Engine&)>;
     void AddHeading(wxWindow* page, wxSizer& sizer, const wxString& label);
     wxpCheckBox* AddCheckBox(wxWindow* page, wxSizer& sizer, const wxString& label,
@@ -94,7 +94,7 @@ private:
     const vector<UID> m_Engines; // ordered by name
     size_t m_Shown = 0;
     EngineEdits m_Edits;
-    vector<Show> m_Show; // for each setting
+    vector<Display> m_Displays; // for each setting
     bool m_Showing = false; // changes of the controls are not the user's
 
     wxpNotebook* m_Book;

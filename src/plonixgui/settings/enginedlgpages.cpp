@@ -219,7 +219,7 @@ wxpCheckBox* EngineDlg::AddCheckBox(wxWindow* page, wxSizer& sizer, const wxStri
         event.Skip();
         ChangeEngines([&](Engine& engine) { write(engine, box->GetValue()); });
     });
-    m_Show.push_back([box, read](const Engine& engine) { box->SetValue(read(engine)); });
+    m_Displays.push_back([box, read](const Engine& engine) { box->SetValue(read(engine)); });
     sizer.Add(box, wxSizerFlags().Border(wxLEFT | wxRIGHT, 10));
     return box;
 }
@@ -249,7 +249,7 @@ wxSlider* EngineDlg::AddSlider(wxWindow* page, wxSizer& sizer, const wxString& l
         showValue(slider->GetValue());
         ChangeEngines([&](Engine& engine) { write(engine, slider->GetValue()); });
     });
-    m_Show.push_back([=](const Engine& engine) {
+    m_Displays.push_back([=](const Engine& engine) {
         slider->SetRange(lowest, std::max(lowest + 1, highest(engine)));
         slider->SetValue(read(engine));
         showValue(read(engine));
@@ -281,7 +281,7 @@ void EngineDlg::AddMinutes(wxWindow* page, wxSizer& sizer, const wxString& label
     };
     box->Bind(wxEVT_CHECKBOX, change);
     minutes->Bind(wxEVT_TEXT, change);
-    m_Show.push_back([box, minutes, read](const Engine& engine) {
+    m_Displays.push_back([box, minutes, read](const Engine& engine) {
         const unsigned value = (engine.*read)();
         box->SetValue(value != 0);
         minutes->Enable(value != 0);
@@ -308,7 +308,7 @@ void EngineDlg::AddSettingsPage()
         ChangeEngines(
             [this](Engine& engine) { engine.DisableProducts(m_Enabled->GetUnchecked()); });
     });
-    m_Show.push_back(
+    m_Displays.push_back(
         [this](const Engine& engine) { m_Enabled->UncheckProducts(engine.DisabledProducts()); });
     auto* const products = new wxBoxSizer(wxVERTICAL);
     AddHeading(page, *products, _("Enabled Products"));
@@ -369,7 +369,7 @@ void EngineDlg::AddCoreSettings(wxWindow* page, wxSizer& sizer)
     devices->Bind(wxEVT_TEXT, [this, devices](wxCommandEvent&) {
         ChangeEngines([&](Engine& engine) { engine.Set(p_UseGPUs, FromWx(devices->GetValue())); });
     });
-    m_Show.push_back(
+    m_Displays.push_back(
         [devices](const Engine& engine) { devices->ChangeValue(ToWx(engine.Get(p_UseGPUs))); });
     auto* const row = new wxBoxSizer(wxHORIZONTAL);
     row->Add(NewStatic(_("Use GPUs:"), page), wxSizerFlags().CentreVertical().Border(wxRIGHT));
@@ -421,7 +421,7 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
             });
         });
     }
-    m_Show.push_back([pickers](const Engine& engine) {
+    m_Displays.push_back([pickers](const Engine& engine) {
         Time start;
         Time end;
         engine.RestrictedTimes(start, end);
@@ -589,7 +589,7 @@ void EngineDlg::AddEventsPage()
             ChangeEngines(
                 [&](Engine& engine) { engine.SetEventCommand(event, FromWx(text->GetValue())); });
         });
-        m_Show.push_back([text, event = row.event](const Engine& engine) {
+        m_Displays.push_back([text, event = row.event](const Engine& engine) {
             text->ChangeValue(ToWx(engine.GetEventCommand(event)));
         });
         grid->Add(NewStatic(wxGetTranslation(row.label), page),

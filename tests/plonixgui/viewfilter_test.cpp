@@ -1,0 +1,59 @@
+#include "testfarm.h"
+
+#include "views/viewfilter.h"
+
+using namespace plonix;
+using namespace testing;
+
+namespace {
+
+struct Case {
+    const char* filter;
+    bool passes;
+};
+
+class ViewFilters : public test::ClientFarm {};
+
+TEST_F(ViewFilters, SelectJobsByNameAndValues)
+{
+    const auto job = AddJob({{p_Name, "Shot 010: lights"},
+                             {p_Creator, "ann"},
+                             {p_Priority, "75"},
+                             {p_Note, "due \"today\""}});
+    for (const auto& [filter, passes] : {Case{"", true},
+                                         {"shot", true},
+                                         {"shot 020", false},
+                                         {"LIGHTS !sky", true},
+                                         {"!lights", false},
+                                         {"\"010: l\"", true},
+                                         {"creator: ann", true},
+                                         {"creator: bob", false},
+                                         {"creator: !bob", true},
+                                         {"priority >= 75", true},
+                                         {"priority > 75", false},
+                                         {"priority < 100", true},
+                                         {"creator: ann priority < 50", false},
+                                         {"nosuchvalue: x", false}})
+        EXPECT_EQ(ViewFilter(filter).Passes(*job), passes) << filter;
+}
+
+TEST_F(ViewFilters, SelectEnginesAndTheirWork)
+{
+    const auto job = AddJob({{p_Name, "Orbit"}});
+    const auto busy = AddEngine("node-01");
+    const auto idle = AddEngine("node-02");
+    const auto unit = StartUnit(*job, *busy);
+    const WorkList::Work work = WorkList::FindWork(unit->ID());
+    ASSERT_TRUE(work);
+
+    EXPECT_TRUE(ViewFilter("node-01").Passes(*busy));
+    EXPECT_FALSE(ViewFilter("node-01").Passes(*idle));
+    const ViewFilter byWork("orbit", ViewFilter::EnginesByWork);
+    EXPECT_TRUE(byWork.Passes(*busy));
+    EXPECT_FALSE(byWork.Passes(*idle));
+    const ViewFilter byEngine("node-02", ViewFilter::WorkByEngine);
+    EXPECT_FALSE(byEngine.Passes(*work));
+    EXPECT_TRUE(ViewFilter("node-01", ViewFilter::WorkByEngine).Passes(*work));
+}
+
+}
