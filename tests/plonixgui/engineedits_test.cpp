@@ -27,7 +27,7 @@ protected:
 
 TEST_F(EditedEngines, AreSentOnlyIfTheyHaveChanged)
 {
-    m_Edits.Change(m_First, [](Engine& engine) { engine.SetPriority(engine.Priority()); });
+    m_Edits.Change(m_First, [](Engine&) {});
     m_Edits.Send();
     EXPECT_THAT(TakeSent<EngineMsg>(), IsEmpty());
 

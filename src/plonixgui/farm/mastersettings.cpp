@@ -11,10 +11,12 @@ namespace plonix {
 namespace {
 
 constexpr const char* k_UseWholeSystem = "UseWholeSystem";
+constexpr const char* o_PoolExtInfo = "PoolExtInfo";
 
 struct Tables {
     OptionMap distribution;
     MasterSettings::ProductSections products;
+    OptionMap poolInfo;
     MasterSettings::Limits limits;
     MasterSettings::Restrictions restrictions;
 };
@@ -59,6 +61,11 @@ const MasterSettings::ProductSections& MasterSettings::Products()
     return GetState().current.products;
 }
 
+const OptionMap& MasterSettings::PoolInfo()
+{
+    return GetState().current.poolInfo;
+}
+
 const MasterSettings::Limits& MasterSettings::GetLimits()
 {
     return GetState().current.limits;
@@ -88,6 +95,8 @@ void MasterSettings::SetOptions(const String& section, const OptionMap& values)
             tables->products[product] = values;
         else if (section == o_Distribution)
             Merge(tables->distribution, values);
+        else if (section == o_PoolExtInfo)
+            Merge(tables->poolInfo, values);
     }
     UpdateUseWholeSystem();
 }

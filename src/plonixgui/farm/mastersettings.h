@@ -20,6 +20,8 @@ public:
     /// The section "Distribution".
     static const OptionMap& Distribution();
     static const ProductSections& Products();
+    /// The settings of each pool, in the form of OptionsToString, by pool ID.
+    static const OptionMap& PoolInfo();
     static const Limits& GetLimits();
     static const Restrictions& GetRestrictions();
     /// Returns the file share ID of one of the master's logs, or the null ID.

@@ -32,6 +32,7 @@
 #include "settings/administrateoptionsdlg.h"
 #include "settings/colorsdlg.h"
 #include "settings/connectiondlg.h"
+#include "settings/masteroptionsdlg.h"
 #include "settings/optionsdlg.h"
 #include "settings/startupoptions.h"
 #include "views/viewmanager.h"
@@ -361,6 +362,13 @@ void ShutDownFarm(int)
         Messenger::Send(ShutdownMsg::Create());
 }
 
+void ConfigureMaster(int)
+{
+    MasterOptionsDlg dialog(wxPlonixFrame::s_Frame);
+    if (dialog.ShowModal())
+        dialog.SendOptions();
+}
+
 void SetAdministratorOptions(int)
 {
     vector<AdministrateOptionsDlg::Preset> presets{
@@ -378,6 +386,10 @@ constexpr MenuRow k_MasterRows[] = {
      .help = wxTRANSLATE("Configure administrator options"),
      .handler = SetAdministratorOptions},
     k_Separator,
+    {.id = 10008,
+     .label = wxTRANSLATE("Configure &Master..."),
+     .help = wxTRANSLATE("Configure the Master distribution system"),
+     .handler = ConfigureMaster},
     {.id = 10007,
      .label = wxTRANSLATE("Execute a command..."),
      .help = wxTRANSLATE("Immediately executes a command on the master"),
