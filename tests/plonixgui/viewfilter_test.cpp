@@ -25,7 +25,7 @@ TEST_F(ViewFilters, SelectJobsByNameAndValues)
                                          {"shot 020", false},
                                          {"LIGHTS !sky", true},
                                          {"!lights", false},
-                                         {"\"010: l\"", true},
+                                         {"\"010\\: l\"", true},
                                          {"creator: ann", true},
                                          {"creator: bob", false},
                                          {"creator: !bob", true},

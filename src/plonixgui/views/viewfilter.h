@@ -23,7 +23,7 @@ struct WorkInfo;
 ///     creator: foo     the value "Creator" contains "foo"
 ///     priority >= 75
 ///
-/// Double quotes and backslashes take away the special meaning of blanks and operators.
+/// Double quotes take away the special meaning of blanks, and a backslash also that of operators.
 class ViewFilter {
 public:
     /// What the filter is applied to. The numbers are stored in the options.
