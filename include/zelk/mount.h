@@ -13,6 +13,14 @@ struct ShareCredentials {
 /// Returns true if a file system is mounted at the directory and answers.
 [[nodiscard]] bool IsMountPoint(const Path& directory);
 
+struct MountedShare {
+    String share; ///< "//server/share"
+    Path directory;
+};
+
+/// Returns the SMB shares that are mounted now.
+vector<MountedShare> GetMountedShares();
+
 /// Mounts an SMB share, such as "//server/share", by running `mount -t cifs`. Creates the directory
 /// if necessary, and first detaches a mount there that no longer answers. The credentials are passed
 /// in the environment, never as arguments.

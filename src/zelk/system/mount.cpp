@@ -1,9 +1,11 @@
 #include <zelk/mount.h>
 
 #include <fcntl.h>
+#include <mntent.h>
 #include <sys/stat.h>
 
 #include <chrono>
+#include <memory>
 
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
@@ -73,6 +75,21 @@ bool IsMountPoint(const Path& directory)
     struct statx status;
     return statx(AT_FDCWD, directory.SystemName().c_str(), 0, STATX_TYPE, &status) == 0
         && (status.stx_attributes & STATX_ATTR_MOUNT_ROOT);
+}
+
+vector<MountedShare> GetMountedShares()
+{
+    vector<MountedShare> shares;
+    const std::unique_ptr<FILE, int (*)(FILE*)> mounts(setmntent("/proc/self/mounts", "r"),
+                                                       endmntent);
+    mntent entry;
+    char buffer[4096];
+    while (mounts && getmntent_r(mounts.get(), &entry, buffer, sizeof buffer)) {
+        const std::string_view type = entry.mnt_type;
+        if (type == "cifs" || type == "smb3")
+            shares.push_back({entry.mnt_fsname, Path(entry.mnt_dir)});
+    }
+    return shares;
 }
 
 void MountShare(const String& share, const Path& directory, const ShareCredentials& credentials)
