@@ -193,7 +193,7 @@ void OptionsDlg::AddEngineModeOption(wxWindow* page)
     });
 
     auto* const row = new wxBoxSizer(wxHORIZONTAL);
-    row->Add(choice, wxSizerFlags(1));
+    row->Add(choice, wxSizerFlags(3));
     row->Add(minutes, wxSizerFlags(1));
     row->Add(NewStatic(_(" minutes"), page), wxSizerFlags().CentreVertical());
     m_Form->Add(_("Enter Engine Mode"), row);
