@@ -18,6 +18,7 @@
 #include "menus/immediatecommanddlg.h"
 #include "menus/questions.h"
 #include "menus/stopwork.h"
+#include "settings/drivemapperdlg.h"
 #include "settings/enginedlg.h"
 
 namespace plonix {
@@ -156,6 +157,13 @@ void ViewLogs(int)
     });
 }
 
+void MapDrives(int)
+{
+    DriveMapperDlg dialog(wxPlonixFrame::s_Frame);
+    if (dialog.ShowModal())
+        dialog.SendAll();
+}
+
 constexpr const char* r_Edit = "Edit Engine";
 constexpr MenuRow k_Separator{.kind = MenuRow::Separator};
 
@@ -286,6 +294,12 @@ constexpr MenuRow k_Rows[] = {
      .help = wxTRANSLATE("Remove any currently offline Engines from the system"),
      .offered = ForAdministrators,
      .handler = RemoveAllOffline},
+    k_Separator,
+    {.id = 11028,
+     .label = wxTRANSLATE("Mapped Drive Wizard"),
+     .help = wxTRANSLATE("Easily set drive letter remapping for all products and Engines"),
+     .offered = ForAdministrators,
+     .handler = MapDrives},
     k_Separator,
     {.kind = MenuRow::Submenu,
      .id = 11029,
