@@ -15,8 +15,8 @@ class PlonixObject;
 
 /// The base class of every farm program's application object.
 ///
-/// Library code asks about the program through `AppQueries`. Startup and Cleanup run on the main thread; the other
-/// members are thread-safe.
+/// Library code asks about the program through `AppQueries`. Startup and Cleanup run on the main
+/// thread; the other members are thread-safe.
 class PlonixApp : public Application,
                   public AppQueries,
                   public HasSlots<ThreadPolicy::LocalThreaded> {

@@ -24,7 +24,7 @@ struct Details {
     bool history = false;
 };
 
-/// Both queue the object's current state under its lock. A mirror gets jobs in the forms for masters.
+/// Both queue the object's current state under its lock. Mirrors get jobs in the forms for masters.
 void SendJobTo(Farm& farm, const UID& job, const Client& client, Details details = {});
 void SendEngineTo(Farm& farm, const UID& engine, const Client& client, Details details = {});
 

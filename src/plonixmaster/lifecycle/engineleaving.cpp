@@ -20,7 +20,7 @@ void EngineDisconnected(Farm& farm, const std::shared_ptr<ClientEngine>& engine,
         const auto lock = engine->Lock();
         farm.engines.Edit(engine, [&](ClientEngine& record) {
             set<UID> units = record.SetOffline(asleep);
-            // If it is the master that stops, the units are not lost: the engine reports them later.
+            // If it is the master that stops, the units are not lost: the engine reports them.
             if (farm.host.IsRunning() && !units.empty())
                 farm.lostWork.Insert({record.ID(), std::move(units)}, record.Name(), now);
             record.SetStartTime(now);
