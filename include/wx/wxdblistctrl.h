@@ -142,7 +142,7 @@ public:
     /// arrive there.
     wxWindow* GetBody() const;
     /// Places a window over a cell, where it stays while the list scrolls. The previous one is
-    /// hidden and closed. A null pointer only removes it.
+    /// hidden at once and destroyed in idle time. A null pointer only removes it.
     void Overlay(wxWindow* window, int row = 0, int column = 0);
     /// Logs every change of the scroll bars.
     void ReportScrollbars();
@@ -156,7 +156,8 @@ public:
 
 protected:
     // What a derived class may change about the drawing. For each visible row, the control calls
-    // PrepareToDraw, PrepareColors, DrawCell for each column, and CleanupAfterDraw.
+    // PrepareToDraw, PrepareColors, DrawCell for each column, and CleanupAfterDraw. Below the last
+    // row it draws empty ones, without calling DrawCell.
 
     virtual void PrepareToDraw(int /*row*/) {}
     /// The default is the display text.

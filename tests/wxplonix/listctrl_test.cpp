@@ -56,7 +56,12 @@ TEST_F(ListControls, CanBeUsedWithTheKeyboard)
     const int last = visible + 2;
     EXPECT_TRUE(test::PumpUntil([&] { return list->IsRowSelected(last); }));
     EXPECT_EQ(list->GetSelection(), std::vector<int>{last});
-    EXPECT_TRUE(list->GetBody()->GetClientRect().Contains(list->GetCellRect(last, 0)));
+    const auto isVisible = [list](int row) {
+        return list->GetBody()->GetClientRect().Contains(list->GetCellRect(row, 0));
+    };
+    EXPECT_TRUE(isVisible(last));
+    test::Press(WXK_END);
+    EXPECT_TRUE(test::PumpUntil([&] { return isVisible(99); })) << "GTK scrolls to the very end";
 
     events.clear();
     test::Press(WXK_RETURN);

@@ -34,7 +34,7 @@ protected:
 
 TEST_F(TextViewer, FollowsTheEndUntilTheUserScrolls)
 {
-    EXPECT_EQ(LastVisible(), 199);
+    EXPECT_TRUE(test::PumpUntil([&] { return LastVisible() == 199; }));
     test::Press(WXK_UP);
     EXPECT_TRUE(test::PumpUntil([&] { return LastVisible() == 198; }));
     viewer->Append("more");

@@ -288,7 +288,9 @@ void wxDoubleBufferedWindow::Scroll(wxScrollWinEvent& event)
 {
     const int orientation = event.GetOrientation();
     Axis(orientation).Move(event, m_LineHeight, Page(orientation));
-    ScrollbarsChanged();
+    // Setting a scroll bar would end its animation.
+    if (GetScrollPos(orientation) != wxWindow::GetScrollPos(orientation))
+        ScrollbarsChanged();
     PostScroll(event);
     RedrawNow();
     if (m_CoScroll)
