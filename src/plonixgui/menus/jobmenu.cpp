@@ -44,6 +44,7 @@
 #include "menus/immediatecommanddlg.h"
 #include "menus/questions.h"
 #include "menus/stopwork.h"
+#include "properties/replacement.h"
 
 namespace plonix {
 
@@ -221,7 +222,7 @@ void ReplaceInJob(int)
         return;
     OperateOnJobs(JobChoice::Changeable, [&dialog](const std::shared_ptr<JobInfo>& job) {
         const std::shared_ptr<Job> copy = SDuplicateJob(*job->GetJob(), /*copyDistributor=*/false);
-        copy->Replace(dialog.SearchText(), dialog.Replacement(), dialog.IsCaseSensitive());
+        ReplaceInValues(*copy, dialog.SearchText(), dialog.Replacement(), dialog.IsCaseSensitive());
         Messenger::Send(JobMsg::Create(copy));
     });
 }
