@@ -192,10 +192,10 @@ void DistributionPage::AddFinishedJobs()
 {
     enum { k_Keep, k_Delete, k_DeleteLater };
 
-    auto* const choice = new wxpChoice(this, wxID_ANY);
-    for (const wxString& entry : {_("Leave the Job in the system"), _("Delete the Job immediately"),
-                                  _("Delete the Job after")})
-        choice->Append(entry);
+    wxpChoice* const choice =
+        NewChoice(this,
+                  {_("Leave the Job in the system"), _("Delete the Job immediately"),
+                   _("Delete the Job after")});
     choice->SetToolTip(_("What happens when a job finishes"));
     const int after = Current("DeleteAfter").Int();
     choice->SetSelection(!Current("AutoDelete").Bool() ? k_Keep
@@ -249,9 +249,7 @@ void DistributionPage::AddFewerCores()
 void DistributionPage::AddStagger(const wxString& label, const wxString& help, const wxString& off,
                                   const char* count, const char* delay)
 {
-    auto* const choice = new wxpChoice(this, wxID_ANY);
-    choice->Append(off);
-    choice->Append(_("Start no more than"));
+    wxpChoice* const choice = NewChoice(this, {off, _("Start no more than")});
     choice->SetSelection(Current(count).Int() > 0);
     choice->SetToolTip(help);
     auto* const counts = NewNumber(this, Current(count));

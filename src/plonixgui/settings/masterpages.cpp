@@ -287,9 +287,7 @@ CreatorLimitsPage::CreatorLimitsPage(wxWindow* parent)
                             "value of the job to determine if the limit applies"));
     m_Limit = new wxpTextCtrl(this, wxID_ANY);
     m_Limit->SetToolTip(_("The limit value that will be applied to matching jobs"));
-    m_Unit = new wxpChoice(this, wxID_ANY);
-    m_Unit->Append(_("workers"));
-    m_Unit->Append(_("engines"));
+    m_Unit = NewChoice(this, {_("workers"), _("engines")});
     m_Unit->SetSelection(0);
     m_List = new wxpListCtrl(this);
     m_List->AddColumn(/*type=*/0, "User", /*width=*/250);
@@ -399,11 +397,10 @@ PoolSettingsPage::PoolSettingsPage(wxWindow* parent) : wxpScrolledWindow(parent)
             return box;
         };
 
-        auto* const mode = new wxpChoice(this, wxID_ANY);
-        for (const wxString& entry :
-             {_("Stagger all work"), _("Stagger Work on an Engine not Engines"),
-              _("Stagger Engines not Work on an Engine")})
-            mode->Append(entry);
+        wxpChoice* const mode =
+            NewChoice(this,
+                      {_("Stagger all work"), _("Stagger Work on an Engine not Engines"),
+                       _("Stagger Engines not Work on an Engine")});
         mode->SetSelection(std::clamp(get("StaggerMode").Int(), 0, 2));
         mode->SetToolTip(_("Set how the staggering works for ") + ToWx(name));
         auto* const count =

@@ -10,6 +10,12 @@
 
 namespace plonix {
 
+wxpChoice* NewChoice(wxWindow* parent, const vector<wxString>& entries)
+{
+    return new wxpChoice(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize,
+                         static_cast<int>(entries.size()), entries.data());
+}
+
 OptionForm::OptionForm(wxWindow* parent)
     : m_Parent(parent),
       m_Sizer(new wxFlexGridSizer(/*cols=*/2, /*vgap=*/2, /*hgap=*/5))
@@ -65,9 +71,7 @@ wxpCheckBox* OptionForm::AddCheckBox(const wxString& label, bool value, Store st
 wxpChoice* OptionForm::AddChoice(const wxString& label, const vector<wxString>& entries,
                                  int selected, Store store)
 {
-    auto* const choice = new wxpChoice(m_Parent, wxID_ANY);
-    for (const wxString& entry : entries)
-        choice->Append(entry);
+    auto* const choice = NewChoice(m_Parent, entries);
     choice->SetSelection(selected);
     Add(
         label, choice, [choice] { return String(std::to_string(choice->GetSelection())); },

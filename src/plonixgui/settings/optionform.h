@@ -16,6 +16,9 @@ class wxpCheckBox;
 class wxpChoice;
 class wxpTextCtrl;
 
+/// Returns a choice that is wide enough for its entries.
+wxpChoice* NewChoice(wxWindow* parent, const vector<wxString>& entries);
+
 /// A table of labels and controls, each for one setting. Save stores only what the user has changed.
 class OptionForm {
 public:

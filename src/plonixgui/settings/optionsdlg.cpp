@@ -181,9 +181,7 @@ void OptionsDlg::AddEngineModeOption(wxWindow* page)
     enum { k_SystemDefault, k_Never, k_After };
 
     const int timeout = PlonixApp::GetOptions().GetValue(o_Configuration, "IdleTimeout", -1);
-    auto* const choice = new wxpChoice(page, wxID_ANY);
-    for (const wxString& entry : {_("System Default"), _("Never"), _("After:")})
-        choice->Append(entry);
+    wxpChoice* const choice = NewChoice(page, {_("System Default"), _("Never"), _("After:")});
     choice->SetSelection(timeout < 0 ? k_SystemDefault : timeout == 0 ? k_Never : k_After);
     auto* const minutes =
         new wxpTextCtrl(page, wxID_ANY, timeout > 0 ? wxString() << timeout : wxString());

@@ -54,9 +54,7 @@ ProductSettingsPage::ProductSettingsPage(wxWindow* parent) : wxpPanel(parent)
     m_HasLimit =
         radio(_("Limit to"), _("Set a limit on the amount of workers for this Product"), 0);
     m_Limit = new wxpTextCtrl(this, wxID_ANY);
-    m_Unit = new wxpChoice(this, wxID_ANY);
-    m_Unit->Append(_("Workers"));
-    m_Unit->Append(_("Engines"));
+    m_Unit = NewChoice(this, {_("Workers"), _("Engines")});
     m_Unit->SetToolTip(_("Choose if the limit means the total number of workers on all engines, or "
                          "the total number of engines allowed to work regardless of whether the "
                          "Engines may start one or more work units at a time"));
