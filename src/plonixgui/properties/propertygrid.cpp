@@ -27,6 +27,7 @@
 #include "farm/mastersettings.h"
 #include "properties/propertydisplay.h"
 #include "properties/propertyeditor.h"
+#include "properties/replacement.h"
 
 namespace plonix {
 namespace {
@@ -37,6 +38,11 @@ constexpr const char* o_ShowRaw = "ShowRaw";
 
 constexpr const char* k_Masked = "**********";
 constexpr int k_ValueColumn = 1;
+
+wxFont HeadingFont(const wxFont& font)
+{
+    return font.Bold().Italic();
+}
 
 }
 
@@ -96,23 +102,25 @@ void PropertyGrid::BuildFilterRow()
     m_FilterBox->SetToolTip(_("Type a parameter name or value to filter the list below and find "
                               "what you are looking for"));
     row->Add(m_FilterBox, wxSizerFlags(1).CentreVertical());
+    m_Layout = new wxBoxSizer(wxVERTICAL);
+    m_Layout->Add(row, wxSizerFlags().Expand().Border());
 
     const auto refill = [this](wxCommandEvent&) { Refill(); };
     m_FilterBox->Bind(wxEVT_TEXT, refill);
     if (m_GridStyle & k_OutputDisplay) {
+        // In a row of their own, because the info pane can be narrow.
+        auto* const switches = new wxBoxSizer(wxHORIZONTAL);
         const auto add = [&](const wxString& label, const char* option) {
             auto* const box = new wxpCheckBox(GetParent(), wxID_ANY, label);
             box->SetValue(options.GetValue(m_OptionsSection, option, false));
             box->Bind(wxEVT_CHECKBOX, refill);
-            row->Add(box, wxSizerFlags().CentreVertical().Border(wxLEFT));
+            switches->Add(box, wxSizerFlags().Border(wxLEFT));
             return box;
         };
         m_AdvancedBox = add(_("Advanced"), o_ShowAdvanced);
         m_RawBox = add(_("Raw"), o_ShowRaw);
+        m_Layout->Add(switches, wxSizerFlags().Border(wxBOTTOM));
     }
-
-    m_Layout = new wxBoxSizer(wxVERTICAL);
-    m_Layout->Add(row, wxSizerFlags().Expand().Border());
     m_Layout->Add(this, wxSizerFlags(1).Expand().Border(wxLEFT | wxRIGHT | wxBOTTOM));
 }
 
@@ -226,8 +234,11 @@ void PropertyGrid::AppendRow(size_t index)
         wxDBTreeListItem(std::to_string(index), text, /*color=*/{}, isGroup ? nullptr : m_Group));
     if (isGroup)
         m_Group = item;
-    m_NameWidth =
-        std::max(m_NameWidth, GetTextExtent(ToWx(row.param->GetNiceName())).x + IndentMargin() + 5);
+
+    const wxFont font = isGroup ? HeadingFont(GetFont()) : GetFont();
+    int width = 0;
+    GetTextExtent(ToWx(row.param->GetNiceName()), &width, nullptr, nullptr, nullptr, &font);
+    m_NameWidth = std::max(m_NameWidth, width + IndentMargin() + (isGroup ? GetRowHeight() : 5));
 }
 
 bool PropertyGrid::ShowsRaw() const
@@ -386,6 +397,8 @@ void PropertyGrid::ReplaceInAll(const String& from, const String& to, bool exact
 {
     m_CellEditor.End(CellEditor::Result::Commit);
     for (Row& row : m_Rows) {
+        if (!IsReplaceable(*row.param))
+            continue;
         row.value.Replace(from, to, exact);
         Finalize(row);
     }
@@ -466,7 +479,7 @@ void PropertyGrid::DrawCell(wxDC& dc, int line, int column, wxRect rect, bool ho
             dc.DrawLine(rect.x, y, rect.GetRight(), y);
             return;
         }
-        dc.SetFont(dc.GetFont().Bold().Italic());
+        dc.SetFont(HeadingFont(dc.GetFont()));
         dc.SetTextForeground(wxpGetColor(ColorName::TextGrey));
     } else if (column == k_ValueColumn) {
         const wxColour back =

@@ -1,5 +1,7 @@
 #include <wx/wxdbtreelistctrl.h>
 
+#include <algorithm>
+
 #include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
 
@@ -306,8 +308,16 @@ void wxDBTreeListCtrl::DrawCell(wxDC& dc, int row, int column, wxRect rect, bool
 {
     const wxDBTreeListItem* item = column == 0 ? ItemAtRow(row) : nullptr;
     if (item) {
-        if (item->HasChildren())
-            DrawExpandMark(dc, MarkRect(*item, rect), item->IsExpanded());
+        if (item->HasChildren()) {
+            const wxRect mark = MarkRect(*item, rect);
+            DrawExpandMark(dc, mark, item->IsExpanded());
+            if (IsRightAligned()) {
+                // A long text must not run into the mark at its left.
+                const int right = rect.GetRight();
+                rect.x = std::min(mark.GetRight() + 2, right);
+                rect.SetRight(right);
+            }
+        }
 
         const int step = IsRightAligned() ? IndentMargin() / 2 : IndentMargin();
         const int indent = (DepthOf(*item) + item->HasChildren()) * step;
