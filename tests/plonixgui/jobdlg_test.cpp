@@ -1,0 +1,89 @@
+#include <wx/button.h>
+#include <wx/window.h>
+
+#include <plonix/jobnames.h>
+#include <plonix/jobstatus.h>
+#include <zelk/format.h>
+
+#include "jobs/jobdlg.h"
+#include "properties/propertygrid.h"
+#include "support/gui.h"
+#include "testfarm.h"
+
+using namespace plonix;
+using namespace testing;
+
+namespace {
+
+/// Calls `use` for the window and everything in it until it returns true.
+bool FindIn(wxWindow& window, const std::function<bool(wxWindow&)>& use)
+{
+    if (use(window))
+        return true;
+    for (wxWindow* const child : window.GetChildren()) {
+        if (FindIn(*child, use))
+            return true;
+    }
+    return false;
+}
+
+class JobWindows : public test::ClientFarm {
+protected:
+    void SetUp() override
+    {
+        if (!wxTheApp)
+            test::StartGui(new wxApp);
+        EndRefresh();
+    }
+
+    static void Type(wxWindow& dialog, const String& name, const String& value)
+    {
+        EXPECT_TRUE(FindIn(dialog, [&](wxWindow& window) {
+            auto* const grid = dynamic_cast<PropertyGrid*>(&window);
+            return grid && grid->SetParameter(name, value);
+        })) << name;
+    }
+
+    static void Press(wxWindow& dialog, const wxString& label)
+    {
+        EXPECT_TRUE(FindIn(dialog, [&](wxWindow& window) {
+            if (window.GetLabel() != label || !window.IsShown())
+                return false;
+            wxCommandEvent event(wxEVT_BUTTON, window.GetId());
+            event.SetEventObject(&window);
+            return window.ProcessWindowEvent(event);
+        })) << label;
+    }
+};
+
+TEST_F(JobWindows, SubmitANewJobWithTheTypedValues)
+{
+    auto* const dialog = new JobDlg(NewJob({{p_Status, SFormat("%d", JobStatus::Complete)}}));
+    Type(*dialog, p_Name, "shot 7");
+    Type(*dialog, p_Priority, "80");
+    DiscardSent();
+    Press(*dialog, "Submit");
+    const auto sent = TakeSent<JobMsg>();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0]->m_Job->Name(), "shot 7");
+    EXPECT_EQ(sent[0]->m_Job->Priority(), 80);
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, SendOnlyTheValuesThatWereEditedInThem)
+{
+    const auto job = AddJob({{p_Name, "shot"}, {p_Priority, "40"}, {p_Note, "old"}});
+    auto* const dialog = new JobDlg(job->GetJob());
+    SetParameter(job->GetJob()->ID(), p_Note, "changed by somebody else");
+    Type(*dialog, p_Priority, "80");
+    DiscardSent();
+    Press(*dialog, "Update");
+    const auto sent = TakeSent<JobMsg>();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0]->m_Job->ID(), job->GetJob()->ID());
+    EXPECT_EQ(sent[0]->m_Job->Priority(), 80);
+    EXPECT_EQ(sent[0]->m_Job->Note(), "changed by somebody else");
+    dialog->Destroy();
+}
+
+}

@@ -1,0 +1,124 @@
+#include <gmock/gmock.h>
+#include <wx/frame.h>
+
+#include <plonix/jobnames.h>
+#include <plonixlib/testjobs.h>
+#include <support/application.h>
+#include <support/gui.h>
+#include <support/print.h>
+#include <wx/wxptextctrl.h>
+
+#include "properties/propertyeditor.h"
+#include "properties/propertygrid.h"
+#include "properties/replacement.h"
+
+using namespace plonix;
+using namespace testing;
+
+namespace {
+
+constexpr int k_Flags = Parameter::JobParameter;
+
+constexpr ParameterRow k_Rows[] = {
+    {.name = "Scene", .type = Parameter::File, .flags = k_Flags},
+    {.name = "Quoted", .flags = k_Flags | Parameter::Enquote},
+    {.name = "Range", .flags = k_Flags, .defaultValue = "1-10"},
+    {.name = "Threads", .type = Parameter::Int, .flags = k_Flags, .defaultValue = "4"},
+    {.name = "Gamma", .type = Parameter::Float, .flags = k_Flags},
+    {.name = "Verbose", .type = Parameter::Bool, .flags = k_Flags},
+    {.name = "Layers", .type = Parameter::TextList, .flags = k_Flags},
+};
+
+class PropertyGrids : public test::Gui {
+protected:
+    void SetUp() override
+    {
+        Gui::SetUp();
+        m_Frame = new wxFrame(nullptr, wxID_ANY, "Values", wxDefaultPosition, wxSize(600, 500));
+        m_Grid = new PropertyGrid(m_Frame, "TestGrid");
+        m_Grid->FillParameters(JobFactory::GetProduct(m_Type), Parameter::JobParameter);
+        m_Frame->Show();
+    }
+
+    void TearDown() override { delete m_Frame; }
+
+    const UID m_Type = test::InstallProduct(k_Rows);
+    wxFrame* m_Frame = nullptr;
+    PropertyGrid* m_Grid = nullptr;
+};
+
+TEST_F(PropertyGrids, ReturnTheJobThatTheyWereGiven)
+{
+    const auto job = test::NewJob(m_Type,
+                                  {{p_Name, "shot"},
+                                   {p_Priority, "70"},
+                                   {"Scene", "/a b/x.scene"},
+                                   {"Quoted", "\"/a b\""},
+                                   {"Threads", "007"},
+                                   {"Gamma", "2.20"},
+                                   {"Layers", "a,b"}});
+    const auto copy = test::NewJob(m_Type);
+    m_Grid->FromJob(*job);
+    m_Grid->ToJob(*copy);
+    for (const ParameterRow& row : k_Rows)
+        EXPECT_EQ(copy->GetParameterString(row.name), job->GetParameterString(row.name))
+            << row.name;
+    EXPECT_EQ(copy->Name(), "shot");
+    EXPECT_EQ(copy->Priority(), 70);
+}
+
+TEST_F(PropertyGrids, ForgetTheLastJobWhenTheyShowAnother)
+{
+    m_Grid->FromJob(*test::NewJob(m_Type, {{"Scene", "old"}, {"Range", "5"}}));
+    m_Grid->FromJob(*test::NewJob(m_Type));
+    EXPECT_EQ(m_Grid->GetCurrentValue("Scene"), "");
+    EXPECT_EQ(m_Grid->GetCurrentValue("Range"), "1-10");
+}
+
+TEST_F(PropertyGrids, ReplaceInTextsButNotInIDsStatesAndTimes)
+{
+    const UID one("11111111-1111-1111-1111-111111111111");
+    const OptionMap fixed{{p_Pool, one.ToString()},
+                          {p_IncludeEngines, one.ToString()},
+                          {p_ExcludeEngines, one.ToString()},
+                          {p_WaitForJobID, one.ToString()},
+                          {p_WaitForWholeJob, one.ToString()},
+                          {p_Status, "1"},
+                          {p_Created, "1111"},
+                          {p_StartAfter, "1111"}};
+    const auto job = test::NewJob(m_Type, fixed);
+    job->Set("Scene", "/shot1/v1");
+    job->Set("Threads", "1");
+
+    const auto edited = SDuplicateJob(*job, /*copyDistributor=*/false);
+    m_Grid->FromJob(*job);
+    m_Grid->ReplaceInAll("1", "2", /*exact=*/true);
+    m_Grid->ToJob(*edited);
+    ReplaceInValues(*job, "1", "2", /*exact=*/true);
+
+    for (const auto& changed : {job, edited}) {
+        EXPECT_EQ(changed->Type(), m_Type);
+        EXPECT_EQ(changed->Get("Scene"), "/shot2/v2");
+        EXPECT_EQ(changed->Get("Threads"), "2");
+        for (const auto& [name, value] : fixed)
+            EXPECT_EQ(changed->Get(name), value) << name;
+    }
+}
+
+TEST_F(PropertyGrids, LeaveAValueAloneThatTheUserHasOnlyLookedAt)
+{
+    const std::pair<const char*, const char*> values[] = {
+        {"Scene", "relative/ä.scene"}, {"Quoted", "\"a b\""}, {"Threads", "007"},
+        {"Threads", "many"},           {"Gamma", "2.20"},     {"Gamma", "1e3"},
+        {"Verbose", "true"},           {"Layers", "a, b,,c"}};
+    for (const auto& [name, value] : values) {
+        const auto parameter = JobFactory::GetProduct(m_Type)->GetParam(name);
+        PropertyEditor* const editor = PropertyEditor::Create(
+            m_Frame, parameter, value, 200, {.section = "TestGrid", .commit = {}});
+        ASSERT_TRUE(editor) << name;
+        EXPECT_FALSE(editor->HasChanged()) << name << " = " << value;
+        editor->Destroy();
+    }
+}
+
+}
