@@ -1,24 +1,13 @@
 // The program PlonixGui against a real master, used as a person does.
 
 #include <support/display.h>
-#include <zelk/commandstring.h>
 #include <zelk/format.h>
 
+#include "client/desktop.h"
 #include "farm/fixture/localfarm.h"
 
 namespace test {
 namespace {
-
-/// Sends real input to the active window.
-void UseDesktop(const vector<String>& commands)
-{
-    vector<String> command = {"xdotool"};
-    command.insert(command.end(), commands.begin(), commands.end());
-    Process process;
-    process.Start(command);
-    process.WaitFor();
-    EXPECT_EQ(process.Result(), 0) << JoinCommand(command).c_str();
-}
 
 TEST(Client, PausesAJobOfTheFarm)
 {

@@ -1,0 +1,50 @@
+// The program Framewatch against a real master.
+
+#include <plonix/jobfactory.h>
+#include <plonix/rendernames.h>
+#include <support/display.h>
+#include <support/files.h>
+
+#include "client/desktop.h"
+#include "farm/fixture/localfarm.h"
+
+namespace test {
+namespace {
+
+TEST(Framewatch, RendersAMissingFrameAgain)
+{
+    StartDisplay();
+    LocalFarm farm;
+    farm.StartMaster();
+    SimulatedEngine engine(farm.Address(), SimulatedEngine::Describe("engine"));
+
+    const std::string frames = (farm.Directory() / "frames").c_str();
+    for (const char* frame : {"/1.exr", "/3.exr"})
+        Fill(frames + frame, std::string(1000, 'x'));
+    UID type;
+    ASSERT_TRUE(JobFactory::FindType("Nuke", type));
+    const auto job = farm.Client().Submit(LocalFarm::NewJob(
+        type, {{p_Range, "1-3"}, {p_PacketSize, "3"}, {p_ImageFormat, frames + "/%d.exr"}}));
+    ASSERT_TRUE(job);
+    engine.Finish(*engine.StartNext());
+    EXPECT_EQ(farm.Client().AwaitEnd(job->ID()), JobStatus::Complete);
+
+    FarmProgram& framewatch = farm.AddProgram("Framewatch", {job->ID().ToString()});
+    framewatch.Start();
+    ASSERT_TRUE(framewatch.WaitForLog("Finished scanning 3 files"));
+    UseDesktop(
+        {"search", "--sync", "--onlyvisible", "--name", "Framewatch", "windowactivate", "--sync"});
+    // Until the window has the focus and the menu is enabled, the keys have no effect.
+    EXPECT_TRUE(WaitFor([&] {
+        UseDesktop({"key", "ctrl+b"});
+        return framewatch.Log().find(" + Requeue range: 2") != std::string::npos;
+    }));
+
+    const std::shared_ptr<Job> unit = engine.StartNext();
+    EXPECT_NE(unit->Parent(), job->ID());
+    EXPECT_EQ(unit->Get(p_SubRange), "2");
+    EXPECT_EQ(framewatch.Stop(), 0);
+}
+
+}
+}
