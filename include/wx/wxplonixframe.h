@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include <wx/frame.h>
 
 #include <wx/wxpcolormanaged.h>
@@ -56,12 +54,11 @@ protected:
 private:
     void BindEvents();
     void BecomeMainWindow();
-    void OnActivate(wxActivateEvent& event);
     void OnMove(wxMoveEvent& event);
     void OnSize(wxSizeEvent& event);
 
-    std::optional<wxRect> m_Loaded; // until the frame has appeared
     wxPoint m_Position;
+    wxPoint m_PreviousPosition;
     wxSize m_Size;
     wxSize m_RestoredSize;
     bool m_Maximized = false;

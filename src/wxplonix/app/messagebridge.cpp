@@ -43,7 +43,8 @@ void MessageBridge::ReportChange(wxEventType type)
         wxWindow* window = wxTheApp->GetTopWindow();
         if (!window)
             return LogDebug("... Ignoring Message" + name + "Evt because app has no top window");
-        LogDebug("... Messenger " + name + ": notifying the main window");
+        LogDebug("... Messenger " + name + ": translating to wxPLONIX_"
+                 + (type == wxPLONIX_CONNECT_EVENT ? "CONNECT" : "DISCONNECT") + "_EVENT");
         wxCommandEvent event(type);
         event.SetEventObject(window);
         window->HandleWindowEvent(event);

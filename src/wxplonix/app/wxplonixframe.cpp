@@ -50,7 +50,6 @@ wxPlonixFrame::~wxPlonixFrame()
 
 void wxPlonixFrame::BindEvents()
 {
-    Bind(wxEVT_ACTIVATE, &wxPlonixFrame::OnActivate, this);
     Bind(wxEVT_MOVE, &wxPlonixFrame::OnMove, this);
     Bind(wxEVT_SIZE, &wxPlonixFrame::OnSize, this);
 }
@@ -99,28 +98,26 @@ bool wxPlonixFrame::IsMenuOpen()
 void wxPlonixFrame::OnSize(wxSizeEvent& event)
 {
     event.Skip();
-    if (!m_FinishedBuilding || m_Appearing || event.GetSize() == m_Size)
-        return;
+    if (!m_FinishedBuilding || m_Appearing)
+        return LogDebug("Size event ignored because gui is not finished building");
+    if (event.GetSize() == m_Size)
+        return LogDebug("Size event ignored because it is a duplicate event");
 
     const wxSize before = std::exchange(m_Size, event.GetSize());
     const bool wasMaximized = std::exchange(m_Maximized, IsMaximized());
     const bool wasFullScreen = std::exchange(m_FullScreen, IsFullScreen());
     const bool restoring = (wasMaximized && !m_Maximized) || (wasFullScreen && !m_FullScreen);
-    if (restoring && m_Size != m_RestoredSize)
-        return SetSize(m_RestoredSize);
+    if (restoring && m_Size != m_RestoredSize) {
+        SetSize(m_RestoredSize);
+        return LogDebug("Size event ignored because we're restoring the correct size");
+    }
 
+    // The move to the maximized place can arrive before the frame counts as maximized.
+    if (!wasMaximized && m_Maximized && m_Position == GetPosition())
+        m_Position = m_PreviousPosition;
     if (!m_Maximized && !m_FullScreen)
         m_RestoredSize = m_Size;
     SizeHasChanged(m_Size, before, restoring);
-}
-
-void wxPlonixFrame::OnActivate(wxActivateEvent& event)
-{
-    event.Skip();
-    // GTK loses the place of the program's first window.
-    const std::optional<wxRect> place = std::exchange(m_Loaded, std::nullopt);
-    if (place && !IsMaximized() && !IsFullScreen())
-        SetSize(*place);
 }
 
 void wxPlonixFrame::OnMove(wxMoveEvent& event)
@@ -128,16 +125,15 @@ void wxPlonixFrame::OnMove(wxMoveEvent& event)
     event.Skip();
     if (!m_FinishedBuilding || m_Appearing || IsIconized() || IsMaximized() || IsFullScreen())
         return;
-    const wxPoint before = std::exchange(m_Position, GetPosition());
-    PositionHasChanged(m_Position, before);
+    m_PreviousPosition = std::exchange(m_Position, GetPosition());
+    PositionHasChanged(m_Position, m_PreviousPosition);
 }
 
 void wxPlonixFrame::LoadWindowPosition()
 {
     wxSetWindowPos(this, k_Section);
-    m_Position = GetPosition();
+    m_Position = m_PreviousPosition = GetPosition();
     m_Size = m_RestoredSize = GetSize();
-    m_Loaded = GetRect();
 
     OptionsFile& options = PlonixApp::GetOptions();
     m_Maximized = options.GetValue(k_Section, "IsMaximized", false);

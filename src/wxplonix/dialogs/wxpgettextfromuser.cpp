@@ -28,16 +28,23 @@ public:
         sizer->AddSpacer(k_Gap);
         AddButtons(sizer);
 
-        const wxSize smallest = sizer->CalcMin();
-        SetMinClientSize(smallest);
-        SetMaxClientSize(wxSize(wxDefaultCoord, smallest.y)); // only the width can change
         m_Text->SetFocus();
         m_Text->SelectAll();
+        Bind(wxEVT_ACTIVATE, &wxpTextDlg::LimitSize, this);
     }
 
     wxString Text() const { return m_Text->GetValue(); }
 
 private:
+    /// Only the width can change. This needs the size of the borders, so the window must exist.
+    void LimitSize(wxActivateEvent& event)
+    {
+        event.Skip();
+        const wxSize smallest = GetSizer()->CalcMin();
+        SetMinClientSize(smallest);
+        SetMaxClientSize(wxSize(wxDefaultCoord, smallest.y));
+    }
+
     wxpTextCtrl* m_Text;
 };
 
