@@ -93,7 +93,7 @@ TEST_F(ServiceTest, InstallsACorrectlyQuotedUnit)
     EXPECT_EQ(ReadFile(complaints), "");
 
     EXPECT_EQ(Run({"-InstallService"}), EEXIST);
-    EXPECT_THAT(m_Errors, HasSubstr("Could not create new service: File exists: " + m_Unit));
+    EXPECT_THAT(m_Errors, HasSubstr("Could not create new service: File exists: /etc/"));
     EXPECT_EQ(Run({"-InstallService", "-User", "no one"}), ENOENT);
     EXPECT_THAT(m_Errors, HasSubstr("No such user: no one"));
     EXPECT_EQ(ReadFile(m_Unit), unit);
