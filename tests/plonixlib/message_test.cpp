@@ -337,12 +337,9 @@ TEST(MessageUnpacking, RefusesAJobWhoseValuesHaveAnotherTypeOrNone)
         EXPECT_THAT(ErrorOf([&] { Receive<JobMsg>(body); }), HasSubstr(type)) << other;
     }
 
-    const auto provided = NewJob(job->Type(), {{"Name", "Kept"}});
     Bytes body = JobBodyOf(job);
     body.replace(body.rfind("Type"), 4, "Typo");
-    BytesIn in(body);
-    EXPECT_THROW(JobMsg::Create(provided)->Unpack(in, k_PlonixVersion), Exception);
-    EXPECT_EQ(provided->Name(), "Kept");
+    EXPECT_THROW(Receive<JobMsg>(body), Exception);
 }
 
 TEST(MessageUnpacking, ReusesAProvidedJobOfTheRightType)

@@ -193,15 +193,8 @@ void Job::UnpackObject(InStream& in, unsigned int version)
     in.Get(values);
 
     const PlonixObject before(*this);
-    const UID type = Type();
     Load(values);
     try {
-        // Everybody else relies on a job's type, and this object belongs to the class of `type`.
-        if (Type() != type) {
-            Exception::Throw("Job", "UnpackObject", Err::ReadFailed,
-                             "A job of type {" + type.ToString() + "} has the \"Type\" '"
-                                 + Get(p_Type) + "'");
-        }
         GetDistributor().UnpackObject(*this, in, version);
     } catch (...) {
         Clone(before);

@@ -18,10 +18,17 @@ UID TransferJobType(Wire& wire, std::shared_ptr<Job>& job)
 
 void TransferJob(Wire& wire, Job& job, unsigned version)
 {
-    if (wire.Reading())
-        job.UnpackObject(wire.In(), version);
-    else
-        job.PackObject(wire.Out());
+    if (!wire.Reading())
+        return job.PackObject(wire.Out());
+
+    const UID type = job.Type();
+    job.UnpackObject(wire.In(), version);
+    // A job whose type is missing or differs from its class cannot be copied.
+    if (job.Type() != type) {
+        Exception::Throw("JobMsg", "Unpack", Err::ReadFailed,
+                         "A job of type {" + type.ToString() + "} has the \"Type\" '"
+                             + job.Get(p_Type) + "'");
+    }
 }
 
 }

@@ -42,7 +42,7 @@ std::shared_ptr<Job> UnpackJob(std::string_view bytes, const Path& file)
     job->GetDistributor().UnpackStatus(*job, in, version);
 
     // Saving and deleting the job would miss a file with any other name.
-    if (!job->ID() || job->ID() != IDOfFile(file)) {
+    if (!job->ID() || job->ID() != IDOfFile(file) || job->Type() != type) {
         FileException::Throw(file, "Jobs", "UnpackJob", Err::ReadFailed,
                              "The file holds another job: " + job->ID().ToString());
     }
