@@ -99,6 +99,18 @@ TEST_F(ProductStore, AProductStaysEverywhereUntilItsLastJobHasGone)
     EXPECT_EQ(farm.host.Take<RemoveProductMsg>(client).at(0)->m_ID, type);
 }
 
+TEST_F(ProductStore, ANewTermStartsWithTheSameProductsDespiteAPendingRemoval)
+{
+    const UID kept = InstallProduct(), removed = InstallProduct();
+    const auto job = JobFactory::CreateJob(removed);
+    ProductManager::RemoveProduct(removed);
+
+    farm->ClearData();
+    ProductManager::ResetProducts();
+    farm->products.Load();
+    EXPECT_THAT(JobFactory::ListProducts(), testing::UnorderedElementsAre(kept, removed));
+}
+
 TEST_F(ProductStore, WarnsOfParametersThatTheStoredProductsLack)
 {
     const auto product = NewProduct("Renderer");

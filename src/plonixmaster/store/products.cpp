@@ -227,6 +227,7 @@ void Products::Load()
         const Path file = m_Database.Directory() / k_ProductsFile;
         const ProductsByType current =
             File::Exists(file) ? FindDefaultProducts() : ProductsByType();
+        Clear(); // those were sent to nobody
         SLoadProducts(file);
         WarnAboutMissingParameters(current);
     } catch (...) {

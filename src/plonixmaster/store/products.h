@@ -33,7 +33,7 @@ public:
     void Load() override;
     void Flush() override;
     /// Products stay installed until the next Load.
-    void Clear() override {}
+    void Clear() override { m_Sent.Exchange({}); }
 
 private:
     /// What the file holds.
