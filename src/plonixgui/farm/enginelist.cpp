@@ -16,7 +16,7 @@
 namespace plonix {
 namespace {
 
-struct State {
+struct EngineState {
     EngineList::Engines engines;
     uint64 report = 0;
     ChangeFeed changes;
@@ -25,9 +25,9 @@ struct State {
     SharedGuarded<map<UID, std::shared_ptr<const Engine>>> shared;
 };
 
-State& GetState()
+EngineState& GetEngineState()
 {
-    static auto& state = *new State;
+    static auto& state = *new EngineState;
     return state;
 }
 
@@ -43,20 +43,20 @@ void TriggerEngineEvent(const Engine& engine)
 
 std::shared_ptr<EngineInfo> EngineList::FindEngine(const UID& id)
 {
-    const Engines& engines = GetState().engines;
+    const Engines& engines = GetEngineState().engines;
     const auto found = engines.find(id);
     return found == engines.end() ? nullptr : found->second;
 }
 
 const EngineList::Engines& EngineList::GetAllEngines()
 {
-    return GetState().engines;
+    return GetEngineState().engines;
 }
 
 EngineList::Counts EngineList::GetCounts()
 {
-    Counts counts{.total = GetState().engines.size()};
-    for (const auto& [id, engine] : GetState().engines) {
+    Counts counts{.total = GetEngineState().engines.size()};
+    for (const auto& [id, engine] : GetEngineState().engines) {
         counts.online += engine->Online();
         counts.active += WorkList::GetEngineCurrentCount(id) > 0;
     }
@@ -65,14 +65,14 @@ EngineList::Counts EngineList::GetCounts()
 
 std::shared_ptr<const Engine> EngineList::GetSharedEngine(const UID& id)
 {
-    const auto engines = GetState().shared.Read();
+    const auto engines = GetEngineState().shared.Read();
     const auto found = engines->find(id);
     return found == engines->end() ? nullptr : found->second;
 }
 
 vector<std::shared_ptr<const Engine>> EngineList::GetSharedEngines()
 {
-    const auto engines = GetState().shared.Read();
+    const auto engines = GetEngineState().shared.Read();
     vector<std::shared_ptr<const Engine>> all;
     all.reserve(engines->size());
     for (const auto& [id, engine] : *engines)
@@ -82,12 +82,12 @@ vector<std::shared_ptr<const Engine>> EngineList::GetSharedEngines()
 
 ChangeFeed& EngineList::Changes()
 {
-    return GetState().changes;
+    return GetEngineState().changes;
 }
 
 void EngineList::InsertEngine(const Engine& engine)
 {
-    State& state = GetState();
+    EngineState& state = GetEngineState();
     const UID id = engine.ID();
     std::shared_ptr<EngineInfo>& info = state.engines[id];
     const bool isNew = !info;
@@ -113,7 +113,7 @@ void EngineList::InsertEngine(const Engine& engine)
 
 void EngineList::RemoveEngine(const UID& id)
 {
-    State& state = GetState();
+    EngineState& state = GetEngineState();
     const std::shared_ptr<EngineInfo> info = FindEngine(id);
     if (!info)
         return;
@@ -131,7 +131,7 @@ void EngineList::RemoveEngine(const UID& id)
 void EngineList::RefreshEngine(const UID& id)
 {
     FarmStatus::MarkChanged(FarmStatus::Engines);
-    GetState().changes.Mark(id);
+    GetEngineState().changes.Mark(id);
     WorkList::Changes().Mark(id);
     EngineWatcher::MarkChanged(id);
 }
@@ -167,7 +167,7 @@ void EngineList::AppendHistory(const UID& id, const EngineHistoryElement& elemen
 
 void EngineList::RenewHistories()
 {
-    for (const auto& [id, info] : GetState().engines) {
+    for (const auto& [id, info] : GetEngineState().engines) {
         if (info->m_KeepsHistory)
             RequestEngineHistory(id);
     }
@@ -175,7 +175,7 @@ void EngineList::RenewHistories()
 
 void EngineList::Clear()
 {
-    State& state = GetState();
+    EngineState& state = GetEngineState();
     state.engines.clear();
     state.shared.Exchange({});
     state.changes.MarkAll();
@@ -184,12 +184,12 @@ void EngineList::Clear()
 
 void EngineList::BeginReport()
 {
-    ++GetState().report;
+    ++GetEngineState().report;
 }
 
 void EngineList::EndReport()
 {
-    const State& state = GetState();
+    const EngineState& state = GetEngineState();
     vector<UID> gone;
     for (const auto& [id, info] : state.engines) {
         if (info->m_Report != state.report)

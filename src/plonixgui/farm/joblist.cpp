@@ -16,7 +16,7 @@
 namespace plonix {
 namespace {
 
-struct State {
+struct JobState {
     map<UID, std::shared_ptr<JobInfo>> jobs;
     uint64 finished = 0;
     uint64 report = 0;
@@ -26,9 +26,9 @@ struct State {
     SharedGuarded<map<UID, std::shared_ptr<Job>>> shared;
 };
 
-State& GetState()
+JobState& GetJobState()
 {
-    static auto& state = *new State;
+    static auto& state = *new JobState;
     return state;
 }
 
@@ -44,21 +44,21 @@ void TriggerJobEvent(const std::shared_ptr<Job>& job)
 
 std::shared_ptr<JobInfo> JobList::FindJobInfo(const UID& id)
 {
-    const auto& jobs = GetState().jobs;
+    const auto& jobs = GetJobState().jobs;
     const auto found = jobs.find(id);
     return found == jobs.end() ? nullptr : found->second;
 }
 
 std::shared_ptr<Job> JobList::GetJobA(const UID& id)
 {
-    const auto jobs = GetState().shared.Read();
+    const auto jobs = GetJobState().shared.Read();
     const auto found = jobs->find(id);
     return found == jobs->end() ? nullptr : found->second;
 }
 
 vector<UID> JobList::GetAllJobs()
 {
-    const auto jobs = GetState().shared.Read();
+    const auto jobs = GetJobState().shared.Read();
     vector<UID> ids;
     ids.reserve(jobs->size());
     for (const auto& [id, job] : *jobs)
@@ -69,8 +69,8 @@ vector<UID> JobList::GetAllJobs()
 vector<std::shared_ptr<JobInfo>> JobList::GetAllJobInfos()
 {
     vector<std::shared_ptr<JobInfo>> infos;
-    infos.reserve(GetState().jobs.size());
-    for (const auto& [id, info] : GetState().jobs)
+    infos.reserve(GetJobState().jobs.size());
+    for (const auto& [id, info] : GetJobState().jobs)
         infos.push_back(info);
     return infos;
 }
@@ -78,7 +78,7 @@ vector<std::shared_ptr<JobInfo>> JobList::GetAllJobInfos()
 vector<UID> JobList::GetFinishedIDs()
 {
     vector<UID> ids;
-    for (const auto& [id, info] : GetState().jobs) {
+    for (const auto& [id, info] : GetJobState().jobs) {
         if (info->m_Finished)
             ids.push_back(id);
     }
@@ -87,7 +87,7 @@ vector<UID> JobList::GetFinishedIDs()
 
 JobList::Counts JobList::GetCounts()
 {
-    const State& state = GetState();
+    const JobState& state = GetJobState();
     return {.total = state.jobs.size(),
             .active = WorkList::GetActiveJobCount(),
             .finished = state.finished};
@@ -95,12 +95,12 @@ JobList::Counts JobList::GetCounts()
 
 ChangeFeed& JobList::Changes()
 {
-    return GetState().changes;
+    return GetJobState().changes;
 }
 
 void JobList::InsertJob(const std::shared_ptr<Job>& job, bool withStatus)
 {
-    State& state = GetState();
+    JobState& state = GetJobState();
     const UID id = job->ID();
     std::shared_ptr<JobInfo>& info = state.jobs[id];
     const bool isNew = !info;
@@ -142,7 +142,7 @@ bool JobList::UpdateJob(const UID& id, const String& name, const String& value)
 
 void JobList::RemoveJob(const UID& id)
 {
-    State& state = GetState();
+    JobState& state = GetJobState();
     const std::shared_ptr<JobInfo> info = FindJobInfo(id);
     if (!info)
         return;
@@ -158,7 +158,7 @@ void JobList::RemoveJob(const UID& id)
 
 void JobList::RefreshJob(const UID& id)
 {
-    State& state = GetState();
+    JobState& state = GetJobState();
     if (const std::shared_ptr<JobInfo> info = FindJobInfo(id)) {
         const bool finished = info->m_Job->IsFinished();
         state.finished += finished - std::exchange(info->m_Finished, finished);
@@ -197,7 +197,7 @@ void JobList::AppendHistory(const WorkHistoryElementMsg& message)
 
 void JobList::Clear()
 {
-    State& state = GetState();
+    JobState& state = GetJobState();
     state.jobs.clear();
     state.shared.Exchange({});
     state.finished = 0;
@@ -207,20 +207,20 @@ void JobList::Clear()
 
 void JobList::BeginReport()
 {
-    ++GetState().report;
+    ++GetJobState().report;
 }
 
 void JobList::EndReport()
 {
     for (const std::shared_ptr<JobInfo>& info : GetAllJobInfos()) {
-        if (info->m_Report != GetState().report)
+        if (info->m_Report != GetJobState().report)
             RemoveJob(info->ID());
     }
 }
 
 void JobList::RenewHistories()
 {
-    for (const auto& [id, info] : GetState().jobs) {
+    for (const auto& [id, info] : GetJobState().jobs) {
         if (info->m_HistoryHolds > 0)
             info->RequestHistory();
         else if (info->IsHistoryKept())

@@ -21,7 +21,7 @@ struct Tables {
     MasterSettings::Restrictions restrictions;
 };
 
-struct State {
+struct SettingsState {
     Tables current;
     Tables reported; // since BeginReport
     map<String, UID> logs;
@@ -29,9 +29,9 @@ struct State {
     std::atomic<bool> useWholeSystem = true;
 };
 
-State& GetState()
+SettingsState& GetSettingsState()
 {
-    static auto& state = *new State;
+    static auto& state = *new SettingsState;
     return state;
 }
 
@@ -44,7 +44,7 @@ void Merge(Table& table, const Table& changed)
 
 void UpdateUseWholeSystem()
 {
-    State& state = GetState();
+    SettingsState& state = GetSettingsState();
     const auto found = state.current.distribution.find(k_UseWholeSystem);
     state.useWholeSystem = found == state.current.distribution.end() || found->second.Bool();
 }
@@ -53,44 +53,44 @@ void UpdateUseWholeSystem()
 
 const OptionMap& MasterSettings::Distribution()
 {
-    return GetState().current.distribution;
+    return GetSettingsState().current.distribution;
 }
 
 const MasterSettings::ProductSections& MasterSettings::Products()
 {
-    return GetState().current.products;
+    return GetSettingsState().current.products;
 }
 
 const OptionMap& MasterSettings::PoolInfo()
 {
-    return GetState().current.poolInfo;
+    return GetSettingsState().current.poolInfo;
 }
 
 const MasterSettings::Limits& MasterSettings::GetLimits()
 {
-    return GetState().current.limits;
+    return GetSettingsState().current.limits;
 }
 
 const MasterSettings::Restrictions& MasterSettings::GetRestrictions()
 {
-    return GetState().current.restrictions;
+    return GetSettingsState().current.restrictions;
 }
 
 UID MasterSettings::GetLog(const String& name)
 {
-    const auto found = GetState().logs.find(name);
-    return found == GetState().logs.end() ? UID::Null : found->second;
+    const auto found = GetSettingsState().logs.find(name);
+    return found == GetSettingsState().logs.end() ? UID::Null : found->second;
 }
 
 void MasterSettings::SetLogs(const map<String, UID>& logs)
 {
-    GetState().logs = logs;
+    GetSettingsState().logs = logs;
 }
 
 void MasterSettings::SetOptions(const String& section, const OptionMap& values)
 {
     const UID product(section, /*throwOnError=*/false);
-    for (Tables* tables : {&GetState().current, &GetState().reported}) {
+    for (Tables* tables : {&GetSettingsState().current, &GetSettingsState().reported}) {
         if (product)
             tables->products[product] = values;
         else if (section == o_Distribution)
@@ -103,30 +103,30 @@ void MasterSettings::SetOptions(const String& section, const OptionMap& values)
 
 void MasterSettings::SetLimits(const Limits& changed)
 {
-    Merge(GetState().current.limits, changed);
-    Merge(GetState().reported.limits, changed);
+    Merge(GetSettingsState().current.limits, changed);
+    Merge(GetSettingsState().reported.limits, changed);
 }
 
 void MasterSettings::SetRestrictions(const Restrictions& changed)
 {
-    Merge(GetState().current.restrictions, changed);
-    Merge(GetState().reported.restrictions, changed);
+    Merge(GetSettingsState().current.restrictions, changed);
+    Merge(GetSettingsState().reported.restrictions, changed);
 }
 
 void MasterSettings::Clear()
 {
-    GetState().current = {};
+    GetSettingsState().current = {};
     UpdateUseWholeSystem();
 }
 
 void MasterSettings::BeginReport()
 {
-    GetState().reported = {};
+    GetSettingsState().reported = {};
 }
 
 bool MasterSettings::EndReport()
 {
-    State& state = GetState();
+    SettingsState& state = GetSettingsState();
     const bool lifted = state.current.restrictions != state.reported.restrictions;
     state.current = state.reported;
     UpdateUseWholeSystem();
@@ -144,12 +144,12 @@ bool IsRestricted(const String& name)
 
 bool IsAdministratorMode()
 {
-    return GetState().isAdministrator;
+    return GetSettingsState().isAdministrator;
 }
 
 void SetAdministratorMode(bool on)
 {
-    GetState().isAdministrator = on;
+    GetSettingsState().isAdministrator = on;
 }
 
 String GetMasterOption(const String& name)
@@ -161,7 +161,7 @@ String GetMasterOption(const String& name)
 
 bool UseWholeSystem()
 {
-    return GetState().useWholeSystem;
+    return GetSettingsState().useWholeSystem;
 }
 
 String GetDefaultCreator()

@@ -12,14 +12,14 @@
 namespace plonix {
 namespace {
 
-struct State {
+struct PoolState {
     Guarded<Pools::Table> pools;
     set<UID> reported; // since BeginReport
 };
 
-State& GetState()
+PoolState& GetPoolState()
 {
-    static auto& state = *new State;
+    static auto& state = *new PoolState;
     return state;
 }
 
@@ -36,12 +36,12 @@ void TriggerPoolEvent(const UID& pool, const String& name)
 
 Pools::Table Pools::GetAll()
 {
-    return GetState().pools.Copy();
+    return GetPoolState().pools.Copy();
 }
 
 void Pools::Change(const Table& pools)
 {
-    State& state = GetState();
+    PoolState& state = GetPoolState();
     for (const auto& [id, name] : pools) {
         state.pools.Lock()->insert_or_assign(id, name);
         state.reported.insert(id);
@@ -54,7 +54,7 @@ void Pools::Change(const Table& pools)
 
 void Pools::Delete(const UID& pool)
 {
-    const auto node = GetState().pools.Lock()->extract(pool);
+    const auto node = GetPoolState().pools.Lock()->extract(pool);
     const String name = node ? node.mapped() : pool.ToString();
     LogInfo("Deleted pool " + name);
     TriggerPoolEvent<DeletePoolEvt>(pool, name);
@@ -62,18 +62,18 @@ void Pools::Delete(const UID& pool)
 
 void Pools::Clear()
 {
-    GetState().pools.Exchange({});
+    GetPoolState().pools.Exchange({});
 }
 
 void Pools::BeginReport()
 {
-    GetState().reported.clear();
+    GetPoolState().reported.clear();
 }
 
 void Pools::EndReport()
 {
     for (const auto& [id, name] : GetAll()) {
-        if (!GetState().reported.contains(id))
+        if (!GetPoolState().reported.contains(id))
             Delete(id);
     }
 }
@@ -84,7 +84,7 @@ String GetPoolName(const UID& pool)
         return UseWholeSystem() ? "Whole System" : "None";
 
     const std::optional<String> name =
-        GetState().pools.With([&](const Pools::Table& pools) -> std::optional<String> {
+        GetPoolState().pools.With([&](const Pools::Table& pools) -> std::optional<String> {
             const auto found = pools.find(pool);
             return found == pools.end() ? std::nullopt : std::optional(found->second);
         });

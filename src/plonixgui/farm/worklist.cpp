@@ -24,7 +24,7 @@ using Index = std::unordered_map<UID, vector<Work>>;
 /// Adds the units of the marked jobs and engines, whose values the work lists show too.
 void AddUnits(ChangeFeed::IDs& ids);
 
-struct State {
+struct WorkState {
     map<UID, Work> units;
     Index byJob;
     Index byEngine;
@@ -32,9 +32,9 @@ struct State {
     ChangeFeed changes{AddUnits};
 };
 
-State& GetState()
+WorkState& GetWorkState()
 {
-    static auto& state = *new State;
+    static auto& state = *new WorkState;
     return state;
 }
 
@@ -55,7 +55,7 @@ void Erase(Index& index, const UID& id, const Work& work)
 
 void AddUnits(ChangeFeed::IDs& ids)
 {
-    const State& state = GetState();
+    const WorkState& state = GetWorkState();
     for (const UID& id : vector<UID>(ids.begin(), ids.end())) {
         for (const Index* index : {&state.byJob, &state.byEngine}) {
             for (const Work& work : Find(*index, id))
@@ -67,14 +67,14 @@ void AddUnits(ChangeFeed::IDs& ids)
 void Refresh(const WorkInfo& work)
 {
     FarmStatus::MarkChanged(FarmStatus::Work);
-    GetState().changes.Mark(work.work->ID());
+    GetWorkState().changes.Mark(work.work->ID());
     JobList::RefreshJob(work.job->ID());
     EngineList::RefreshEngine(work.engine->ID());
 }
 
 void Remove(const Work& work)
 {
-    State& state = GetState();
+    WorkState& state = GetWorkState();
     Erase(state.byJob, work->job->ID(), work);
     Erase(state.byEngine, work->engine->ID(), work);
     state.units.erase(work->work->ID());
@@ -100,7 +100,7 @@ Time WorkInfo::Elapsed(Time now) const
 
 Work WorkList::FindWork(const UID& id)
 {
-    const auto& units = GetState().units;
+    const auto& units = GetWorkState().units;
     const auto found = units.find(id);
     return found == units.end() ? nullptr : found->second;
 }
@@ -108,41 +108,41 @@ Work WorkList::FindWork(const UID& id)
 vector<Work> WorkList::GetAllWork()
 {
     vector<Work> all;
-    all.reserve(GetState().units.size());
-    for (const auto& [id, work] : GetState().units)
+    all.reserve(GetWorkState().units.size());
+    for (const auto& [id, work] : GetWorkState().units)
         all.push_back(work);
     return all;
 }
 
 vector<Work> WorkList::GetAllWorkForJob(const UID& job)
 {
-    return Find(GetState().byJob, job);
+    return Find(GetWorkState().byJob, job);
 }
 
 vector<Work> WorkList::GetAllWorkForEngine(const UID& engine)
 {
-    return Find(GetState().byEngine, engine);
+    return Find(GetWorkState().byEngine, engine);
 }
 
 size_t WorkList::GetCount()
 {
-    return GetState().units.size();
+    return GetWorkState().units.size();
 }
 
 size_t WorkList::GetJobCurrentCount(const UID& job)
 {
-    return Find(GetState().byJob, job).size();
+    return Find(GetWorkState().byJob, job).size();
 }
 
 size_t WorkList::GetEngineCurrentCount(const UID& engine)
 {
-    return Find(GetState().byEngine, engine).size();
+    return Find(GetWorkState().byEngine, engine).size();
 }
 
 size_t WorkList::GetActiveJobCount()
 {
     size_t count = 0;
-    for (const auto& [id, units] : GetState().byJob)
+    for (const auto& [id, units] : GetWorkState().byJob)
         count += !units.front()->job->GetJob()->IsFinished();
     return count;
 }
@@ -150,7 +150,7 @@ size_t WorkList::GetActiveJobCount()
 vector<UID> WorkList::WorkUnderPriority(int priority)
 {
     vector<UID> ids;
-    for (const auto& [id, work] : GetState().units) {
+    for (const auto& [id, work] : GetWorkState().units) {
         if (work->work->Priority() < priority)
             ids.push_back(id);
     }
@@ -159,13 +159,13 @@ vector<UID> WorkList::WorkUnderPriority(int priority)
 
 ChangeFeed& WorkList::Changes()
 {
-    return GetState().changes;
+    return GetWorkState().changes;
 }
 
 void WorkList::InsertWork(const std::shared_ptr<JobInfo>& job, const std::shared_ptr<Job>& unit,
                           const std::shared_ptr<EngineInfo>& engine)
 {
-    State& state = GetState();
+    WorkState& state = GetWorkState();
     Work work = FindWork(unit->ID());
     if (work && (work->job != job || work->engine != engine)) {
         Remove(work);
@@ -190,7 +190,7 @@ void WorkList::SetStartTime(const UID& id, Time start)
     if (!work)
         return;
     work->start = start;
-    GetState().changes.Mark(id);
+    GetWorkState().changes.Mark(id);
 }
 
 void WorkList::UpdateWork(const UID& id, const String& name, const String& value)
@@ -246,7 +246,7 @@ void WorkList::UpdateFromJob(const UID& job, const String& name, const String& v
 
 void WorkList::Clear()
 {
-    State& state = GetState();
+    WorkState& state = GetWorkState();
     state.units.clear();
     state.byJob.clear();
     state.byEngine.clear();
@@ -256,13 +256,13 @@ void WorkList::Clear()
 
 void WorkList::BeginReport()
 {
-    ++GetState().report;
+    ++GetWorkState().report;
 }
 
 void WorkList::EndReport()
 {
     for (const Work& work : GetAllWork()) {
-        if (work->report != GetState().report)
+        if (work->report != GetWorkState().report)
             RemoveWork(work->work->ID());
     }
 }
