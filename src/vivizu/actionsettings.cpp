@@ -12,32 +12,32 @@
 namespace plonix {
 namespace {
 
-constexpr SettingRow k_MessageSettings[] = {
+constexpr ActionSettingRow k_MessageSettings[] = {
     {k_DisplayMessage, SettingKind::Text, ""},
     {k_DoTimeout, SettingKind::Flag, "0"},
     {k_Timeout, SettingKind::Text, "10"},
 };
 
-constexpr SettingRow k_SoundSettings[] = {
+constexpr ActionSettingRow k_SoundSettings[] = {
     {k_SoundFile, SettingKind::Text, ""},
     {k_DefaultSound, SettingKind::Flag, "1"},
 };
 
-constexpr SettingRow k_EmailSettings[] = {
+constexpr ActionSettingRow k_EmailSettings[] = {
     {"To", SettingKind::Text, ""},       {"From", SettingKind::Text, ""},
     {"Subject", SettingKind::Text, ""},  {"Host", SettingKind::Text, ""},
     {"Port", SettingKind::Text, "25"},   {"Username", SettingKind::Text, ""},
     {"Password", SettingKind::Text, ""}, {"EmailMessage", SettingKind::Text, ""},
 };
 
-constexpr SettingRow k_CommandSettings[] = {
+constexpr ActionSettingRow k_CommandSettings[] = {
     {k_Command, SettingKind::Text, ""},
     {k_Priority, SettingKind::Number, "0"},
     {k_Visible, SettingKind::Flag, "0"},
     {k_WaitFor, SettingKind::Flag, "0"},
 };
 
-constexpr SettingRow k_SaveSettings[] = {
+constexpr ActionSettingRow k_SaveSettings[] = {
     {k_SaveFilename, SettingKind::Text, "$(LogDir)/Jobs/$(Name.Safe)"},
     {k_SaveAppend, SettingKind::Flag, "0"},
     {k_SaveCustom, SettingKind::Flag, "0"},
@@ -63,7 +63,7 @@ const ActionSettings* ActionSettings::Find(int action)
 Settings ActionSettings::Remembered() const
 {
     Settings settings;
-    for (const SettingRow& row : rows) {
+    for (const ActionSettingRow& row : rows) {
         const String value = PlonixApp::GetOptions().GetValue(section, row.key, row.fallback);
         settings[row.key] = row.kind == SettingKind::Flag ? (value.Bool() ? "1" : "0") : value;
     }
@@ -74,7 +74,7 @@ void ActionSettings::Remember(const Settings& settings) const
 {
     OptionsFile& options = PlonixApp::GetOptions();
     const OptionsFile::PauseAutoWrite pause(options);
-    for (const SettingRow& row : rows) {
+    for (const ActionSettingRow& row : rows) {
         const String& value = settings.at(row.key);
         if (row.kind == SettingKind::Flag)
             options.SetValue(section, row.key, value.Bool());

@@ -12,7 +12,7 @@ using Settings = map<String, String>;
 
 enum class SettingKind { Text, Flag, Number };
 
-struct SettingRow {
+struct ActionSettingRow {
     const char* key;
     SettingKind kind;
     const char* fallback; ///< If the user has never entered a value.
@@ -25,14 +25,14 @@ struct ActionSettings {
     static const ActionSettings* Find(int action);
 
     /// The main setting, which can be edited without opening the dialog.
-    const SettingRow& Main() const { return rows.front(); }
+    const ActionSettingRow& Main() const { return rows.front(); }
 
     Settings Remembered() const;
     void Remember(const Settings& settings) const;
 
     const char* section; ///< Of the options.
     const char* mainLabel;
-    std::span<const SettingRow> rows;
+    std::span<const ActionSettingRow> rows;
 };
 
 }

@@ -124,8 +124,7 @@ const char* Notification::GetActionString() const
 
 String Notification::Describe() const
 {
-    return GetJobsString() + " " + GetEventString() + " " + GetActionString()
-        + (OneTime ? " One Time" : " Repeating");
+    return GetJobsString() + " " + GetEventString() + " " + GetActionString();
 }
 
 }

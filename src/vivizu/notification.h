@@ -85,7 +85,7 @@ public:
     String GetJobsString() const;
     const char* GetEventString() const;
     const char* GetActionString() const;
-    /// All three, and whether the rule is removed after it has fired.
+    /// All three.
     String Describe() const;
 
     // Serialisation. Secrets are written as empty strings.

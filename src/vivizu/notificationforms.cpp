@@ -100,7 +100,7 @@ void Notification::Load(InStream& in)
         in.Get(key);
         in.Get(Settings[key]);
     }
-    LogStatus("Loaded Notification: " + Describe());
+    LogStatus("Loaded Notification: " + Describe() + (OneTime ? " one time" : " repeating"));
 }
 
 void Notification::Save(IniFile& file) const

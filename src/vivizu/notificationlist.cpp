@@ -11,6 +11,14 @@
 #include "notification.h"
 
 namespace plonix {
+namespace {
+
+void LogChange(const char* what, const Notification& rule)
+{
+    LogStatus(what + rule.Describe() + (rule.OneTime ? " One Time" : " Repeating"));
+}
+
+}
 
 void NotificationList::Load()
 {
@@ -39,7 +47,7 @@ void NotificationList::Fail(const char* problem, const Exception& e) const
 
 void NotificationList::Add(const std::shared_ptr<Notification>& rule)
 {
-    LogStatus("Adding Notification: " + rule->Describe());
+    LogChange("Adding Notification: ", *rule);
     m_Rules.push_back(rule);
     m_Callbacks.added(rule);
     Save();
@@ -49,7 +57,7 @@ void NotificationList::Remove(int index)
 {
     if (index < 0 || index >= std::ssize(m_Rules))
         return;
-    LogStatus("Removing Notification: " + m_Rules[index]->Describe());
+    LogChange("Removing Notification: ", *m_Rules[index]);
     Erase(index);
     Save();
 }

@@ -97,6 +97,7 @@ TEST_F(DialogTest, RulesKeepWhatTheUserDoesNotChange)
     EXPECT_EQ(rule->Comparison, before.Comparison);
     EXPECT_EQ(rule->Event, before.Event);
     EXPECT_EQ(rule->Enabled, before.Enabled);
+    EXPECT_EQ(rule->OneTime, before.OneTime);
     EXPECT_EQ(rule->Settings, before.Settings);
 }
 
@@ -104,7 +105,7 @@ TEST_F(DialogTest, NewRulesStartWithTheLastValues)
 {
     NotificationDlg first(nullptr, nullptr);
     ASSERT_TRUE(first.TransferDataFromWindow());
-    EXPECT_EQ(first.Rule()->Describe(), "All Jobs Job Finished Send an Email Repeating");
+    EXPECT_EQ(first.Rule()->Describe(), "All Jobs Job Finished Send an Email");
     EXPECT_EQ(first.Rule()->Settings.at("Port"), "25");
 
     const auto edited = std::make_shared<Notification>(*first.Rule());
@@ -116,7 +117,8 @@ TEST_F(DialogTest, NewRulesStartWithTheLastValues)
 
     NotificationDlg next(nullptr, nullptr);
     ASSERT_TRUE(next.TransferDataFromWindow());
-    EXPECT_EQ(next.Rule()->Describe(), "Name contains  Job Finished Save the Job One Time");
+    EXPECT_EQ(next.Rule()->Describe(), "Name contains  Job Finished Save the Job");
+    EXPECT_TRUE(next.Rule()->OneTime);
     EXPECT_EQ(next.Rule()->Settings.at("SaveFilename"), "$(LogDir)/Jobs/$(Name.Safe)");
 }
 

@@ -95,7 +95,7 @@ TEST(Notification, DescribesUnknownNumbers)
     Notification rule = Rule("Name", 9, "x");
     rule.Event = 13;
     rule.Action = -1;
-    EXPECT_EQ(rule.Describe(), "Name compared with x Unknown Event Unknown Action Repeating");
+    EXPECT_EQ(rule.Describe(), "Name compared with x Unknown Event Unknown Action");
 }
 
 TEST(Notification, ActionFilesHoldOneSectionForEachRule)
@@ -119,8 +119,9 @@ TEST(Notification, ActionFilesHoldOneSectionForEachRule)
     Notification read;
     read.Load(file);
     EXPECT_EQ(read.Describe(),
-              "Creator ends with  a = b  Work Finished Unsuccessfully Save the Job Repeating");
+              "Creator ends with  a = b  Work Finished Unsuccessfully Save the Job");
     EXPECT_FALSE(read.Enabled);
+    EXPECT_FALSE(read.OneTime); // not part of the file
     EXPECT_THAT(read.Settings,
                 testing::ElementsAre(testing::Pair("Password", ""),
                                      testing::Pair("SaveFilename", "$(Name)\\x")));
@@ -137,8 +138,9 @@ TEST(Notification, ActionFilesMayOmitAndAddKeys)
 
     Notification rule;
     rule.Load(file);
-    EXPECT_EQ(rule.Describe(), "All Jobs Job Finished Send an Email Repeating");
+    EXPECT_EQ(rule.Describe(), "All Jobs Job Finished Send an Email");
     EXPECT_FALSE(rule.Enabled);
+    EXPECT_FALSE(rule.OneTime);
     EXPECT_THAT(rule.Settings, testing::ElementsAre(testing::Pair("OneTime", "yes")));
 }
 
