@@ -43,19 +43,24 @@ bool MayReplace(wxWindow* parent, const Path& path)
 Path AskForFile(wxWindow* parent, FilePurpose purpose, const FileDialogOptions& options)
 {
     const bool save = purpose == FilePurpose::Save;
-    wxFileDialog dialog(parent, options.prompt.empty() ? _("Select a file") : options.prompt,
-                        ToWx(options.folder), ToWx(options.name),
-                        options.wildcard.empty() ? "*" : ForGTK(options.wildcard),
-                        save ? wxFD_SAVE : wxFD_OPEN | wxFD_FILE_MUST_EXIST);
-    while (dialog.ShowModal() == wxID_OK) {
+    Path folder = options.folder;
+    String name = options.name;
+    for (;;) {
+        wxFileDialog dialog(parent, options.prompt.empty() ? _("Select a file") : options.prompt,
+                            ToWx(folder), ToWx(name),
+                            options.wildcard.empty() ? "*" : ForGTK(options.wildcard),
+                            save ? wxFD_SAVE : wxFD_OPEN | wxFD_FILE_MUST_EXIST);
+        if (dialog.ShowModal() != wxID_OK)
+            return {};
         const Path chosen = FromWx(dialog.GetPath());
         if (!save)
             return chosen;
         const Path path = WithExtension(chosen, options.extension);
         if (MayReplace(parent, path))
             return path;
+        folder = chosen.Branch();
+        name = chosen.Leaf();
     }
-    return {};
 }
 
 Path AskForFolder(wxWindow* parent, const wxString& prompt, const Path& folder)

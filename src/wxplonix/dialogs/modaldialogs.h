@@ -23,6 +23,8 @@ public:
     /// Until `then` is called, new modal dialogs count as cancelled and are not shown.
     void CancelAll(std::function<void()> then);
     bool IsAnyOpen() const { return !m_Open.empty(); }
+    /// Returns null if no modal dialog is open.
+    wxDialog* Innermost() const { return m_Open.empty() ? nullptr : m_Open.back(); }
 
 private:
     ModalDialogs();

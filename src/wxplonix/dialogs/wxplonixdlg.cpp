@@ -29,6 +29,13 @@ vector<wxPlonixDlg*> OpenDialogs()
     return dialogs;
 }
 
+/// A question must not be hidden behind the modal dialog that is waiting for it to close.
+wxWindow* DefaultParent(bool modal)
+{
+    wxDialog* innermost = ModalDialogs::Get().Innermost();
+    return modal && innermost ? innermost : wxTheApp->GetTopWindow();
+}
+
 long Style(const String& positionName, bool modal)
 {
     long style = wxDEFAULT_DIALOG_STYLE | wxFRAME_FLOAT_ON_PARENT;
@@ -75,7 +82,7 @@ wxPlonixDlg::wxPlonixDlg(wxWindow* parent, const wxString& title, const String& 
                          bool modal)
     : wxPlonixDlg(positionName, modal)
 {
-    Create(parent ? parent : wxTheApp->GetTopWindow(), wxID_ANY, title, wxDefaultPosition,
+    Create(parent ? parent : DefaultParent(modal), wxID_ANY, title, wxDefaultPosition,
            wxDefaultSize, Style(positionName, modal));
     SetExtraStyle(GetExtraStyle() & ~wxWS_EX_BLOCK_EVENTS); // the parent sees commands too
     Manage(this);
