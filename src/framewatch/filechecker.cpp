@@ -30,11 +30,14 @@ void FileChecker::TakeResults()
     if (!m_Scan)
         return;
 
+    const size_t changesBefore = m_Changed.size();
     for (const auto& [file, found] : m_Scan->TakeResults()) {
         if (m_List.Update(file, found))
             m_Changed.push_back(file);
     }
-    m_List.Judge(m_Settings);
+    // At the end in any case, because the settings can differ from those of the last scan.
+    if (m_Changed.size() > changesBefore || m_Scan->IsFinished())
+        m_List.Judge(m_Settings);
     if (!m_Scan->IsFinished())
         return m_Progressed();
 

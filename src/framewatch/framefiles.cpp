@@ -1,6 +1,7 @@
 #include "framefiles.h"
 
 #include <cmath>
+#include <thread>
 
 #include <zelk/log.h>
 
@@ -17,6 +18,14 @@ const char* ReasonFor(Verdict verdict)
     case Verdict::OddSize: return "Neighbors";
     default: return "";
     }
+}
+
+/// Runs on its own thread: a long sequence without files takes seconds to log.
+void LogVerdicts(const std::function<Path(size_t)>& pathOf,
+                 const vector<std::pair<size_t, Verdict>>& verdicts)
+{
+    for (const auto& [file, verdict] : verdicts)
+        LogInfo(pathOf(file) + " bad: " + ReasonFor(verdict));
 }
 
 }
@@ -116,6 +125,7 @@ bool FrameFiles::Update(size_t file, const Found& found)
 bool FrameFiles::Judge(const AnalysisSettings& settings)
 {
     bool changed = false;
+    vector<std::pair<size_t, Verdict>> bad;
     Neighbours neighbours(m_States, settings);
     for (size_t file = 0; file < Count(); ++file) {
         State& state = m_States[file];
@@ -134,9 +144,11 @@ bool FrameFiles::Judge(const AnalysisSettings& settings)
         if (std::exchange(state.verdict, verdict) == verdict)
             continue;
         changed = true;
-        if (IsBad(verdict) && WouldLog(LogLevel::Info))
-            LogInfo(PathOf(file) + " bad: " + ReasonFor(verdict));
+        if (IsBad(verdict))
+            bad.emplace_back(file, verdict);
     }
+    if (!bad.empty() && WouldLog(LogLevel::Info))
+        std::thread(LogVerdicts, Locator(), std::move(bad)).detach();
     return changed;
 }
 

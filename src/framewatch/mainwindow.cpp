@@ -87,6 +87,7 @@ void MainWindow::BuildControls()
     m_Choice->Bind(wxEVT_COMBOBOX, [this](wxCommandEvent& event) {
         event.Skip();
         RefillList();
+        UpdateContent();
     });
     m_Remark = new wxpStaticText(this, wxID_ANY, wxString());
     m_List = new FileList(this);

@@ -6,6 +6,7 @@
 
 #include "analysis.h"
 #include "support/application.h"
+#include "support/eventually.h"
 
 namespace plonix {
 namespace {
@@ -68,7 +69,9 @@ TEST(FrameFiles, AreNotBadBeforeTheirNeighboursAreKnown)
     EXPECT_TRUE(files.Judge({}));
     EXPECT_FALSE(files.Judge({}));
     EXPECT_EQ(files.BadFiles({}), (vector<size_t>{0, 1, 2}));
-    EXPECT_THAT(test::Logged(), testing::HasSubstr("/frames/0002.exr bad: Neighbors"));
+    EXPECT_TRUE(test::Eventually([] {
+        return test::Logged().find("/frames/0002.exr bad: Neighbors") != std::string::npos;
+    }));
 }
 
 TEST(FrameFiles, SelectOnlyBadFilesThatNobodyWrites)
