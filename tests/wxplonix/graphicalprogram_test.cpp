@@ -90,6 +90,14 @@ TEST_F(GraphicalProgram, AnswersAQueryWithoutOpeningAWindow)
     EXPECT_EQ(program.ExitCode(), 0);
 }
 
+TEST_F(GraphicalProgram, ReportsAFailedStartInABoxThatDoesNotBlockAStop)
+{
+    GuiProgram program("-FailToStart");
+    program.ReadUntil("failing");
+    Interrupt(program);
+    EXPECT_NE(program.ExitCode(), 0);
+}
+
 TEST_F(GraphicalProgram, SurvivesExceptionsInEventHandlers)
 {
     GuiProgram program("-Throw");

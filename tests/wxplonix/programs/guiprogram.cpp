@@ -53,8 +53,12 @@ class GuiProgram : public wxPlonixApp {
 public:
     bool Startup(CommandLine& commandLine) override
     {
-        if (!wxPlonixApp::Startup(commandLine) || commandLine.HasSwitch("FailToStart"))
+        if (!wxPlonixApp::Startup(commandLine))
             return false;
+        if (commandLine.HasSwitch("FailToStart")) {
+            stdOut.PutLine("failing");
+            return false;
+        }
 
         auto* window = new MainWindow;
         window->Show();
