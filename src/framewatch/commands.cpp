@@ -187,14 +187,15 @@ void MainWindow::WithBadFiles(std::function<void(const vector<size_t>&)> act)
     const vector<size_t> bad = m_List->Files().BadFiles(m_Job.Unfinished());
     const auto finished = [this, bad, act](const vector<size_t>& changed) {
         m_CommandRunning = false;
-        if (m_Job) { // otherwise its progress is unknown
-            const vector<size_t> stillBad = m_List->Files().BadFiles(m_Job.Unfinished());
-            vector<size_t> same, files;
-            std::ranges::set_difference(bad, changed, std::back_inserter(same));
-            std::ranges::set_intersection(same, stillBad, std::back_inserter(files));
-            act(files);
-        }
-        CheckFiles();
+        CheckFiles(); // first, so that the passes go on even if `act` fails
+        if (!m_Job) // its progress is unknown
+            return;
+
+        const vector<size_t> stillBad = m_List->Files().BadFiles(m_Job.Unfinished());
+        vector<size_t> same, files;
+        std::ranges::set_difference(bad, changed, std::back_inserter(same));
+        std::ranges::set_intersection(same, stillBad, std::back_inserter(files));
+        act(files);
     };
     m_RefreshTimer.Stop();
     m_CommandRunning = true;
