@@ -4,12 +4,7 @@
 #include <wx/toplevel.h>
 
 #include <plonix/plonixapp.h>
-#include <wx/wxplonixmessagebox.h>
-#include <wx/wxpstring.h>
-#include <zelk/filefinder.h>
 #include <zelk/format.h>
-#include <zelk/log.h>
-#include <zelk/process.h>
 #include <zelk/tokenizer.h>
 
 #include "dialogs/windowplace.h"
