@@ -62,7 +62,7 @@ TEST_F(Frames, CloseWithTheMainWindow)
     EXPECT_FALSE(wxPlonixFrame::s_Frame);
 }
 
-vector<std::string> Labels(const wxMenu& menu)
+vector<std::string> MenuLabels(const wxMenu& menu)
 {
     vector<std::string> labels;
     for (const wxMenuItem* item : menu.GetMenuItems())
@@ -73,7 +73,7 @@ vector<std::string> Labels(const wxMenu& menu)
 TEST_F(Frames, AreListedInTheWindowMenuUntilTheyClose)
 {
     OpenMainWindow();
-    EXPECT_THAT(Labels(*wxGetOpenWindowMenu()), testing::ElementsAre("No open windows"));
+    EXPECT_THAT(MenuLabels(*wxGetOpenWindowMenu()), testing::ElementsAre("No open windows"));
 
     const auto open = [](const char* title, const char* group) {
         auto* frame = new wxPlonixFrame(title);
@@ -86,7 +86,7 @@ TEST_F(Frames, AreListedInTheWindowMenuUntilTheyClose)
     const auto output = open("Output", "A");
 
     wxMenu* menu = wxGetOpenWindowMenu();
-    EXPECT_THAT(Labels(*menu),
+    EXPECT_THAT(MenuLabels(*menu),
                 testing::ElementsAre("Main Window", "-", "Plain", "-", "   A", "Output", "-",
                                      "   B", "History of R&D", "-", "Collect All", "Close All"));
 
@@ -100,7 +100,7 @@ TEST_F(Frames, AreListedInTheWindowMenuUntilTheyClose)
         test::PumpUntil([&] { return history->GetRect().Contains(output->GetPosition()); }));
     choose("Close All");
     EXPECT_TRUE(test::PumpUntil([&] { return !history && !output; }));
-    EXPECT_THAT(Labels(*wxGetOpenWindowMenu()), testing::ElementsAre("No open windows"));
+    EXPECT_THAT(MenuLabels(*wxGetOpenWindowMenu()), testing::ElementsAre("No open windows"));
 }
 
 }

@@ -12,7 +12,7 @@
 namespace plonix {
 namespace {
 
-constexpr const char* k_Section = "Window";
+constexpr const char* k_WindowSection = "Window";
 
 }
 
@@ -131,13 +131,13 @@ void wxPlonixFrame::OnMove(wxMoveEvent& event)
 
 void wxPlonixFrame::LoadWindowPosition()
 {
-    wxSetWindowPos(this, k_Section);
+    wxSetWindowPos(this, k_WindowSection);
     m_Position = m_PreviousPosition = GetPosition();
     m_Size = m_RestoredSize = GetSize();
 
     OptionsFile& options = PlonixApp::GetOptions();
-    m_Maximized = options.GetValue(k_Section, "IsMaximized", false);
-    m_FullScreen = options.GetValue(k_Section, "IsFullScreen", false);
+    m_Maximized = options.GetValue(k_WindowSection, "IsMaximized", false);
+    m_FullScreen = options.GetValue(k_WindowSection, "IsFullScreen", false);
     Maximize(m_Maximized);
     ShowFullScreen(m_FullScreen);
 }
@@ -147,11 +147,11 @@ void wxPlonixFrame::SaveWindowPosition()
     OptionsFile& options = PlonixApp::GetOptions();
     const OptionsFile::PauseAutoWrite pause(options);
     options.SetValue(
-        k_Section, "Window",
+        k_WindowSection, "Window",
         SFormat("%d, %d, %d, %d", m_Position.x, m_Position.y, m_RestoredSize.x, m_RestoredSize.y));
-    options.SetValue(k_Section, "IsMinimized", IsIconized());
-    options.SetValue(k_Section, "IsMaximized", m_Maximized);
-    options.SetValue(k_Section, "IsFullScreen", m_FullScreen);
+    options.SetValue(k_WindowSection, "IsMinimized", IsIconized());
+    options.SetValue(k_WindowSection, "IsMaximized", m_Maximized);
+    options.SetValue(k_WindowSection, "IsFullScreen", m_FullScreen);
 }
 
 bool ParentIsActive(wxWindow* window)

@@ -16,7 +16,7 @@
 namespace plonix {
 namespace {
 
-constexpr const char* k_Section = "Confirm";
+constexpr const char* k_ConfirmSection = "Confirm";
 
 /// Wraps long lines, and adds scroll bars to a text that would push the buttons off the display.
 wxWindow* NewMessage(wxWindow* parent, const wxString& message)
@@ -44,7 +44,7 @@ wxConfirmDlg::wxConfirmDlg(wxWindow* parent, const wxString& message, const Stri
     : wxPlonixDlg(parent, ToWx(Application::GetAppName()), /*positionName=*/String(),
                   /*modal=*/true),
       m_Key(key),
-      m_Answered(PlonixApp::GetOptions().GetValue(k_Section, key, false))
+      m_Answered(PlonixApp::GetOptions().GetValue(k_ConfirmSection, key, false))
 {
     SetBGColor(ColorName::WindowBGDarker);
     if (!m_Answered)
@@ -95,13 +95,13 @@ void wxConfirmDlg::SetCancel(const wxString& label)
 
 bool wxConfirmDlg::TransferDataFromWindow()
 {
-    PlonixApp::GetOptions().SetValue(k_Section, m_Key, m_Remember->GetValue());
+    PlonixApp::GetOptions().SetValue(k_ConfirmSection, m_Key, m_Remember->GetValue());
     return true;
 }
 
 void wxConfirmDlg::ResetAll()
 {
-    PlonixApp::GetOptions().ClearSection(k_Section);
+    PlonixApp::GetOptions().ClearSection(k_ConfirmSection);
 }
 
 bool wxPlonixMessageBox(const wxString& message, const String& key, wxWindow* parent)
