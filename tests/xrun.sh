@@ -4,14 +4,17 @@
 # Runs a program on a private display with a window manager, both of which end with it.
 
 number=$(mktemp)
-display=
-manager=
-program=
-trap 'kill $program $manager $display 2>/dev/null; rm -f "$number"' EXIT
+trap 'kill $(jobs -pr) 2>/dev/null; rm -f "$number"' EXIT
 trap 'exit 143' TERM INT
 
 export GDK_BACKEND=x11 NO_AT_BRIDGE=1 LC_ALL=C.UTF-8 DBUS_SESSION_BUS_ADDRESS=disabled:
 unset GTK_THEME WAYLAND_DISPLAY
+
+# Unlike kill -0, never true for another process that has got the same ID since.
+is_running()
+{
+    [[ " $(echo $(jobs -pr)) " == *" $1 "* ]]
+}
 
 start_display()
 {
@@ -21,7 +24,7 @@ start_display()
         3>"$number" >/dev/null 2>&1 &
     display=$!
     until [[ -s $number ]]; do
-        kill -0 $display 2>/dev/null || return 1
+        is_running $display || return 1
         sleep 0.01
     done
     export DISPLAY=:$(<"$number")
@@ -29,14 +32,14 @@ start_display()
     setpriv --pdeathsig KILL openbox --sm-disable >/dev/null 2>&1 &
     manager=$!
     until xprop -root _NET_SUPPORTING_WM_CHECK 2>/dev/null | grep -q '# 0x'; do
-        kill -0 $manager 2>/dev/null || return 1
+        is_running $manager || return 1
         sleep 0.01
     done
 }
 
 # Starting can fail on a very busy machine.
 until start_display; do
-    kill $manager $display 2>/dev/null
+    kill $(jobs -pr) 2>/dev/null
     if ((++failures == 3)); then
         echo "xrun.sh: the display or its window manager does not start" >&2
         exit 99
@@ -44,5 +47,4 @@ until start_display; do
 done
 
 setpriv --pdeathsig KILL "$@" <&0 &
-program=$!
-wait $program
+wait $!
