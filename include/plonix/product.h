@@ -50,6 +50,7 @@ public:
     const Aliases& GetAliases() const { return m_Aliases; }
     /// Trims the alias.
     void AddAlias(const String& alias);
+    void SetAliases(Aliases aliases) { m_Aliases = std::move(aliases); }
     /// Returns true for the name and every alias, ignoring case.
     bool IsName(std::string_view name) const;
 

@@ -20,6 +20,7 @@
 #include <wx/wxpstring.h>
 #include <zelk/application.h>
 #include <zelk/file.h>
+#include <zelk/format.h>
 #include <zelk/log.h>
 #include <zelk/singleinstancer.h>
 
@@ -29,6 +30,7 @@
 #include "farm/windows.h"
 #include "menus/immediatecommanddlg.h"
 #include "menus/questions.h"
+#include "menus/services.h"
 #include "settings/administrateoptionsdlg.h"
 #include "settings/colorsdlg.h"
 #include "settings/connectiondlg.h"
@@ -120,6 +122,30 @@ void ViewOwnLog(int)
     OpenLogFile("PlonixGui History.log", Log::s_GlobalLog->Filename());
 }
 
+struct SubmitScript {
+    int id;
+    const char* application;
+    const char* file;
+};
+
+constexpr SubmitScript k_SubmitScripts[] = {
+    {10074, "Maya", "PlonixRender.mel"},        {10075, "3DS Max", "PlonixRender_Max.ms"},
+    {10076, "Cinema 4D", "PlonixReder_C4D.py"}, {10077, "After Effects", "PlonixRender_AE.jsx"},
+    {10078, "Nuke", "PlonixRender_Nuke.py"},    {10079, "LightWave", "PlonixRender_LW.py"},
+};
+
+/// Only names the script: the user installs it in the application.
+void ShowSubmitScript(int id)
+{
+    const SubmitScript& script = *std::ranges::find(k_SubmitScripts, id, &SubmitScript::id);
+    wxPlonixMessageBox(
+        ToWx(SFormat("WHEN FINISHED BEING IMPLEMENTED:\nThis will attempt to install "
+                     "the Plonix submit integration script for\n%s\n\nThe script "
+                     "file is in the Utilities folder, named:\n%s",
+                     script.application, script.file)),
+        SFormat("Install: %s", script.application));
+}
+
 constexpr MenuRow k_FileRows[] = {
     {.id = 10056,
      .label = wxTRANSLATE("Browse the Application Folder"),
@@ -155,6 +181,31 @@ constexpr MenuRow k_FileRows[] = {
      .label = wxTRANSLATE("Browse the TEMP Folder"),
      .help = wxTRANSLATE("Explore the current TEMP folder for this user on this machine"),
      .handler = BrowseDirectory},
+    k_Separator,
+    {.id = 10074,
+     .label = wxTRANSLATE("Install Maya Submit Script"),
+     .help = wxTRANSLATE("Install the Maya submit script on this machine"),
+     .handler = ShowSubmitScript},
+    {.id = 10075,
+     .label = wxTRANSLATE("Install 3DS Max Submit Script"),
+     .help = wxTRANSLATE("Install the 3D Studio Max submit script on this machine"),
+     .handler = ShowSubmitScript},
+    {.id = 10076,
+     .label = wxTRANSLATE("Install Cinema 4D Submit Script"),
+     .help = wxTRANSLATE("Install the Cinema 4D submit script on this machine"),
+     .handler = ShowSubmitScript},
+    {.id = 10077,
+     .label = wxTRANSLATE("Install After Effects Submit Script"),
+     .help = wxTRANSLATE("Install the After Effects submit script on this machine"),
+     .handler = ShowSubmitScript},
+    {.id = 10078,
+     .label = wxTRANSLATE("Install Nuke Submit Script"),
+     .help = wxTRANSLATE("Install the Nuke submit script on this machine"),
+     .handler = ShowSubmitScript},
+    {.id = 10079,
+     .label = wxTRANSLATE("Install LightWave Script"),
+     .help = wxTRANSLATE("Install the LightWave submit script on this machine"),
+     .handler = ShowSubmitScript},
 };
 
 // Programs of this machine
@@ -246,6 +297,69 @@ void SetDefaultStartup(int)
         dialog.SendChanges();
 }
 
+constexpr MenuRow k_EngineServiceRows[] = {
+    {.id = 10039,
+     .label = wxTRANSLATE("Install the Engine as a Service"),
+     .help = wxTRANSLATE("Try to install the PlonixEngine service to start automatically with the "
+                         "machine"),
+     .handler = InstallService},
+    {.id = 10040,
+     .label = wxTRANSLATE("Start the Engine Service"),
+     .help = wxTRANSLATE("Manually start the PlonixEngine service"),
+     .handler = StartService},
+    {.id = 10041,
+     .label = wxTRANSLATE("Stop the Engine Service"),
+     .help = wxTRANSLATE("Manually stop the PlonixEngine service"),
+     .handler = StopService},
+    {.id = 10042,
+     .label = wxTRANSLATE("Remove the Engine Service"),
+     .help = wxTRANSLATE("Try to remove the PlonixEngine service from starting automatically with "
+                         "the machine"),
+     .handler = RemoveService},
+};
+
+constexpr MenuRow k_ControlServiceRows[] = {
+    {.id = 10048,
+     .label = wxTRANSLATE("Install the Engine Control Service"),
+     .help = wxTRANSLATE("Try to install the Engine control Shell service to start automatically "
+                         "with the machine"),
+     .handler = InstallService},
+    {.id = 10049,
+     .label = wxTRANSLATE("Start the Engine Control Service"),
+     .help = wxTRANSLATE("Manually start the Engine Control Service"),
+     .handler = StartService},
+    {.id = 10050,
+     .label = wxTRANSLATE("Stop the Engine Control Service"),
+     .help = wxTRANSLATE("Manually stop the Engine Control Service"),
+     .handler = StopService},
+    {.id = 10051,
+     .label = wxTRANSLATE("Remove the Engine Control Service"),
+     .help = wxTRANSLATE("Try to remove the Engine control Shell service from starting "
+                         "automatically with the machine"),
+     .handler = RemoveService},
+};
+
+constexpr MenuRow k_MasterServiceRows[] = {
+    {.id = 10043,
+     .label = wxTRANSLATE("Install the Master as a Service"),
+     .help = wxTRANSLATE("Try to install the PlonixMaster service to start automatically with the "
+                         "machine"),
+     .handler = InstallService},
+    {.id = 10044,
+     .label = wxTRANSLATE("Start the Master Service"),
+     .help = wxTRANSLATE("Manually start the PlonixMaster service"),
+     .handler = StartService},
+    {.id = 10045,
+     .label = wxTRANSLATE("Stop the Master Service"),
+     .help = wxTRANSLATE("Manually stop the PlonixMaster service"),
+     .handler = StopService},
+    {.id = 10046,
+     .label = wxTRANSLATE("Remove the Master Service"),
+     .help = wxTRANSLATE("Try to remove the PlonixMaster service from starting automatically with "
+                         "the machine"),
+     .handler = RemoveService},
+};
+
 constexpr MenuRow k_ComponentRows[] = {
     {.id = 10047,
      .label = wxTRANSLATE("Set System Default Component Startup"),
@@ -253,6 +367,9 @@ constexpr MenuRow k_ComponentRows[] = {
                          "users by on this machine"),
      .offered = WhileConnected,
      .handler = SetDefaultStartup},
+    k_Separator,
+    {.kind = MenuRow::Text, .label = wxTRANSLATE("More process control options are avilable")},
+    {.kind = MenuRow::Text, .label = wxTRANSLATE("in the PlonixGui Options dialog box")},
     k_Separator,
     {.id = 10027,
      .label = wxTRANSLATE("Start the Engine now"),
@@ -267,6 +384,14 @@ constexpr MenuRow k_ComponentRows[] = {
      .help = wxTRANSLATE("Try to remove the Engine lock file, in case it is keeping the Engine "
                          "from starting correctly"),
      .handler = RemoveLockFile},
+    {.kind = MenuRow::Submenu,
+     .label = wxTRANSLATE("Engine Service"),
+     .help = wxTRANSLATE("PlonixEngine service operations"),
+     .rows = k_EngineServiceRows},
+    {.kind = MenuRow::Submenu,
+     .label = wxTRANSLATE("Engine Control Service"),
+     .help = wxTRANSLATE("PlonixEngine service shell control operations"),
+     .rows = k_ControlServiceRows},
     k_Separator,
     {.id = 10026,
      .label = wxTRANSLATE("Start the Master now"),
@@ -282,6 +407,10 @@ constexpr MenuRow k_ComponentRows[] = {
      .help = wxTRANSLATE("Try to remove the Master lock file, in case it is keeping the Master "
                          "from starting correctly"),
      .handler = RemoveLockFile},
+    {.kind = MenuRow::Submenu,
+     .label = wxTRANSLATE("Master Service"),
+     .help = wxTRANSLATE("PlonixMaster service operations"),
+     .rows = k_MasterServiceRows},
 };
 
 // Administrator mode and the master

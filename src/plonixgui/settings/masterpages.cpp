@@ -51,19 +51,6 @@ constexpr const char* k_RestrictionNames[] = {"Change Job",
                                               "Submit Job",
                                               "VNC"};
 
-wxpButton* NewButton(wxWindow* parent, const wxString& label, const wxString& help,
-                     std::function<void()> run, std::function<bool()> enabled = {})
-{
-    auto* const button = new wxpButton(parent, wxID_ANY, label);
-    button->SetToolTip(help);
-    button->Bind(wxEVT_BUTTON, [run](wxCommandEvent&) { run(); });
-    if (enabled) {
-        button->Bind(wxEVT_UPDATE_UI,
-                     [enabled](wxUpdateUIEvent& event) { event.Enable(enabled()); });
-    }
-    return button;
-}
-
 String DescribeLimit(int limit)
 {
     return limit == 0 ? String("no limit")

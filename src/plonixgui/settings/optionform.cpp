@@ -2,6 +2,7 @@
 
 #include <wx/sizer.h>
 
+#include <wx/wxpbutton.h>
 #include <wx/wxpcheckbox.h>
 #include <wx/wxpchoice.h>
 #include <wx/wxpstatictext.h>
@@ -14,6 +15,19 @@ wxpChoice* NewChoice(wxWindow* parent, const vector<wxString>& entries)
 {
     return new wxpChoice(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize,
                          static_cast<int>(entries.size()), entries.data());
+}
+
+wxpButton* NewButton(wxWindow* parent, const wxString& label, const wxString& help,
+                     std::function<void()> run, std::function<bool()> enabled)
+{
+    auto* const button = new wxpButton(parent, wxID_ANY, label);
+    button->SetToolTip(help);
+    button->Bind(wxEVT_BUTTON, [run](wxCommandEvent&) { run(); });
+    if (enabled) {
+        button->Bind(wxEVT_UPDATE_UI,
+                     [enabled](wxUpdateUIEvent& event) { event.Enable(enabled()); });
+    }
+    return button;
 }
 
 OptionForm::OptionForm(wxWindow* parent)

@@ -12,12 +12,17 @@ class wxWindow;
 namespace plonix {
 using namespace zelk;
 
+class wxpButton;
 class wxpCheckBox;
 class wxpChoice;
 class wxpTextCtrl;
 
 /// Returns a choice that is wide enough for its entries.
 wxpChoice* NewChoice(wxWindow* parent, const vector<wxString>& entries);
+
+/// Returns a button that calls `run`. It is enabled while `enabled` returns true.
+wxpButton* NewButton(wxWindow* parent, const wxString& label, const wxString& help,
+                     std::function<void()> run, std::function<bool()> enabled = {});
 
 /// A table of labels and controls, each for one setting. Save stores only what the user has changed.
 class OptionForm {
