@@ -19,7 +19,8 @@ function(add_precompiled_header name)
 endfunction()
 
 function(use_precompiled_header target header)
-    if(CMAKE_UNITY_BUILD)
+    get_target_property(joined ${target} UNITY_BUILD)
+    if(joined)
         get_target_property(directory ${header} BINARY_DIR)
         target_compile_options(${target} PRIVATE
             "SHELL:-include ${directory}/CMakeFiles/${header}.dir/cmake_pch.hxx")
@@ -51,12 +52,14 @@ function(add_shared_library name)
     install(TARGETS ${name} LIBRARY DESTINATION lib FILE_SET HEADERS)
 endfunction()
 
-# add_program(NAME [LIBRARIES library...] [PRECOMPILED header])
+# add_program(NAME [SEPARATE] [LIBRARIES library...] [PRECOMPILED header])
 #
 # Builds the sources below the current directory into bin/NAME. Everything except main.cpp, which
-# defines the application object, is also the library NAME_code, for tests and benchmarks.
+# defines the application object, is also the library NAME_code, for tests and benchmarks. Unity
+# builds do not join the sources of a SEPARATE program, so several files may have the same private
+# names.
 function(add_program name)
-    cmake_parse_arguments(PARSE_ARGV 1 arg "" PRECOMPILED LIBRARIES)
+    cmake_parse_arguments(PARSE_ARGV 1 arg SEPARATE PRECOMPILED LIBRARIES)
     if(NOT arg_PRECOMPILED)
         set(arg_PRECOMPILED standard_pch)
     endif()
@@ -66,6 +69,9 @@ function(add_program name)
     add_library(${name}_code OBJECT ${sources})
     target_include_directories(${name}_code PUBLIC .)
     target_link_libraries(${name}_code PUBLIC plonixlib ${arg_LIBRARIES})
+    if(arg_SEPARATE)
+        set_target_properties(${name}_code PROPERTIES UNITY_BUILD OFF)
+    endif()
     use_precompiled_header(${name}_code ${arg_PRECOMPILED})
 
     add_executable(${name} main.cpp)

@@ -17,16 +17,16 @@ using namespace testing;
 
 namespace {
 
-constexpr int k_Flags = Parameter::JobParameter;
+constexpr int k_GridFlags = Parameter::JobParameter;
 
-constexpr ParameterRow k_Rows[] = {
-    {.name = "Scene", .type = Parameter::File, .flags = k_Flags},
-    {.name = "Quoted", .flags = k_Flags | Parameter::Enquote},
-    {.name = "Range", .flags = k_Flags, .defaultValue = "1-10"},
-    {.name = "Threads", .type = Parameter::Int, .flags = k_Flags, .defaultValue = "4"},
-    {.name = "Gamma", .type = Parameter::Float, .flags = k_Flags},
-    {.name = "Verbose", .type = Parameter::Bool, .flags = k_Flags},
-    {.name = "Layers", .type = Parameter::TextList, .flags = k_Flags},
+constexpr ParameterRow k_GridRows[] = {
+    {.name = "Scene", .type = Parameter::File, .flags = k_GridFlags},
+    {.name = "Quoted", .flags = k_GridFlags | Parameter::Enquote},
+    {.name = "Range", .flags = k_GridFlags, .defaultValue = "1-10"},
+    {.name = "Threads", .type = Parameter::Int, .flags = k_GridFlags, .defaultValue = "4"},
+    {.name = "Gamma", .type = Parameter::Float, .flags = k_GridFlags},
+    {.name = "Verbose", .type = Parameter::Bool, .flags = k_GridFlags},
+    {.name = "Layers", .type = Parameter::TextList, .flags = k_GridFlags},
 };
 
 class PropertyGrids : public test::Gui {
@@ -42,7 +42,7 @@ protected:
 
     void TearDown() override { delete m_Frame; }
 
-    const UID m_Type = test::InstallProduct(k_Rows);
+    const UID m_Type = test::InstallProduct(k_GridRows);
     wxFrame* m_Frame = nullptr;
     PropertyGrid* m_Grid = nullptr;
 };
@@ -60,7 +60,7 @@ TEST_F(PropertyGrids, ReturnTheJobThatTheyWereGiven)
     const auto copy = test::NewJob(m_Type);
     m_Grid->FromJob(*job);
     m_Grid->ToJob(*copy);
-    for (const ParameterRow& row : k_Rows)
+    for (const ParameterRow& row : k_GridRows)
         EXPECT_EQ(copy->GetParameterString(row.name), job->GetParameterString(row.name))
             << row.name;
     EXPECT_EQ(copy->Name(), "shot");

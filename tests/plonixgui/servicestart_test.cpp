@@ -27,7 +27,7 @@ TEST(ServiceStart, ComesBackAsItWasWhenTheServiceIsRemoved)
             if (*c.before)
                 options.SetValue("Configuration", "StartEngine", String(c.before));
             for (int i = 0; i < installations; i++)
-                LeaveStartToService(options, "Engine", c.machineFile);
+                LeaveStartToService(options, "Engine");
             EXPECT_EQ(options.GetValue("Configuration", "StartEngine", String()), "0");
 
             TakeStartFromService(options, "Engine", c.machineFile);
