@@ -16,12 +16,11 @@ struct Keys {
 
 }
 
-void LeaveStartToService(IniFile& options, const String& program, bool machineFile)
+void LeaveStartToService(IniFile& options, const String& program)
 {
     const Keys keys(program);
     // After a second installation, the old value is still that of before the first.
-    if (!options.HasKey(o_Configuration, keys.old)
-        && (machineFile || options.HasKey(o_Configuration, keys.start)))
+    if (!options.HasKey(o_Configuration, keys.old))
         options.SetValue(o_Configuration, keys.old,
                          options.GetValue(o_Configuration, keys.start, 1));
     options.SetValue(o_Configuration, keys.start, 0);

@@ -226,7 +226,12 @@ void InstallService(int id)
     if (service.component)
         Components::Stop(*service.component);
     Run(
-        command, service.install, [&service] { ChangeStartOption(service, LeaveStartToService); },
+        command, service.install,
+        [&service] {
+            ChangeStartOption(service, [](IniFile& options, const String& program, bool) {
+                LeaveStartToService(options, program);
+            });
+        },
         [&service, restart] {
             if (restart)
                 Components::Start(*service.component);

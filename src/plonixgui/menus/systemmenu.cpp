@@ -31,6 +31,7 @@
 #include "menus/immediatecommanddlg.h"
 #include "menus/questions.h"
 #include "menus/services.h"
+#include "products/productdlg.h"
 #include "settings/administrateoptionsdlg.h"
 #include "settings/colorsdlg.h"
 #include "settings/connectiondlg.h"
@@ -519,6 +520,10 @@ constexpr MenuRow k_MasterRows[] = {
      .label = wxTRANSLATE("Configure &Master..."),
      .help = wxTRANSLATE("Configure the Master distribution system"),
      .handler = ConfigureMaster},
+    {.id = 10024,
+     .label = wxTRANSLATE("Configure &Products..."),
+     .help = wxTRANSLATE("Dynamically add, edit, or remove products from the system."),
+     .handler = [](int) { ProductDlg(wxPlonixFrame::s_Frame).ShowModal(); }},
     {.id = 10007,
      .label = wxTRANSLATE("Execute a command..."),
      .help = wxTRANSLATE("Immediately executes a command on the master"),

@@ -1,0 +1,109 @@
+#include "products/productedits.h"
+
+#include <algorithm>
+
+#include <plonix/jobfactory.h>
+#include <plonix/messenger.h>
+#include <plonix/product.h>
+#include <plonix/productmessages.h>
+#include <zelk/buffer.h>
+#include <zelk/log.h>
+
+namespace plonix {
+namespace {
+
+std::string Store(const Product& product)
+{
+    DynamicBuffer buffer;
+    DynamicBufferStream out(&buffer);
+    SSaveProduct(*CopyToExchange(product), out);
+    out.Close();
+    return {reinterpret_cast<const char*>(buffer.Address()), size_t(buffer.Position())};
+}
+
+}
+
+std::shared_ptr<Product> CopyToExchange(const Product& product)
+{
+    std::shared_ptr<Product> copy = product.DeepCopy();
+    copy->SimplifyHelp();
+    return copy;
+}
+
+bool ProductEdits::Edited::HasChanged() const
+{
+    return before.empty() || Store(*product) != before;
+}
+
+vector<ProductEdits::Entry> ProductEdits::List() const
+{
+    vector<Entry> entries;
+    for (const auto& [id, edited] : m_Edited)
+        entries.push_back({id, edited.product->Name()});
+    for (const UID& id : JobFactory::ListProducts()) {
+        const std::shared_ptr<const Product> product = JobFactory::GetProduct(id);
+        if (product && !m_Edited.contains(id) && !m_Removed.contains(id))
+            entries.push_back({id, product->Name()});
+    }
+    std::ranges::stable_sort(entries, String::ciless(), &Entry::name);
+    return entries;
+}
+
+std::shared_ptr<Product> ProductEdits::Edit(const UID& id)
+{
+    if (const auto found = m_Edited.find(id); found != m_Edited.end())
+        return found->second.product;
+    const std::shared_ptr<const Product> installed = JobFactory::GetProduct(id);
+    if (!installed)
+        return nullptr;
+
+    std::shared_ptr<Product> product = installed->DeepCopy();
+    product->ExpandHelp();
+    m_Edited[id] = {product, Store(*product)};
+    return product;
+}
+
+void ProductEdits::Add(const std::shared_ptr<Product>& product)
+{
+    m_Edited[product->GetType()] = {product, {}};
+}
+
+void ProductEdits::Remove(const UID& id)
+{
+    m_Edited.erase(id);
+    m_Removed.insert(id);
+}
+
+ProductEdits::Conflict ProductEdits::FindConflict() const
+{
+    for (const auto& [id, edited] : m_Edited) {
+        if (!edited.HasChanged())
+            continue;
+        set<String> names;
+        for (const Parameter& parameter : edited.product->GetParams()) {
+            if (!names.insert(parameter.GetName()).second)
+                return {edited.product->Name(), parameter.GetName()};
+        }
+    }
+    return {};
+}
+
+void ProductEdits::Send() const
+{
+    for (const UID& id : m_Removed) {
+        LogInfo("Sending remove product: " + id.ToString());
+        const auto message = RemoveProductMsg::Create();
+        message->m_ID = id;
+        Messenger::Send(message);
+    }
+    for (const auto& [id, edited] : m_Edited) {
+        if (!edited.HasChanged())
+            continue;
+        LogInfo("Sending updated product: " + id.ToString() + " " + edited.product->Name());
+        const auto message = ProductMsg::Create();
+        message->Fill(CopyToExchange(*edited.product));
+        Messenger::Send(message);
+    }
+}
+
+}
