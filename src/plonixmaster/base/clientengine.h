@@ -36,8 +36,8 @@ public:
     /// The object lock. Recursive; may be taken under a job's entry lock.
     CommonMutex<>::Hold Lock() const { return CommonMutex<>::Hold(m_ObjectLock); }
 
-    // Booked units. Their GPUs are part of the record's values, so the operations that return
-    // true for a change of the ready GPUs need the object lock and then Engines::Save.
+    // Booked units. Their GPUs are part of the record's values, so the primary calls the operations
+    // that return true for a change of the ready GPUs through Engines::Edit.
 
     /// Books the unit with its cores, memory and GPUs, and counts it for its job. A unit that is
     /// already booked only counts as running again, and has its GPUs taken again.

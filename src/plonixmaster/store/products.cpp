@@ -44,15 +44,14 @@ String ListMissingParameters(const Product& product, const Product& current)
 {
     String names;
     const auto report = [&](const String& name) { names += (names.Empty() ? "" : ", ") + name; };
-    for (size_t i = 0; i < current.GetParamCount(); ++i) {
-        const auto parameter = current.GetParam(i);
-        const Parameter* own = product.FindParam(parameter->GetName());
-        if (!own && !parameter->IsCommand() && parameter->GetType() != Parameter::Separator)
-            report(parameter->GetName());
-        for (size_t sub = 0; own && sub < parameter->GetSubParamCount(); ++sub) {
-            const String& name = parameter->GetSubParam(sub)->GetName();
+    for (const Parameter& parameter : current.GetParams()) {
+        const Parameter* own = product.FindParam(parameter.GetName());
+        if (!own && !parameter.IsCommand() && parameter.GetType() != Parameter::Separator)
+            report(parameter.GetName());
+        for (size_t sub = 0; own && sub < parameter.GetSubParamCount(); ++sub) {
+            const String& name = parameter.GetSubParam(sub)->GetName();
             if (!own->GetSubParam(name))
-                report(parameter->GetName() + "." + name);
+                report(parameter.GetName() + "." + name);
         }
     }
     return names;
