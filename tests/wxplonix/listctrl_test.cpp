@@ -191,6 +191,19 @@ TEST_F(ListControls, SelectionStaysWithItsRows)
     EXPECT_EQ(list->GetSelection(), (std::vector<int>{4, 6}));
 }
 
+TEST_F(ListControls, EnterActivatesTheSelectedRowAfterOthersAreGone)
+{
+    wxpListCtrl* list = ShowList(10);
+    list->SetFocus();
+    test::PumpUntil([&] { return list->GetBody()->HasFocus(); });
+    list->Select(7);
+    list->DeleteItem(2);
+    std::string& events = Record(*list);
+    test::Press(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([&] { return !events.empty(); }));
+    EXPECT_EQ(events, "activated 6, ");
+}
+
 TEST_F(ListControls, ListBoxSortsAndReportsTheSelection)
 {
     auto* box = test::ShowInFrame(

@@ -207,6 +207,8 @@ void wxDBListCtrl::RemoveSilently(int pos, size_t count)
     const int anchor = GetLastSelect();
     if (pos <= anchor && anchor < pos + removed)
         SetLastSelect(pos - 1);
+    else if (m_LastSelect >= pos + removed) // not if a derived class keeps the anchor
+        m_LastSelect -= removed;
     SetItemCount(GetItemCount() - removed);
     m_Body->Redraw();
 }
