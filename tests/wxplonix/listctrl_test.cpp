@@ -204,6 +204,21 @@ TEST_F(ListControls, EnterActivatesTheSelectedRowAfterOthersAreGone)
     EXPECT_EQ(events, "activated 6, ");
 }
 
+TEST_F(ListControls, ShowARowThatWasSelectedBeforeTheyHadASize)
+{
+    wxArrayString entries;
+    entries.Add("entry", 100);
+    auto* box = test::ShowInFrame([&entries](wxWindow* parent) {
+        auto* created = new wxpListBox(parent, wxID_ANY, entries, wxLB_SINGLE);
+        created->SetSelection(50);
+        return created;
+    });
+    const wxWindow* body = box->GetBody();
+    EXPECT_TRUE(test::PumpUntil([&] { return body->GetScrollThumb(wxVERTICAL) > 100; }));
+    EXPECT_TRUE(body->GetClientRect().Contains(box->GetCellRect(50, 0).GetTopLeft()))
+        << box->GetCellRect(50, 0).y;
+}
+
 TEST_F(ListControls, ListBoxSortsAndReportsTheSelection)
 {
     auto* box = test::ShowInFrame(

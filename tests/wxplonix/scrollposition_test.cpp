@@ -53,6 +53,10 @@ TEST(ScrollPosition, ShowsWholeLinesWithoutMovingFurtherThanNecessary)
 
     EXPECT_EQ(HundredLines(505).PositionToShow(50, k_Line), 500) << "partly hidden at the top";
     EXPECT_EQ(HundredLines(505).PositionToShow(70, k_Line), 510) << "partly hidden at the bottom";
+
+    ScrollPosition low;
+    low.SetContent(100 * k_Line, k_Line / 2);
+    EXPECT_EQ(low.PositionToShow(50, k_Line), 500) << "no room for a line";
 }
 
 TEST(ScrollPosition, StaysInsideAContentThatShrinks)

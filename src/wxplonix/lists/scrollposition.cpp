@@ -10,7 +10,8 @@ int ScrollPosition::PositionToShow(int line, int height) const
     const int hidden = top + height - m_Thumb;
     if (hidden <= m_Position)
         return m_Position;
-    return (hidden + height - 1) / height * height;
+    // A window that has not got its size yet can be lower than the line.
+    return std::min((hidden + height - 1) / height * height, top);
 }
 
 bool ScrollPosition::MoveTo(int position)

@@ -87,8 +87,7 @@ void wxDBListBody::EnsureVisible(int row)
     constexpr int k_RowsAbove = 2;
     if (LineToMouse(row) < 0)
         ScrollTo(wxVERTICAL, (row - k_RowsAbove) * m_LineHeight);
-    else
-        ScrollToLine(row);
+    ScrollToLine(row); // a low list has no room for the others
 }
 
 // Selection
