@@ -251,10 +251,14 @@ void wxDBListBody::OnTipTimer(wxTimerEvent&)
 void wxDBListBody::OnKey(wxKeyEvent& event)
 {
     switch (event.GetKeyCode()) {
-    case WXK_UP: MoveSelection(-1, event); break;
-    case WXK_DOWN: MoveSelection(1, event); break;
+    case WXK_UP:
+    case WXK_NUMPAD_UP: MoveSelection(-1, event); break;
+    case WXK_DOWN:
+    case WXK_NUMPAD_DOWN: MoveSelection(1, event); break;
     case WXK_LEFT:
-    case WXK_RIGHT: break;
+    case WXK_NUMPAD_LEFT:
+    case WXK_RIGHT:
+    case WXK_NUMPAD_RIGHT: break;
     case WXK_RETURN:
     case WXK_NUMPAD_ENTER: m_List.SendActivated(Anchor(), 0); break;
     case WXK_ESCAPE:
