@@ -156,6 +156,9 @@ void wxDoubleBufferedWindow::FitToClientSize()
         return;
     AdjustScrollbars();
     RedrawNow();
+    // A wider window may have scrolled back horizontally.
+    if (m_CoScroll)
+        m_CoScroll->RedrawNow();
 }
 
 // Positions
