@@ -46,7 +46,7 @@ public:
     explicit FailureLines(wxWindow* parent) : wxTextLineCtrl(parent)
     {
         SetBGColor(ColorName::WindowBGDarker, -10);
-        Bind(wxEVT_RIGHT_UP, &FailureLines::OnRightClick, this);
+        Bind(wxEVT_RIGHT_DOWN, &FailureLines::OnRightClick, this);
     }
 
     void SetWords(const vector<String>& words) { m_Words = words; }
