@@ -3,8 +3,8 @@
 build_packages=(
     g++ cmake ninja-build pkg-config libboost-dev libboost-regex-dev libhwloc-dev liblzf-dev
     libzmq3-dev cppzmq-dev picojson-dev
-    libwxgtk3.2-dev libgtk-3-dev fonts-dejavu-core
 )
+gui_packages=(libwxgtk3.2-dev libgtk-3-dev fonts-dejavu-core)
 example_packages=(povray)
 test_packages=(
     ccache clang-format iproute2 systemd
