@@ -78,7 +78,6 @@ ProductDlg::ProductDlg(wxWindow* parent)
         wxEVT_BUTTON, [this](wxCommandEvent& event) { ConfirmClose(event); }, wxID_CANCEL);
     Bind(wxEVT_CLOSE_WINDOW, [this](wxCloseEvent& event) { ConfirmClose(event); });
     ShowLevel(Level::Products);
-    SetSize(wxSize(1000, 750));
 }
 
 wxSizer* ProductDlg::CreateList()
@@ -134,6 +133,7 @@ wxSizer* ProductDlg::CreatePages()
     for (wxWindow* const page :
          std::initializer_list<wxWindow*>{m_ProductPage, m_ParameterPage, m_CommandPage})
         sizer->Add(page, wxSizerFlags(1).Expand());
+    sizer->SetMinSize(wxSize(600, 640)); // for the largest page, also while it is hidden
     return sizer;
 }
 
@@ -143,11 +143,12 @@ wxSizer* ProductDlg::CreateButtons()
     m_Import = NewButton(this, _("Import"), "", [this] { Import(); });
     m_Export = NewButton(
         this, _("Export"), "", [this] { Export(); }, [this] { return m_Product != nullptr; });
-    sizer->Add(m_Import);
+    sizer->Add(m_Import, wxSizerFlags().CentreVertical());
     sizer->AddSpacer(5);
-    sizer->Add(m_Export);
+    sizer->Add(m_Export, wxSizerFlags().CentreVertical());
     sizer->AddStretchSpacer();
-    sizer->Add(NewButton(this, _("Reset to Default"), "", [this] { ResetToDefault(); }));
+    sizer->Add(NewButton(this, _("Reset to Default"), "", [this] { ResetToDefault(); }),
+               wxSizerFlags().CentreVertical());
     sizer->AddSpacer(20);
     AddButtons(sizer, /*ownRow=*/false);
     return sizer;

@@ -134,6 +134,7 @@ wxSizer* WithButtons(wxWindow* page, wxDBListCtrl* list, std::function<void()> a
     buttons->AddSpacer(5);
     buttons->Add(NewButton(page, " - ", "", std::move(remove),
                            [list] { return !list->GetSelection().empty(); }));
+    list->SetMinSize(wxSize(-1, 80));
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(list, wxSizerFlags(1).Expand());
     sizer->AddSpacer(3);
@@ -398,7 +399,6 @@ wxSizer* ParameterPage::CreateTable(wxpListCtrl*& list, const char* first, const
 {
     auto* const table =
         new wxpListCtrl(this, wxID_ANY, wxpListCtrl::k_SingleSelection | wxpListCtrl::k_EditCells);
-    table->SetMinSize(wxSize(-1, 80));
     table->AddColumn(/*type=*/0, first);
     table->AddColumn(/*type=*/0, second);
     table->RestoreColumnSizes(o_ProductDlg, widths);
