@@ -343,7 +343,8 @@ void VivizuWindow::OnIconize(wxIconizeEvent& event)
     if (!IsShown())
         return;
 
-    if (event.IsIconized() && wxTaskBarIcon::IsAvailable())
+    // The tray icon could not bring back a modal dialog, which is hidden with its parent.
+    if (event.IsIconized() && wxTaskBarIcon::IsAvailable() && !wxPlonixDlg::IsModalShown())
         Hide();
     PlonixApp::GetOptions().SetValue(k_Position, k_Hide, event.IsIconized());
 }
