@@ -44,6 +44,12 @@ TimedMsgDlg::TimedMsgDlg(const wxString& text, const Time& closeTime)
         std::erase(s_Boxes, this);
         event.Skip();
     });
+    // While the main window is hidden, GTK forgets the place of a box that appears.
+    Bind(wxEVT_ACTIVATE, [this](wxActivateEvent& event) {
+        event.Skip();
+        if (!std::exchange(m_Appeared, true))
+            SetSize(m_Place);
+    });
     CreateControls(text);
 }
 
@@ -114,7 +120,7 @@ void TimedMsgDlg::SavePlace()
 {
     // Checked from time to time, because the window manager moves a new window to and fro, and saving
     // that would put each box farther away from the last one.
-    if (GetRect() == m_Place || IsIconized() || IsMaximized())
+    if (!m_Appeared || GetRect() == m_Place || IsIconized() || IsMaximized())
         return;
     m_Place = GetRect();
     wxSaveWindowPos(this, k_Section);

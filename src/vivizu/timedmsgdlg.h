@@ -34,6 +34,7 @@ private:
 
     Time m_CloseTime;
     wxRect m_Place; // as the program or the user has last set it
+    bool m_Appeared = false;
     wxpTextCtrl* m_Text = nullptr;
     wxpStaticText* m_CountDown = nullptr; // null without a close time
 };
