@@ -81,6 +81,17 @@ TEST_F(OptionsFileTest, MergesLayersAndWritesOnlyDifferences)
     EXPECT_EQ(Own(), std::nullopt);
 }
 
+/// The machine's and the user's directory can be the same.
+TEST_F(OptionsFileTest, KeepsAFileThatIsFoundTwice)
+{
+    const Path folder = (m_Folder / "user").string();
+    File::SetAltPaths({folder, folder});
+    Store("user/test.ini", "[Main]\nA=2");
+    OptionsFile options("test.ini");
+    options.SetValue("Main", "B", 3);
+    EXPECT_EQ(Own(), Main("A\t\t\t = 2\r\nB\t\t\t = 3\r\n"));
+}
+
 TEST_F(OptionsFileTest, WritesNamesInByteOrderAndEachSpelling)
 {
     OptionsFile options(Path("test.ini"));

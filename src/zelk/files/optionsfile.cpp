@@ -97,6 +97,9 @@ bool OptionsFile::ReadIn()
     m_Layers.unread = true;
     for (auto folder = folders.rbegin(); folder != folders.rend(); ++folder) {
         const bool isTopLayer = std::next(folder) == folders.rend();
+        // A file cannot inherit from itself: everything in it would seem to be inherited.
+        if (!isTopLayer && *folder == folders.front())
+            continue;
         SetFilename(*folder / leaf, k_Rewrite);
         const OptionsLayer layer(Filename(), isTopLayer);
         found |= layer.IsLoaded();
