@@ -1,6 +1,9 @@
 #include <wx/wxplonixframe.h>
 
+#include <memory>
+
 #include <wx/app.h>
+#include <wx/timer.h>
 
 #include <plonix/plonixapp.h>
 #include <wx/windowhelpers.h>
@@ -72,17 +75,42 @@ void wxPlonixFrame::BecomeMainWindow()
 
 bool wxPlonixFrame::Show(bool show)
 {
-    // GTK moves and resizes the first window of a process while it appears.
     static bool s_FirstShown = false;
-    if (show && !std::exchange(s_FirstShown, true)) {
-        m_Appearing = true;
-        Bind(wxEVT_ACTIVATE, [this, place = GetRect()](wxActivateEvent& event) {
-            event.Skip();
-            if (std::exchange(m_Appearing, false) && !IsMaximized() && !IsFullScreen())
-                SetSize(place);
-        });
-    }
-    return wxFrame::Show(show);
+    if (!show || std::exchange(s_FirstShown, true))
+        return wxFrame::Show(show);
+
+    // GTK moves the first window of a process while it appears, and can shrink it to its smallest
+    // size even after its activation.
+    constexpr int k_Interval = 100;
+    constexpr int k_Checks = 10;
+    const auto timer = std::make_shared<wxTimer>(this);
+    const wxRect place = GetRect();
+    const auto restore = [this, place] {
+        if (!IsMaximized() && !IsFullScreen())
+            SetSize(place);
+    };
+
+    m_Appearing = true;
+    Bind(wxEVT_ACTIVATE, [restore, timer, activated = false](wxActivateEvent& event) mutable {
+        event.Skip();
+        if (std::exchange(activated, true))
+            return;
+        restore();
+        timer->Start(k_Interval);
+    });
+    Bind(
+        wxEVT_TIMER,
+        [this, restore, place, timer, checks = 0](wxTimerEvent&) mutable {
+            const wxSize size = GetSize();
+            if (size.x < place.width || size.y < place.height)
+                restore();
+            if (++checks == k_Checks) {
+                timer->Stop();
+                m_Appearing = false;
+            }
+        },
+        timer->GetId());
+    return wxFrame::Show(true);
 }
 
 bool wxPlonixFrame::SIsGuiBuilt()
