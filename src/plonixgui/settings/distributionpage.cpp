@@ -215,8 +215,12 @@ void DistributionPage::AddFinishedJobs()
     m_Form.Watch([choice] { return String(choice->GetSelection() == k_Keep ? k_No : k_Yes); },
                  Store("AutoDelete"));
     m_Form.Watch(
-        [choice, hours] {
-            return choice->GetSelection() == k_DeleteLater ? ReadText(hours) : String("0");
+        [this, choice, hours] {
+            switch (choice->GetSelection()) {
+            case k_Keep: return Current("DeleteAfter"); // does not matter
+            case k_Delete: return String("0");
+            default: return ReadText(hours);
+            }
         },
         [this, choice](const String& value) {
             // A mistyped time must not delete the jobs at once.
