@@ -259,15 +259,14 @@ void TranslationsPage::Send() const
 
 // Limits of creators
 
-CreatorLimitsPage::CreatorLimitsPage(wxWindow* parent)
-    : wxpPanel(parent),
-      m_Before(GetMasterOption(o_UserLimits))
+CreatorLimitsPage::CreatorLimitsPage(wxWindow* parent) : wxpPanel(parent)
 {
-    for (const String& entry : StringToStrings(m_Before, ';')) {
+    for (const String& entry : StringToStrings(GetMasterOption(o_UserLimits), ';')) {
         const int equals = entry.Find("=");
         if (equals > 0)
             m_Limits[entry.Left(equals)] = entry.Mid(equals + 1).Int();
     }
+    m_Before = m_Limits;
 
     m_Creator = new wxpTextCtrl(this, wxID_ANY);
     m_Creator->SetToolTip(_("This string will be regular expression matched against the Creator "
@@ -343,18 +342,14 @@ void CreatorLimitsPage::Remove()
     Fill();
 }
 
-String CreatorLimitsPage::ToOption() const
+void CreatorLimitsPage::GetChanges(OptionMap& changes) const
 {
+    if (m_Limits == m_Before)
+        return;
     String option;
     for (const auto& [creator, limit] : m_Limits)
         option += creator + SFormat("=%d;", limit);
-    return option;
-}
-
-void CreatorLimitsPage::GetChanges(OptionMap& changes) const
-{
-    if (const String option = ToOption(); option != m_Before)
-        changes[o_UserLimits] = option;
+    changes[o_UserLimits] = option;
 }
 
 // Pools

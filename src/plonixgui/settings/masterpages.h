@@ -124,10 +124,11 @@ private:
     void Add();
     void Remove();
     void Fill();
-    String ToOption() const;
 
-    map<String, int> m_Limits; // by pattern; negative for engines
-    const String m_Before;
+    using Limits = map<String, int>; // by pattern; negative for engines
+
+    Limits m_Limits;
+    Limits m_Before;
     wxpTextCtrl* m_Creator;
     wxpTextCtrl* m_Limit;
     wxpChoice* m_Unit;
