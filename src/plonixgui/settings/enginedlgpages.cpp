@@ -305,8 +305,9 @@ void EngineDlg::AddSettingsPage()
     m_Enabled = new ProductListBox(page, /*parameter=*/{}, /*showHidden=*/false);
     m_Enabled->SetToolTip(_("Check the products that this engine is allowed to perform work for"));
     m_Enabled->Bind(wxEVT_CHECKLISTBOX, [this](wxCommandEvent&) {
-        ChangeEngines(
-            [this](Engine& engine) { engine.DisableProducts(m_Enabled->GetUnchecked()); });
+        ChangeEngines([this](Engine& engine) {
+            engine.DisableProducts(m_Enabled->GetUnchecked(engine.DisabledProducts()));
+        });
     });
     m_Displays.push_back(
         [this](const Engine& engine) { m_Enabled->UncheckProducts(engine.DisabledProducts()); });

@@ -43,16 +43,6 @@ void ProductListBox::SetState(const set<UID>& products, bool checked)
     wxWindow::Refresh();
 }
 
-set<UID> ProductListBox::GetState(bool checked) const
-{
-    set<UID> products = m_Unlisted;
-    for (unsigned i = 0; i < GetCount(); i++) {
-        if (IsChecked(i) == checked)
-            products.insert(m_IDs[i]);
-    }
-    return products;
-}
-
 void ProductListBox::CheckProducts(const set<UID>& products)
 {
     SetState(products, /*checked=*/true);
@@ -60,7 +50,12 @@ void ProductListBox::CheckProducts(const set<UID>& products)
 
 set<UID> ProductListBox::GetChecked() const
 {
-    return GetState(/*checked=*/true);
+    set<UID> products = m_Unlisted;
+    for (unsigned i = 0; i < GetCount(); i++) {
+        if (IsChecked(i))
+            products.insert(m_IDs[i]);
+    }
+    return products;
 }
 
 void ProductListBox::UncheckProducts(const set<UID>& products)
@@ -68,9 +63,15 @@ void ProductListBox::UncheckProducts(const set<UID>& products)
     SetState(products, /*checked=*/false);
 }
 
-set<UID> ProductListBox::GetUnchecked() const
+set<UID> ProductListBox::GetUnchecked(set<UID> before) const
 {
-    return GetState(/*checked=*/false);
+    for (unsigned i = 0; i < GetCount(); i++) {
+        if (IsChecked(i))
+            before.erase(m_IDs[i]);
+        else
+            before.insert(m_IDs[i]);
+    }
+    return before;
 }
 
 }

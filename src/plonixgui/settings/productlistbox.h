@@ -18,12 +18,12 @@ public:
     // The same for a list of products that are not ticked
 
     void UncheckProducts(const set<UID>& products);
-    set<UID> GetUnchecked() const;
+    /// The products without an entry are taken from `before`.
+    set<UID> GetUnchecked(set<UID> before) const;
 
 private:
     /// Makes the state of these products `checked` and that of the others the opposite.
     void SetState(const set<UID>& products, bool checked);
-    set<UID> GetState(bool checked) const;
 
     vector<UID> m_IDs; // one for each entry
     set<UID> m_Unlisted;
