@@ -147,8 +147,9 @@ void ConnectionDlg::SaveMachineFile()
         SetOption(file, "Master", "Peer", m_Machine.hosts);
         SetOption(file, "Master", "Port", m_Machine.port);
         SetOption(file, "Local", "Peer", m_Machine.interface);
+        const unsigned own = file.HasSection("Master") + file.HasSection("Local");
         const bool empty = file.GetSection("Master").empty() && file.GetSection("Local").empty()
-            && file.SectionCount() <= 2;
+            && file.SectionCount() <= own;
         if (empty)
             File::Delete(path);
         else
