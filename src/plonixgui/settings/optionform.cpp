@@ -86,7 +86,8 @@ wxpChoice* OptionForm::AddChoice(const wxString& label, const vector<wxString>& 
                                  int selected, Store store)
 {
     auto* const choice = NewChoice(m_Parent, entries);
-    choice->SetSelection(selected);
+    const bool isOffered = selected >= 0 && selected < static_cast<int>(entries.size());
+    choice->SetSelection(isOffered ? selected : wxNOT_FOUND);
     Add(
         label, choice, [choice] { return String(std::to_string(choice->GetSelection())); },
         std::move(store));
