@@ -19,7 +19,8 @@ namespace {
 bool IsNumber(const String& text)
 {
     const std::string_view digits(text);
-    return !digits.empty() && digits.find_first_not_of("0123456789.") == std::string_view::npos;
+    return !digits.empty() && digits.front() != '.' && std::ranges::count(digits, '.') <= 1
+        && digits.find_first_not_of("0123456789.") == std::string_view::npos;
 }
 
 /// The master's options, with the defaults of those that it has not sent.
@@ -154,8 +155,8 @@ OptionForm::Store DistributionPage::Store(const char* key)
 
 OptionForm::Store DistributionPage::StoreNumber(const char* key)
 {
-    return [this, key](const String& value) {
-        if (IsNumber(value))
+    return [this, key](String value) {
+        if (IsNumber(value.Trim()))
             m_Changes[key] = value;
     };
 }
