@@ -4,6 +4,7 @@
 #include <wx/sizer.h>
 
 #include <plonix/distributionoptions.h>
+#include <plonix/messenger.h>
 #include <wx/wxpcheckbox.h>
 #include <wx/wxpchoice.h>
 #include <wx/wxpstatictext.h>
@@ -119,13 +120,7 @@ DistributionPage::DistributionPage(wxWindow* parent)
     AddNumber("MinOnlineEngines", _("Minimum Idle Engines"),
               _("Configure the minimum number of available engines allowed when putting engines to "
                 "sleep if they are idle"));
-    AddCheckBox(
-        "AllowMirrors", _("Allow Mirrors"),
-        _("When checked, the Master will allow redundant mirror masters to connect and clone "
-          "the data."));
-    m_Form.AddText(_("Except Mirrors"), Current("ExceptMirrors"), Store("ExceptMirrors"))
-        ->SetToolTip(_("If 'Allow Mirrors' is unchecked, you can provide a comma separated list of "
-                       "exceptions: machines that are still allowed to mirror the master anyway"));
+    AddMirrors();
     AddChoice("CreatorMode", _("Default Creator String"),
               _("Options for how the default Creator string is generated"),
               {_("Current User Name"), _("Local Machine Name"), _("User@Machine")});
@@ -161,13 +156,15 @@ OptionForm::Store DistributionPage::StoreNumber(const char* key)
     };
 }
 
-void DistributionPage::AddCheckBox(const char* key, const wxString& label, const wxString& help)
+wxpCheckBox* DistributionPage::AddCheckBox(const char* key, const wxString& label,
+                                           const wxString& help)
 {
-    m_Form
-        .AddCheckBox(
-            label, Current(key).Bool(),
-            [this, key](const String& value) { m_Changes[key] = value == "1" ? k_Yes : k_No; })
-        ->SetToolTip(help);
+    wxpCheckBox* const box =
+        m_Form.AddCheckBox(label, Current(key).Bool(), [this, key](const String& value) {
+            m_Changes[key] = value == "1" ? k_Yes : k_No;
+        });
+    box->SetToolTip(help);
+    return box;
 }
 
 void DistributionPage::AddNumber(const char* key, const wxString& label, const wxString& help)
@@ -187,6 +184,29 @@ void DistributionPage::AddChoice(const char* key, const wxString& label, const w
                        m_Changes[key] = !isSwitch ? value : value == "1" ? k_Yes : k_No;
                    })
         ->SetToolTip(help);
+}
+
+/// The current master stays an exception, so that it can become a mirror when another one takes over.
+void DistributionPage::AddMirrors()
+{
+    wxpCheckBox* const allow = AddCheckBox(
+        "AllowMirrors", _("Allow Mirrors"),
+        _("When checked, the Master will allow redundant mirror masters to connect and clone "
+          "the data."));
+    wxpTextCtrl* const except =
+        m_Form.AddText(_("Except Mirrors"), Current("ExceptMirrors"), Store("ExceptMirrors"));
+    except->SetToolTip(_("If 'Allow Mirrors' is unchecked, you can provide a comma separated list "
+                         "of exceptions: machines that are still allowed to mirror the master "
+                         "anyway"));
+    except->Enable(!allow->GetValue());
+    allow->Bind(wxEVT_CHECKBOX, [allow, except](wxCommandEvent& event) {
+        event.Skip();
+        except->Enable(!allow->GetValue());
+        const wxString master = ToWx(Messenger::MasterMachineName());
+        const wxString machines = except->GetValue();
+        if (!allow->GetValue() && !master.empty() && !machines.Contains(master))
+            except->SetValue(machines.empty() ? master : machines + "," + master);
+    });
 }
 
 void DistributionPage::AddFinishedJobs()

@@ -31,10 +31,11 @@ private:
     OptionForm::Store Store(const char* key);
     /// Ignores what is not a number.
     OptionForm::Store StoreNumber(const char* key);
-    void AddCheckBox(const char* key, const wxString& label, const wxString& help);
+    wxpCheckBox* AddCheckBox(const char* key, const wxString& label, const wxString& help);
     void AddNumber(const char* key, const wxString& label, const wxString& help);
     void AddChoice(const char* key, const wxString& label, const wxString& help,
                    const vector<wxString>& entries);
+    void AddMirrors();
     void AddFinishedJobs();
     void AddFewerCores();
     void AddStagger(const wxString& label, const wxString& help, const wxString& off,
