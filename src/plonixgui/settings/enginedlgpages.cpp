@@ -539,24 +539,38 @@ wxSizer* EngineDlg::CreatePoolButtons(wxWindow* page)
         return isAssigned() ? m_Assigned->GetSelectedPool() : m_Others->GetSelectedPool();
     };
 
-    column->AddStretchSpacer();
-    add(_("<-- Add Pool"), _("Add the selected pool to the engine's pool list"), isOther, [this] {
+    const auto addPool = [this] {
         vector<UID> pools = m_Assigned->GetPools();
         const UID pool = m_Others->GetSelectedPool();
         pools.push_back(pool);
         SetPools(pools);
         m_Assigned->SelectPool(pool);
         UpdateButtons();
-    });
-    add(_("Remove Pool -->"), _("Remove the selected pool from the engine's pool list"), isAssigned,
-        [this] {
-            vector<UID> pools = m_Assigned->GetPools();
-            const UID pool = m_Assigned->GetSelectedPool();
-            std::erase(pools, pool);
-            SetPools(pools);
-            m_Others->SelectPool(pool);
-            UpdateButtons();
+    };
+    const auto removePool = [this] {
+        vector<UID> pools = m_Assigned->GetPools();
+        const UID pool = m_Assigned->GetSelectedPool();
+        std::erase(pools, pool);
+        SetPools(pools);
+        m_Others->SelectPool(pool);
+        UpdateButtons();
+    };
+    // The list handles the double click to its end before it changes.
+    const auto onDoubleClick = [this](PoolList* list, std::function<void()> run) {
+        list->Bind(wxEVT_LISTBOX_DCLICK, [this, list, run](wxCommandEvent&) {
+            CallAfter([list, run] {
+                if (list->GetSelectedPool() != UID::Null)
+                    run();
+            });
         });
+    };
+    onDoubleClick(m_Others, addPool);
+    onDoubleClick(m_Assigned, removePool);
+
+    column->AddStretchSpacer();
+    add(_("<-- Add Pool"), _("Add the selected pool to the engine's pool list"), isOther, addPool);
+    add(_("Remove Pool -->"), _("Remove the selected pool from the engine's pool list"), isAssigned,
+        removePool);
     add(_("Increase Priority"), _("Increase the priority of the selected pool for this engine"),
         isAssigned, [this] { MovePool(-1); });
     add(_("Decrease Priority"), _("Decrease the priority of the selected pool for this engine"),
