@@ -502,7 +502,7 @@ void ConfigureMaster(int)
 void SetAdministratorOptions(int)
 {
     vector<AdministrateOptionsDlg::Preset> presets{
-        {_("Plonix Default View"), ViewManager::k_DefaultViews}};
+        {_("No Default View"), String()}, {_("Plonix Default View"), ViewManager::k_DefaultViews}};
     for (const String& name : GetViewManager()->GetPresets().Names())
         presets.push_back({ToWx(name), name});
     AdministrateOptionsDlg dialog(wxPlonixFrame::s_Frame, presets, ViewManager::DefaultPreset());
