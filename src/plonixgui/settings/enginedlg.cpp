@@ -360,8 +360,13 @@ void EngineDlg::ShowPresets()
     const String name = FromWx(wxpGetTextFromUser(_("Please supply a name for the new preset"),
                                                   _("New Preset"), "", this));
     Raise();
-    if (name.Empty() || name.Find("/") >= 0)
+    if (name.Empty())
         return;
+    if (name.Find("/") >= 0) {
+        wxMessageBox(_("The name of a preset cannot contain a slash."),
+                     wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
+        return;
+    }
     PresetDirectory().MakeDir();
     Save(PresetDirectory() / (name + ".ini"));
 }
