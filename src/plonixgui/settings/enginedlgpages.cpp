@@ -381,7 +381,7 @@ void EngineDlg::AddCoreSettings(wxWindow* page, wxSizer& sizer)
 void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
 {
     AddHeading(page, sizer, _("Restricted Times"));
-    AddCheckBox(
+    wxpCheckBox* const restricted = AddCheckBox(
         page, sizer, _("Restrict Engine availability"),
         _("Enable days and times when the processor resources are restricted to Plonix usage, "
           "leaving more of the machine resources available for other uses"),
@@ -390,19 +390,20 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
 
     sizer.Add(NewStatic(_("Days to apply the restrictions:"), page),
               wxSizerFlags().Centre().Border(wxTOP));
+    vector<wxWindow*> dependent;
     auto* const days = new wxBoxSizer(wxHORIZONTAL);
     const wxString names[] = {_("Monday"), _("Tuesday"),  _("Wednesday"), _("Thursday"),
                               _("Friday"), _("Saturday"), _("Sunday")};
     for (int i = 0; i < 7; i++) {
         const auto bit = static_cast<unsigned char>(1 << (i + 1) % 7); // Sunday is the first bit
-        AddCheckBox(
+        dependent.push_back(AddCheckBox(
             page, *days, names[i].Left(1),
             wxString::Format(_("Enable restrictions on %ss"), names[i]),
             [bit](const Engine& engine) { return engine.RestrictedDays() & bit; },
             [bit](Engine& engine, bool restricted) {
                 const int others = engine.RestrictedDays() & ~bit;
                 engine.RestrictDays(static_cast<unsigned char>(restricted ? others | bit : others));
-            });
+            }));
     }
     sizer.Add(days, wxSizerFlags().Centre());
 
@@ -410,6 +411,7 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
     const wxString labels[] = {_("Allow all cores before"), _("Allow all cores after")};
     for (int i = 0; i < 2; i++) {
         pickers[i] = new wxpTimePickerCtrl(page);
+        dependent.push_back(pickers[i]);
         auto* const row = new wxBoxSizer(wxHORIZONTAL);
         row->Add(NewStatic(labels[i], page), wxSizerFlags().CentreVertical().Border(wxRIGHT));
         row->Add(pickers[i]);
@@ -429,7 +431,7 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
         ShowTimeOfDay(*pickers[0], start);
         ShowTimeOfDay(*pickers[1], end);
     });
-    AddSlider(
+    dependent.push_back(AddSlider(
         page, sizer, _("Restrict cores to:"),
         _("During the restricted period, this many cores will be availble for work"), 0,
         [](const Engine& engine) { return static_cast<int>(engine.MaxCores()) - 1; },
@@ -438,7 +440,17 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
             const unsigned cores = engine.MaxCores();
             engine.RestrictCores(cores ? std::min<unsigned>(value, cores - 1) : value);
         },
-        [](int value) { return value == 0 ? _("none") : wxString() << value; });
+        [](int value) { return value == 0 ? _("none") : wxString() << value; }));
+
+    const auto enable = [dependent](bool on) {
+        for (wxWindow* const window : dependent)
+            window->Enable(on);
+    };
+    restricted->Bind(wxEVT_CHECKBOX, [restricted, enable](wxCommandEvent& event) {
+        event.Skip();
+        enable(restricted->GetValue());
+    });
+    m_Displays.push_back([enable](const Engine& engine) { enable(engine.Restricted()); });
 }
 
 void EngineDlg::AddPowerSettings(wxWindow* page, wxSizer& sizer)
