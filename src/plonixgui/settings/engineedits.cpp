@@ -169,7 +169,8 @@ bool EngineEdits::IsDefault(const UID& id) const
 void EngineEdits::RemovePool(const UID& pool)
 {
     for (const auto& [id, changes] : m_Changes) {
-        if (changes.settings.contains(p_Pools))
+        const auto pools = changes.settings.find(p_Pools);
+        if (pools != changes.settings.end() && pools->second)
             Change(id, [&pool](Engine& engine) { engine.RemovePool(pool); });
     }
 }
