@@ -95,7 +95,7 @@ void OptionsDlg::AddGeneralPage()
     auto* const page = new wxpScrolledWindow(m_Book);
     page->SetScrollRate(0, 10);
     m_Form = std::make_unique<OptionForm>(page);
-    AddJobOptions();
+    AddJobOptions(page);
     AddStartOptions();
     AddEngineModeOption(page);
     m_Form->AddCheckBox(
@@ -109,7 +109,7 @@ void OptionsDlg::AddGeneralPage()
     m_Book->AddPage(page, _("General Options"));
 }
 
-void OptionsDlg::AddJobOptions()
+void OptionsDlg::AddJobOptions(wxWindow* page)
 {
     OptionsFile& options = PlonixApp::GetOptions();
     const auto text = [&](const char* key, const char* standard) {
@@ -128,12 +128,19 @@ void OptionsDlg::AddJobOptions()
                     StoreRepeatCount);
     if (!IsRestricted("My Jobs Only")) {
         // Without the option, the creator follows the master's settings.
-        m_Form->AddText(_("Creator string"), GetCreator(), [](const String& value) {
-            if (value.Empty() || value == GetDefaultCreator())
-                PlonixApp::GetOptions().ClearKey(o_Configuration, "Creator");
-            else
-                Set("Creator", value);
-        });
+        auto* const creator = new wxpTextCtrl(page, wxID_ANY, ToWx(GetCreator()));
+        auto* const row = new wxBoxSizer(wxHORIZONTAL);
+        row->Add(creator, wxSizerFlags(1).CentreVertical());
+        row->Add(NewButton(page, _("Use Default"), _("Use the creator that the master suggests"),
+                           [creator] { creator->SetValue(ToWx(GetDefaultCreator())); }));
+        m_Form->Add(_("Creator string"), row);
+        m_Form->Watch([creator] { return FromWx(creator->GetValue()); },
+                      [](const String& value) {
+                          if (value.Empty() || value == GetDefaultCreator())
+                              PlonixApp::GetOptions().ClearKey(o_Configuration, "Creator");
+                          else
+                              Set("Creator", value);
+                      });
     }
     m_Form->AddText(_("Default Overtime Kill Ratio"), text("OvertimeKill", "15"),
                     StoreText("OvertimeKill"));

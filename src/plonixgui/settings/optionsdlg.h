@@ -31,7 +31,7 @@ private:
     };
 
     void AddGeneralPage();
-    void AddJobOptions();
+    void AddJobOptions(wxWindow* page);
     void AddStartOptions();
     void AddEngineModeOption(wxWindow* page);
     void AddProductPage();
