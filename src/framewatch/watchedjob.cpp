@@ -48,6 +48,7 @@ WatchedJob::Change WatchedJob::Update(const JobMsg& message)
     const UID id = message.m_Job->ID();
     if (const auto repeated = m_Repeated.find(id); repeated != m_Repeated.end()) {
         TakeOver(repeated->second.job, message);
+        repeated->second.reported = true;
         repeated->second.mayBeLost = false;
         if (message.m_Job->IsFinished())
             m_Repeated.erase(repeated);
@@ -99,7 +100,7 @@ void WatchedJob::Disconnect()
 {
     m_Job.reset();
     for (auto& [id, repeated] : m_Repeated)
-        repeated.mayBeLost = true;
+        repeated.mayBeLost = !repeated.reported;
 }
 
 std::shared_ptr<const Job> WatchedJob::Repeat(const FrameSet& frames)

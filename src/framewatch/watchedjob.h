@@ -52,7 +52,8 @@ private:
 
     struct Repeated {
         std::shared_ptr<Job> job;
-        bool mayBeLost = false; ///< The connection has ended since the job was sent.
+        bool reported = false; ///< The master has the job.
+        bool mayBeLost = false; ///< The connection ended before the master reported the job.
     };
 
     static Source SourceOf(const Job* job);

@@ -78,16 +78,30 @@ TEST(WatchedJob, CountsFramesThatAreRenderedAgainAsUnfinished)
     EXPECT_TRUE(watched.Unfinished().Has(5));
     EXPECT_EQ(watched.Get()->ID(), job->ID());
 
-    // The master does not know a job that was lost with the connection; it is sent again.
-    watched.Disconnect();
-    EXPECT_FALSE(watched);
-    EXPECT_FALSE(watched.Delete(repeated->ID()));
-    EXPECT_TRUE(watched.Unfinished().Has(5));
-    EXPECT_FALSE(watched.Delete(repeated->ID()));
-    EXPECT_FALSE(watched.Unfinished().Has(5));
-
     EXPECT_TRUE(watched.Delete(job->ID()));
     EXPECT_TRUE(watched.IsDeleted());
+}
+
+TEST(WatchedJob, SendsOnlyLostJobsAgain)
+{
+    const auto job = NewSequence("1-9");
+    job->SetStatus(JobStatus::Complete);
+    WatchedJob watched(job->ID());
+    watched.Update(*ReportOf(*job, /*withStatus=*/true));
+    const auto reported = watched.Repeat(FrameSet({4, 4}));
+    watched.Update(*ReportOf(*reported, /*withStatus=*/true));
+    const auto lost = watched.Repeat(FrameSet({5, 5}));
+
+    watched.Disconnect();
+    EXPECT_FALSE(watched);
+    // The master had the first job, so somebody has deleted it.
+    EXPECT_FALSE(watched.Delete(reported->ID()));
+    EXPECT_FALSE(watched.Unfinished().Has(4));
+    // The other one is sent again.
+    EXPECT_FALSE(watched.Delete(lost->ID()));
+    EXPECT_TRUE(watched.Unfinished().Has(5));
+    EXPECT_FALSE(watched.Delete(lost->ID()));
+    EXPECT_FALSE(watched.Unfinished().Has(5));
 }
 
 }
