@@ -184,6 +184,22 @@ void MainWindow::OnDeleteBad()
 
 void MainWindow::WithBadFiles(std::function<void(const vector<size_t>&)> act)
 {
+    // Since the last pass, frames may have been queued again.
+    m_RefreshTimer.Stop();
+    m_Checker->Cancel();
+    m_CommandRunning = true;
+    m_WaitingCommand = [this, act = std::move(act)] { RecheckBadFiles(act); };
+    m_Job.RequestProgress();
+}
+
+void MainWindow::OnProgressReported()
+{
+    if (const auto command = std::exchange(m_WaitingCommand, nullptr))
+        command();
+}
+
+void MainWindow::RecheckBadFiles(const std::function<void(const vector<size_t>&)>& act)
+{
     const vector<size_t> bad = m_List->Files().BadFiles(m_Job.Unfinished());
     const auto finished = [this, bad, act](const vector<size_t>& changed) {
         m_CommandRunning = false;
@@ -197,8 +213,6 @@ void MainWindow::WithBadFiles(std::function<void(const vector<size_t>&)> act)
         std::ranges::set_intersection(same, stillBad, std::back_inserter(files));
         act(files);
     };
-    m_RefreshTimer.Stop();
-    m_CommandRunning = true;
     m_Checker->Start(m_List->Files().WithNeighbours(bad, m_Settings.frameOffset), m_Settings,
                      finished);
 }

@@ -50,6 +50,7 @@ bool Framewatch::Startup(CommandLine& commandLine)
     FinishedJobMsg::s_Signal.Connect(this, &Framewatch::OnFinishedJobMsg);
     JobParameterMsg::s_Signal.Connect(this, &Framewatch::OnJobParameterMsg);
     DeleteJobMsg::s_Signal.Connect(this, &Framewatch::OnDeleteJobMsg);
+    EndJobInfoMsg::s_Signal.Connect(this, &Framewatch::OnEndJobInfoMsg);
 
     Messenger::SetClientInfo(UID(/*generate=*/true), k_MinimalClient);
     return wxPlonixApp::Startup(commandLine);
@@ -137,6 +138,12 @@ void Framewatch::OnDeleteJobMsg(const std::shared_ptr<DeleteJobMsg>& message)
 {
     if (m_Job.Delete(message->m_JobID))
         ShowJob({});
+}
+
+void Framewatch::OnEndJobInfoMsg(const std::shared_ptr<EndJobInfoMsg>&)
+{
+    if (m_MainWindow)
+        m_MainWindow->OnProgressReported();
 }
 
 void Framewatch::ShowJob(WatchedJob::Change change)

@@ -11,6 +11,7 @@
 
 namespace plonix {
 
+class EndJobInfoMsg;
 class EndProductsMsg;
 struct MessengerConnectedEvt;
 struct PlonixAppStartupEvt;
@@ -36,6 +37,7 @@ private:
     void OnFinishedJobMsg(const std::shared_ptr<FinishedJobMsg>& message) { OnJobMsg(message); }
     void OnJobParameterMsg(const std::shared_ptr<JobParameterMsg>& message);
     void OnDeleteJobMsg(const std::shared_ptr<DeleteJobMsg>& message);
+    void OnEndJobInfoMsg(const std::shared_ptr<EndJobInfoMsg>& message);
     void ShowJob(WatchedJob::Change change);
     void NoImageFormat();
 

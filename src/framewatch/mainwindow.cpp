@@ -53,6 +53,8 @@ MainWindow::MainWindow(WatchedJob& job)
     Bind(wxPLONIX_DISCONNECT_EVENT, [this](wxCommandEvent& event) {
         event.Skip();
         m_Job.Disconnect();
+        if (std::exchange(m_WaitingCommand, nullptr))
+            m_CommandRunning = false;
         SetConnected(false);
         m_RefreshTimer.Stop();
     });
@@ -258,6 +260,7 @@ void MainWindow::ClearList()
 {
     m_Checker->Cancel();
     m_CommandRunning = false;
+    m_WaitingCommand = nullptr;
     m_List->SetFiles({});
     m_Remark->SetLabel(wxString());
     UpdateStatusBar();

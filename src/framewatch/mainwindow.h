@@ -27,6 +27,8 @@ public:
     void ShowJob(WatchedJob::Change change);
     /// Shows why the master cannot be reached.
     void SetKeyProblem(const String& problem);
+    /// Call this when the master has answered a request for the progress of jobs.
+    void OnProgressReported();
 
 private:
     struct MenuRow;
@@ -70,8 +72,10 @@ private:
     void OnCustomRange();
     void OnChangePaths();
 
-    /// Looks up the bad files once more, and calls `act` with those that have not changed.
+    /// Asks for the progress, looks up the bad files once more, and calls `act` with those that have
+    /// not changed.
     void WithBadFiles(std::function<void(const vector<size_t>&)> act);
+    void RecheckBadFiles(const std::function<void(const vector<size_t>&)>& act);
     void RequeueFiles(const vector<size_t>& files);
     void DeleteFiles(const vector<size_t>& files);
 
@@ -81,7 +85,8 @@ private:
     vector<ImageFormat> m_Formats; // the entries of the choice
     AnalysisSettings m_Settings;
     wxTimer m_RefreshTimer;
-    bool m_CommandRunning = false; // the checker works for a command
+    bool m_CommandRunning = false; // the checker works for a command, or will do so
+    std::function<void()> m_WaitingCommand; // until the master has reported the progress
     bool m_JobMenuOutdated = false;
 
     JobMenu* m_JobMenu;

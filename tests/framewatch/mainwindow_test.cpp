@@ -50,9 +50,9 @@ protected:
         wxCommandEvent event(type, id);
         m_Window->ProcessWindowEvent(event);
     }
-    void Report()
+    void Report(const Job& job)
     {
-        const auto message = JobMsg::Create(SDuplicateJob(*m_Job, /*copyDistributor=*/true));
+        const auto message = JobMsg::Create(SDuplicateJob(job, /*copyDistributor=*/true));
         message->m_WithStatus = true;
         m_Window->ShowJob(m_Watched.Update(*message));
     }
@@ -75,14 +75,19 @@ TEST_F(MainWindowTest, CommandsForBadFramesSpareAllOthers)
     for (const int frame : {4, 8})
         WriteFrame(frame, 100);
     fs::create_directories(m_Frames / "7.exr/inside");
-    m_Job->SetParameter(p_WorkFinished, "1-7"); // 8 is being written
+    const auto earlier = SDuplicateJob(*m_Job, /*copyDistributor=*/true);
+    earlier->SetParameter(p_WorkFinished, "1-8");
 
     Send(wxPLONIX_CONNECT_EVENT);
-    Report();
+    Report(*earlier);
     ASSERT_TRUE(AwaitStatus(1, "3 Missing"));
     ASSERT_TRUE(AwaitStatus(2, "2 Too Small"));
 
     Send(wxEVT_MENU, k_DeleteBad);
+    // Frame 8 has been queued again since the last pass, and is being written.
+    m_Job->SetParameter(p_WorkFinished, "1-7");
+    Report(*m_Job);
+    m_Window->OnProgressReported();
     ASSERT_TRUE(AwaitStatus(1, "4 Missing"));
     for (const int frame : {1, 2, 3, 5, 7, 8})
         EXPECT_TRUE(HasFrame(frame)) << frame;
@@ -92,6 +97,7 @@ TEST_F(MainWindowTest, CommandsForBadFramesSpareAllOthers)
     // Frame 6 has been rendered since it was last checked.
     WriteFrame(6, 1000);
     Send(wxEVT_MENU, k_RequeueBad);
+    m_Window->OnProgressReported();
     ASSERT_TRUE(test::PumpUntil([&] { return m_Watched.Unfinished().Has(4); }));
     std::string unfinished;
     for (int frame = 1; frame <= 9; ++frame)
