@@ -179,7 +179,11 @@ void MainWindow::OnDeleteSelected()
 void MainWindow::OnDeleteBad()
 {
     LogStatus("Delete bad frames...");
-    WithBadFiles([this](const vector<size_t>& files) { DeleteFiles(files); });
+    WithBadFiles([this](vector<size_t> files) {
+        // A missing frame that appears now is not a bad one.
+        std::erase_if(files, [this](size_t file) { return !m_List->Files().Last(file); });
+        DeleteFiles(files);
+    });
 }
 
 void MainWindow::WithBadFiles(std::function<void(const vector<size_t>&)> act)
