@@ -119,9 +119,9 @@ private:
     void OnEnd() override
     {
         // An existing file must not be replaced with an empty one.
-        if (ReceivedAny() && !TrySave())
-            return m_App.Finish(k_ExitFailure);
-        BatchCommand::OnEnd();
+        if (!ReceivedAny())
+            ReportNoJobs();
+        m_App.Finish(ReceivedAny() && TrySave() ? k_ExitSuccess : k_ExitFailure);
     }
 
     bool TrySave()
@@ -130,7 +130,8 @@ private:
             m_File.SaveJobs(m_Request.argument);
             return true;
         } catch (const Exception& e) {
-            ReportError("Cannot save the Jobs: " + e.DisplayAsString());
+            ReportError("Cannot save the Jobs: " + m_Request.argument + ": "
+                        + (e.OSError() ? Exception::TranslateOSError(e.OSError()) : e.Message()));
             return false;
         }
     }

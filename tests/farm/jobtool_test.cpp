@@ -167,10 +167,10 @@ TEST_F(JobTool, ResubmitsAndSavesEachJobOnce)
 
     Run({"Save", file, a, b});
     EXPECT_EQ(JobFile(file).size(), 2u);
-    EXPECT_EQ(Run({"Save", file, m_Unknown}).output, "No Jobs found\n");
+    EXPECT_EQ(Run({"Save", file, m_Unknown}, 1).output, "No Jobs found\n");
     EXPECT_EQ(JobFile(file).size(), 2u) << "the file was emptied";
-    EXPECT_THAT(Run({"Save", file / "below", a}, 1).output,
-                AllOf(StartsWith("error: Cannot save the Jobs: "), HasSubstr(file / "below")));
+    EXPECT_EQ(Run({"Save", file / "below", a}, 1).output,
+              "error: Cannot save the Jobs: " + file / "below" + ": Not a directory\n");
 
     Run({"Resubmit", a, b});
     EXPECT_TRUE(Prints({"Count"}, "4 Jobs Found.\n"));
