@@ -159,6 +159,18 @@ TEST_F(Dialogs, RememberAnAnswerOnlyIfAskedTo)
     EXPECT_FALSE(ask());
 }
 
+TEST_F(Dialogs, ShowAMessageAsItIs)
+{
+    const wxString message = "The folder /jobs/R&D does not exist";
+    WhenShown([&] {
+        wxWindow* dialog = wxGetTopLevelParent(wxWindow::FindFocus());
+        const wxString label = dialog->FindWindow("staticText")->GetLabel();
+        EXPECT_EQ(wxControl::GetLabelText(label), message);
+        wxUIActionSimulator().Char(WXK_RETURN);
+    });
+    EXPECT_TRUE(wxPlonixMessageBox(message, "Folder"));
+}
+
 TEST_F(Dialogs, ShowALongMessageWithItsButton)
 {
     wxString message;

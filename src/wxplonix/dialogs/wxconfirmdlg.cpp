@@ -22,7 +22,7 @@ constexpr const char* k_ConfirmSection = "Confirm";
 wxWindow* NewMessage(wxWindow* parent, const wxString& message)
 {
     const wxSize largest = wxDisplay(parent->GetParent()).GetClientArea().GetSize() * 2 / 3;
-    auto* text = new wxpStaticText(parent, wxID_ANY, message);
+    auto* text = new wxpStaticText(parent, wxID_ANY, wxControl::EscapeMnemonics(message));
     text->Wrap(largest.x);
     if (text->GetBestSize().y <= largest.y)
         return text;
