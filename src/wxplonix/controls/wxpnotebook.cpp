@@ -143,7 +143,10 @@ bool wxpNotebook::LoadPerspective(const wxString& text)
         tabs[i]->SetActivePage(group.active);
         tabs[i]->DoShowHide();
     }
-    m_mgr.LoadPerspective(perspective->sizes);
+    m_mgr.LoadPerspective(perspective->sizes, /*update=*/false);
+    for (wxAuiTabCtrl* group : tabs) // the toolkit hides what the text does not mention
+        m_mgr.GetPane(GetTabFrameFromTabCtrl(group)).Show();
+    m_mgr.Update();
     DoSizing();
 
     m_curPage = wxNOT_FOUND;
