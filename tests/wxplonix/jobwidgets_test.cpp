@@ -93,6 +93,7 @@ TEST_F(JobWidgets, CommandMenuOffersAndRunsTheCommandsOfTheProduct)
     EXPECT_EQ(other.FindItemByPosition(0)->GetId(), save) << "IDs are not used up";
     menu.Fill(nullptr, Command::ForParent);
     EXPECT_THAT(Labels(menu), ElementsAre("Own item"));
+    EXPECT_FALSE(menu.TryCommand(save));
 }
 
 struct Farm : AppQueries {

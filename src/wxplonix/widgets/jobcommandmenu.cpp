@@ -76,7 +76,7 @@ long JobCommandMenu::DoInsertCommand(wxMenu& menu, const String& command, const 
 bool JobCommandMenu::TryCommand(long id)
 {
     const auto found = m_Commands.find(id);
-    if (found == m_Commands.end())
+    if (!m_Job || found == m_Commands.end())
         return false;
 
     // The click has toggled the item's mark, and the menu of a menu bar is shown again.
