@@ -199,16 +199,19 @@ void wxBarHistoryCtrl::DrawCurve(wxDC& dc, const wxSize& size) const
     }
 }
 
-/// The segments show the curve through their gaps.
+/// The curve stays visible below the segments.
 void wxBarHistoryCtrl::DrawMeter(wxDC& dc, const wxSize& size) const
 {
     const MeterColors& colors = m_Last < m_Middle ? k_Normal : k_High;
     const int length = static_cast<int>(Scale(m_Last, size.x - 2));
     dc.SetPen(*wxTRANSPARENT_PEN);
     dc.SetBrush(colors.segment);
+    dc.SetLogicalFunction(
+        wxINVERT); // the difference to the brush: the toolkit cannot draw with XOR
     int x = 1;
     for (; x <= length; x += 3)
         dc.DrawRectangle(x, 1, 2, size.y - 2);
+    dc.SetLogicalFunction(wxCOPY);
     dc.SetBrush(colors.tip);
     dc.DrawRectangle(x - 3, 1, 3, size.y - 2);
 }
