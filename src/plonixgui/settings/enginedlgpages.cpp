@@ -400,8 +400,9 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
             page, *days, names[i].Left(1),
             wxString::Format(_("Enable restrictions on %ss"), names[i]),
             [bit](const Engine& engine) { return engine.RestrictedDays() & bit; },
-            [bit](Engine& engine, bool restricted) {
-                const int others = engine.RestrictedDays() & ~bit;
+            [this, bit](Engine& engine, bool restricted) {
+                // All engines get the days that are shown.
+                const int others = m_Edits.GetEngine(Shown()).RestrictedDays() & ~bit;
                 engine.RestrictDays(static_cast<unsigned char>(restricted ? others | bit : others));
             }));
     }
