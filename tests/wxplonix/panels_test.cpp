@@ -41,7 +41,7 @@ TEST_F(Panels, ExpandAtAClickOnButtonOrLabel)
 
     wxUIActionSimulator input;
     bool expanded = false;
-    for (const char* name : {"button", "staticText"}) {
+    for (const char* name : {"staticText", "button"}) {
         const wxWindow* target = details->FindWindow(name);
         ASSERT_TRUE(target) << name;
         const wxRect place = target->GetScreenRect();

@@ -88,6 +88,7 @@ void wxExpandablePanel::Expand()
         m_Button->SetBitmap(SignOf(m_Expanded));
     m_Label->SetLabel(m_Expanded ? m_OpenLabel : m_ClosedLabel);
     GetParent()->Layout();
+    Layout(); // the parent's layout does not reach the content if this panel keeps its size
 }
 
 void wxExpandablePanel::OnExpand(wxCommandEvent&)
