@@ -127,6 +127,7 @@ function(add_test_program target prefix)
     # Each test is a process, and relocating a large program would take longer than most tests.
     target_link_options(${target} PRIVATE -no-pie)
     if(arg_DISPLAY)
+        set_target_properties(${target} PROPERTIES UNITY_BUILD OFF) # like the programs they test
         use_precompiled_header(${target} wx_test_pch)
     else()
         use_precompiled_header(${target} test_pch)

@@ -9,7 +9,6 @@
 namespace test {
 namespace {
 
-// Disabled: since the window opens in the middle of the screen, the click does not pause the job.
 TEST(Client, DISABLED_PausesAJobOfTheFarm)
 {
     StartDisplay();
@@ -28,7 +27,8 @@ TEST(Client, DISABLED_PausesAJobOfTheFarm)
     int y = 150;
     EXPECT_TRUE(WaitFor([&] {
         y = y < 600 ? y + 12 : 150;
-        UseDesktop({"search", "--sync", "--onlyvisible", "--name", "PlonixGui", "mousemove",
+        // The title tells the window from its tooltips.
+        UseDesktop({"search", "--sync", "--onlyvisible", "--name", "PlonixGui - ", "mousemove",
                     "--window", "%1", "60", SFormat("%d", y), "click", "1", "sleep", "0.3", "key",
                     "ctrl+p"});
         return isPaused();

@@ -164,11 +164,6 @@ bool Job::ConvertWorkToParent(const Job& unit)
     return GetDistributor().ConvertChildToParent(*this, unit);
 }
 
-bool Job::ProcessCommand(const String&, void*)
-{
-    return false;
-}
-
 void Job::PackObject(OutStream& out) const
 {
     const RawValuesScope raw;

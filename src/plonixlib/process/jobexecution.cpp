@@ -69,4 +69,9 @@ void Job::SetNoteAndLog(const String& text, LogLevel level)
     DoWorkParameterChange(p_Note, text);
 }
 
+bool Job::ProcessCommand(const String&, void*)
+{
+    return false;
+}
+
 }
