@@ -9,7 +9,7 @@
 namespace test {
 namespace {
 
-TEST(Client, DISABLED_PausesAJobOfTheFarm)
+TEST(Client, PausesAJobOfTheFarm)
 {
     StartDisplay();
     LocalFarm farm;
@@ -29,8 +29,9 @@ TEST(Client, DISABLED_PausesAJobOfTheFarm)
         y = y < 600 ? y + 12 : 150;
         // The title tells the window from its tooltips.
         UseDesktop({"search", "--sync", "--onlyvisible", "--name", "PlonixGui - ", "mousemove",
-                    "--window", "%1", "60", SFormat("%d", y), "click", "1", "sleep", "0.3", "key",
-                    "ctrl+p"});
+                    "--window", "%1", "60", SFormat("%d", y), "click", "1", "sleep", "0.3"});
+        // After a search, this would not go through the window that has the focus.
+        UseDesktop({"key", "ctrl+p"});
         return isPaused();
     }));
 }
