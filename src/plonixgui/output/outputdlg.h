@@ -12,7 +12,7 @@ namespace plonix {
 
 class wxTextLineCtrl;
 
-/// Shows a text, or the lines of a source while they arrive.
+/// Shows a string, or the lines of a source while they arrive.
 class OutputDlg : public wxPlonixFrame {
 public:
     /// `group` is the window's heading in the Window menu.

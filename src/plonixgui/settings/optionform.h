@@ -27,7 +27,7 @@ wxpButton* NewButton(wxWindow* parent, const wxString& label, const wxString& he
 /// A table of labels and controls, each for one setting. Save stores only what the user has changed.
 class OptionForm {
 public:
-    /// Receives the new value: a text, the index of an entry, or 0 or 1.
+    /// Receives the new value: a string, the index of an entry, or 0 or 1.
     using Store = std::function<void(const String& value)>;
 
     explicit OptionForm(wxWindow* parent);
