@@ -224,7 +224,7 @@ void MainWindow::ShowPane(Pane pane)
         && PlonixApp::GetOptions().GetValue(o_Configuration, o_InEngineMode, false))
         return;
 
-    const wxWindowUpdateLocker freeze(this);
+    // Not frozen: while the window appears, GTK would keep showing the old pane.
     m_Selection->Cancel();
     m_Pane = pane;
     m_SearchingPane->Show(pane == Pane::Searching);
