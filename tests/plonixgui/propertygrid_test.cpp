@@ -36,6 +36,7 @@ protected:
         Gui::SetUp();
         m_Frame = new wxFrame(nullptr, wxID_ANY, "Values", wxDefaultPosition, wxSize(600, 500));
         m_Grid = new PropertyGrid(m_Frame, "TestGrid");
+        m_Frame->SetSizer(m_Grid->GetLayout());
         m_Grid->FillParameters(JobFactory::GetProduct(m_Type), Parameter::JobParameter);
         m_Frame->Show();
     }
