@@ -91,9 +91,9 @@ bool wxPlonixFrame::Show(bool show)
     };
 
     m_Appearing = true;
-    Bind(wxEVT_ACTIVATE, [restore, timer, activated = false](wxActivateEvent& event) mutable {
+    Bind(wxEVT_ACTIVATE, [this, restore, timer](wxActivateEvent& event) {
         event.Skip();
-        if (std::exchange(activated, true))
+        if (!std::exchange(m_Appearing, false))
             return;
         restore();
         timer->Start(k_Interval);
@@ -104,10 +104,8 @@ bool wxPlonixFrame::Show(bool show)
             const wxSize size = GetSize();
             if (size.x < place.width || size.y < place.height)
                 restore();
-            if (++checks == k_Checks) {
+            if (++checks == k_Checks)
                 timer->Stop();
-                m_Appearing = false;
-            }
         },
         timer->GetId());
     return wxFrame::Show(true);
