@@ -258,6 +258,7 @@ void MainWindow::OnCustomRange()
 {
     String range;
     if (!m_Job.Get()->GetParameter(p_CustomRange, range)) {
+        LogWarning("This job does not support setting a custom range");
         wxPlonixMessageBox(_("This job does not support setting a custom range"), "NoCustomRange",
                            this);
         return;
