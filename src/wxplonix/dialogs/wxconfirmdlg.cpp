@@ -18,7 +18,7 @@ namespace {
 
 constexpr const char* k_ConfirmSection = "Confirm";
 
-/// Wraps long lines, and adds scroll bars to a text that would push the buttons off the display.
+/// Wraps long lines, and adds scroll bars to a message that would push the buttons off the display.
 wxWindow* NewMessage(wxWindow* parent, const wxString& message)
 {
     const wxSize largest = wxDisplay(parent->GetParent()).GetClientArea().GetSize() * 2 / 3;

@@ -6,7 +6,7 @@ namespace plonix {
 namespace {
 
 constexpr int k_MinLength = 5;
-/// The first cut. Shorter ones would leave a text that is longer with the dots than without.
+/// The first cut. Shorter ones would leave a string that is longer with the dots than without.
 constexpr int k_MinCut = 4;
 
 wxString CutMiddle(const wxString& text, int cut)

@@ -12,8 +12,8 @@
 namespace plonix {
 using namespace zelk;
 
-/// Cuts characters out of the middle of a text, and puts "..." in their place, until `measure`
-/// returns at most `width`. A text of less than five characters is not shortened. Sets `width` to
+/// Cuts characters out of the middle of a string, and puts "..." in their place, until `measure`
+/// returns at most `width`. A string of less than five characters is not shortened. Sets `width` to
 /// the width of the returned text, which may still be too great.
 wxString ShortenText(const wxString& text, int& width,
                      const std::function<int(const wxString&)>& measure);
