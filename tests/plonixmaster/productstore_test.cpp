@@ -1,8 +1,9 @@
 #include <plonix/productevents.h>
 #include <plonix/productmessages.h>
 #include <support/application.h>
+#include <support/eventually.h>
 
-#include "testfarm.h"
+#include "mirrorstream.h"
 
 namespace test {
 namespace {
@@ -29,6 +30,15 @@ protected:
         ProductManager::ResetProducts();
         farm->products.Load();
         return JobFactory::ListProducts();
+    }
+
+    /// Becomes the primary with the stored data.
+    void StartNewTerm()
+    {
+        farm->ClearData();
+        ProductManager::ResetProducts();
+        farm->products.Load();
+        farm->LoadData();
     }
 
     TestFarm farm;
@@ -109,6 +119,45 @@ TEST_F(ProductStore, ANewTermStartsWithTheSameProductsDespiteAPendingRemoval)
     ProductManager::ResetProducts();
     farm->products.Load();
     EXPECT_THAT(JobFactory::ListProducts(), testing::UnorderedElementsAre(kept, removed));
+}
+
+TEST_F(ProductStore, APendingRemovalSurvivesARestart)
+{
+    const UID kept = InstallProduct(), type = InstallProduct();
+    auto job = JobFactory::CreateJob(type);
+    const UID id = job->ID();
+    farm->jobs.InsertFromPrimary(job);
+    job.reset();
+    const auto other = JobFactory::CreateJob(kept);
+    ProductManager::RemoveProduct(type);
+    ProductManager::RemoveProduct(kept);
+    JobFactory::InstallProduct(JobFactory::GetProduct(kept));
+
+    StartNewTerm();
+    ASSERT_TRUE(farm->jobs.FindPublished(id)) << "its product was removed too early";
+    EXPECT_THAT(JobFactory::ListProducts(), ElementsAre(kept));
+
+    farm->jobs.FindAndLock(id).Erase();
+    EXPECT_TRUE(Eventually([&] { return !JobFactory::GetProduct(type); }));
+}
+
+TEST_F(ProductStore, APendingRemovalSurvivesATakeover)
+{
+    const auto kept = NewProduct(), removed = NewProduct();
+    for (const auto& product : {kept, removed})
+        JobFactory::InstallProduct(product);
+    auto job = JobFactory::CreateJob(removed->GetType());
+    const Client mirror = AddMirror(farm);
+    ProductManager::RemoveProduct(removed->GetType());
+
+    RecordingHost::Messages messages{ProductMsg::Create(kept), ProductMsg::Create(removed),
+                                     EndProductsMsg::Create()};
+    std::ranges::copy(farm.host.Take<MasterDBUpdateMsg>(mirror), std::back_inserter(messages));
+    BecomeEmptyMirror(farm, messages);
+    farm->role = Role::Searching;
+    job.reset(); // the mirror's jobs are those that it has stored
+    StartNewTerm();
+    EXPECT_THAT(ProductManager::ListUsableProducts(), ElementsAre(kept->GetType()));
 }
 
 TEST_F(ProductStore, WarnsOfParametersThatTheStoredProductsLack)

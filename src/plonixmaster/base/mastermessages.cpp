@@ -16,8 +16,9 @@ void RegisterMasterMessages()
             MasterJobMsg, MasterJobParameterMsg, MasterEraseJobMsg, MasterJobHistoryMsg,
             MasterHistoryElementMsg, MasterUpdateMsg, MasterDBUpdateMsg, MasterFlushCacheMsg,
             MasterSynchronizedMsg, MasterMirrorMsg, MasterAllMirrorsMsg, MasterRemoveMirrorMsg,
-            MasterInsertPoolMsg, MasterErasePoolMsg, MasterDoNotifyMsg, MasterEraseWorkMsg,
-            MasterUpdateWorkMsg, MasterUpdateWorkParameterMsg, MasterWorkStartedMsg>();
+            MasterInsertPoolMsg, MasterErasePoolMsg, MasterRemovedProductsMsg, MasterDoNotifyMsg,
+            MasterEraseWorkMsg, MasterUpdateWorkMsg, MasterUpdateWorkParameterMsg,
+            MasterWorkStartedMsg>();
     });
 }
 
@@ -65,6 +66,11 @@ void MasterMessageWrapper::ReadWrapped(Wire& wire)
 void MasterAllMirrorsMsg::Fields(Wire& wire)
 {
     wire(m_Mirrors);
+}
+
+void MasterRemovedProductsMsg::Fields(Wire& wire)
+{
+    wire(m_Types);
 }
 
 void MasterDoNotifyMsg::Fields(Wire& wire)

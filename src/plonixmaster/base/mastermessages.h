@@ -148,6 +148,18 @@ protected:
 class MasterErasePoolMsg
     : public MessageType<MasterErasePoolMsg, "f022ecab-64d4-4e8f-bb54-ac3dca2e5ba3", IDMessage> {};
 
+/// The products that are removed as soon as their last job has gone.
+class MasterRemovedProductsMsg
+    : public MessageType<MasterRemovedProductsMsg, "44427be0-9485-4476-a06c-3dcd8b675eb6"> {
+public:
+    void Fill(set<UID> types) { m_Types = std::move(types); }
+
+    set<UID> m_Types;
+
+protected:
+    void Fields(Wire& wire) override;
+};
+
 // Work in progress
 
 class MasterWorkStartedMsg

@@ -31,6 +31,7 @@ void Farm::LoadData()
         if (store != &products)
             store->Load();
     }
+    products.ResumeRemovals();
     Failures::Load();
 }
 

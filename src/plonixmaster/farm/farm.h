@@ -68,7 +68,7 @@ struct Farm {
     Engines engines{database, masters};
     Pools pools{database, masters, watchers};
     Jobs jobs{database, host, masters, watchers};
-    Products products{database, host};
+    Products products{database, host, masters};
 
     Work work{masters};
     LostWorkMap lostWork;

@@ -53,6 +53,7 @@ void SendFullUpdate(Farm& farm, const Client& mirror)
     SendEnginesToMirror(farm, mirror);
     SendPoolsToMirror(farm, mirror);
     SendJobsToMirror(farm, mirror);
+    farm.products.SendPendingRemovals(mirror);
     LogInfo("Mirror " + mirror->Name() + " update complete");
     farm.host.SendTo(mirror, MasterSynchronizedMsg::Create());
 }
@@ -117,6 +118,11 @@ void OnMasterDBUpdateMsg(Farm& farm, const MasterDBUpdateMsg& update)
     farm.handlers.Dispatch(update.m_Wrapped, /*client=*/nullptr);
 }
 
+void OnRemovedProductsMsg(Farm& farm, const MasterRemovedProductsMsg& message)
+{
+    farm.products.SetPendingRemovals(message.m_Types);
+}
+
 void OnAllMirrorsMsg(Farm& farm, const MasterAllMirrorsMsg& message)
 {
     farm.masters.SetMirrors(message.m_Mirrors);
@@ -154,6 +160,7 @@ void InstallJoinHandlers(Farm& farm)
     farm.handlers.AddMirrorUpdate(OnMasterFlushCacheMsg);
     farm.handlers.AddMirrorUpdate(OnMasterSynchronizedMsg);
     farm.handlers.AddMirrorUpdate(OnMasterDBUpdateMsg);
+    farm.handlers.AddMirrorUpdate(OnRemovedProductsMsg);
     farm.handlers.AddMirrorUpdate(OnAllMirrorsMsg);
     farm.handlers.AddMirrorUpdate(OnMirrorMsg);
     farm.handlers.AddMirrorUpdate(OnRemoveMirrorMsg);

@@ -14,10 +14,13 @@
 #include <zelk/filestream.h>
 #include <zelk/log.h>
 
+#include "base/mastermessages.h"
+
 namespace plonix {
 namespace {
 
 constexpr const char* k_ProductsFile = "Products.db";
+constexpr const char* k_RemovalsFile = "RemovedProducts.db";
 
 std::shared_ptr<SyncHelpMsg> MakeHelpMsg(vector<String> help)
 {
@@ -71,6 +74,38 @@ void WarnAboutMissingParameters(const ProductsByType& current)
     }
 }
 
+/// A lost list costs nothing but a second request to remove the products.
+set<UID> ReadRemovals(const Path& file)
+{
+    set<UID> types;
+    if (!File::Exists(file))
+        return types;
+    try {
+        InFile in(file, /*useAltFolders=*/false, /*bufferSize=*/-1, /*binaryString=*/true);
+        unsigned int version = 0;
+        in.Get(version);
+        Wire(in, version)(types);
+    } catch (const Exception& e) {
+        LogWarning("Could not read the products to remove: " + e.DebugMessage());
+        types.clear();
+    }
+    return types;
+}
+
+void WriteRemovals(const Path& file, set<UID> types)
+{
+    if (types.empty()) {
+        if (File::Exists(file))
+            File::Delete(file);
+        return;
+    }
+    const auto write = [&](OutFile& out) {
+        out.Put(k_PlonixVersion);
+        Wire(out, k_PlonixVersion)(types);
+    };
+    ReplaceFile(file, write, /*binaryString=*/true);
+}
+
 bool HasSecretDefault(const std::shared_ptr<const Product>& product)
 {
     return std::ranges::any_of(product->GetParams(), [](const Parameter& parameter) {
@@ -80,10 +115,11 @@ bool HasSecretDefault(const std::shared_ptr<const Product>& product)
 
 }
 
-Products::Products(const Database& database, Host& host)
+Products::Products(const Database& database, Host& host, Masters& masters)
     : m_Database(database),
       m_Host(host),
-      m_Saver("ProductSaver", [this](const UID&) { WriteFile(); })
+      m_Masters(masters),
+      m_Saver("ProductSaver", [this](const UID&) { WriteFiles(); })
 {
     ProductInstalledEvt::AddHandler(
         &m_Receiver, [this](ProductInstalledEvt& event) { Installed(event.product->GetType()); });
@@ -130,7 +166,8 @@ void Products::Installed(const UID& type)
     const auto message = sent->MessageFor(type);
     if (!message)
         return;
-    sent->removed.erase(type);
+    if (sent->removed.erase(type))
+        RelayRemovals(*sent);
 
     // The table's own change flag would not do: a save or a connecting client resets it.
     if (vector<String> help = SGetAllHelp(); help != sent->help) {
@@ -140,15 +177,15 @@ void Products::Installed(const UID& type)
     m_Host.SendToAll(message, Host::Audience::Everyone);
     m_Host.SendToAll(EndProductsMsg::Create(), Host::Audience::Everyone);
     if (!AppQueries::Current().IsAMirror())
-        MarkDirty();
+        MarkDirty(*sent);
 }
 
 /// A mirror saves only complete lists, in case its primary dies while sending one.
 void Products::ListEnded()
 {
-    const auto inOrder = m_Sent.Lock();
+    const auto sent = m_Sent.Lock();
     if (AppQueries::Current().IsAMirror())
-        MarkDirty();
+        MarkDirty(*sent);
 }
 
 void Products::Removed(const UID& type)
@@ -156,13 +193,15 @@ void Products::Removed(const UID& type)
     m_Sent.With([&](Sent& sent) {
         if (type) {
             sent.removed.insert(type);
-            return;
+        } else {
+            // The products were reset. Clients must not do that with the files on their own machine.
+            for (const auto& [sentType, message] : sent.messages)
+                sent.removed.insert(sentType);
+            for (const UID& installed : JobFactory::ListProducts())
+                sent.removed.erase(installed);
         }
-        // The products were reset. Clients must not do that with the files on their own machine.
-        for (const auto& [sentType, message] : sent.messages)
-            sent.removed.insert(sentType);
-        for (const UID& installed : JobFactory::ListProducts())
-            sent.removed.erase(installed);
+        RelayRemovals(sent);
+        MarkDirty(sent);
     });
     AnnounceRemovals();
 }
@@ -177,18 +216,43 @@ void Products::AnnounceRemovals()
         m_Host.SendToAll(RemoveProductMsg::Create(type), Host::Audience::Everyone);
         return true;
     });
-    if (gone > 0)
-        MarkDirty();
+    if (gone > 0) {
+        RelayRemovals(*sent);
+        MarkDirty(*sent);
+    }
 }
 
-void Products::MarkDirty()
+void Products::SendPendingRemovals(const Client& mirror) const
+{
+    const auto sent = m_Sent.Lock();
+    m_Host.SendTo(mirror, MasterRemovedProductsMsg::Create(sent->removed));
+}
+
+void Products::SetPendingRemovals(set<UID> types)
+{
+    const auto sent = m_Sent.Lock();
+    sent->removed = std::move(types);
+    MarkDirty(*sent);
+}
+
+void Products::ResumeRemovals()
+{
+    for (const auto removed = m_Sent.Lock()->removed; const UID& type : removed)
+        ProductManager::RemoveProduct(type);
+}
+
+void Products::RelayRemovals(const Sent& sent)
+{
+    m_Masters.Update([&] { return MasterRemovedProductsMsg::Create(sent.removed); });
+}
+
+void Products::MarkDirty(const Sent& sent)
 {
     if (m_Loading || !m_Database.IsUsed())
         return;
 
     // Collected now, because a retry can come after a change of role has reset the products.
-    Contents contents;
-    contents.help = SGetAllHelp();
+    Contents contents{.removed = sent.removed, .help = SGetAllHelp(), .products = {}};
     for (const UID& type : ProductManager::ListUsableProducts()) {
         if (auto product = JobFactory::GetProduct(type))
             contents.products.push_back(std::move(product));
@@ -197,9 +261,12 @@ void Products::MarkDirty()
     m_Saver.MarkDirty(UID::Full);
 }
 
-void Products::WriteFile() const
+/// A removal that was cancelled leaves its file before the new product enters the other one.
+void Products::WriteFiles() const
 {
     Contents contents = m_ToSave.Copy();
+    WriteRemovals(m_Database.Directory() / k_RemovalsFile, contents.removed);
+
     const auto write = [&](OutFile& out) {
         LogDebug("Saving products to: " + out.Filename());
         out.Put(k_PlonixVersion);
@@ -229,6 +296,7 @@ void Products::Load()
         Clear(); // those were sent to nobody
         SLoadProducts(file);
         WarnAboutMissingParameters(current);
+        m_Sent.Lock()->removed = ReadRemovals(m_Database.Directory() / k_RemovalsFile);
     } catch (...) {
         m_Loading = false;
         throw;

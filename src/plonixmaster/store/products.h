@@ -7,6 +7,7 @@
 #include <zelk/guarded.h>
 
 #include "base/host.h"
+#include "base/masters.h"
 #include "store/database.h"
 
 namespace plonix {
@@ -19,7 +20,7 @@ class ProductMsg;
 /// Thread-safe. Its lock is an object lock: messages are queued under it.
 class Products : public Store {
 public:
-    Products(const Database& database, Host& host);
+    Products(const Database& database, Host& host, Masters& masters);
     ~Products() override;
 
     /// Sets what runs on the saver's thread after each write of the file. Call it before Load.
@@ -30,6 +31,14 @@ public:
     /// Tells everyone about the removed products whose last job has gone.
     void AnnounceRemovals();
 
+    // Removals that wait for a product's last job survive a restart and a takeover.
+
+    void SendPendingRemovals(const Client& mirror) const;
+    /// Takes over the primary's list.
+    void SetPendingRemovals(set<UID> types);
+    /// Removes the products that were pending at the last `Load`. The jobs must have been loaded.
+    void ResumeRemovals();
+
     void Load() override;
     void Flush() override;
     /// Products stay installed until the next Load.
@@ -38,6 +47,7 @@ public:
 private:
     /// What the file holds.
     struct Contents {
+        set<UID> removed;
         vector<String> help;
         vector<std::shared_ptr<const Product>> products;
     };
@@ -54,11 +64,13 @@ private:
     void Installed(const UID& type);
     void ListEnded();
     void Removed(const UID& type);
-    void MarkDirty();
-    void WriteFile() const;
+    void RelayRemovals(const Sent& sent);
+    void MarkDirty(const Sent& sent);
+    void WriteFiles() const;
 
     const Database& m_Database;
     Host& m_Host;
+    Masters& m_Masters;
     std::function<void()> m_Saved = [] {};
     std::atomic<bool> m_Loading = false;
     mutable Guarded<Sent> m_Sent;
