@@ -130,8 +130,7 @@ private:
             m_File.SaveJobs(m_Request.argument);
             return true;
         } catch (const Exception& e) {
-            ReportError("Cannot save the Jobs: " + m_Request.argument + ": "
-                        + (e.OSError() ? Exception::TranslateOSError(e.OSError()) : e.Message()));
+            ReportError("Cannot save the Jobs: " + m_Request.argument + ": " + ReasonFor(e));
             return false;
         }
     }

@@ -1,7 +1,6 @@
 #include "tools/output.h"
 
 #include <zelk/console.h>
-#include <zelk/exception.h>
 
 namespace plonix {
 
@@ -22,6 +21,11 @@ void TryPrintLine(const String& text)
     } catch (const Exception&) {
         // It has been logged, and nobody reads the output any more.
     }
+}
+
+String ReasonFor(const Exception& e)
+{
+    return e.OSError() ? Exception::TranslateOSError(e.OSError()) : e.Message();
 }
 
 const char* const k_CommonSwitchesUsage =

@@ -36,7 +36,7 @@ String WriteProduct(const Product& product, Path file)
                     [&](OutFile& out) { out.Put(ExportProduct(product, /*readable=*/false)); });
         return {};
     } catch (const Exception& e) {
-        return e.DisplayAsString();
+        return file + ": " + ReasonFor(e);
     }
 }
 
