@@ -11,12 +11,26 @@ wxpDatePickerCtrl::wxpDatePickerCtrl(wxWindow* parent, int id)
     SetFGColor(ColorName::Text);
 }
 
+bool wxpDatePickerCtrl::Enable(bool enable)
+{
+    const bool changed = wxDatePickerCtrl::Enable(enable);
+    RefreshColors();
+    return changed;
+}
+
 wxpTimePickerCtrl::wxpTimePickerCtrl(wxWindow* parent, int id)
     : wxTimePickerCtrl(parent, id, wxDefaultDateTime, wxDefaultPosition, wxDefaultSize, 0),
       wxpColorManaged(this)
 {
     SetBGColor(ColorName::WindowBG);
     SetFGColor(ColorName::Text);
+}
+
+bool wxpTimePickerCtrl::Enable(bool enable)
+{
+    const bool changed = wxTimePickerCtrl::Enable(enable);
+    RefreshColors();
+    return changed;
 }
 
 }
