@@ -44,6 +44,12 @@ public:
     void SetSelection(int index) override;
     int GetSelection() const override;
 
+    // The window has functions of the same names.
+    using wxItemContainer::GetClientData;
+    using wxItemContainer::GetClientObject;
+    using wxItemContainer::SetClientData;
+    using wxItemContainer::SetClientObject;
+
 protected:
     void OnDraw(wxDC& dc) override;
     int DoInsertItems(const wxArrayStringsAdapter& items, unsigned int position, void** clientData,

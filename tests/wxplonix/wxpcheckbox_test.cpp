@@ -93,6 +93,28 @@ TEST_F(CheckBox, ListChecksEntriesByMouseAndKeyboard)
     ASSERT_TRUE(PumpUntilEvents(4));
     EXPECT_EQ(list->GetSelection(), visible);
     EXPECT_EQ(m_Events, (std::vector{1, 0, 1, 1}));
+
+    auto* next = new wxTextCtrl(m_Panel, wxID_ANY);
+    test::Press(WXK_TAB);
+    EXPECT_TRUE(test::PumpUntil([=] { return next->HasFocus(); }));
+}
+
+TEST_F(CheckBox, ListTakesThePlusSignOfTheMainKeys)
+{
+    wxArrayString entries;
+    entries.Add("Entry");
+    auto* list = new wxpCheckListBox(m_Panel, wxID_ANY, wxPoint(0, 50), wxSize(200, 100), entries);
+    Record(wxEVT_CHECKLISTBOX);
+    Show();
+    list->SetFocus();
+    list->SetSelection(0);
+
+    test::Press('=');
+    test::Press('=', wxMOD_SHIFT);
+    ASSERT_TRUE(PumpUntilEvents(1));
+    test::Press('-');
+    ASSERT_TRUE(PumpUntilEvents(2));
+    EXPECT_EQ(m_Events, (std::vector{1, 0}));
 }
 
 TEST_F(CheckBox, ListInsertsAndCountsEntries)
@@ -105,6 +127,9 @@ TEST_F(CheckBox, ListInsertsAndCountsEntries)
     EXPECT_EQ(list->GetString(4), "b");
     list->Delete(0);
     EXPECT_EQ(list->GetCount(), 5U);
+    list->SetClientData(list->Append("d", m_Panel), m_Frame);
+    EXPECT_EQ(list->GetClientData(5), m_Frame);
+    list->Delete(5);
 
     list->CheckAll();
     EXPECT_EQ(m_Events, (std::vector{1, 1, 1, 1, 1, -1}));

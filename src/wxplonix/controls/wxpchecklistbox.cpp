@@ -136,13 +136,15 @@ int wxpCheckListBox::GetSelection() const
 }
 
 int wxpCheckListBox::DoInsertItems(const wxArrayStringsAdapter& items, unsigned int position,
-                                   void** clientData, wxClientDataType)
+                                   void** clientData, wxClientDataType type)
 {
     position = std::min(position, GetCount());
     std::vector<Entry> entries(items.GetCount());
     for (unsigned i = 0; i < entries.size(); i++)
         entries[i] = {items[i], false, clientData ? clientData[i] : nullptr};
     m_Entries.insert(m_Entries.begin() + position, entries.begin(), entries.end());
+    if (clientData)
+        SetClientDataType(type);
     UpdateVirtualHeight();
     return entries.empty() ? wxNOT_FOUND : int(position + entries.size() - 1);
 }
@@ -232,7 +234,10 @@ void wxpCheckListBox::OnKeyDown(wxKeyEvent& event)
 {
     const int last = int(GetCount()) - 1;
     const bool selected = m_Selection >= 0 && m_Selection <= last;
-    switch (event.GetKeyCode()) {
+    int key = event.GetKeyCode();
+    if (key == '=' && event.ShiftDown())
+        key = '+'; // the event reports what the key means without Shift
+    switch (key) {
     case WXK_UP:
         if (m_Selection > 0)
             MoveSelection(m_Selection - 1);
