@@ -19,8 +19,9 @@ void wxpRadioButton::SetValue(bool value)
     if (!value)
         return;
 
-    const auto& siblings = GetParent()->GetChildren();
-    const auto own = siblings.Find(this);
+    wxCHECK_RET(wxGetTopLevelParent(this), "radio button outside of TLW?");
+    const auto own = GetParent()->GetChildren().Find(this);
+    wxCHECK_RET(own, "radio button not a child of its parent?");
 
     // The group begins with the nearest button before this one that has wxRB_GROUP.
     if (!HasFlag(wxRB_GROUP)) {
