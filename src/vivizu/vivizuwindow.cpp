@@ -194,7 +194,7 @@ void VivizuWindow::ShowConnected(bool connected)
 
 void VivizuWindow::ShowConnectionProblem(const wxString& problem)
 {
-    m_WaitingText->SetLabel(problem);
+    m_WaitingText->SetLabelText(problem);
     m_WaitingText->Wrap(m_WaitingPage->GetClientSize().x - 2 * k_Border);
     m_WaitingPage->Layout();
 }

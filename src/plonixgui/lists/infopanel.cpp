@@ -23,7 +23,7 @@ void InfoPanel::Redraw()
 wxpStaticText* InfoPanel::NewStatic(wxWindow* parent, const wxString& label, bool bold, bool italic,
                                     int sizeChange)
 {
-    auto* const text = new wxpStaticText(parent, wxID_ANY, label);
+    auto* const text = new wxpStaticText(parent, wxID_ANY, wxControl::EscapeMnemonics(label));
     wxFont font = text->GetFont();
     if (bold)
         font.MakeBold();

@@ -200,9 +200,9 @@ struct PropertyEditor::Builder {
         const MultiLayout layout(panel, fields, width, /*padding=*/4);
         std::vector<wxpTextCtrl*> boxes;
         for (const String& field : fields) {
-            auto* const label =
-                new wxpStaticText(&panel, wxID_ANY, ToWx(field), wxDefaultPosition,
-                                  wxSize(layout.label, -1), wxALIGN_RIGHT | wxST_NO_AUTORESIZE);
+            auto* const label = new wxpStaticText(
+                &panel, wxID_ANY, wxControl::EscapeMnemonics(ToWx(field)), wxDefaultPosition,
+                wxSize(layout.label, -1), wxALIGN_RIGHT | wxST_NO_AUTORESIZE);
             boxes.push_back(NewText());
             boxes.back()->SetMinSize(wxSize(layout.box, -1));
             panel.GetSizer()->Add(label, wxSizerFlags().CentreVertical());

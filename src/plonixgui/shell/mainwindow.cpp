@@ -245,7 +245,7 @@ void MainWindow::ShowPane(Pane pane)
 
 void MainWindow::ShowKeyProblem(const wxString& problem)
 {
-    m_KeyProblem->SetLabel(problem);
+    m_KeyProblem->SetLabelText(problem);
     m_KeyProblem->Show(!problem.empty());
     m_SearchingPane->Layout();
 }

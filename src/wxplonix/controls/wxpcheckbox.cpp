@@ -115,7 +115,7 @@ void wxpCheckBox::HandleClick()
 wxSize wxpCheckBox::DoGetBestClientSize() const
 {
     const int height = GetMaxHeight();
-    return wxSize(GetTextExtent(RemoveMnemonics(m_Label)).x + height + 8, height);
+    return wxSize(GetTextExtent(m_Label).x + height + 8, height);
 }
 
 void wxpCheckBox::Click()
@@ -152,7 +152,7 @@ void wxpCheckBox::Paint(wxPaintEvent&)
 
     dc.SetFont(GetFont());
     dc.SetTextForeground(wxpGetColor(m_Hover ? ColorName::TextOrange : ColorName::Text));
-    dc.DrawText(RemoveMnemonics(m_Label), size.y + 4, 2);
+    dc.DrawText(m_Label, size.y + 4, 2);
 
     if (HasFocus()) {
         const wxRect label(size.y + 2, 0, size.x - size.y - 2, size.y);

@@ -277,8 +277,8 @@ wxpStaticText* wxPlonixDlg::NewStatic(const wxString& label, bool bold, bool ita
 wxpStaticText* wxPlonixDlg::_NewStatic(wxWindow* parent, const wxString& label, bool bold,
                                        bool italic, int sizeChange, long style)
 {
-    auto* text =
-        new wxpStaticText(parent, wxID_ANY, label, wxDefaultPosition, wxDefaultSize, style);
+    auto* text = new wxpStaticText(parent, wxID_ANY, wxControl::EscapeMnemonics(label),
+                                   wxDefaultPosition, wxDefaultSize, style);
     if (!bold && !italic && sizeChange == 0)
         return text;
 
