@@ -556,7 +556,7 @@ void PropertyGrid::OnSelected(wxListEvent& event)
     event.Skip();
     const int line = event.GetIndex();
     if (!ToggleCheckBox(line, event.GetPoint().x) && event.GetColumn() == k_ValueColumn)
-        CallAfter([this, line] { OpenEditor(line); }); // when the row is selected
+        OpenEditor(line); // at once, because the next key already belongs to it
 }
 
 /// Returns true if `x` is inside the row's check box.
