@@ -150,7 +150,7 @@ wxpPanel* VivizuWindow::CreateMainInterface()
     for (const ButtonRow& row : k_Buttons) {
         auto* button = new wxpButton(page, row.id, wxGetTranslation(row.label));
         button->Bind(wxEVT_BUTTON, [this, &row](wxCommandEvent&) { (this->*row.handler)(); });
-        buttons->Add(button, wxSizerFlags().Expand());
+        buttons->Add(button, wxSizerFlags().Expand().Border(wxBOTTOM, 2));
         m_ButtonControls.push_back(button);
     }
     buttons->AddStretchSpacer();
