@@ -58,6 +58,7 @@ protected:
         return sent;
     }
 
+    vector<std::shared_ptr<Message>> TakeAllSent() { return std::exchange(m_Sent, {}); }
     void DiscardSent() { m_Sent.clear(); }
 
     /// Ends the answers to the client's requests for all records.

@@ -20,10 +20,17 @@
 namespace plonix {
 namespace {
 
-/// A menu of the bar that knows which of its rows depend on the selection.
+/// Removes all items from `first` on.
+void Truncate(wxMenu& menu, size_t first)
+{
+    while (menu.GetMenuItemCount() > first)
+        menu.Destroy(menu.FindItemByPosition(first));
+}
+
+/// A menu of the bar that knows which of its rows depend on the selection or on the farm.
 class SelectionMenu : public wxMenu {
 public:
-    SelectionMenu(const BarMenu& entry, const MenuState& state) : m_OnOpen(entry.onOpen)
+    SelectionMenu(const BarMenu& entry, const MenuState& state) : m_Entry(entry)
     {
         AppendRows(*this, entry.rows, state);
         m_FixedCount = GetMenuItemCount();
@@ -31,14 +38,21 @@ public:
 
     void Refresh()
     {
-        while (GetMenuItemCount() > m_FixedCount)
-            Destroy(FindItemByPosition(m_FixedCount));
-        if (m_OnOpen)
-            m_OnOpen(*this);
+        for (const MenuRow& row : m_Entry.rows) {
+            const wxMenuItem* const item =
+                row.kind == MenuRow::Submenu && row.fill ? FindItem(row.id) : nullptr;
+            if (item) {
+                Truncate(*item->GetSubMenu(), 0);
+                row.fill(*item->GetSubMenu());
+            }
+        }
+        Truncate(*this, m_FixedCount);
+        if (m_Entry.onOpen)
+            m_Entry.onOpen(*this);
     }
 
 private:
-    void (*m_OnOpen)(wxMenu&);
+    const BarMenu& m_Entry;
     size_t m_FixedCount = 0;
 };
 

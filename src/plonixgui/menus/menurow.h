@@ -52,7 +52,8 @@ struct MenuRow {
     void (*handler)(int id) = nullptr;
 
     std::span<const MenuRow> rows{}; ///< Of a submenu.
-    /// Appends rows that are only known at run time: to the submenu, or in place of a hidden row.
+    /// Appends rows that are only known at run time: to the submenu, each time the menu opens, or in
+    /// place of a hidden row. Such a submenu has no `rows`.
     void (*fill)(wxMenu& menu) = nullptr;
 };
 
