@@ -189,9 +189,9 @@ void ChangePriority(int step)
 {
     OperateOnJobs(JobChoice::Changeable, [step](const std::shared_ptr<JobInfo>& job) {
         const int priority = job->GetJob()->Priority();
-        const int changed = std::clamp(priority + step, 0, 100);
-        if (!job->GetJob()->IsFinished() && changed != priority)
-            SendParameter(*job, p_Priority, SFormat("%d", changed));
+        const bool isAtLimit = step > 0 ? priority >= 100 : priority <= 0;
+        if (!job->GetJob()->IsFinished() && !isAtLimit)
+            SendParameter(*job, p_Priority, SFormat("%d", priority + step));
     });
 }
 
