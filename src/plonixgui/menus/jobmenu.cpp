@@ -227,11 +227,11 @@ void ReplaceInJob(int)
     });
 }
 
-/// Starts with the engines of the first selected job that has any.
+/// Starts with the engines of the first job that has any and will be changed.
 void ChooseEngines(const char* parameter)
 {
     const std::shared_ptr<JobInfo> first = FindSelectedJob([parameter](const JobInfo& job) {
-        return !job.GetJob()->GetParameterString(parameter).Empty();
+        return MayChangeJob(*job.GetJob()) && !job.GetJob()->GetParameterString(parameter).Empty();
     });
     SelectEnginesDlg dialog(MainFrame(),
                             first ? first->GetJob()->GetParameterString(parameter) : String());
