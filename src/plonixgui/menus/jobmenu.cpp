@@ -165,16 +165,12 @@ void EditJob(int)
                   [](const std::shared_ptr<JobInfo>& job) { OpenJobEditor(job->GetJob()); });
 }
 
-void PauseIfRunning(const JobInfo& job)
-{
-    if (!job.GetJob()->IsFinished() && !job.GetJob()->IsPaused())
-        SendParameter(job, p_Status, SFormat("%d", JobStatus::Paused));
-}
-
 void PauseJob(int)
 {
-    OperateOnJobs(JobChoice::Changeable,
-                  [](const std::shared_ptr<JobInfo>& job) { PauseIfRunning(*job); });
+    OperateOnJobs(JobChoice::Changeable, [](const std::shared_ptr<JobInfo>& job) {
+        if (!job->GetJob()->IsFinished() && !job->GetJob()->IsPaused())
+            SendParameter(*job, p_Status, SFormat("%d", JobStatus::Paused));
+    });
 }
 
 void ResumeJob(int)
@@ -329,11 +325,11 @@ void StopWorkersFromJob(int)
                  "PreemptJob"))
         return;
 
-    const bool pause =
-        PlonixApp::GetOptions().GetValue(o_Configuration, "PauseOnStopAllWork", true);
-    OperateOnJobs(JobChoice::Changeable, [pause](const std::shared_ptr<JobInfo>& job) {
-        if (pause)
-            PauseIfRunning(*job);
+    // All jobs are paused before any work is stopped. Otherwise an engine could start work of
+    // another selected job.
+    if (PlonixApp::GetOptions().GetValue(o_Configuration, "PauseOnStopAllWork", true))
+        PauseJob(0);
+    OperateOnJobs(JobChoice::Changeable, [](const std::shared_ptr<JobInfo>& job) {
         vector<UID> units;
         for (const WorkList::Work& unit : WorkList::GetAllWorkForJob(job->ID()))
             units.push_back(unit->work->ID());

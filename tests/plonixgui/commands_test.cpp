@@ -1,0 +1,162 @@
+#include <wx/frame.h>
+#include <wx/menu.h>
+
+#include <plonix/plonixapp.h>
+#include <zelk/format.h>
+#include <zelk/optionsfile.h>
+#include <zelk/platform.h>
+
+#include "farm/mastersettings.h"
+#include "farm/pools.h"
+#include "lists/enginelistctrl.h"
+#include "lists/joblistctrl.h"
+#include "lists/worklistctrl.h"
+#include "menus/menubuilder.h"
+#include "support/gui.h"
+#include "testfarm.h"
+
+using namespace plonix;
+using namespace testing;
+
+namespace {
+
+/// Runs commands of the menus on selected records, and looks at what the master receives.
+class Commands : public test::ClientFarm {
+protected:
+    void SetUp() override
+    {
+        if (!wxTheApp)
+            test::StartGui(new wxApp);
+        EndRefresh();
+        m_Frame = new wxFrame(nullptr, wxID_ANY, "Lists");
+        m_Jobs = new JobListCtrl(m_Frame, 2600, {});
+        m_Engines = new EngineListCtrl(m_Frame, 2500, {});
+        m_Work = new WorkListCtrl(m_Frame, 2700, {});
+    }
+
+    void TearDown() override
+    {
+        delete m_Frame;
+        MasterSettings::Clear();
+        Pools::Clear();
+    }
+
+    /// Shows the records in the lists, and selects some.
+    void Select(ListCtrlBase& list, const set<UID>& ids)
+    {
+        for (ListCtrlBase* each :
+             {static_cast<ListCtrlBase*>(m_Jobs), static_cast<ListCtrlBase*>(m_Engines),
+              static_cast<ListCtrlBase*>(m_Work)})
+            each->Refill();
+        list.SetSelection(ids);
+    }
+
+    /// Answers the command's question beforehand.
+    void Run(int command, const char* question = nullptr)
+    {
+        if (question)
+            PlonixApp::GetOptions().SetValue("Confirm", question, true);
+        DiscardSent();
+        ASSERT_TRUE(RunCommand(command));
+    }
+
+    static String Describe(const plonix::Message& message)
+    {
+        if (const auto* change = dynamic_cast<const JobParameterMsg*>(&message))
+            return JobList::GetJobA(change->m_JobID)->Name() + " " + change->m_Name + "="
+                + change->m_Value;
+        if (const auto* engine = dynamic_cast<const EngineMsg*>(&message))
+            return engine->Name() + (engine->Enabled() ? " enabled" : " disabled");
+        if (const auto* stop = dynamic_cast<const StopWorkMsg*>(&message))
+            return SFormat("stop %d: ", stop->m_Status) + stop->m_Reason;
+        return message.TypeName();
+    }
+
+    vector<String> Sent()
+    {
+        vector<String> sent;
+        for (const std::shared_ptr<plonix::Message>& message : TakeAllSent())
+            sent.push_back(Describe(*message));
+        return sent;
+    }
+
+    wxFrame* m_Frame = nullptr;
+    JobListCtrl* m_Jobs = nullptr;
+    EngineListCtrl* m_Engines = nullptr;
+    WorkListCtrl* m_Work = nullptr;
+};
+
+TEST_F(Commands, ChangeOnlyTheJobsThatTheyApplyTo)
+{
+    struct Values {
+        const char* name;
+        const char* status;
+        const char* priority;
+    };
+    constexpr Values k_Jobs[] = {{"queued", "0", "100"},
+                                 {"paused", "-1", "0"},
+                                 {"complete", "7", "50"},
+                                 {"urgent", "0", "150"}};
+    set<UID> ids;
+    for (const Values& job : k_Jobs) {
+        ids.insert(
+            AddJob({{p_Name, job.name}, {p_Status, job.status}, {p_Priority, job.priority}})->ID());
+    }
+    Select(*m_Jobs, ids);
+
+    Run(12012);
+    EXPECT_THAT(Sent(), UnorderedElementsAre("queued Status=-1", "urgent Status=-1"));
+    Run(12013);
+    EXPECT_THAT(Sent(), UnorderedElementsAre("paused Status=0"));
+    Run(12010);
+    EXPECT_THAT(Sent(), UnorderedElementsAre("paused Priority=1"));
+    Run(12011);
+    EXPECT_THAT(Sent(), UnorderedElementsAre("queued Priority=99", "urgent Priority=149"));
+    Run(12027, "FinishJob");
+    EXPECT_THAT(Sent(), SizeIs(3)) << "a complete job must stay complete";
+}
+
+TEST_F(Commands, StopNoWorkBeforeNothingCanReplaceIt)
+{
+    const auto first = AddJob({{p_Name, "shot"}, {"PacketSize", "10"}});
+    const auto second = AddJob({{p_Name, "shot"}});
+    const auto node = AddEngine("node");
+    const auto other = AddEngine("node");
+    const set<UID> units{StartUnit(*first, *node)->ID(), StartUnit(*first, *other)->ID(),
+                         StartUnit(*second, *other)->ID()};
+    const String user = Platform::GetUserAtMachine();
+
+    Select(*m_Jobs, {first->ID(), second->ID()});
+    Run(12015, "PreemptJob");
+    const String stopJob = "stop 4: " + user + " stopped all work for this job";
+    EXPECT_THAT(Sent(), ElementsAre("shot Status=-1", "shot Status=-1", stopJob, stopJob, stopJob));
+
+    Select(*m_Engines, {node->ID(), other->ID()});
+    Run(11009);
+    const String stopEngine = "stop 4: " + user + " disabled Engine: node";
+    EXPECT_THAT(Sent(),
+                ElementsAre("node disabled", "node disabled", stopEngine, stopEngine, stopEngine));
+}
+
+/// Each menu that lists the pools gives them the same IDs.
+TEST_F(Commands, SetThePoolThatTheOpenMenuShows)
+{
+    const UID low("00000000-0000-0000-0000-000000000001");
+    const UID high("00000000-0000-0000-0000-000000000002");
+    Select(*m_Jobs, {AddJob({{p_Name, "shot"}})->ID()});
+    Pools::Change({{high, "high"}});
+    wxMenuBar bar;
+    BuildMenuBar(bar, {.connected = true});
+
+    Pools::Change({{low, "low"}});
+    wxMenu opened;
+    AppendRows(opened, {FindCommand(12023), 1}, {.connected = true});
+    wxMenu& jobMenu = *bar.GetMenu(bar.FindMenu("Job"));
+    RefreshOpenedMenu(jobMenu);
+    wxMenu& pools = *jobMenu.FindItem(12023)->GetSubMenu();
+    ASSERT_THAT(pools.FindItem("low"), Ge(0));
+    Run(pools.FindItem("high"));
+    EXPECT_THAT(Sent(), ElementsAre("shot Pool=" + high.ToString()));
+}
+
+}
