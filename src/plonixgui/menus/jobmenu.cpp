@@ -435,6 +435,8 @@ void SendRequest(int)
 
 void CheckFrames(int)
 {
+    if (!ConfirmManyWindows(CountSelectedJobs()))
+        return;
     OperateOnJobs(JobChoice::All, [](const std::shared_ptr<JobInfo>& job) {
         try {
             if (!job->GetJob()->ProcessCommand(c_Framewatchs, nullptr)) {

@@ -157,7 +157,10 @@ bool RunProductCommand(int id)
         ShowWorkOutput(chosen.command);
         return true;
     }
-    OperateOn(chosen.target, [&](const std::shared_ptr<Job>& job) { Run(chosen, *job); });
+    size_t count = 0;
+    OperateOn(chosen.target, [&count](const std::shared_ptr<Job>&) { count++; });
+    if (ConfirmManyRuns(count, ToWx(chosen.command)))
+        OperateOn(chosen.target, [&](const std::shared_ptr<Job>& job) { Run(chosen, *job); });
     return true;
 }
 

@@ -11,7 +11,13 @@
 namespace plonix {
 namespace {
 
-constexpr size_t k_ManyWindows = 50;
+bool ConfirmMany(size_t count, const wxString& question)
+{
+    constexpr size_t k_Many = 50;
+    return count <= k_Many
+        || wxMessageBox(question, _("Many Windows"), wxYES_NO | wxCENTRE, wxPlonixFrame::s_Frame)
+        == wxYES;
+}
 
 }
 
@@ -22,12 +28,14 @@ bool Confirm(const wxString& question, const char* key)
 
 bool ConfirmManyWindows(size_t count)
 {
-    if (count <= k_ManyWindows)
-        return true;
-    const wxString question =
-        wxString::Format(_("Are you sure you want to open %zu windows?"), count);
-    return wxMessageBox(question, _("Many Windows"), wxYES_NO | wxCENTRE, wxPlonixFrame::s_Frame)
-        == wxYES;
+    return ConfirmMany(count,
+                       wxString::Format(_("Are you sure you want to open %zu windows?"), count));
+}
+
+bool ConfirmManyRuns(size_t count, const wxString& command)
+{
+    return ConfirmMany(
+        count, wxString::Format(_("Are you sure you want to run '%s' %zu times?"), command, count));
 }
 
 size_t CountSelectedJobs()

@@ -9,8 +9,11 @@ namespace plonix {
 /// Asks a question that the user can answer for good. The answer is stored under `key`.
 [[nodiscard]] bool Confirm(const wxString& question, const char* key);
 
-/// Asks before a command opens more than 50 windows or programs.
+// These ask before a command opens more than 50 windows or programs.
+
 [[nodiscard]] bool ConfirmManyWindows(size_t count);
+/// For commands that may open something each time they run.
+[[nodiscard]] bool ConfirmManyRuns(size_t count, const wxString& command);
 
 // What such a command would open
 
