@@ -10,6 +10,7 @@
 #include <wx/openwindows.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxpcombobox.h>
+#include <wx/wxplonixmessagebox.h>
 #include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
 #include <zelk/commandstring.h>
@@ -21,6 +22,7 @@
 #include "farm/engineinfo.h"
 #include "farm/jobinfo.h"
 #include "lists/selection.h"
+#include "menus/questions.h"
 
 namespace plonix {
 namespace {
@@ -36,14 +38,33 @@ const char* Plural(size_t count)
 /// The values are inserted into the separate arguments, so they cannot change what the command does.
 void RunForJob(const String& command, const Job& job)
 {
-    try {
-        vector<String> arguments = SplitCommand(command);
-        for (String& argument : arguments)
-            argument = job.FormatStringWithParameters(argument);
-        Process process(Process::k_ShowWindow);
-        process.Start(arguments);
-    } catch (const Exception& e) {
-        LogWarning("The command could not be run for the job " + job.Name() + ": " + e.Message());
+    vector<String> arguments = SplitCommand(command);
+    for (String& argument : arguments)
+        argument = job.FormatStringWithParameters(argument);
+    Process process(Process::k_ShowWindow);
+    process.Start(arguments);
+}
+
+void RunForJobs(const String& command, const vector<std::shared_ptr<const Job>>& jobs)
+{
+    if (!ConfirmManyRuns(jobs.size(), ToWx(command)))
+        return;
+
+    LogInfo(SFormat("Executing command for %zu Job%s: ", jobs.size(), Plural(jobs.size()))
+            + command);
+    vector<String> failures;
+    for (const auto& job : jobs) {
+        try {
+            RunForJob(command, *job);
+        } catch (const Exception& e) {
+            failures.push_back(job->Name() + ": " + e.Message() + "\n" + e.DebugMessage());
+        }
+    }
+    if (!failures.empty()) {
+        wxPlonixMessageBox(wxString::Format(_("The command failed for %zu of %zu jobs:"),
+                                            failures.size(), jobs.size())
+                               + "\n\n" + ToWx(failures[0]),
+                           "JobCommandFailed");
     }
 }
 
@@ -121,16 +142,10 @@ void ImmediateCommandDlg::OpenForJobs()
 
     wxString prompt = wxString::Format(_("Enter the command to run for %zu job"), jobs.size());
     prompt += jobs.size() == 1 ? ":\n" + ToWx(jobs[0]->Name()) : wxString("s");
-    new ImmediateCommandDlg(
-        {.title = _("Execute Job Command"),
-         .name = "Job Command",
-         .prompt = prompt,
-         .run = [jobs](const String& command) {
-             LogInfo(SFormat("Executing command for %zu Job%s: ", jobs.size(), Plural(jobs.size()))
-                     + command);
-             for (const auto& job : jobs)
-                 RunForJob(command, *job);
-         }});
+    new ImmediateCommandDlg({.title = _("Execute Job Command"),
+                             .name = "Job Command",
+                             .prompt = prompt,
+                             .run = [jobs](const String& command) { RunForJobs(command, jobs); }});
 }
 
 void ImmediateCommandDlg::OpenForEngines()
