@@ -152,6 +152,7 @@ void ShowColumnMenu(ListCtrlBase& list, int column)
     menu.AppendSeparator();
     AppendMoves(menu, list, column);
     menu.AppendSeparator();
+    menu.AppendSeparator();
     menu.Append(wxID_ANY, _("   Available Columns"))->Enable(false);
     menu.AppendSeparator();
     if (list.AllowsCustomColumns())

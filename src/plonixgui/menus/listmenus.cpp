@@ -16,57 +16,57 @@ namespace {
 /// An item that repeats a command of the menu bar.
 struct ListMenuItem {
     int id; ///< 0 for a separator.
-    const char* label = nullptr; ///< Null if it is the command's, which then loses its key.
+    const char* label = nullptr; ///< Null for the command's, without its key.
+    const char* help = nullptr; ///< Null for the command's.
 };
 
 constexpr ListMenuItem k_Separator{0};
 
 constexpr ListMenuItem k_JobItems[] = {
-    {12012},
-    {12013},
-    k_Separator, // pause, resume
-    {12014},
-    {12015},
-    k_Separator, // stop work
-    {12006},
-    {12007},
-    {12008},
-    {12010},
-    {12011},
-    {12023}, // change
-    {12016, wxTRANSLATE("Add &Note...")},
-    k_Separator,
-    {12017},
-    {12019},
-    {12020},
-    {12021, wxTRANSLATE("View Job Chart")},
-    {12032},
-    {12033},
-    k_Separator, // views
-    {12009},
-    {12024},
-    k_Separator, // copy
-    {12025},
-    k_Separator, // failures
-    {12035},
-    k_Separator, // execute a command
-    {12027},
-    {12028},
-    {12029}, // finish, delete
+    {12012}, // pause
+    {12013},     k_Separator, {12014}, // stop work
+    {12015},     k_Separator, {12006}, // change
+    {12007},     {12008},     {12010},
+    {12011},     {12023},     {12016, wxTRANSLATE("Add &Note...")},
+    k_Separator, {12017}, // views
+    {12019},     {12020},     {12021, wxTRANSLATE("View Job Chart")},
+    {12032},     {12033},     k_Separator,
+    {12009}, // copy
+    {12024},     k_Separator, {12025}, // reset failures, execute a command
+    {12035},     k_Separator, {12027}, // finish, delete
+    {12028},     {12029},
 };
 
 constexpr ListMenuItem k_EngineItems[] = {
-    {11008}, {11009},     {11010},     k_Separator, // enable, disable
-    {11013}, k_Separator, // note
-    {11011}, {11012},     {11014},     {11015},     k_Separator, // settings
-    {11018}, k_Separator, // viewer
-    {11004}, {11005},     k_Separator, // logs and reports
-    {11017}, k_Separator, // failures
+    {11008}, // enable, disable
+    {11009},
+    {11010},
+    k_Separator,
+    {11013}, // note
+    k_Separator,
+    {11011, wxTRANSLATE("Configure Engine Settings...\tAlt+E")},
+    {11012, wxTRANSLATE("Configure Product Options...\tAlt+C")},
+    {11014, wxTRANSLATE("Configure Pools...\tAlt+P")},
+    {11015, nullptr, wxTRANSLATE("Configure the power options for the selected Engine(s)")},
+    k_Separator,
+    {11018}, // viewer
+    k_Separator,
+    {11004}, // logs and reports
+    {11005},
+    k_Separator,
+    {11017}, // reset failures
+    k_Separator,
     {11029}, // machines
 };
 
 constexpr ListMenuItem k_WorkItems[] = {
-    {13000}, {13001}, {13002}, {13003}, k_Separator, {13004},
+    {13000, nullptr, wxTRANSLATE("Stop active work and requeue for later execution")},
+    {13001, nullptr,
+     wxTRANSLATE("Changes the Packet Size to 1 before stopping and requeuing active work")},
+    {13002},
+    {13003},
+    k_Separator,
+    {13004},
 };
 
 void AppendItems(wxMenu& menu, std::span<const ListMenuItem> items)
@@ -80,6 +80,8 @@ void AppendItems(wxMenu& menu, std::span<const ListMenuItem> items)
         MenuRow row = command ? *command : MenuRow{.kind = MenuRow::Separator};
         const String label = item.label ? item.label : String(row.label).LeftFirst("\t");
         row.label = label.c_str();
+        if (item.help)
+            row.help = item.help;
         AppendRows(menu, {&row, 1}, state);
     }
 }
