@@ -28,11 +28,12 @@
 namespace plonix {
 namespace {
 
+/// What a command tells the user if it fails, and what it asks first, if anything.
 struct Texts {
-    const char* question;
-    const char* questionKey;
     const char* failure;
     const char* failureKey;
+    const char* question = nullptr;
+    const char* questionKey = nullptr;
 };
 
 /// A program that can run as a service. Its four commands have successive IDs.
@@ -56,38 +57,38 @@ constexpr Service k_Services[] = {
      .installer = "InstallEngineService.sh",
      .component = Components::k_Engine,
      .startOption = "Engine",
-     .install =
-         {"This will attempt to install and start the PlonixEngine component process\nas a "
-          "system Service (or daemon) to start automatically with the system.\nIf the Engine "
-          "is already installed, this will stop and reinstall the service.\n\nPlease note "
-          "that the Engine works a little different when run as a Service\nFor more "
-          "information, see the Plonix documentation.",
-          "OnInstallEngine", "Failed to install Engine service:\n\n", "OnInstallEngineFailed"},
-     .start = {nullptr, nullptr, "Failed to start Engine service:\n\n", "OnStartEngineService"},
-     .stop = {nullptr, nullptr, "Failed to stop Engine service:\n\n", "OnStopEngineService"},
-     .remove =
-         {"This will attempt to stop and remove the PlonixEngine component process\nas a "
-          "system Service (or daemon) to run automatically with the system.\nIf the Engine is "
-          "not already installed, this will have no effect.",
-          "OnRemoveEngine", "Failed to remove Engine service:\n\n", "OnRemoveEngineFailed"}},
+     .install = {"Failed to install Engine service:\n\n", "OnInstallEngineFailed",
+                 "This will attempt to install and start the PlonixEngine component process\nas a "
+                 "system Service (or daemon) to start automatically with the system.\nIf the "
+                 "Engine is already installed, this will stop and reinstall the service.\n\n"
+                 "Please note that the Engine works a little different when run as a Service\nFor "
+                 "more information, see the Plonix documentation.",
+                 "OnInstallEngine"},
+     .start = {"Failed to start Engine service:\n\n", "OnStartEngineService"},
+     .stop = {"Failed to stop Engine service:\n\n", "OnStopEngineService"},
+     .remove = {"Failed to remove Engine service:\n\n", "OnRemoveEngineFailed",
+                "This will attempt to stop and remove the PlonixEngine component process\nas a "
+                "system Service (or daemon) to run automatically with the system.\nIf the Engine "
+                "is not already installed, this will have no effect.",
+                "OnRemoveEngine"}},
     {.firstID = 10043,
      .name = "PlonixMaster",
      .title = "PlonixMaster",
      .installer = "InstallMasterService.sh",
      .component = Components::k_Master,
      .startOption = "Master",
-     .install =
-         {"This will attempt to install and start the PlonixMaster component process\nas a "
-          "system Service (or daemon) to start automatically with the system.\nIf the Master "
-          "is already installed, this will stop and resinstall the service.",
-          "OnInstallMaster", "Failed to install Master service:\n\n", "OnInstallMasterFailed"},
-     .start = {nullptr, nullptr, "Failed to start Master service:\n\n", "OnStartMasterService"},
-     .stop = {nullptr, nullptr, "Failed to stop Master service:\n\n", "OnStopMasterService"},
-     .remove =
-         {"This will attempt to stop and remove the PlonixMaster component process\nas a "
-          "system Service (or daemon) to run automatically with the system.\nIf the Master is "
-          "not already installed, this will have no effect.",
-          "OnRemoveMaster", "Failed to remove Master service:\n\n", "OnRemoveMasterFailed"}},
+     .install = {"Failed to install Master service:\n\n", "OnInstallMasterFailed",
+                 "This will attempt to install and start the PlonixMaster component process\nas a "
+                 "system Service (or daemon) to start automatically with the system.\nIf the "
+                 "Master is already installed, this will stop and resinstall the service.",
+                 "OnInstallMaster"},
+     .start = {"Failed to start Master service:\n\n", "OnStartMasterService"},
+     .stop = {"Failed to stop Master service:\n\n", "OnStopMasterService"},
+     .remove = {"Failed to remove Master service:\n\n", "OnRemoveMasterFailed",
+                "This will attempt to stop and remove the PlonixMaster component process\nas a "
+                "system Service (or daemon) to run automatically with the system.\nIf the Master "
+                "is not already installed, this will have no effect.",
+                "OnRemoveMaster"}},
     {.firstID = 10048,
      .name = "Engine",
      .title = "Engine Control service",
@@ -95,20 +96,19 @@ constexpr Service k_Services[] = {
      .component = {},
      .startOption = nullptr,
      .install =
-         {"This will attempt to install and start the ENgine Control component process\nas a "
-          "system Service (or daemon) to start automatically with the system.\nIf the Engine "
-          "Control service is already installed, this will stop and reinstall the service.",
-          "OnInstallEngineShell", "Failed to install Engine Control service:\n\n",
-          "OnInstallEngineControlFailed"},
-     .start = {nullptr, nullptr, "Failed to start Engine control service:\n\n",
-               "OnStartEngineServiceShell"},
-     .stop = {nullptr, nullptr, "Failed to stop Engine control service:\n\n",
-              "OnStopEngineServiceShell"},
-     .remove = {"This will attempt to stop and remove the Engine Control component process\nas a "
+         {"Failed to install Engine Control service:\n\n", "OnInstallEngineControlFailed",
+          "This will attempt to install and start the ENgine Control component process\nas a "
+          "system Service (or daemon) to start automatically with the system.\nIf the "
+          "Engine Control service is already installed, this will stop and reinstall the "
+          "service.",
+          "OnInstallEngineShell"},
+     .start = {"Failed to start Engine control service:\n\n", "OnStartEngineServiceShell"},
+     .stop = {"Failed to stop Engine control service:\n\n", "OnStopEngineServiceShell"},
+     .remove = {"Failed to remove Engine Control service:\n\n", "OnRemoveEngineControlFailed",
+                "This will attempt to stop and remove the Engine Control component process\nas a "
                 "system Service (or daemon) to run automatically with the system.\nIf the Engine "
                 "Control service is not already installed, this will have no effect.",
-                "OnRemoveEngineShell", "Failed to remove Engine Control service:\n\n",
-                "OnRemoveEngineControlFailed"}}};
+                "OnRemoveEngineShell"}}};
 
 const Service& FindService(int id)
 {
@@ -117,82 +117,81 @@ const Service& FindService(int id)
     });
 }
 
-/// Returns what the program has printed, with `succeeded` set if its result is 0.
-String RunToEnd(const vector<String>& command, bool& succeeded)
+String ReadPart(Pipe& pipe)
 {
-    Process process(Process::k_OutputPipe | Process::k_ErrorPipe);
-    process.Start(command);
-    String output;
-    const auto read = [&output](Pipe& pipe) {
-        unsigned char part[1024];
-        if (const int count = pipe.Read(part, sizeof part); count > 0)
-            output += String(reinterpret_cast<const char*>(part), count);
-    };
-    for (;;) {
-        const Process::Activity activity = process.WaitForActivity();
-        if (activity.output)
-            read(*process.OutputPipe());
-        if (activity.error)
-            read(*process.ErrorPipe());
-        if (activity.exited && !activity.output && !activity.error)
-            break;
-    }
-    succeeded = process.Result() == 0;
-    return output;
+    unsigned char part[1024];
+    const int count = pipe.Read(part, sizeof part);
+    return String(reinterpret_cast<const char*>(part), std::max(count, 0));
 }
 
-/// Runs a program in the background, and then calls `finish` or `fail` on this thread. Tells the user
-/// what the program has printed if it fails.
-void Run(const vector<String>& command, const Texts& texts, std::function<void()> finish = {},
-         std::function<void()> fail = {})
+/// Waits for a program. Returns nothing if it succeeds, and otherwise what it has printed.
+std::optional<String> FindFailure(const vector<String>& command)
 {
-    const auto end = [=](bool succeeded, const String& output) {
-        String failure = output;
-        if (succeeded) {
+    try {
+        Process process(Process::k_OutputPipe | Process::k_ErrorPipe);
+        process.Start(command);
+        String output;
+        for (Process::Activity now; !now.exited || now.output || now.error;) {
+            now = process.WaitForActivity();
+            if (now.output)
+                output += ReadPart(*process.OutputPipe());
+            if (now.error)
+                output += ReadPart(*process.ErrorPipe());
+        }
+        return process.Result() == 0 ? std::nullopt : std::optional(output);
+    } catch (const Exception& e) {
+        return e.DisplayAsString();
+    }
+}
+
+/// Runs a program in the background, calls `finish` on this thread when it has ended, and tells the
+/// user if either fails.
+void Run(const vector<String>& command, const Texts& texts,
+         const std::function<void(bool succeeded)>& finish = {})
+{
+    std::thread([=, &texts, window = WindowRef(wxPlonixFrame::s_Frame)] {
+        CallInWindow(window, [=, &texts, failure = FindFailure(command)]() mutable {
             try {
                 if (finish)
-                    finish();
-                return;
+                    finish(!failure);
             } catch (const Exception& e) {
-                failure = e.DisplayAsString();
+                failure = failure.value_or("") + e.DisplayAsString();
             }
-        } else if (fail) {
-            fail();
-        }
-        wxPlonixMessageBox(ToWx(texts.failure + failure), texts.failureKey);
-    };
-    std::thread([command, end, window = WindowRef(wxPlonixFrame::s_Frame)] {
-        bool succeeded = false;
-        String output;
-        try {
-            output = RunToEnd(command, succeeded);
-        } catch (const Exception& e) {
-            output = e.DisplayAsString();
-        }
-        CallInWindow(window, [=] { end(succeeded, output); });
+            if (failure)
+                wxPlonixMessageBox(ToWx(texts.failure + *failure), texts.failureKey);
+        });
     }).detach();
 }
 
-String ScriptPath(const char* name)
+vector<String> ScriptCommand(const char* name)
 {
-    return File::GetAppDir() / "Utilities" / name;
+    return {"pkexec", File::GetAppDir() / "Utilities" / name};
 }
 
-/// Calls `change` for the user's options and for those of the machine.
-void ChangeStartOption(const Service& service,
-                       void (*change)(IniFile& options, const String& program, bool machineFile))
+/// Changes the options of this user and those of the machine.
+void ChangeStartOption(const std::function<void(IniFile& options, bool machineFile)>& change)
 {
-    if (!service.startOption)
-        return;
     OptionsFile& own = PlonixApp::GetOptions();
-    change(own, service.startOption, /*machineFile=*/false);
+    change(own, /*machineFile=*/false);
 
     const Path path = File::GetMachineDir() / own.Filename().Leaf();
     IniFile shared;
     if (File::Exists(path))
         shared.Load(path);
-    change(shared, service.startOption, /*machineFile=*/true);
+    change(shared, /*machineFile=*/true);
     shared.Save(path);
+}
+
+/// Without an answer, the service runs as the current user and not as root.
+String AskForUser()
+{
+    const String user = Platform::GetCurrentUserName();
+    const wxString typed = wxpGetTextFromUser(
+        _("Supply a user account to use to run the PlonixEngine process, or leave blank for the "
+          "default account (")
+            + ToWx(user) + ")",
+        _("Install Service"));
+    return typed.empty() ? user : FromWx(typed);
 }
 
 }
@@ -204,38 +203,27 @@ void InstallService(int id)
         return;
     LogSystem(SFormat("Trying to Install %s", service.title));
 
-    // Without a user, the service would run as root.
-    String user = Platform::GetCurrentUserName();
-    if (service.component == Components::k_Engine) {
-        const wxString typed = wxpGetTextFromUser(
-            _("Supply a user account to use to run the PlonixEngine process, or leave blank for "
-              "the default account (")
-                + ToWx(user) + ")",
-            _("Install Service"));
-        if (!typed.empty())
-            user = FromWx(typed);
-    }
-    vector<String> command{"pkexec", ScriptPath(service.installer), "-user", user};
+    vector<String> command = ScriptCommand(service.installer);
+    command.push_back("-user");
+    command.push_back(service.component == Components::k_Engine ? AskForUser()
+                                                                : Platform::GetCurrentUserName());
     const wxString more = wxpGetTextFromUser(_("Supply any additional command line parameters to "
                                                "use, or leave blank for the default behavior"),
                                              _("Install Service"));
-    for (const String& argument : SplitCommand(FromWx(more)))
-        command.push_back(argument);
+    std::ranges::copy(SplitCommand(FromWx(more)), std::back_inserter(command));
 
-    const bool restart = service.component && Components::DidStart(*service.component);
+    const bool wasStarted = service.component && Components::DidStart(*service.component);
     if (service.component)
         Components::Stop(*service.component);
-    Run(
-        command, service.install,
-        [&service] {
-            ChangeStartOption(service, [](IniFile& options, const String& program, bool) {
-                LeaveStartToService(options, program);
+    Run(command, service.install, [&service, wasStarted](bool succeeded) {
+        if (succeeded && service.startOption) {
+            ChangeStartOption([&service](IniFile& options, bool) {
+                LeaveStartToService(options, service.startOption);
             });
-        },
-        [&service, restart] {
-            if (restart)
-                Components::Start(*service.component);
-        });
+        } else if (!succeeded && wasStarted) {
+            Components::Start(*service.component);
+        }
+    });
 }
 
 void StartService(int id)
@@ -256,8 +244,16 @@ void RemoveService(int id)
     if (!Confirm(_(service.remove.question), service.remove.questionKey))
         return;
     LogSystem(SFormat("Trying to Remove %s", service.title));
-    Run({"pkexec", ScriptPath("RemoveService.sh"), service.name}, service.remove,
-        [&service] { ChangeStartOption(service, TakeStartFromService); });
+
+    vector<String> command = ScriptCommand("RemoveService.sh");
+    command.push_back(service.name);
+    Run(command, service.remove, [&service](bool succeeded) {
+        if (succeeded && service.startOption) {
+            ChangeStartOption([&service](IniFile& options, bool machineFile) {
+                TakeStartFromService(options, service.startOption, machineFile);
+            });
+        }
+    });
 }
 
 }
