@@ -266,27 +266,34 @@ void StopProgram(int id)
     RestartEngineModeTimeout();
 }
 
-/// Removes a lock file that a program has left behind. That of a running program stays.
+/// Removes a lock file that a program has left behind. Returns why it stays, or an empty string.
+String TryToRemoveLockFile(const Path& file)
+{
+    if (!File::Exists(file))
+        return "There is no such file.";
+    try {
+        SingleInstancer owner;
+        if (!owner.Create(file))
+            return file.Leaf(/*withExtension=*/false) + " is running.";
+    } catch (const Exception& e) {
+        return Describe(e);
+    }
+    // The owner of the lock has deleted the file, unless it belongs to another user.
+    return File::Exists(file) ? "It belongs to another user, but it no longer locks anything."
+                              : String();
+}
+
 void RemoveLockFile(int id)
 {
     const String name =
         Components::GetName(id == 10070 ? Components::k_Master : Components::k_Engine);
     const Path file = File::GetMachineDir().Branch() / name / (name + ".lock");
-    try {
-        SingleInstancer owner;
-        if (!owner.Create(file)) {
-            wxPlonixMessageBox(
-                ToWx("Unable to remove lock file\n" + file + "\n\n" + name + " is running"),
-                "RemoveLockFile");
-            return;
-        }
-        owner.Release();
-        File::Delete(file);
+    const String problem = TryToRemoveLockFile(file);
+    if (problem.Empty())
         wxPlonixMessageBox(ToWx("Removed:\n" + file), "RemoveLockFileSuccess");
-    } catch (const Exception& e) {
-        wxPlonixMessageBox(ToWx("Unable to remove lock file\n" + file + "\n\n" + Describe(e)),
+    else
+        wxPlonixMessageBox(ToWx("Unable to remove lock file\n" + file + "\n\n" + problem),
                            "RemoveLockFile");
-    }
 }
 
 constexpr const char* r_Process = "Process Control";
