@@ -517,6 +517,15 @@ void SetAdministratorOptions(int)
         dialog.SendOptions();
 }
 
+void ConfigureProducts(int)
+{
+    if (Confirm(_("Are you sure you want to modify the Products?\n\nBe careful about changing "
+                  "product settings:\n-  Existing Job data may be modified or lost\n-  It is "
+                  "possible to break job distribution and control."),
+                "ConfigureProducts"))
+        ProductDlg(wxPlonixFrame::s_Frame).ShowModal();
+}
+
 constexpr MenuRow k_MasterRows[] = {
     {.id = 10019,
      .label = wxTRANSLATE("Administrator Options..."),
@@ -530,7 +539,7 @@ constexpr MenuRow k_MasterRows[] = {
     {.id = 10024,
      .label = wxTRANSLATE("Configure &Products..."),
      .help = wxTRANSLATE("Dynamically add, edit, or remove products from the system."),
-     .handler = [](int) { ProductDlg(wxPlonixFrame::s_Frame).ShowModal(); }},
+     .handler = ConfigureProducts},
     {.id = 10007,
      .label = wxTRANSLATE("Execute a command..."),
      .help = wxTRANSLATE("Immediately executes a command on the master"),
