@@ -2,6 +2,7 @@
 #include <wx/menu.h>
 
 #include <plonix/plonixapp.h>
+#include <wx/wxpmenu.h>
 #include <zelk/format.h>
 #include <zelk/optionsfile.h>
 #include <zelk/platform.h>
@@ -152,7 +153,7 @@ TEST_F(Commands, SetThePoolThatTheOpenMenuShows)
     wxMenu opened;
     AppendRows(opened, {FindCommand(12023), 1}, {.connected = true});
     wxMenu& jobMenu = *bar.GetMenu(bar.FindMenu("Job"));
-    RefreshOpenedMenu(jobMenu);
+    dynamic_cast<wxpMenu&>(jobMenu).OnOpening();
     wxMenu& pools = *jobMenu.FindItem(12023)->GetSubMenu();
     ASSERT_THAT(pools.FindItem("low"), Ge(0));
     Run(pools.FindItem("high"));

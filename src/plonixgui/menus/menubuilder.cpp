@@ -6,6 +6,7 @@
 #include <wx/menu.h>
 #include <wx/translation.h>
 
+#include <wx/wxpmenu.h>
 #include <zelk/calltrace.h>
 
 #include "farm/mastersettings.h"
@@ -28,7 +29,7 @@ void Truncate(wxMenu& menu, size_t first)
 }
 
 /// A menu of the bar that knows which of its rows depend on the selection or on the farm.
-class SelectionMenu : public wxMenu {
+class SelectionMenu : public wxpMenu {
 public:
     SelectionMenu(const BarMenu& entry, const MenuState& state) : m_Entry(entry)
     {
@@ -36,7 +37,7 @@ public:
         m_FixedCount = GetMenuItemCount();
     }
 
-    void Refresh()
+    void OnOpening() override
     {
         for (const MenuRow& row : m_Entry.rows) {
             const wxMenuItem* const item =
@@ -151,12 +152,6 @@ void BuildMenuBar(wxMenuBar& bar, const MenuState& state)
         if (menu->GetMenuItemCount() > 0)
             bar.Insert(position++, menu.release(), title);
     }
-}
-
-void RefreshOpenedMenu(wxMenu& menu)
-{
-    if (auto* const opened = dynamic_cast<SelectionMenu*>(&menu))
-        opened->Refresh();
 }
 
 const MenuRow* FindCommand(int id)

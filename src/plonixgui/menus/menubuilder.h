@@ -24,8 +24,6 @@ void AppendRows(wxMenu& menu, std::span<const MenuRow> rows, const MenuState& st
 
 /// Replaces the menus of the bar, and leaves out empty ones. Call it only while no menu is open.
 void BuildMenuBar(wxMenuBar& bar, const MenuState& state);
-/// Brings the rows that depend on the selection up to date. Ignores menus that are not in the bar.
-void RefreshOpenedMenu(wxMenu& menu);
 
 /// Returns the row with a handler for this ID, or the submenu with this ID, or null.
 const MenuRow* FindCommand(int id);

@@ -58,7 +58,6 @@ private:
 
     void OnCommand(wxCommandEvent& event);
     void OnUpdateUI(wxUpdateUIEvent& event);
-    void OnMenuOpen(wxMenuEvent& event);
     void OnMenuClose(wxMenuEvent& event);
     void OnCharHook(wxKeyEvent& event);
     void OnRightClick(wxListEvent& event);
