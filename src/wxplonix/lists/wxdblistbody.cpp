@@ -174,6 +174,8 @@ void wxDBListBody::OnRightDown(wxMouseEvent& event)
     const Modifiers modifiers = ModifiersOf(event);
     m_Mouse = event.GetPosition();
     const int row = m_Selection.RightPress(MouseToLine(event.GetY()), modifiers);
+    m_TipTimer.Stop(); // a tooltip would cover the menu
+    UnsetToolTip();
     Send(wxEVT_LIST_ITEM_RIGHT_CLICK, event.GetPosition(), row, modifiers);
 }
 

@@ -110,6 +110,7 @@ void wxDBListHeader::OnLeftUp(wxMouseEvent& event)
 
 void wxDBListHeader::OnRightDown(wxMouseEvent& event)
 {
+    UnsetToolTip(); // it would cover the menu
     Send(wxEVT_LIST_COL_RIGHT_CLICK, event, m_List.m_Body->ColumnAt(event.GetX()));
 }
 
