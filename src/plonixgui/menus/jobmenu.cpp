@@ -255,9 +255,8 @@ public:
         m_Name = AddField(*grid, _("Parameter Name:"));
         m_Value = AddField(*grid, _("Parameter Value:"));
         wxBoxSizer* const sizer = StartControls();
-        sizer->Add(grid, wxSizerFlags(1).Expand());
+        sizer->Add(grid, wxSizerFlags(1).Expand().Border(wxALL, 10));
         AddButtons(sizer);
-        Fit();
     }
 
     String Name() const { return FromWx(m_Name->GetValue()); }
@@ -267,7 +266,8 @@ private:
     wxpTextCtrl* AddField(wxSizer& grid, const wxString& label)
     {
         grid.Add(NewStatic(label), wxSizerFlags().CentreVertical());
-        auto* const field = new wxpTextCtrl(this, wxID_ANY, "", wxDefaultPosition, wxSize(180, -1));
+        auto* const field = new wxpTextCtrl(this, wxID_ANY, "");
+        field->SetMinSize({180, -1});
         grid.Add(field, wxSizerFlags(1).Expand());
         return field;
     }
