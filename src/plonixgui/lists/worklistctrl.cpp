@@ -91,7 +91,8 @@ constexpr Column<WorkInfo> k_Columns[] = {
      [](const WorkInfo& work) {
          const int limit = work.work->UsageLimit();
          return SortKey(limit < 0 ? 1 : 0, std::abs(limit));
-     }},
+     },
+     "UsageLimit"},
     {14, "CPUs", Decimal<&Job::CPUs>, Number<&Job::CPUs>},
     {15, "RAM", Decimal<&Job::RAM>, Number<&Job::RAM>},
     {16, "Staggering",
