@@ -112,6 +112,7 @@ bool Application::SendRequest(const Path& pipe, const String& request)
     LogDebug("Sending a request to: " + pipe); // its text can hold a password
     try {
         NamedPipe connection(pipe);
+        connection.ExceptionLevel(LogLevel::Debug); // often nobody is listening
         connection.BeginUsing();
         OutStream out;
         out.Attach(&connection);
