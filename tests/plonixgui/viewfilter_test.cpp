@@ -48,6 +48,7 @@ TEST_F(ViewFilters, SelectEnginesAndTheirWork)
 
     EXPECT_TRUE(ViewFilter("node-01").Passes(*busy));
     EXPECT_FALSE(ViewFilter("node-01").Passes(*idle));
+    EXPECT_TRUE(ViewFilter("pool:").Passes(*idle)) << "unfinished, and in no pool";
     const ViewFilter byWork("orbit", ViewFilter::EnginesByWork);
     EXPECT_TRUE(byWork.Passes(*busy));
     EXPECT_FALSE(byWork.Passes(*idle));

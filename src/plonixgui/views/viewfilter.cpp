@@ -233,7 +233,7 @@ bool ViewFilter::JobValuePasses(const Job& job, const Element& element)
 bool ViewFilter::EnginePasses(const Engine& engine) const
 {
     return std::ranges::all_of(m_Elements, [&engine](const Element& element) {
-        if (element.name %= p_Pool) {
+        if ((element.name %= p_Pool) && element.limit) {
             return std::ranges::any_of(engine.GetAllPools(), [&element](const UID& pool) {
                 return PoolPasses(pool.ToString(), element);
             });
