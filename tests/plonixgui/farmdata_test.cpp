@@ -239,6 +239,11 @@ TEST_F(FarmData, AJobThatTheMasterLacksIsSentAgain)
     const auto sent = TakeSent<JobMsg>();
     ASSERT_THAT(sent, SizeIs(1));
     EXPECT_EQ(sent[0]->m_Job->ID(), lost->ID());
+
+    // The master has refused it, so later refreshes do not repeat it.
+    RefreshData();
+    EndRefresh();
+    EXPECT_THAT(TakeSent<JobMsg>(), IsEmpty());
 }
 
 TEST(Submissions, RefusedJobsAreForgotten)

@@ -1,5 +1,7 @@
 #include "farm/refresh.h"
 
+#include <utility>
+
 #include <plonix/dispatchmessages.h>
 #include <plonix/enginemessages.h>
 #include <plonix/infomessages.h>
@@ -49,6 +51,7 @@ private:
 };
 
 bool s_Connected = false;
+bool s_Resend = false; // jobs that were submitted into an earlier connection
 Answers s_EngineAnswers;
 Answers s_JobAnswers;
 
@@ -154,6 +157,7 @@ void RequestEngineHistory(const UID& engine)
 void Refresh::OnConnected()
 {
     s_Connected = true;
+    s_Resend = true;
     s_EngineAnswers = {};
     s_JobAnswers = {};
     RefreshData();
@@ -190,7 +194,9 @@ void Refresh::OnEndJobInfo()
     WorkList::EndReport();
     JobList::EndReport();
     JobList::RenewHistories();
-    Submissions::Resend();
+    // During a connection, only a job that the master has refused is missing.
+    if (std::exchange(s_Resend, false))
+        Submissions::Resend();
 }
 
 }
