@@ -175,7 +175,7 @@ FarmMessageHandlers::FarmMessageHandlers(std::function<void()> restrictionsChang
     ConnectWork();
     ConnectEngines();
     ConnectSettings();
-    Ignore<StartJobInfoMsg, FirstWorkStartedMsg, ZjobsMsg, MasterInfoMsg>(this);
+    Ignore<StartJobInfoMsg, FirstWorkStartedMsg, ZjobsMsg>(this);
 
     // On the messenger's thread, because a new connection may follow at once.
     MessengerDisconnectedEvt::AddHandler(

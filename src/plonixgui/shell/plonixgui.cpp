@@ -4,6 +4,7 @@
 #include <wx/translation.h>
 
 #include <plonix/appevents.h>
+#include <plonix/clientmessages.h>
 #include <plonix/dispatchmessages.h>
 #include <plonix/engine.h>
 #include <plonix/job.h>
@@ -70,6 +71,8 @@ bool PlonixGui::Startup(CommandLine& commandLine)
         LocalComponents::SetMasterRequest(message);
         RestartEngineModeTimeout();
     });
+    // It carries the master's timeout of the engine mode.
+    MasterInfoMsg::s_Signal.Connect(this, [](auto&) { RestartEngineModeTimeout(); });
     DispatchResultMsg::s_Signal.Connect(
         this, [](auto& message) { OpenReport(_("Dispatch Report"), message->m_Text); });
     Bind(wxPLONIX_CONNECT_EVENT, &PlonixGui::OnConnected, this);
