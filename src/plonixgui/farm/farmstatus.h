@@ -10,7 +10,7 @@ class FarmStatus {
 public:
     FarmStatus() = delete;
 
-    enum Part { Engines = 1, Jobs = 2, Work = 4 };
+    enum Part { Engines = 1, Jobs = 2, Work = 4, All = Engines | Jobs | Work };
 
     static void MarkChanged(Part part);
     /// Returns true if the text has changed since the last call.

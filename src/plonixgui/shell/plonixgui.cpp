@@ -127,6 +127,7 @@ void PlonixGui::OnConnected(wxCommandEvent& event)
     if (!Executable::GetExecutable()->Running())
         return;
     Refresh::OnConnected();
+    FarmStatus::MarkChanged(FarmStatus::All); // an empty farm reports nothing
     RestartEngineModeTimeout();
     m_MainWindow->UpdateStatusBar();
     RebuildMenus();
