@@ -37,6 +37,16 @@ constexpr const char* o_Configuration = "Configuration";
 constexpr const char* o_Version = "Version";
 constexpr const char* o_InEngineMode = "InEngineMode";
 
+/// Two thirds of the screen. On a small one, more, because the toolbar and the info pane need it.
+wxSize InitialWindowSize()
+{
+    const wxSize screen = wxGetClientDisplayRect().GetSize();
+    wxSize size = screen * 2 / 3;
+    size.IncTo(wxSize(1200, 750));
+    size.DecTo(screen * 9 / 10);
+    return size;
+}
+
 }
 
 /// What the client does every 250 ms, besides its windows.
@@ -101,7 +111,7 @@ void PlonixGui::OnPlonixAppStartupEvt(PlonixAppStartupEvt& event)
 
     OptionsFile& options = GetOptions();
     const bool isFirstRun = options.GetValue(o_Configuration, o_Version, 0) == 0;
-    m_MainWindow = new MainWindow(_("Plonix"), wxGetDisplaySize() * 2 / 3);
+    m_MainWindow = new MainWindow(_("Plonix"), InitialWindowSize());
     if (isFirstRun)
         m_MainWindow->SetFirstRun();
     m_MainWindow->Show();
