@@ -92,6 +92,18 @@ void AppendRow(wxMenu& menu, const MenuRow& row, const MenuState& state)
     }
 }
 
+bool HandlesID(const MenuRow& row, int id)
+{
+    return row.handler && (id == row.id || (row.id < id && id <= row.lastID));
+}
+
+bool OffersCommand(std::span<const MenuRow> rows, int id, const MenuState& state)
+{
+    return std::ranges::any_of(rows, [&](const MenuRow& row) {
+        return (HandlesID(row, id) || OffersCommand(row.rows, id, state)) && IsOffered(row, state);
+    });
+}
+
 void CollectCommands(std::span<const MenuRow> rows, std::vector<const MenuRow*>& commands)
 {
     for (const MenuRow& row : rows) {
@@ -127,6 +139,13 @@ bool IsOffered(const MenuRow& row, const MenuState& state)
     return (!row.offered || row.offered(state))
         && std::ranges::none_of(row.restrictions,
                                 [](const char* name) { return name && IsRestricted(name); });
+}
+
+bool IsOffered(int id, const MenuState& state)
+{
+    return std::ranges::any_of(GetBarMenus(), [&](const BarMenu& menu) {
+        return (state.connected || !menu.whileConnected) && OffersCommand(menu.rows, id, state);
+    });
 }
 
 void AppendRows(wxMenu& menu, std::span<const MenuRow> rows, const MenuState& state)

@@ -19,6 +19,8 @@ struct BarMenu {
 std::span<const BarMenu> GetBarMenus();
 
 bool IsOffered(const MenuRow& row, const MenuState& state);
+/// Returns whether a menu of the bar offers the command, or would if it were not hidden.
+bool IsOffered(int id, const MenuState& state);
 /// Appends the rows that are offered.
 void AppendRows(wxMenu& menu, std::span<const MenuRow> rows, const MenuState& state);
 

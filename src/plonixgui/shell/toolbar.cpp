@@ -8,6 +8,7 @@
 #include <wx/image.h>
 #include <wx/intl.h>
 #include <wx/sizer.h>
+#include <wx/wrapsizer.h>
 #include <wx/wupdlock.h>
 
 #include <plonix/plonixapp.h>
@@ -235,7 +236,7 @@ private:
             return;
         m_Expanded = !m_Expanded;
         m_Group->Show(m_Buttons, m_Expanded, /*recursive=*/true);
-        GetParent()->Layout();
+        wxGetTopLevelParent(this)->Layout(); // the number of lines can change
         GetParent()->Refresh();
         PlonixApp::GetOptions().SetValue("Window", m_Key, m_Expanded);
     }
@@ -248,7 +249,7 @@ private:
 
 wxPlonixToolbar::wxPlonixToolbar(wxWindow* parent) : wxpPanel(parent)
 {
-    SetSizer(new wxBoxSizer(wxHORIZONTAL));
+    SetSizer(new wxWrapSizer(wxHORIZONTAL, /*flags=*/0));
 }
 
 void wxPlonixToolbar::Rebuild(const MenuState& state)
@@ -264,10 +265,9 @@ void wxPlonixToolbar::Rebuild(const MenuState& state)
         group.clear();
     };
     for (const ToolButton& button : GetToolButtons()) {
-        const MenuRow* const row = FindCommand(button.id);
         if (button.id == 0)
             endGroup();
-        else if (row && IsOffered(*row, state) && (state.connected || !button.whileConnected))
+        else if (IsOffered(button.id, state) && (state.connected || !button.whileConnected))
             group.push_back(&button);
     }
     endGroup();
