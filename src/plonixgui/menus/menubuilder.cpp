@@ -128,7 +128,7 @@ std::span<const BarMenu> GetBarMenus()
          .rows = GetWorkMenu(),
          .whileConnected = true,
          .onOpen = AppendWorkCommands},
-        {.title = "&View", .rows = GetViewMenu()},
+        {.title = "&View", .rows = GetViewMenu(), .onOpen = UpdateOpenWindows},
         {.title = "&Help", .rows = GetHelpMenu()},
     };
     return menus;

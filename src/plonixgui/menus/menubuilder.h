@@ -11,7 +11,7 @@ struct BarMenu {
     const char* title; ///< Such as "&Job". Translated when it is shown.
     std::span<const MenuRow> rows;
     bool whileConnected = false; ///< The bar has the menu only during a connection.
-    /// Appends rows that depend on the selection, such as product commands, each time it opens.
+    /// Called each time the menu opens. Can append rows, such as the commands of selected products.
     void (*onOpen)(wxMenu& menu) = nullptr;
 };
 

@@ -162,4 +162,9 @@ std::span<const MenuRow> GetViewMenu()
     return k_Rows;
 }
 
+void UpdateOpenWindows(wxMenu&)
+{
+    wxGetOpenWindowMenu();
+}
+
 }

@@ -8,5 +8,7 @@ namespace plonix {
 
 /// The views, and the parts of the main window.
 std::span<const MenuRow> GetViewMenu();
+/// Brings the list of open windows up to date.
+void UpdateOpenWindows(wxMenu& viewMenu);
 
 }
