@@ -1,5 +1,8 @@
 #include "shell/mainsplitter.h"
 
+#include <algorithm>
+#include <utility>
+
 #include <plonix/plonixapp.h>
 #include <zelk/optionsfile.h>
 
@@ -31,7 +34,6 @@ MainSplitter::MainSplitter(wxWindow* parent)
       m_Ratio(StoredRatio())
 {
     SetMinimumPaneSize(150);
-    SetSashGravity(0.5);
     Initialize(m_Views);
     m_InfoPane->Hide();
     if (PlonixApp::GetOptions().GetValue(o_Window, o_InfoPane, true))
@@ -60,21 +62,23 @@ void MainSplitter::Split()
     SplitVertically(m_Views, m_InfoPane, static_cast<int>(GetClientSize().x * m_Ratio));
 }
 
-/// The window passes through several sizes before it is first shown, and the sash would stay where
-/// the smallest one has put it.
+/// The panes keep their shares of the width. With gravity instead, the sash would stay where the
+/// smallest of the sizes has put it that the window passes through before it is first shown.
 void MainSplitter::OnSize(wxSizeEvent& event)
 {
     event.Skip();
-    if (m_Positioned || !IsSplit() || !IsShownOnScreen() || GetClientSize().x < 2 * 150)
-        return;
-    m_Positioned = true;
-    SetSashPosition(static_cast<int>(GetClientSize().x * m_Ratio));
+    if (IsSplit())
+        SetSashPosition(static_cast<int>(GetClientSize().x * m_Ratio));
 }
 
 void MainSplitter::OnDrag(wxSplitterEvent& event)
 {
     event.Skip();
-    m_Dragged |= event.GetEventObject() == this;
+    if (event.GetEventObject() != this)
+        return;
+    m_Dragged = true;
+    // At an edge, the sash removes the pane there. The views always stay.
+    event.SetSashPosition(std::max(event.GetSashPosition(), GetMinimumPaneSize()));
 }
 
 /// Resizing the window moves the sash too. The views have splitters of their own.
@@ -90,8 +94,10 @@ void MainSplitter::OnSashMoved(wxSplitterEvent& event)
 void MainSplitter::OnUnsplit(wxSplitterEvent& event)
 {
     event.Skip();
-    if (event.GetEventObject() == this)
-        PlonixApp::GetOptions().SetValue(o_Window, o_InfoPane, false);
+    if (event.GetEventObject() != this)
+        return;
+    m_Dragged = false;
+    PlonixApp::GetOptions().SetValue(o_Window, o_InfoPane, false);
 }
 
 }

@@ -29,7 +29,6 @@ private:
     ViewManager* m_Views;
     InfoPane* m_InfoPane;
     double m_Ratio; // the views' share of the width
-    bool m_Positioned = false;
     bool m_Dragged = false;
 };
 
