@@ -15,6 +15,7 @@
 #include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
 #include <zelk/executable.h>
+#include <zelk/file.h>
 #include <zelk/log.h>
 #include <zelk/optionsfile.h>
 #include <zelk/platform.h>
@@ -117,6 +118,7 @@ MainWindow::MainWindow(const wxString& title, const wxSize& size)
 {
     const wxWindowUpdateLocker freeze(this);
     s_MainWindow = this;
+    SetIcon(wxIcon(ToWx(File::GetAppDir() / "Commands/Plonix.png"), wxBITMAP_TYPE_PNG));
     SetDropTarget(new JobFileTarget);
     LoadWindowPosition();
     if (PlonixApp::GetOptions().GetValue("Setup", "AlwaysAdministrate", false))
