@@ -364,7 +364,9 @@ void MainWindow::OnIdle(wxIdleEvent& event)
     const bool modal = wxPlonixDlg::IsModalShown();
     if (m_MenusOutdated && !modal && !IsMenuOpen())
         BuildMenusNow();
-    if (!modal && m_EngineModeTimeout->HasExpired(Time::CurrentTime()))
+    if (modal)
+        RestartEngineModeTimeout(); // native dialogs do not report the user's activity
+    else if (m_EngineModeTimeout->HasExpired(Time::CurrentTime()))
         EnterEngineMode();
 }
 
