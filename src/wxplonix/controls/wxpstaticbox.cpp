@@ -1,12 +1,25 @@
 #include <wx/wxpstaticbox.h>
 
+#include <gtk/gtk.h>
+
 namespace plonix {
+namespace {
+
+/// An empty label leaves a gap in the frame.
+void RemoveEmptyLabel(wxStaticBox& box)
+{
+    if (box.GetLabel().empty())
+        gtk_frame_set_label_widget(GTK_FRAME(box.GetHandle()), nullptr);
+}
+
+}
 
 wxpStaticBox::wxpStaticBox(wxWindow* parent, int id, const wxString& label, const wxPoint& position,
                            const wxSize& size, long style, const wxString& name)
     : wxStaticBox(parent, id, label, position, size, style, name),
       wxpColorManaged(this)
 {
+    RemoveEmptyLabel(*this);
 }
 
 wxpStaticBoxSizer::wxpStaticBoxSizer(wxStaticBox* box, int orientation)
@@ -19,6 +32,7 @@ wxpStaticBoxSizer::wxpStaticBoxSizer(int orientation, wxWindow* parent, const wx
     : wxStaticBoxSizer(orientation, parent, label),
       wxpColorManaged(GetStaticBox())
 {
+    RemoveEmptyLabel(*GetStaticBox());
 }
 
 }
