@@ -66,7 +66,8 @@ void wxExpandablePanel::CreateInfrastructure(const wxString& tooltip, bool withB
     header->Add(m_Label, wxSizerFlags().CentreVertical());
 
     auto* const sizer = new wxBoxSizer(m_Orientation);
-    sizer->Add(header);
+    sizer->Add(header,
+               m_Orientation == wxHORIZONTAL ? wxSizerFlags().CentreVertical() : wxSizerFlags());
     sizer->AddSpacer(5);
     m_ContentSizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(m_ContentSizer, wxSizerFlags(1).Expand());
