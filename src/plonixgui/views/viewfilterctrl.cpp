@@ -60,10 +60,11 @@ void ViewFilterCtrl::AddControls(const ViewFilter& filter)
         "paremeter.\n"
         "\tpriority > 75\tfinds items with priority above 75");
 
-    const wxString types[] = {"All By Parameter", "Filter Engines By Work",
-                              "Filter Work By Engine"};
-    m_Type =
-        new wxpChoice(this, k_TypeID, wxDefaultPosition, wxDefaultSize, std::size(types), types);
+    wxArrayString types;
+    for (const char* const type :
+         {"All By Parameter", "Filter Engines By Work", "Filter Work By Engine"})
+        types.Add(type);
+    m_Type = new wxpChoice(this, k_TypeID, wxDefaultPosition, wxDefaultSize, types);
     m_Type->SetSelection(filter.GetType());
     m_Type->SetToolTip(
         "When showing the work or engine lists, these options let you select how you want the "
