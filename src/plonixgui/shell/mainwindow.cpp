@@ -5,6 +5,7 @@
 #include <wx/intl.h>
 #include <wx/menu.h>
 #include <wx/sizer.h>
+#include <wx/statusbr.h>
 #include <wx/textctrl.h>
 #include <wx/wupdlock.h>
 
@@ -74,6 +75,35 @@ class JobFileTarget : public wxFileDropTarget {
         }
         return true;
     }
+};
+
+/// The first field gets the space that the others do not need.
+class FarmStatusBar : public wxStatusBar {
+public:
+    FarmStatusBar(wxWindow* parent, wxWindowID id, long style, const wxString& name)
+        : wxStatusBar(parent, id, style, name)
+    {
+        UseSchemeColors();
+    }
+
+    void UseSchemeColors()
+    {
+        SetForegroundColour(wxpGetColor(ColorName::Text));
+        SetBackgroundColour(wxpGetColor(ColorName::WindowBGLighter));
+        Refresh();
+    }
+
+    void FitFields()
+    {
+        std::vector<int> widths{-1};
+        for (int i = 1; i < GetFieldsCount(); ++i)
+            widths.push_back(GetTextExtent(GetStatusText(i)).x + GetCharHeight());
+        SetStatusWidths(widths.size(), widths.data());
+    }
+
+private:
+    /// Before the window is shown, a field can have no width, and GTK rejects its rectangle.
+    void DoUpdateStatusText(int) override { Refresh(); }
 };
 
 /// Runs the command of a key before the focused control sees the key: Ctrl+Up changes a priority
@@ -263,10 +293,17 @@ void MainWindow::SetTitlebar()
 
 // Status bar
 
+wxStatusBar* MainWindow::OnCreateStatusBar(int number, long style, wxWindowID id,
+                                           const wxString& name)
+{
+    auto* const bar = new FarmStatusBar(this, id, style, name);
+    bar->SetFieldsCount(number);
+    return bar;
+}
+
 void MainWindow::BuildStatusBar()
 {
-    const int widths[] = {-1, 125, 300};
-    CreateStatusBar(std::size(widths))->SetStatusWidths(std::size(widths), widths);
+    CreateStatusBar(3, wxSTB_DEFAULT_STYLE & ~wxSTB_SIZEGRIP);
     GetStatusBar()->Show(PlonixApp::GetOptions().GetValue(o_Window, "StatusBar", true));
     UpdateStatusBar();
 }
@@ -274,18 +311,18 @@ void MainWindow::BuildStatusBar()
 void MainWindow::UpdateStatusBar()
 {
     const bool connected = Messenger::IsConnected();
-    SetStatusText(ToWx(FarmStatus::GetText()), 0);
+    if (!IsMenuOpen()) // an open menu shows its help there
+        SetStatusText(ToWx(FarmStatus::GetText()), 0);
     SetStatusText(IsAdministratorMode() ? _("Administrator Mode") : wxString(), 1);
     SetStatusText(
         connected ? _("Connected to ") + ToWx(Messenger::MasterMachineName()) : wxString(), 2);
+    static_cast<FarmStatusBar*>(GetStatusBar())->FitFields();
 }
 
 void MainWindow::OnSysColorChange(wxSysColourChangedEvent& event)
 {
     event.Skip();
-    GetStatusBar()->SetForegroundColour(wxpGetColor(ColorName::Text));
-    GetStatusBar()->SetBackgroundColour(wxpGetColor(ColorName::WindowBGLighter));
-    GetStatusBar()->Refresh();
+    static_cast<FarmStatusBar*>(GetStatusBar())->UseSchemeColors();
 }
 
 // Menus and commands

@@ -51,6 +51,8 @@ public:
 private:
     class ActivityFilter;
 
+    wxStatusBar* OnCreateStatusBar(int number, long style, wxWindowID id,
+                                   const wxString& name) override;
     void BuildStatusBar();
     void BuildPanes();
     void BuildMenusNow();
