@@ -1,6 +1,7 @@
 #include "views/customizepage.h"
 
 #include <array>
+#include <utility>
 
 #include <wx/intl.h>
 #include <wx/sizer.h>
@@ -39,10 +40,25 @@ CustomizePage::CustomizePage(wxWindow* parent, ViewManager& views)
       m_Views(views)
 {
     const wxWindowUpdateLocker freeze(this);
+    SetBGColor(ColorName::WindowBG);
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(BuildTopRow(), wxSizerFlags().Expand().Border(wxALL, 10));
-    sizer->Add(BuildRows(), wxSizerFlags(1).Expand().Border(wxLEFT | wxRIGHT | wxBOTTOM, 10));
+    m_Rows = BuildRows();
+    sizer->Add(m_Rows, wxSizerFlags(1).Expand().Border(wxLEFT | wxRIGHT | wxBOTTOM, 10));
     SetSizer(sizer);
+    Bind(wxEVT_IDLE, &CustomizePage::OnIdle, this);
+}
+
+void CustomizePage::OnIdle(wxIdleEvent& event)
+{
+    event.Skip();
+    if (m_SavePreset->Show(IsAdministratorMode()))
+        Layout();
+    // The vertical scroll bar appears after the layout and takes a part of the width.
+    if (m_Rows->GetVirtualSize() != m_Rows->GetBestVirtualSize())
+        m_Rows->FitInside();
+    if (m_ScrollTo > 0)
+        m_Rows->Scroll(0, std::exchange(m_ScrollTo, 0));
 }
 
 wxSizer* CustomizePage::BuildTopRow()
@@ -63,10 +79,9 @@ wxSizer* CustomizePage::BuildTopRow()
     choice->Bind(wxEVT_COMBOBOX, &CustomizePage::ChoosePreset, this);
     row->Add(choice, flags);
 
-    if (IsAdministratorMode()) {
-        row->AddSpacer(10);
-        row->Add(NewButton(box, _("Save Preset"), [this] { SavePreset(); }), flags);
-    }
+    row->AddSpacer(10);
+    m_SavePreset = NewButton(box, _("Save Preset"), [this] { SavePreset(); });
+    row->Add(m_SavePreset, flags);
     row->AddStretchSpacer();
     row->Add(NewButton(box, _("Reset to default"), [this] { m_Views.RestoreDefaultViews(); }),
              flags);
@@ -87,7 +102,17 @@ void CustomizePage::SavePreset()
         m_Views.SavePreset(FromWx(name));
 }
 
-wxWindow* CustomizePage::BuildRows()
+int CustomizePage::GetScrollPosition() const
+{
+    return m_Rows->GetViewStart().y;
+}
+
+void CustomizePage::SetScrollPosition(int position)
+{
+    m_ScrollTo = position; // the rows have no size yet
+}
+
+wxScrolledWindow* CustomizePage::BuildRows()
 {
     auto* const window = new wxpScrolledWindow(this, wxID_ANY, wxDefaultPosition, wxDefaultSize,
                                                wxTAB_TRAVERSAL, "scrolledWindow");
@@ -114,6 +139,7 @@ wxSizer* CustomizePage::BuildRow(wxWindow* parent, size_t index)
 
     row->Add(new wxpStaticText(box, wxID_ANY, "View Name:"), border(wxRIGHT, 10));
     auto* const name = new wxpTextCtrl(box, wxID_ANY, ToWx(view.Name()));
+    name->SetMinSize(wxSize(50, -1)); // so that the row fits beside the info pane
     name->Bind(wxEVT_TEXT, [this, index](wxCommandEvent& event) {
         m_Views.RenameView(index, FromWx(event.GetString()));
     });

@@ -32,8 +32,6 @@ constexpr const char* o_View = "View";
 constexpr const char* o_ViewPresets = "ViewPresets";
 constexpr const char* o_Default = "Default";
 
-/// The master's name for the views that a new user gets.
-
 std::unique_ptr<View> NewView(const wxString& name, int lists, const String& filter = String())
 {
     auto view = std::make_unique<View>(FromWx(name), lists);
@@ -42,10 +40,16 @@ std::unique_ptr<View> NewView(const wxString& name, int lists, const String& fil
     return view;
 }
 
-/// A name with a blank or an operator must be quoted in a filter.
+/// Returns the name as one value of a filter.
 String QuoteForFilter(const String& name)
 {
-    return name.ContainsOneOf(" :=<>") ? '"' + name + '"' : name;
+    String value;
+    for (const char c : name) {
+        if (std::string_view(":=<>\\").find(c) != std::string_view::npos)
+            value += '\\';
+        value += c;
+    }
+    return value.Contains(" ") ? '"' + value + '"' : value;
 }
 
 ViewManager::Views DefaultViews()
@@ -158,20 +162,27 @@ void ViewManager::ChangeLater(size_t first, std::function<void(Views&)> change)
     m_Changes.push_back([this, first, change] {
         const wxWindowUpdateLocker freeze(GetParent());
         const bool customize = IsCustomizeShown();
+        const size_t selected = std::max(GetSelection(), 0);
+        const bool isEditing = customize && selected == m_Views.size();
+        const int scrollPosition = customize ? m_Customize->GetScrollPosition() : 0;
+        m_Building = true;
         ShowCustomize(false);
 
         // Pages refer to their views, so they are removed first.
-        const size_t selected = std::max(GetSelection(), 0);
-        m_Building = true;
         while (GetPageCount() > first)
             DeletePage(GetPageCount() - 1);
         change(m_Views);
         BuildPages(first);
         SelectView(selected);
-        m_Building = false;
-
-        SaveViews();
+        SaveViews(); // the stored layout has no tab "Customize"
         ShowCustomize(customize);
+        if (customize)
+            m_Customize->SetScrollPosition(scrollPosition);
+        if (isEditing)
+            m_Customize->SetFocus();
+        else
+            SelectView(selected);
+        m_Building = false;
         RebuildMenus();
     });
     wxWakeUpIdle();
@@ -275,22 +286,30 @@ void ViewManager::OnMasterOptions(const std::shared_ptr<SetMasterOptionsMsg>& me
     if (message->m_Section != o_ViewPresets)
         return;
 
+    const vector<String> names = m_Presets.Names();
     m_Presets.Read(message->m_Values);
-    if (IsCustomizeShown())
+    if (IsCustomizeShown() && m_Presets.Names() != names)
         ChangeLater(m_Views.size(), [](Views&) {}); // shows the new names
 
     const auto prescribed = message->m_Values.find(o_Default);
-    if (prescribed == message->m_Values.end())
+    if (prescribed != message->m_Values.end())
+        ApplyDefaultPreset(prescribed->second);
+}
+
+/// The master sends its default at every refresh. It is applied once, so that the user can change the
+/// views afterwards.
+void ViewManager::ApplyDefaultPreset(const String& name)
+{
+    if (name == DefaultPreset())
         return;
-    OptionsFile& options = PlonixApp::GetOptions();
-    if (prescribed->second == k_DefaultViews) {
+
+    PlonixApp::GetOptions().SetValue(o_ViewPresets, o_Default, name);
+    if (name == k_DefaultViews) {
         LogSystem("The Master requested to return to the system default view set");
-        options.ClearKey(o_ViewPresets, o_Default);
         RestoreDefaultViews();
-    } else if (prescribed->second != DefaultPreset()) {
-        LogSystem("The Master sent a new default view preset: " + prescribed->second);
-        options.SetValue(o_ViewPresets, o_Default, prescribed->second);
-        ApplyPreset(prescribed->second);
+    } else if (!name.Empty()) {
+        LogSystem("The Master sent a new default view preset: " + name);
+        ApplyPreset(name);
     }
 }
 

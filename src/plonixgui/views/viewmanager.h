@@ -10,6 +10,7 @@
 
 namespace plonix {
 
+class CustomizePage;
 class ViewPage;
 
 /// The notebook of views. The set of views is stored in the options whenever it changes.
@@ -57,6 +58,7 @@ public:
 
 private:
     void OnMasterOptions(const std::shared_ptr<SetMasterOptionsMsg>& message);
+    void ApplyDefaultPreset(const String& name);
     void OnPageChanged(wxAuiNotebookEvent& event);
     void OnIdle(wxIdleEvent& event);
 
@@ -69,7 +71,7 @@ private:
 
     Views m_Views;
     ViewPresets m_Presets;
-    wxWindow* m_Customize = nullptr;
+    CustomizePage* m_Customize = nullptr;
     bool m_Building = false; // page changes are not the user's
     vector<std::function<void()>> m_Changes;
 };

@@ -1,0 +1,60 @@
+#include <plonix/settingmessages.h>
+#include <wx/frame.h>
+
+#include "support/gui.h"
+#include "testfarm.h"
+#include "views/viewmanager.h"
+
+using namespace plonix;
+using namespace testing;
+
+namespace {
+
+class ViewManagers : public test::ClientFarm {
+protected:
+    void SetUp() override
+    {
+        if (!wxTheApp)
+            test::StartGui(new wxApp);
+        m_Frame = new wxFrame(nullptr, wxID_ANY, "Views");
+        m_Views = new ViewManager(m_Frame);
+        m_Frame->Show();
+    }
+    void TearDown() override { delete m_Frame; }
+
+    static void ReceiveDefault(const char* preset)
+    {
+        const auto message = SetMasterOptionsMsg::Create();
+        message->m_Section = "ViewPresets";
+        message->m_Values = {{"ViewPresets", R"({"count":"1","name":"Team"})"},
+                             {"Team-0", R"({"ViewName":"Jobs of the team"})"},
+                             {"Default", preset}};
+        Receive(message);
+    }
+
+    /// Waits until all requested changes have been made, and returns the name of the first view.
+    String FirstView()
+    {
+        const ViewManager::Views& views = m_Views->GetViews();
+        m_Views->AddView();
+        EXPECT_TRUE(test::PumpUntil([&] { return views.back()->Name() == "New View"; }));
+        m_Views->RenameView(views.size() - 1, "Last");
+        return views[0]->Name();
+    }
+
+    wxFrame* m_Frame = nullptr;
+    ViewManager* m_Views = nullptr;
+};
+
+TEST_F(ViewManagers, ApplyADefaultOfTheMasterOnce)
+{
+    for (const char* preset : {"Team", ViewManager::k_DefaultViews}) {
+        ReceiveDefault(preset);
+        EXPECT_EQ(FirstView(), preset == String("Team") ? "Jobs of the team" : "Overview");
+        m_Views->RenameView(0, "Mine");
+        ReceiveDefault(preset); // as at each refresh
+        EXPECT_EQ(FirstView(), "Mine");
+    }
+}
+
+}
