@@ -17,6 +17,7 @@ struct ProductOptionChanges {
 
     OptionMap values; ///< A default value removes the option.
     bool keepOthers = true;
+    set<String> removed{}; ///< For options that are no parameters and so have no default value.
 };
 
 /// Returns false for a name that would corrupt "UserLimits", a list such as "alice=4;bob=2;".

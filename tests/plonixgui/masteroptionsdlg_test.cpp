@@ -1,3 +1,4 @@
+#include <plonix/poolmessages.h>
 #include <plonix/settingmessages.h>
 #include <plonix/setupoptions.h>
 #include <wx/wxpchoice.h>
@@ -12,7 +13,15 @@ using namespace testing;
 
 namespace {
 
-using MasterOptions = test::ClientFarm;
+class MasterOptions : public test::ClientFarm {
+protected:
+    MasterOptions()
+    {
+        if (!wxTheApp)
+            test::StartGui(new wxApp);
+        EndRefresh();
+    }
+};
 
 bool Choose(wxWindow& window, const wxString& entry)
 {
@@ -25,11 +34,20 @@ bool Choose(wxWindow& window, const wxString& entry)
                                [&](wxWindow* child) { return Choose(*child, entry); });
 }
 
+/// Types into the text box whose tooltip contains `help`.
+bool Type(wxWindow& window, const wxString& help, const wxString& value)
+{
+    auto* const text = dynamic_cast<wxTextCtrl*>(&window);
+    if (text && text->GetToolTipText().Contains(help)) {
+        text->SetValue(value);
+        return true;
+    }
+    return std::ranges::any_of(window.GetChildren(),
+                               [&](wxWindow* child) { return Type(*child, help, value); });
+}
+
 TEST_F(MasterOptions, AreSentOnlyAfterAnEdit)
 {
-    if (!wxTheApp)
-        test::StartGui(new wxApp);
-    EndRefresh();
     // The list is not in the order in which the dialog would write it.
     MasterSettings::SetOptions(o_Distribution,
                                {{o_UserLimits, "b=3;A=-2;"},
@@ -49,6 +67,67 @@ TEST_F(MasterOptions, AreSentOnlyAfterAnEdit)
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_THAT(sent[0]->m_Values,
                 ElementsAre(Pair("AutoDelete", "yes"), Pair("DeleteAfter", "0")));
+}
+
+TEST_F(MasterOptions, LeaveOutNumbersThatWouldStopTheFarm)
+{
+    struct Case {
+        const char* help;
+        const char* typed;
+        const char* key;
+        bool isSent;
+    };
+    constexpr const char* k_Start = "timeout period for an Engine to start work";
+    constexpr const char* k_Failures = "single Job can fail on a single Engine";
+    constexpr Case k_Cases[] = {
+        {k_Start, "", "StartWorkTimeout", false},
+        {k_Start, "0", "StartWorkTimeout", false},
+        {k_Start, "7 min", "StartWorkTimeout", false},
+        {k_Start, " 2.5", "StartWorkTimeout", true},
+        {k_Failures, "0", "MaxJobFailures", false},
+        {k_Failures, "0.5", "MaxJobFailures", false},
+        {k_Failures, "-1", "MaxJobFailures", true},
+        {"how long to keep output", "99999999999", "OutputFileCleanup", false}};
+    for (const Case& row : k_Cases) {
+        SCOPED_TRACE(String(row.key) + " = " + row.typed);
+        DiscardSent();
+        MasterOptionsDlg dialog(nullptr);
+        EXPECT_TRUE(Type(dialog, row.help, row.typed));
+        dialog.SendOptions();
+        const auto sent = TakeSent<SetMasterOptionsMsg>();
+        ASSERT_EQ(sent.size(), row.isSent);
+        if (row.isSent) {
+            EXPECT_THAT(sent[0]->m_Values, ElementsAre(Pair(row.key, String(row.typed).Trim())));
+        }
+    }
+}
+
+TEST_F(MasterOptions, DeleteNoJobsBeforeTheTypedTime)
+{
+    MasterOptionsDlg dialog(nullptr);
+    EXPECT_TRUE(Choose(dialog, "Delete the Job after")); // the master's time is 0
+    dialog.SendOptions();
+    EXPECT_THAT(TakeSent<SetMasterOptionsMsg>(), IsEmpty());
+}
+
+TEST_F(MasterOptions, KeepWhatOthersChangeMeanwhile)
+{
+    const UID pool(/*generate=*/true);
+    const auto pools = PoolMsg::Create();
+    pools->m_Pools[pool] = "Night";
+    Receive(pools);
+    MasterOptionsDlg dialog(nullptr);
+    EXPECT_TRUE(Type(dialog, "maximum limit on the number of workers that can be started", "4"));
+    MasterSettings::SetOptions("PoolExtInfo",
+                               {{pool.ToString(), OptionsToString({{"StaggerCount", "2"}})}});
+    MasterSettings::SetRestrictions({{"VNC", true}});
+    DiscardSent();
+    dialog.SendOptions();
+    const auto sent = TakeSent<plonix::Message>();
+    ASSERT_EQ(sent.size(), 1u);
+    const auto& values = dynamic_cast<const SetMasterOptionsMsg&>(*sent[0]).m_Values;
+    EXPECT_THAT(StringToOptions(values.at(pool.ToString())),
+                IsSupersetOf({Pair("Limit", "4"), Pair("StaggerCount", "2")}));
 }
 
 }

@@ -1,7 +1,5 @@
 #include "settings/administrateoptionsdlg.h"
 
-#include <algorithm>
-
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
 #include <wx/sizer.h>
@@ -46,12 +44,9 @@ AdministrateOptionsDlg::AdministrateOptionsDlg(wxWindow* parent, const vector<Pr
         wxTE_PASSWORD);
     m_Form.AddText(_("System Message:"), Messenger::MasterMessage(), store("WelcomeMessage"));
     const auto master = Messenger::MasterInfo();
-    m_Form.AddText(_("Engine Mode Idle Time:"),
-                   master ? String(std::to_string(master->m_IdleTimeout)) : String(),
-                   [this](const String& value) { // an empty or mistyped time changes nothing
-                       if (!value.Empty() && std::ranges::all_of(std::string_view(value), isdigit))
-                           m_Changes[o_Setup]["IdleTimeout"] = value;
-                   });
+    m_Form.AddNumber(_("Engine Mode Idle Time:"),
+                     master ? String(std::to_string(master->m_IdleTimeout)) : String(),
+                     _("minutes"), {}, store("IdleTimeout"));
 
     vector<wxString> labels{_("Select a Preset")};
     int selected = 0;
@@ -73,6 +68,8 @@ AdministrateOptionsDlg::AdministrateOptionsDlg(wxWindow* parent, const vector<Pr
 
 bool AdministrateOptionsDlg::Validate()
 {
+    if (!ConfirmConnected(this) || !ConfirmUnusable(this, m_Form.GetUnusable()))
+        return false;
     return !m_Password->IsEmpty()
         || wxMessageBox(_("You have set the Administrator password to an empty password. Is this "
                           "OK?"),

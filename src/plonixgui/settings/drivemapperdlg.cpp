@@ -15,6 +15,7 @@
 
 #include "farm/engineinfo.h"
 #include "farm/enginelist.h"
+#include "settings/optionform.h"
 #include "settings/productlistbox.h"
 
 namespace plonix {
@@ -61,6 +62,11 @@ DriveMapperDlg::DriveMapperDlg(wxWindow* parent)
     AddButtons(buttons);
     sizer->Add(buttons, wxSizerFlags().Expand());
     sizer->SetMinSize(500, 450);
+}
+
+bool DriveMapperDlg::Validate()
+{
+    return ConfirmConnected(this);
 }
 
 wxSizer* DriveMapperDlg::AddColumn(const wxString& heading, wxpCheckListBox* list)

@@ -19,6 +19,7 @@ public:
     void SendAll() const;
 
 private:
+    bool Validate() override;
     wxSizer* AddColumn(const wxString& heading, wxpCheckListBox* list);
     void DetectShares();
 

@@ -18,35 +18,33 @@ namespace {
 constexpr const char* o_MasterOptionsDlg = "MasterOptionsDlg";
 constexpr const char* o_ActiveTab = "ActiveTab";
 
+template <class Page>
+void AddPage(wxpNotebook& book, Page*& page, const wxString& title, const wxString& help)
+{
+    page = new Page(&book);
+    book.AddPage(page, title);
+    book.SetPageToolTip(book.GetPageCount() - 1, help);
+}
+
 }
 
 MasterOptionsDlg::MasterOptionsDlg(wxWindow* parent)
     : wxPlonixDlg(parent, _("Master Options"), o_MasterOptionsDlg, /*modal=*/true)
 {
     auto* const book = new wxpNotebook(this);
-    const auto add = [book](wxWindow* page, const wxString& title, const wxString& help) {
-        book->AddPage(page, title);
-        book->SetPageToolTip(book->GetPageCount() - 1, help);
-    };
-    m_Distribution = new DistributionPage(book);
-    add(m_Distribution, _("Distribution"),
-        _("General options that control the Master distribution and general settings"));
-    m_Products = new ProductSettingsPage(book);
-    add(m_Products, _("Product Settings"),
-        _("Product specific options for the Master operation of sending work, and the Engine "
-          "defaults for the products"));
-    m_Restrictions = new RestrictionsPage(book);
-    add(m_Restrictions, _("Restrictions"),
-        _("Add restrictions on what features are availble for normal users"));
-    m_Translations = new TranslationsPage(book);
-    add(m_Translations, _("Path Translations"),
-        _("Set up translations that allow you to render the same file on multiple operating "
-          "systems"));
-    m_CreatorLimits = new CreatorLimitsPage(book);
-    add(m_CreatorLimits, _("Creator Job Limits"),
-        _("Limit the amount of resources available based on the Job creator"));
-    m_Pools = new PoolSettingsPage(book);
-    add(m_Pools, _("Pools"), _("Set up staggering and work limiting for pools"));
+    AddPage(*book, m_Distribution, _("Distribution"),
+            _("General options that control the Master distribution and general settings"));
+    AddPage(*book, m_Products, _("Product Settings"),
+            _("Product specific options for the Master operation of sending work, and the Engine "
+              "defaults for the products"));
+    AddPage(*book, m_Restrictions, _("Restrictions"),
+            _("Add restrictions on what features are availble for normal users"));
+    AddPage(*book, m_Translations, _("Path Translations"),
+            _("Set up translations that allow you to render the same file on multiple operating "
+              "systems"));
+    AddPage(*book, m_CreatorLimits, _("Creator Job Limits"),
+            _("Limit the amount of resources available based on the Job creator"));
+    AddPage(*book, m_Pools, _("Pools"), _("Set up staggering and work limiting for pools"));
 
     OptionsFile& options = PlonixApp::GetOptions();
     const int page = options.GetValue(o_MasterOptionsDlg, o_ActiveTab, 0);
@@ -61,6 +59,14 @@ MasterOptionsDlg::MasterOptionsDlg(wxWindow* parent)
     sizer->Add(book, wxSizerFlags(1).Expand().Border());
     sizer->SetMinSize(750, 600);
     AddButtons(sizer);
+}
+
+bool MasterOptionsDlg::Validate()
+{
+    vector<wxString> unusable = m_Distribution->GetUnusable();
+    for (const vector<wxString>& others : {m_Products->GetUnusable(), m_Pools->GetUnusable()})
+        unusable.insert(unusable.end(), others.begin(), others.end());
+    return ConfirmConnected(this) && ConfirmUnusable(this, unusable);
 }
 
 void MasterOptionsDlg::SendOptions()

@@ -20,6 +20,8 @@ public:
     void SendOptions();
 
 private:
+    bool Validate() override;
+
     DistributionPage* m_Distribution;
     ProductSettingsPage* m_Products;
     RestrictionsPage* m_Restrictions;

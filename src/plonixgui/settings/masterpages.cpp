@@ -57,6 +57,16 @@ String DescribeLimit(int limit)
                       : SFormat("%d %s", std::abs(limit), limit > 0 ? "workers" : "engines");
 }
 
+OptionMap GetPoolInfo(const UID& pool)
+{
+    const OptionMap& all = MasterSettings::PoolInfo();
+    const auto found = all.find(pool.ToString());
+    OptionMap info = found == all.end() ? OptionMap() : StringToOptions(found->second);
+    info.merge(OptionMap{
+        {"StaggerCount", "0"}, {"StaggerStart", "0"}, {"StaggerMode", "0"}, {"Limit", "0"}});
+    return info;
+}
+
 /// Edits the folders that are the same on the three platforms.
 class PathTranslationsDlg : public wxPlonixDlg {
 public:
@@ -116,8 +126,10 @@ RestrictionsPage::RestrictionsPage(wxWindow* parent) : wxpPanel(parent)
     m_List->SetToolTip(_("The restrictions currently applied on the system are listed here"));
     for (const auto& [name, restricted] : MasterSettings::GetRestrictions()) {
         names.insert(name);
-        if (restricted)
+        if (restricted) {
             m_List->Append(ToWx(name));
+            m_Before.insert(name);
+        }
     }
     m_Names = new wxpComboBox(this, wxID_ANY);
     m_Names->SetToolTip(_("Select a restriction name to add from this list"));
@@ -162,15 +174,11 @@ void RestrictionsPage::Remove()
 void RestrictionsPage::Send() const
 {
     const auto message = SetMasterRestrictionsMsg::Create();
-    const MasterSettings::Restrictions& current = MasterSettings::GetRestrictions();
-    for (const auto& [name, restricted] : current) {
-        if (restricted && m_List->FindString(ToWx(name)) < 0)
-            message->m_Restrictions[name] = false;
-    }
-    for (const wxString& listed : m_List->GetStrings()) {
-        const auto found = current.find(FromWx(listed));
-        if (found == current.end() || !found->second)
-            message->m_Restrictions[FromWx(listed)] = true;
+    for (const String& name : m_Before)
+        message->m_Restrictions[name] = false;
+    for (const wxString& name : m_List->GetStrings()) {
+        if (!message->m_Restrictions.erase(FromWx(name)))
+            message->m_Restrictions[FromWx(name)] = true;
     }
     if (!message->m_Restrictions.empty())
         Messenger::Send(message);
@@ -259,15 +267,22 @@ void TranslationsPage::Send() const
 
 // Limits of creators
 
-CreatorLimitsPage::CreatorLimitsPage(wxWindow* parent) : wxpPanel(parent)
+CreatorLimitsPage::Limits CreatorLimitsPage::GetCurrent()
 {
+    Limits limits;
     for (const String& entry : StringToStrings(GetMasterOption(o_UserLimits), ';')) {
         const int equals = entry.Find("=");
         if (equals > 0)
-            m_Limits[entry.Left(equals)] = entry.Mid(equals + 1).Int();
+            limits[entry.Left(equals)] = entry.Mid(equals + 1).Int();
     }
-    m_Before = m_Limits;
+    return limits;
+}
 
+CreatorLimitsPage::CreatorLimitsPage(wxWindow* parent)
+    : wxpPanel(parent),
+      m_Before(GetCurrent()),
+      m_Limits(m_Before)
+{
     m_Creator = new wxpTextCtrl(this, wxID_ANY);
     m_Creator->SetToolTip(_("This string will be regular expression matched against the Creator "
                             "value of the job to determine if the limit applies"));
@@ -330,8 +345,13 @@ void CreatorLimitsPage::Add()
                      wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
         return;
     }
-    const int limit = std::abs(FromWx(m_Limit->GetValue()).Int());
-    m_Limits[creator] = m_Unit->GetSelection() == 1 ? -limit : limit;
+    const String typed = ReadText(m_Limit);
+    if (!NumberRule().Accepts(typed)) {
+        wxMessageBox(_("The limit must be a whole number."), wxASCII_STR(wxMessageBoxCaptionStr),
+                     wxOK, this);
+        return m_Limit->SetFocus();
+    }
+    m_Limits[creator] = m_Unit->GetSelection() == 1 ? -typed.Int() : typed.Int();
     Fill();
 }
 
@@ -346,8 +366,19 @@ void CreatorLimitsPage::GetChanges(OptionMap& changes) const
 {
     if (m_Limits == m_Before)
         return;
+    // Others may have changed the limits of other creators meanwhile.
+    Limits limits = GetCurrent();
+    for (const auto& [creator, limit] : m_Before) {
+        if (!m_Limits.contains(creator))
+            limits.erase(creator);
+    }
+    for (const auto& [creator, limit] : m_Limits) {
+        const auto before = m_Before.find(creator);
+        if (before == m_Before.end() || before->second != limit)
+            limits[creator] = limit;
+    }
     String option;
-    for (const auto& [creator, limit] : m_Limits)
+    for (const auto& [creator, limit] : limits)
         option += creator + SFormat("=%d;", limit);
     changes[o_UserLimits] = option;
 }
@@ -357,78 +388,77 @@ void CreatorLimitsPage::GetChanges(OptionMap& changes) const
 PoolSettingsPage::PoolSettingsPage(wxWindow* parent) : wxpScrolledWindow(parent)
 {
     SetScrollRate(0, 10);
-    const auto label = [this](const wxString& text) {
-        return new wxpStaticText(this, wxID_ANY, text);
-    };
     auto* const grid = new wxFlexGridSizer(/*cols=*/8, /*vgap=*/2, /*hgap=*/5);
     grid->AddGrowableCol(0);
-    const wxSizerFlags centred = wxSizerFlags().CentreVertical();
-    for (const auto& [pool, name] : Pools::GetAll()) {
-        const auto stored = MasterSettings::PoolInfo().find(pool.ToString());
-        const OptionMap info = stored == MasterSettings::PoolInfo().end()
-            ? OptionMap()
-            : StringToOptions(stored->second);
-        const auto get = [&info](const char* key) {
-            const auto found = info.find(key);
-            return found == info.end() ? String("0") : found->second;
-        };
-        const auto number = [&](const char* key, const wxString& help) {
-            auto* const box = new wxpTextCtrl(this, wxID_ANY, ToWx(get(key)), wxDefaultPosition,
-                                              wxSize(65, -1), wxTE_RICH2);
-            box->SetToolTip(help + ToWx(name));
-            return box;
-        };
-
-        wxpChoice* const mode =
-            NewChoice(this,
-                      {_("Stagger all work"), _("Stagger Work on an Engine not Engines"),
-                       _("Stagger Engines not Work on an Engine")});
-        mode->SetSelection(std::clamp(get("StaggerMode").Int(), 0, 2));
-        mode->SetToolTip(_("Set how the staggering works for ") + ToWx(name));
-        auto* const count =
-            number("StaggerCount", _("Limit how many workers start in a given period for "));
-        auto* const period =
-            number("StaggerStart", _("Time period for staggering startup of work for "));
-        auto* const limit = number(
-            "Limit", _("Set a maximum limit on the number of workers that can be started for "));
-        grid->Add(label(ToWx(name)), centred);
-        grid->Add(mode);
-        grid->Add(count);
-        grid->Add(label(_("work")), centred);
-        grid->Add(period);
-        grid->Add(label(_("seconds")), centred);
-        grid->Add(label(_("Work Limit:")), centred);
-        grid->Add(limit);
-
-        const auto read = [=] {
-            return OptionsToString(
-                {{"StaggerCount", std::to_string(FromWx(count->GetValue()).Uint())},
-                 {"StaggerStart", SFormat("%g", FromWx(period->GetValue()).Float64())},
-                 {"StaggerMode", std::to_string(mode->GetSelection())},
-                 {"Limit", std::to_string(FromWx(limit->GetValue()).Uint())}});
-        };
-        m_Rows.push_back({pool, read, read()});
-    }
+    for (const auto& [pool, name] : Pools::GetAll())
+        AddPool(*grid, pool, name);
 
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
-    sizer->Add(
-        label(_("This panel sets stagger start and usage limits for pools\nUse the Configure "
-                "Pools command to create pools and add Engines")),
-        wxSizerFlags().Border());
+    sizer->Add(new wxpStaticText(this, wxID_ANY,
+                                 _("This panel sets stagger start and usage limits for pools\nUse "
+                                   "the Configure Pools command to create pools and add Engines")),
+               wxSizerFlags().Border());
     sizer->Add(grid, wxSizerFlags(1).Expand().Border());
     SetSizer(sizer);
 }
 
+void PoolSettingsPage::AddPool(wxSizer& grid, const UID& pool, const String& name)
+{
+    const OptionMap info = GetPoolInfo(pool);
+    const wxString poolName = ToWx(name);
+    const auto addLabel = [&](const wxString& text, const wxString& help) {
+        auto* const label = new wxpStaticText(this, wxID_ANY, text);
+        label->SetToolTip(help + poolName);
+        grid.Add(label, wxSizerFlags().CentreVertical());
+        return label;
+    };
+    const auto watch = [&](const char* key, WatchedControls::Read read, NumberRule rule) {
+        m_Controls.Watch(
+            poolName, std::move(read),
+            [this, pool, key](const String& value) { m_Changes[pool][key] = value; },
+            [rule](const String& value) { return rule.Accepts(value); });
+    };
+    const auto addNumber = [&](const char* key, const wxString& help, NumberRule rule) {
+        auto* const box = NewNumber(this, info.at(key));
+        box->SetToolTip(help + poolName);
+        grid.Add(box);
+        watch(
+            key, [box] { return ReadText(box); }, rule);
+    };
+
+    wxpStaticText* const heading = addLabel(poolName, _("Set work staggering and limits for "));
+    heading->SetFont(heading->GetFont().Bold());
+    wxpChoice* const mode =
+        NewChoice(this,
+                  {_("Stagger all work"), _("Stagger Work on an Engine not Engines"),
+                   _("Stagger Engines not Work on an Engine")});
+    mode->SetSelection(std::clamp(info.at("StaggerMode").Int(), 0, 2));
+    mode->SetToolTip(_("Set how the staggering works for ") + poolName);
+    grid.Add(mode);
+    watch("StaggerMode", [mode] { return String(std::to_string(mode->GetSelection())); }, {});
+    addNumber("StaggerCount", _("Limit how many workers start in a given period for "), {});
+    const wxString period = _("Time period for staggering startup of work for ");
+    addLabel(_("work"), period);
+    addNumber("StaggerStart", period, {.fractions = true});
+    addLabel(_("seconds"), period);
+    const wxString limit =
+        _("Set a maximum limit on the number of workers that can be started for ");
+    addLabel(_("Work Limit:"), limit);
+    addNumber("Limit", limit, {});
+}
+
 void PoolSettingsPage::Send()
 {
+    m_Controls.Save();
+    if (m_Changes.empty())
+        return;
     const auto message = SetMasterOptionsMsg::Create();
     message->m_Section = "PoolExtInfo";
-    for (const Row& row : m_Rows) {
-        if (const String value = row.read(); value != row.shown)
-            message->m_Values[row.pool.ToString()] = value;
+    for (auto& [pool, info] : std::exchange(m_Changes, {})) {
+        info.merge(GetPoolInfo(pool)); // others may have changed the other values meanwhile
+        message->m_Values[pool.ToString()] = OptionsToString(info);
     }
-    if (!message->m_Values.empty())
-        Messenger::Send(message);
+    Messenger::Send(message);
 }
 
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <plonix/masteroptions.h>
 #include <plonix/stringhelpers.h>
 #include <wx/wxppanel.h>
 #include <wx/wxpscrolledwindow.h>
@@ -23,23 +24,27 @@ class DistributionPage : public wxpScrolledWindow {
 public:
     explicit DistributionPage(wxWindow* parent);
 
+    vector<wxString> GetUnusable() const { return m_Form.GetUnusable(); }
     /// Adds the changed options.
     void GetChanges(OptionMap& changes);
 
 private:
-    String Current(const char* key) const;
-    OptionForm::Store Store(const char* key);
-    /// Ignores what is not a number.
-    OptionForm::Store StoreNumber(const char* key);
-    wxpCheckBox* AddCheckBox(const char* key, const wxString& label, const wxString& help);
-    void AddNumber(const char* key, const wxString& label, const wxString& help);
-    void AddChoice(const char* key, const wxString& label, const wxString& help,
-                   const vector<wxString>& entries);
-    void AddMirrors();
-    void AddFinishedJobs();
-    void AddFewerCores();
-    void AddStagger(const wxString& label, const wxString& help, const wxString& off,
-                    const char* count, const char* delay);
+    struct Row;
+    static const Row k_Rows[];
+
+    // Each adds one kind of row.
+    void AddCheckBox(const Row& row);
+    void AddChoice(const Row& row);
+    void AddNumber(const Row& row);
+    void AddFinishedJobs(const Row& row);
+    void AddArchive(const Row& row);
+    void AddFewerCores(const Row& row);
+    void AddStagger(const Row& row);
+    void AddMirrors(const Row& row);
+
+    String Current(const String& key) const;
+    OptionForm::Store Store(const String& key);
+    OptionForm::Store StoreBool(const String& key);
 
     const OptionMap m_Current;
     OptionForm m_Form;
@@ -51,21 +56,20 @@ class ProductSettingsPage : public wxpPanel {
 public:
     explicit ProductSettingsPage(wxWindow* parent);
 
+    vector<wxString> GetUnusable() const { return m_Controls.GetUnusable(); }
     void Send();
 
 private:
-    struct Settings {
-        int limit = 0; ///< Negative for engines.
-        OptionMap options;
-
-        bool operator==(const Settings&) const = default;
+    struct Edits {
+        std::optional<int> limit; ///< Negative for engines.
+        ProductOptionChanges options;
     };
 
-    Settings GetCurrent(const UID& product) const;
-    Settings Read();
     void ShowProduct();
-    void Keep();
+    void WatchControls();
     void UpdateControls();
+    /// Records what the user has changed of the shown product.
+    void Keep();
 
     ProductChoice* m_Product;
     class wxpRadioButton* m_NoLimit;
@@ -78,8 +82,9 @@ private:
     PropertyGrid* m_Grid;
 
     UID m_Shown;
-    Settings m_Before; // what the controls held before the user changed anything
-    map<UID, Settings> m_Changed;
+    WatchedControls m_Controls; // above the grid
+    OptionMap m_GridBefore; // the values before the user changed anything
+    map<UID, Edits> m_Edits;
 };
 
 /// What the graphical client does not offer to users.
@@ -93,6 +98,7 @@ private:
     void Add();
     void Remove();
 
+    set<String> m_Before; // the restrictions when the page opened
     wxpComboBox* m_Names;
     wxpListBox* m_List;
 };
@@ -127,9 +133,10 @@ private:
     void Fill();
 
     using Limits = map<String, int>; // by pattern; negative for engines
+    static Limits GetCurrent();
 
+    const Limits m_Before;
     Limits m_Limits;
-    Limits m_Before;
     wxpTextCtrl* m_Creator;
     wxpTextCtrl* m_Limit;
     wxpChoice* m_Unit;
@@ -141,16 +148,14 @@ class PoolSettingsPage : public wxpScrolledWindow {
 public:
     explicit PoolSettingsPage(wxWindow* parent);
 
+    vector<wxString> GetUnusable() const { return m_Controls.GetUnusable(); }
     void Send();
 
 private:
-    struct Row {
-        UID pool;
-        std::function<String()> read;
-        String shown;
-    };
+    void AddPool(wxSizer& grid, const UID& pool, const String& name);
 
-    vector<Row> m_Rows;
+    WatchedControls m_Controls;
+    map<UID, OptionMap> m_Changes;
 };
 
 }

@@ -2,11 +2,12 @@
 
 #include <functional>
 
+#include <wx/string.h>
+
 #include <zelk/string.h>
 
 class wxFlexGridSizer;
 class wxSizer;
-class wxString;
 class wxWindow;
 
 namespace plonix {
@@ -24,39 +25,86 @@ wxpChoice* NewChoice(wxWindow* parent, const vector<wxString>& entries);
 wxpButton* NewButton(wxWindow* parent, const wxString& label, const wxString& help,
                      std::function<void()> run, std::function<bool()> enabled = {});
 
-/// A table of labels and controls, each for one setting. Save stores only what the user has changed.
-class OptionForm {
+/// The numbers that a field takes. What is read from any other text is 0, which can stop the farm.
+struct NumberRule {
+    bool Accepts(const String& text) const;
+
+    int lowest = 0;
+    bool zero = true;
+    bool fractions = false;
+};
+
+/// The values of controls. Save stores only those that the user has changed.
+class WatchedControls {
 public:
-    /// Receives the new value: a string, the index of an entry, or 0 or 1.
+    using Read = std::function<String()>;
     using Store = std::function<void(const String& value)>;
+    using Accepts = std::function<bool(const String& value)>;
 
-    explicit OptionForm(wxWindow* parent);
+    /// `name` is what the user knows the setting by.
+    void Watch(const wxString& name, Read read, Store store, Accepts accepts = {});
 
-    wxFlexGridSizer* GetSizer() const { return m_Sizer; }
-
-    wxpTextCtrl* AddText(const wxString& label, const String& value, Store store, long style = 0);
-    wxpCheckBox* AddCheckBox(const wxString& label, bool value, Store store);
-    wxpChoice* AddChoice(const wxString& label, const vector<wxString>& entries, int selected,
-                         Store store);
-    /// For controls that the caller has created.
-    void Add(const wxString& label, wxSizer* row);
-    void Add(const wxString& label, wxWindow* control, std::function<String()> read, Store store);
-    void Watch(std::function<String()> read, Store store);
-
+    /// The names of the changed settings whose new values are not accepted. Save ignores them.
+    vector<wxString> GetUnusable() const;
     void Save() const;
 
 private:
     struct Setting {
-        std::function<String()> read;
+        wxString name;
+        Read read;
         Store store;
+        Accepts accepts;
         String shown; ///< Before the user changed anything.
     };
 
-    void AddLabel(const wxString& label);
+    vector<Setting> m_Settings;
+};
+
+/// Tells the user which settings will keep their values. Returns false if the user would rather
+/// correct them. Returns true at once if there are none.
+bool ConfirmUnusable(wxWindow* parent, const vector<wxString>& names);
+
+/// Tells the user if nothing can be sent to the master now, and returns false.
+bool ConfirmConnected(wxWindow* parent);
+
+/// The label of a row, and the tooltip of the whole row.
+struct RowLabel {
+    RowLabel(const wxString& text, const wxString& help = {}) : text(text), help(help) {}
+
+    wxString text;
+    wxString help;
+};
+
+/// A table of labels and controls, each for one setting.
+class OptionForm : public WatchedControls {
+public:
+    explicit OptionForm(wxWindow* parent);
+
+    wxFlexGridSizer* GetSizer() const { return m_Sizer; }
+
+    wxpTextCtrl* AddText(const RowLabel& label, const String& value, Store store, long style = 0);
+    /// `unit` is shown behind the number.
+    void AddNumber(const RowLabel& label, const String& value, const wxString& unit,
+                   NumberRule rule, Store store);
+    /// Stores 0 or 1.
+    wxpCheckBox* AddCheckBox(const RowLabel& label, bool value, Store store);
+    /// Stores the index of an entry.
+    wxpChoice* AddChoice(const RowLabel& label, const vector<wxString>& entries, int selected,
+                         Store store);
+    /// For controls that the caller has created and watches.
+    void Add(const RowLabel& label, wxSizer* row);
+
+private:
+    void Add(const RowLabel& label, wxWindow* control, Read read, Store store);
+    void AddLabel(const RowLabel& label);
 
     wxWindow* const m_Parent;
     wxFlexGridSizer* const m_Sizer;
-    vector<Setting> m_Settings;
 };
+
+/// Returns a small text box for a number.
+wxpTextCtrl* NewNumber(wxWindow* parent, const String& value);
+/// Returns its text without spaces at the ends.
+String ReadText(const wxpTextCtrl* text);
 
 }

@@ -57,12 +57,8 @@ OptionForm::Store StoreBool(const char* key)
     return [key](const String& value) { Set(key, value == "1"); };
 }
 
-/// Keeps the jobs if the text is no number.
 void StoreRepeatCount(const String& text)
 {
-    if (text.Empty()
-        || std::string_view(text).find_first_not_of("0123456789") != std::string_view::npos)
-        return LogWarning("The number of jobs to repeat is not a number: " + text);
     Set("RepeatCount", text.Uint());
     RepeatFile::Get().SetRepeatCount(text.Uint());
     try {
@@ -124,8 +120,8 @@ void OptionsDlg::AddJobOptions(wxWindow* page)
     const vector<wxString> openOrSubmit{_("Open Submit Job windows"),
                                         _("Submit the Jobs immediately")};
 
-    m_Form->AddText(_("Number of Jobs to save for Repeating"), text("RepeatCount", "20"),
-                    StoreRepeatCount);
+    m_Form->AddNumber(_("Number of Jobs to save for Repeating"), text("RepeatCount", "20"),
+                      /*unit=*/{}, {}, StoreRepeatCount);
     if (!IsRestricted("My Jobs Only")) {
         // Without the option, the creator follows the master's settings.
         auto* const creator = new wxpTextCtrl(page, wxID_ANY, ToWx(GetCreator()));
@@ -134,13 +130,14 @@ void OptionsDlg::AddJobOptions(wxWindow* page)
         row->Add(NewButton(page, _("Use Default"), _("Use the creator that the master suggests"),
                            [creator] { creator->SetValue(ToWx(GetDefaultCreator())); }));
         m_Form->Add(_("Creator string"), row);
-        m_Form->Watch([creator] { return FromWx(creator->GetValue()); },
-                      [](const String& value) {
-                          if (value.Empty() || value == GetDefaultCreator())
-                              PlonixApp::GetOptions().ClearKey(o_Configuration, "Creator");
-                          else
-                              Set("Creator", value);
-                      });
+        m_Form->Watch(
+            _("Creator string"), [creator] { return FromWx(creator->GetValue()); },
+            [](const String& value) {
+                if (value.Empty() || value == GetDefaultCreator())
+                    PlonixApp::GetOptions().ClearKey(o_Configuration, "Creator");
+                else
+                    Set("Creator", value);
+            });
     }
     m_Form->AddText(_("Default Overtime Kill Ratio"), text("OvertimeKill", "15"),
                     StoreText("OvertimeKill"));
@@ -190,8 +187,8 @@ void OptionsDlg::AddEngineModeOption(wxWindow* page)
     const int timeout = PlonixApp::GetOptions().GetValue(o_Configuration, "IdleTimeout", -1);
     wxpChoice* const choice = NewChoice(page, {_("System Default"), _("Never"), _("After:")});
     choice->SetSelection(timeout < 0 ? k_SystemDefault : timeout == 0 ? k_Never : k_After);
-    auto* const minutes =
-        new wxpTextCtrl(page, wxID_ANY, timeout > 0 ? wxString() << timeout : wxString());
+    wxpTextCtrl* const minutes =
+        NewNumber(page, timeout > 0 ? String(std::to_string(timeout)) : String());
     minutes->Enable(timeout > 0);
     choice->Bind(wxEVT_COMBOBOX, [choice, minutes](wxCommandEvent&) {
         minutes->Enable(choice->GetSelection() == k_After);
@@ -202,15 +199,19 @@ void OptionsDlg::AddEngineModeOption(wxWindow* page)
     row->Add(minutes, wxSizerFlags(1));
     row->Add(NewStatic(_(" minutes"), page), wxSizerFlags().CentreVertical());
     m_Form->Add(_("Enter Engine Mode"), row);
+    // Without a number, the client never enters it.
     m_Form->Watch(
+        _("Enter Engine Mode"),
         [choice, minutes] {
+            const String typed = ReadText(minutes);
             switch (choice->GetSelection()) {
             case k_SystemDefault: return String("-1");
             case k_Never: return String("0");
-            default: return String(std::to_string(FromWx(minutes->GetValue()).Int()));
+            default: return typed.Empty() ? String("0") : typed;
             }
         },
-        StoreNumber("IdleTimeout"));
+        StoreNumber("IdleTimeout"),
+        [](const String& value) { return NumberRule{.lowest = -1}.Accepts(value); });
 }
 
 // Options of products

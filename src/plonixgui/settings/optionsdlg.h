@@ -23,6 +23,8 @@ public:
     void SaveOptions();
 
 private:
+    bool Validate() override { return ConfirmUnusable(this, m_Form->GetUnusable()); }
+
     struct ProductOptions {
         OptionMap values;
         bool autoDetect = true;

@@ -1,9 +1,7 @@
 #include <wx/intl.h>
 #include <wx/sizer.h>
 
-#include <plonix/distributornames.h>
 #include <plonix/jobfactory.h>
-#include <plonix/masteroptions.h>
 #include <plonix/messenger.h>
 #include <plonix/plonixapp.h>
 #include <plonix/product.h>
@@ -27,9 +25,20 @@ constexpr const char* o_MasterOptionsDlg = "MasterOptionsDlg";
 constexpr const char* o_Product = "Product";
 constexpr const char* p_PriorityBoostOption = "PriorityBoost";
 
-wxString ToText(int number)
+// What the master has reported
+
+int GetReportedLimit(const UID& product)
 {
-    return wxString() << number;
+    const MasterSettings::Limits& limits = MasterSettings::GetLimits();
+    const auto found = limits.find(product);
+    return found == limits.end() ? 0 : found->second;
+}
+
+OptionMap GetReportedOptions(const UID& product)
+{
+    const MasterSettings::ProductSections& sections = MasterSettings::Products();
+    const auto found = sections.find(product);
+    return found == sections.end() ? OptionMap() : found->second;
 }
 
 }
@@ -99,39 +108,37 @@ ProductSettingsPage::ProductSettingsPage(wxWindow* parent) : wxpPanel(parent)
     ShowProduct();
 }
 
-ProductSettingsPage::Settings ProductSettingsPage::GetCurrent(const UID& product) const
-{
-    if (const auto changed = m_Changed.find(product); changed != m_Changed.end())
-        return changed->second;
-    Settings settings;
-    const auto& limits = MasterSettings::GetLimits();
-    if (const auto limit = limits.find(product); limit != limits.end())
-        settings.limit = limit->second;
-    const auto& sections = MasterSettings::Products();
-    if (const auto section = sections.find(product); section != sections.end())
-        settings.options = section->second;
-    return settings;
-}
-
 void ProductSettingsPage::ShowProduct()
 {
+    const UID product = m_Product->GetSelectedProduct();
+    if (m_Shown && product == m_Shown)
+        return;
+    if (!ConfirmUnusable(this, GetUnusable()))
+        return m_Product->SetSelectedProduct(m_Shown);
     Keep();
-    m_Shown = m_Product->GetSelectedProduct();
-    const Settings settings = GetCurrent(m_Shown);
-    m_NoLimit->SetValue(settings.limit == 0);
-    m_HasLimit->SetValue(settings.limit != 0);
-    m_Limit->ChangeValue(settings.limit == 0 ? wxString() : ToText(std::abs(settings.limit)));
-    m_Unit->SetSelection(settings.limit < 0);
-    const auto boost = settings.options.find(p_PriorityBoostOption);
-    const bool hasBoost = boost != settings.options.end();
+    m_Shown = product;
+
+    const Edits& edits = m_Edits[product];
+    const int limit = edits.limit.value_or(GetReportedLimit(product));
+    const OptionMap reported = GetReportedOptions(product);
+    const OptionMap options = edits.options.ApplyTo(product, reported).value_or(reported);
+    m_NoLimit->SetValue(limit == 0);
+    m_HasLimit->SetValue(limit != 0);
+    m_Limit->ChangeValue(limit == 0 ? wxString() : wxString() << std::abs(limit));
+    m_Unit->SetSelection(limit < 0);
+    const auto boost = options.find(p_PriorityBoostOption);
+    const bool hasBoost = boost != options.end();
     m_GlobalBoost->SetValue(!hasBoost);
     m_HasBoost->SetValue(hasBoost);
     m_Boost->ChangeValue(hasBoost ? ToWx(boost->second) : wxString());
-    m_Grid->RemoveAllRows();
-    m_Grid->FillParameters(JobFactory::GetProduct(m_Shown), Parameter::Master | Parameter::Option);
-    m_Grid->FromMap(settings.options);
     UpdateControls();
-    m_Before = Read();
+    WatchControls();
+
+    m_Grid->RemoveAllRows();
+    m_Grid->FillParameters(JobFactory::GetProduct(product), Parameter::Master | Parameter::Option);
+    m_Grid->FromMap(options);
+    m_GridBefore.clear();
+    m_Grid->ToMap(m_GridBefore);
 }
 
 void ProductSettingsPage::UpdateControls()
@@ -141,25 +148,45 @@ void ProductSettingsPage::UpdateControls()
     m_Boost->Enable(m_HasBoost->GetValue());
 }
 
-ProductSettingsPage::Settings ProductSettingsPage::Read()
+void ProductSettingsPage::WatchControls()
 {
-    Settings settings;
-    if (m_HasLimit->GetValue()) {
-        const int limit = std::abs(FromWx(m_Limit->GetValue()).Int());
-        settings.limit = m_Unit->GetSelection() == 1 ? -limit : limit;
-    }
-    m_Grid->ToMap(settings.options);
-    if (m_HasBoost->GetValue())
-        settings.options[p_PriorityBoostOption] = FromWx(m_Boost->GetValue());
-    return settings;
+    const wxString product = m_Product->GetStringSelection() + ": ";
+    const auto accepts = [](const wxpRadioButton* has, const wxpTextCtrl* number) {
+        return [=](const String&) {
+            return !has->GetValue() || NumberRule().Accepts(ReadText(number));
+        };
+    };
+    m_Controls = {};
+    m_Controls.Watch(
+        product + _("Limit"),
+        [this] {
+            const char* const sign = m_Unit->GetSelection() == 1 ? "-" : "";
+            return m_HasLimit->GetValue() ? sign + ReadText(m_Limit) : String("0");
+        },
+        [this](const String& value) { m_Edits[m_Shown].limit = value.Int(); },
+        accepts(m_HasLimit, m_Limit));
+    m_Controls.Watch(
+        product + _("Priority Boost"),
+        [this] { return m_HasBoost->GetValue() ? ReadText(m_Boost) : String(); },
+        [this](const String& value) {
+            ProductOptionChanges& changes = m_Edits[m_Shown].options;
+            changes.removed = {p_PriorityBoostOption};
+            changes.values.erase(p_PriorityBoostOption);
+            if (!value.Empty())
+                changes.values[p_PriorityBoostOption] = value;
+        },
+        accepts(m_HasBoost, m_Boost));
 }
 
 void ProductSettingsPage::Keep()
 {
-    if (m_Shown == UID::Null)
-        return;
-    if (const Settings settings = Read(); settings != m_Before)
-        m_Changed[m_Shown] = settings;
+    m_Controls.Save();
+    OptionMap values;
+    m_Grid->ToMap(values);
+    for (const auto& [name, value] : values) {
+        if (m_GridBefore[name] != value)
+            m_Edits[m_Shown].options.values[name] = value;
+    }
 }
 
 void ProductSettingsPage::Send()
@@ -167,18 +194,11 @@ void ProductSettingsPage::Send()
     Keep();
     PlonixApp::GetOptions().SetValue(o_MasterOptionsDlg, o_Product, m_Shown);
     const auto limits = SetMasterLimitsMsg::Create();
-    for (const auto& [product, settings] : std::exchange(m_Changed, {})) {
-        const Settings current = GetCurrent(product);
-        if (settings.limit != current.limit)
-            limits->m_Limits[product] = settings.limit;
-        OptionMap others = current.options;
-        const bool dropsBoost = !settings.options.contains(p_PriorityBoostOption)
-            && others.erase(p_PriorityBoostOption) > 0;
-        others.erase(p_NextSeed); // the master counts it by itself
-        std::optional<OptionMap> options =
-            ProductOptionChanges{.values = settings.options}.ApplyTo(product, others);
-        if (!options && dropsBoost)
-            options = others;
+    for (const auto& [product, edits] : std::exchange(m_Edits, {})) {
+        if (edits.limit && *edits.limit != GetReportedLimit(product))
+            limits->m_Limits[product] = *edits.limit;
+        // The master replaces the whole section, which others may have changed meanwhile.
+        const auto options = edits.options.ApplyTo(product, GetReportedOptions(product));
         if (!options)
             continue;
         const auto message = SetMasterOptionsMsg::Create();

@@ -24,6 +24,8 @@ public:
     void SendChanges() const;
 
 private:
+    bool Validate() override { return ConfirmConnected(this); }
+
     std::shared_ptr<MasterDefaultStartupMsg> m_Message;
     OptionForm m_Form;
 };

@@ -13,6 +13,8 @@ std::optional<OptionMap> ProductOptionChanges::ApplyTo(const UID& type, OptionMa
     current.erase(p_NextSeed);
 
     OptionMap options = keepOthers ? current : OptionMap();
+    for (const String& name : removed)
+        options.erase(name);
     for (const auto& [name, value] : values)
         options[name] = value;
     if (const auto product = JobFactory::GetProduct(type))
