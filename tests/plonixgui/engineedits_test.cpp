@@ -28,7 +28,7 @@ protected:
 TEST_F(EditedEngines, AreSentOnlyIfTheyHaveChanged)
 {
     m_Edits.Change(m_First, [](Engine&) {});
-    m_Edits.Send();
+    m_Edits.Send({m_First, m_Second});
     EXPECT_THAT(TakeSent<EngineMsg>(), IsEmpty());
 
     m_Edits.Change(m_First, [](Engine& engine) { engine.SetPriority(40); });
@@ -37,13 +37,13 @@ TEST_F(EditedEngines, AreSentOnlyIfTheyHaveChanged)
     changed.Clone(*EngineList::FindEngine(m_First));
     changed.SetNote("busy");
     Receive(EngineMsg::Create(changed));
-    m_Edits.Send();
+    m_Edits.Send({m_First, m_Second});
     const auto sent = TakeSent<EngineMsg>();
     ASSERT_EQ(sent.size(), 1);
     EXPECT_EQ(sent[0]->ID(), m_First);
     EXPECT_EQ(sent[0]->Priority(), 40);
     EXPECT_EQ(sent[0]->Note(), "busy");
-    m_Edits.Send();
+    m_Edits.Send({m_First, m_Second});
     EXPECT_THAT(TakeSent<EngineMsg>(), IsEmpty());
 }
 
@@ -77,11 +77,11 @@ TEST_F(EditedEngines, SendOptionsThatDifferFromTheDefaults)
 {
     const UID product = test::InstallProduct(k_Rows);
     m_Edits.SetOption(m_First, product, "Path", "/usr");
-    m_Edits.Send();
+    m_Edits.Send({m_First, m_Second});
     EXPECT_THAT(TakeSent<EngineOptionsMsg>(), IsEmpty());
     m_Edits.SetOption(m_First, product, "Path", "/opt");
     EXPECT_FALSE(m_Edits.IsDefault(m_First));
-    m_Edits.Send();
+    m_Edits.Send({m_First, m_Second});
     const auto sent = TakeSent<EngineOptionsMsg>();
     ASSERT_EQ(sent.size(), 1);
     EXPECT_THAT(sent[0]->m_Engines, ElementsAre(m_First));

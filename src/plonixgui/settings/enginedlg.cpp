@@ -14,7 +14,6 @@
 #include <plonix/poolmessages.h>
 #include <plonix/product.h>
 #include <plonix/settingevents.h>
-#include <wx/filedialogs.h>
 #include <wx/openwindows.h>
 #include <wx/productchoice.h>
 #include <wx/wxconfirmdlg.h>
@@ -36,6 +35,7 @@
 #include "farm/windows.h"
 #include "lists/selection.h"
 #include "properties/propertygrid.h"
+#include "settings/optionform.h"
 #include "settings/poollist.h"
 #include "settings/productlistbox.h"
 
@@ -221,21 +221,26 @@ void EngineDlg::RenamePool(const UID& pool)
 
 bool EngineDlg::TransferDataFromWindow()
 {
-    Apply();
+    FinishTyping();
+    if (!ConfirmConnected(this))
+        return false;
+    m_Edits.Send(m_Engines);
+    PlonixApp::GetOptions().SetValue(o_EngineDlg, o_Product, m_Product->GetSelectedProduct());
+    RestartEngineModeTimeout();
     return true;
 }
 
-void EngineDlg::Apply()
+void EngineDlg::FinishTyping()
 {
     OptionMap unused;
-    m_Grid->ToMap(unused); // takes over what is being typed
-    m_Edits.Send();
-    PlonixApp::GetOptions().SetValue(o_EngineDlg, o_Product, m_Product->GetSelectedProduct());
-    RestartEngineModeTimeout();
+    m_Grid->ToMap(unused);
+    for (const auto& store : m_TypedSettings)
+        store();
 }
 
 void EngineDlg::CopyToAll()
 {
+    FinishTyping();
     for (const UID& engine : m_Engines) {
         if (engine != Shown())
             m_Edits.Copy(Shown(), engine);
@@ -255,22 +260,30 @@ void EngineDlg::SaveAsDefault()
         "The Engine settings for the currently displayed Engine will be saved\nas the default for "
         "any new Engines. The default settings for all\nengines, both new and currently known, "
         "will be updated, though any\npreviously customized settings will be preserved.");
-    if (wxConfirmDlg(this, question, "Save Default Engine", /*withCancel=*/true).Confirm())
+    FinishTyping();
+    if (wxConfirmDlg(this, question, "Save Default Engine", /*withCancel=*/true).Confirm()
+        && ConfirmConnected(this))
         SendDefaultEngine(m_Edits.GetEngine(Shown()), m_Edits.GetAllOptions(Shown()));
 }
 
 // Files
 
+void EngineDlg::ShowFileProblem(const wxString& problem, const Path& path)
+{
+    wxMessageBox(problem + "\n" + ToWx(path), wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
+}
+
 void EngineDlg::Save(const Path& path)
 {
+    FinishTyping();
     try {
+        path.Branch().MakeDir(); // that of the presets may be missing
         IniFile file;
         m_Edits.GetEngine(Shown()).ToEngineINI(file, m_Edits.GetAllOptions(Shown()));
         file.Save(path);
     } catch (const Exception& e) {
-        wxMessageBox(_("The Engine file could not be written:") + "\n" + ToWx(path) + "\n\n"
-                         + ToWx(e.Message()),
-                     wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
+        ShowFileProblem(_("The Engine file could not be written:") + "\n" + ToWx(e.Message()),
+                        path);
     }
 }
 
@@ -281,18 +294,13 @@ void EngineDlg::Load(const Path& path)
     ProductOptions options;
     try {
         IniFile file(path);
-        if (!file.HasSection("Engine")) {
-            wxMessageBox(_("This file does not contain Engine settings:") + "\n" + ToWx(path),
-                         wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
-            return;
-        }
+        if (!file.HasSection("Engine"))
+            return ShowFileProblem(_("This file does not contain Engine settings:"), path);
         file.ResetCurrentSection();
         loaded.FromEngineINI(file, options);
     } catch (const Exception& e) {
-        wxMessageBox(_("The Engine file could not be read:") + "\n" + ToWx(path) + "\n\n"
-                         + ToWx(e.Message()),
-                     wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
-        return;
+        return ShowFileProblem(_("The Engine file could not be read:") + "\n" + ToWx(e.Message()),
+                               path);
     }
     for (const UID& engine : Targets()) {
         m_Edits.Reset(engine);
@@ -307,33 +315,34 @@ void EngineDlg::Load(const Path& path)
     ShowEngine();
 }
 
-void EngineDlg::LoadFile()
+Path EngineDlg::AskForEngineFile(FilePurpose purpose, const wxString& prompt)
 {
     OptionsFile& options = PlonixApp::GetOptions();
     const Path path =
-        AskForFile(this, FilePurpose::Open,
-                   {.prompt = _("Please select an Engine file to load"),
+        AskForFile(this, purpose,
+                   {.prompt = prompt,
                     .folder = Path(options.GetValue(o_EngineDlg, o_DefaultDir, String())),
-                    .wildcard = _("INI File (*.ini)|*.ini|All Files(*.*)|*.*")});
-    if (path.Empty())
-        return;
-    Load(path);
-    options.SetValue(o_EngineDlg, o_DefaultDir, path.Branch());
+                    .wildcard = _("INI File (*.ini)|*.ini|All Files(*.*)|*.*"),
+                    .extension = ".ini"});
+    if (!path.Empty())
+        options.SetValue(o_EngineDlg, o_DefaultDir, path.Branch());
+    return path;
+}
+
+void EngineDlg::LoadFile()
+{
+    const Path path =
+        AskForEngineFile(FilePurpose::Open, _("Please select an Engine file to load"));
+    if (!path.Empty())
+        Load(path);
 }
 
 void EngineDlg::SaveFile()
 {
-    OptionsFile& options = PlonixApp::GetOptions();
     const Path path =
-        AskForFile(this, FilePurpose::Save,
-                   {.prompt = _("Please supply a name for this Engine file"),
-                    .folder = Path(options.GetValue(o_EngineDlg, o_DefaultDir, String())),
-                    .wildcard = _("INI File (*.ini)|*.ini|All Files(*.*)|*.*"),
-                    .extension = ".ini"});
-    if (path.Empty())
-        return;
-    Save(path);
-    options.SetValue(o_EngineDlg, o_DefaultDir, path.Branch());
+        AskForEngineFile(FilePurpose::Save, _("Please supply a name for this Engine file"));
+    if (!path.Empty())
+        Save(path);
 }
 
 void EngineDlg::ShowPresets()
@@ -367,7 +376,6 @@ void EngineDlg::ShowPresets()
                      wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
         return;
     }
-    PresetDirectory().MakeDir();
     Save(PresetDirectory() / (name + ".ini"));
 }
 

@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include <wx/filedialogs.h>
 #include <wx/wxplonixdlg.h>
 
 #include <plonix/handlerlist.h>
@@ -39,6 +40,7 @@ private:
     EngineDlg(vector<UID> engines, Page page);
 
     // Layout
+    void AddPage(wxWindow* page, const wxString& title, const wxString& help);
     wxSizer* CreateHeading();
     wxSizer* CreateButtons();
     void AddSettingsPage();
@@ -80,21 +82,26 @@ private:
     void RenamePool(const UID& pool);
 
     // Commands
+    /// Sends the edits. Returns false if there is no connection.
     bool TransferDataFromWindow() override;
-    void Apply();
+    /// Takes over what is being typed.
+    void FinishTyping();
     void CopyToAll();
     void ResetToDefault();
     void SaveAsDefault();
     void ShowPresets();
     void LoadFile();
     void SaveFile();
+    Path AskForEngineFile(FilePurpose purpose, const wxString& prompt);
     void Load(const Path& path);
     void Save(const Path& path);
+    void ShowFileProblem(const wxString& problem, const Path& path);
 
     const vector<UID> m_Engines; // ordered by name
     size_t m_Shown = 0;
     EngineEdits m_Edits;
     vector<Display> m_Displays; // for each setting
+    vector<std::function<void()>> m_TypedSettings; // store what is being typed
     bool m_Showing = false; // changes of the controls are not the user's
 
     wxpNotebook* m_Book;

@@ -25,6 +25,7 @@
 #include "farm/mastersettings.h"
 #include "properties/propertygrid.h"
 #include "settings/enginedlg.h"
+#include "settings/optionform.h"
 #include "settings/poollist.h"
 #include "settings/productlistbox.h"
 
@@ -122,6 +123,7 @@ wxSizer* EngineDlg::CreateHeading()
                            + _(" Changes will not be applied to any of these Engines until you "
                                "use one of the 'Apply' buttons."));
         choice->Bind(wxEVT_COMBOBOX, [this, choice](wxCommandEvent&) {
+            FinishTyping();
             m_Shown = choice->GetSelection();
             ShowEngine();
         });
@@ -145,23 +147,21 @@ wxSizer* EngineDlg::CreateButtons()
 {
     auto* const column = new wxBoxSizer(wxVERTICAL);
     const auto add = [&](int id, const wxString& label, const wxString& help,
-                         void (EngineDlg::*command)()) {
+                         std::function<void(EngineDlg*)> command = {}) {
         auto* const button = new wxpButton(this, id, label);
         button->SetToolTip(help);
         if (command)
-            button->Bind(wxEVT_BUTTON, [this, command](wxCommandEvent&) { (this->*command)(); });
+            button->Bind(wxEVT_BUTTON, [this, command](wxCommandEvent&) { command(this); });
         column->Add(button, wxSizerFlags().Expand().Border(wxBOTTOM));
         return button;
     };
 
     // The base class handles the first button and "Close".
-    add(wxID_OK, _("Apply and Close"), _("Apply the current settings and close the window"),
-        nullptr)
+    add(wxID_OK, _("Apply and Close"), _("Apply the current settings and close the window"))
         ->SetDefault();
     add(wxID_ANY, _("Apply"), _("Apply the current settings bu tleave the window open"),
-        &EngineDlg::Apply);
-    add(wxID_CANCEL, _("Close"), _("Close the window without changing any Engine settings"),
-        nullptr);
+        &EngineDlg::TransferDataFromWindow);
+    add(wxID_CANCEL, _("Close"), _("Close the window without changing any Engine settings"));
     column->AddStretchSpacer();
     if (m_Engines.size() > 1) {
         m_CopyNow = add(wxID_ANY, _("Copy Current to All"),
@@ -202,6 +202,12 @@ wxSizer* EngineDlg::CreateButtons()
     return column;
 }
 
+void EngineDlg::AddPage(wxWindow* page, const wxString& title, const wxString& help)
+{
+    m_Book->AddPage(page, title);
+    m_Book->SetPageToolTip(m_Book->GetPageCount() - 1, help);
+}
+
 // Rows
 
 void EngineDlg::AddHeading(wxWindow* page, wxSizer& sizer, const wxString& label)
@@ -234,7 +240,8 @@ wxSlider* EngineDlg::AddSlider(wxWindow* page, wxSizer& sizer, const wxString& l
 {
     auto* const value = NewStatic("", page, ColorName::TextOrange);
     auto* const slider = new wxSlider(page, wxID_ANY, lowest, lowest, lowest + 1);
-    slider->SetToolTip(help);
+    for (wxWindow* const window : {static_cast<wxWindow*>(value), static_cast<wxWindow*>(slider)})
+        window->SetToolTip(help);
     auto* const row = new wxBoxSizer(wxHORIZONTAL);
     row->Add(NewStatic(label, page), wxSizerFlags(1));
     row->Add(value);
@@ -263,8 +270,7 @@ void EngineDlg::AddMinutes(wxWindow* page, wxSizer& sizer, const wxString& label
                            void (CommonEngine::*write)(unsigned))
 {
     auto* const box = new wxpCheckBox(page, wxID_ANY, label);
-    auto* const minutes =
-        new wxpTextCtrl(page, wxID_ANY, "", wxDefaultPosition, wxSize(60, -1), wxTE_RICH2);
+    wxpTextCtrl* const minutes = NewNumber(page, {});
     box->SetToolTip(help);
     minutes->SetToolTip(help);
     auto* const row = new wxBoxSizer(wxHORIZONTAL);
@@ -273,19 +279,38 @@ void EngineDlg::AddMinutes(wxWindow* page, wxSizer& sizer, const wxString& label
     row->Add(NewStatic(_("min"), page), wxSizerFlags().CentreVertical().Border(wxLEFT));
     sizer.Add(row, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT | wxBOTTOM, 10));
 
-    const auto change = [this, box, minutes, write](wxCommandEvent& event) {
-        event.Skip();
-        minutes->Enable(box->GetValue());
-        const unsigned typed = std::max(1U, FromWx(minutes->GetValue()).Uint());
-        ChangeEngines([&](Engine& engine) { (engine.*write)(box->GetValue() ? typed : 0); });
-    };
-    box->Bind(wxEVT_CHECKBOX, change);
-    minutes->Bind(wxEVT_TEXT, change);
-    m_Displays.push_back([box, minutes, read](const Engine& engine) {
+    const auto show = [box, minutes, read](const Engine& engine) {
         const unsigned value = (engine.*read)();
         box->SetValue(value != 0);
         minutes->Enable(value != 0);
         minutes->ChangeValue(wxString() << value);
+    };
+    m_Displays.push_back(show);
+    const auto store = [this, show, write](unsigned value) {
+        ChangeEngines([&](Engine& engine) { (engine.*write)(value); });
+        show(m_Edits.GetEngine(Shown()));
+    };
+    box->Bind(wxEVT_CHECKBOX, [box, minutes, store](wxCommandEvent&) {
+        store(box->GetValue() ? 1 : 0);
+        if (box->GetValue()) {
+            minutes->SetFocus();
+            minutes->SelectAll();
+        }
+    });
+    // Half a number is no setting, so it is stored when the user has finished.
+    const auto finish = [this, minutes, read, show, store] {
+        const Engine engine = m_Edits.GetEngine(Shown());
+        const String typed = ReadText(minutes);
+        if (NumberRule().Accepts(typed) && typed.Uint() != (engine.*read)())
+            store(typed.Uint());
+        else
+            show(engine);
+    };
+    m_TypedSettings.push_back(finish);
+    minutes->Bind(wxEVT_KILL_FOCUS, [minutes, finish](wxFocusEvent& event) {
+        event.Skip();
+        if (!minutes->IsBeingDeleted())
+            finish();
     });
 }
 
@@ -319,7 +344,8 @@ void EngineDlg::AddSettingsPage()
     sizer->Add(scrolled, wxSizerFlags(1).Expand().Border(wxALL, 10));
     sizer->Add(products, wxSizerFlags(1).Expand().Border(wxALL, 10));
     page->SetSizer(sizer);
-    m_Book->AddPage(page, _("Engine Settings"), /*select=*/true);
+    AddPage(page, _("Engine Settings"),
+            _("Settings that apply to the engine utilization of the machine"));
 }
 
 void EngineDlg::AddCoreSettings(wxWindow* page, wxSizer& sizer)
@@ -334,10 +360,7 @@ void EngineDlg::AddCoreSettings(wxWindow* page, wxSizer& sizer)
         page, sizer, _("Cores available for work:"),
         _("How many of the machine cores are available for taking on work"), 0, cores,
         [](const Engine& engine) { return static_cast<int>(engine.UseCores()); },
-        [](Engine& engine, int value) {
-            const unsigned highest = engine.MaxCores();
-            engine.SetUseCores(highest ? std::min<unsigned>(value, highest) : value);
-        },
+        [](Engine& engine, int value) { engine.SetUseCores(value); },
         [](int value) { return value == 0 ? _("all") : wxString() << value; });
     AddSlider(
         page, sizer, _("Engine Priority:"),
@@ -437,10 +460,7 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
         _("During the restricted period, this many cores will be availble for work"), 0,
         [](const Engine& engine) { return static_cast<int>(engine.MaxCores()) - 1; },
         [](const Engine& engine) { return static_cast<int>(engine.RestrictedCores()); },
-        [](Engine& engine, int value) {
-            const unsigned cores = engine.MaxCores();
-            engine.RestrictCores(cores ? std::min<unsigned>(value, cores - 1) : value);
-        },
+        [](Engine& engine, int value) { engine.RestrictCores(value); },
         [](int value) { return value == 0 ? _("none") : wxString() << value; }));
 
     const auto enable = [dependent](bool on) {
@@ -488,7 +508,9 @@ void EngineDlg::AddProductsPage()
     sizer->Add(row, wxSizerFlags().Expand().Border(wxALL, 10));
     sizer->Add(m_Grid->GetLayout(), wxSizerFlags(1).Expand());
     page->SetSizer(sizer);
-    m_Book->AddPage(page, _("Product Options"));
+    AddPage(page, _("Product Options"),
+            _("Product specific settings that can be configured at the Engine level, common to all "
+              "of those types of jobs"));
 }
 
 void EngineDlg::AddPoolsPage()
@@ -499,13 +521,21 @@ void EngineDlg::AddPoolsPage()
         list->SetToolTip(help);
         return std::pair(NewStatic(label, page, ColorName::TextGrey), list);
     };
-    const auto [assignedLabel, assigned] =
-        addList(_("Assigned Pools"),
-                _("The pools this engine is a member of, ordered from high to low priority."));
-    const auto [othersLabel, others] =
-        addList(_("All Pools"),
-                _("This is a list of all pools in the system, as provided by the "
-                  "master. Changes of pools happen immediately."));
+    const auto [assignedLabel, assigned] = addList(
+        _("Assigned Pools"),
+        _("The pools this engine is a member of, ordered from high to low priority. The "
+          "Engine is always a member of the pool consisting of only itself, which is always "
+          "the highest priority pool, and of the default 'Whole System' pool which is "
+          "always the lowest priority pool (if enabled)."));
+    const auto [othersLabel, others] = addList(
+        _("All Pools"),
+        _("This is a list of all pools in the system, as provided by the master. You can "
+          "create, rename or delete pools using the buttons. Pools must exist in the system "
+          "and have a unique ID before they can be added to an Engine. Any changes you make "
+          "to the list of available pools happen immediately and are reflected in the whole "
+          "system. However, those changes will not affect any engine, either currently "
+          "being edited, or any other engine (other than whatever change you have made to "
+          "the pool)."));
     m_Assigned = assigned;
     m_Others = others;
     const auto select = [this](PoolList* list, PoolList* other) {
@@ -531,7 +561,7 @@ void EngineDlg::AddPoolsPage()
     sizer->Add(CreatePoolButtons(page), wxSizerFlags().Expand().Border());
     sizer->Add(right, wxSizerFlags(1).Expand().Border());
     page->SetSizer(sizer);
-    m_Book->AddPage(page, _("Pools"));
+    AddPage(page, _("Pools"), _("Settings that apply to the engine utilization of the machine"));
 }
 
 wxSizer* EngineDlg::CreatePoolButtons(wxWindow* page)
@@ -590,12 +620,23 @@ wxSizer* EngineDlg::CreatePoolButtons(wxWindow* page)
         isAssigned, [this] { MovePool(1); });
     column->AddStretchSpacer();
     add(
-        _("New Pool"), _("Create a new pool in the system. This happens immediately."),
+        _("New Pool"),
+        _("Create a new pool in the system. This command creates the pool in the system "
+          "immediately. The pool will not have any members by default, and will not be added to "
+          "this engine's list of pools until you add it above."),
         [] { return true; }, [this] { RenamePool(UID(true)); });
-    add(_("Rename Pool"), _("Change the name of a pool in the system. This happens immediately."),
+    add(_("Rename Pool"),
+        _("Change the name of an existing pool in the system. This command applies the name change "
+          "immediately to the Master for the pool that you rename, but does not change any setting "
+          "of any engine (other than update the name of the pool, if that pool has been assigned "
+          "to "
+          "the engine before)."),
         isAny, [this, selected] { RenamePool(selected()); });
-    add(_("Delete Pool"), _("Delete a pool from the system. This happens immediately."), isAny,
-        [selected] { Messenger::Send(DeletePoolMsg::Create(selected())); });
+    add(_("Delete Pool"),
+        _("Delete a pool from the system. NOTE: This command applies the change immediately by "
+          "removing the pool data from the master, but it does not change any setting of any "
+          "engine, including any currently being edited in the window."),
+        isAny, [selected] { Messenger::Send(DeletePoolMsg::Create(selected())); });
     column->AddStretchSpacer();
     return column;
 }
@@ -609,10 +650,13 @@ void EngineDlg::AddEventsPage()
     auto* const grid = new wxFlexGridSizer(/*cols=*/2, /*vgap=*/2, /*hgap=*/10);
     grid->AddGrowableCol(1);
     for (const EventCommand& row : k_EventCommands) {
+        const wxString help = wxGetTranslation(row.help) + " "
+            + _("Use $(Name) variable substitution to access parameters about the Job that "
+                "triggered the event.");
+        auto* const label = NewStatic(wxGetTranslation(row.label), page);
         auto* const text = new wxpTextCtrl(page, wxID_ANY);
-        text->SetToolTip(wxGetTranslation(row.help) + " "
-                         + _("Use $(Name) variable substitution to access parameters about the Job "
-                             "that triggered the event."));
+        label->SetToolTip(help);
+        text->SetToolTip(help);
         text->Bind(wxEVT_TEXT, [this, text, event = row.event](wxCommandEvent&) {
             ChangeEngines(
                 [&](Engine& engine) { engine.SetEventCommand(event, FromWx(text->GetValue())); });
@@ -620,14 +664,13 @@ void EngineDlg::AddEventsPage()
         m_Displays.push_back([text, event = row.event](const Engine& engine) {
             text->ChangeValue(ToWx(engine.GetEventCommand(event)));
         });
-        grid->Add(NewStatic(wxGetTranslation(row.label), page),
-                  wxSizerFlags().Right().CentreVertical());
+        grid->Add(label, wxSizerFlags().Right().CentreVertical());
         grid->Add(text, wxSizerFlags().Expand());
     }
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(grid, wxSizerFlags().Expand().Border());
     page->SetSizer(sizer);
-    m_Book->AddPage(page, _("Event Commands"));
+    AddPage(page, _("Event Commands"), _("Commands that are run at specific events for all jobs"));
 }
 
 }

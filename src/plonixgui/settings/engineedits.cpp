@@ -1,8 +1,10 @@
 #include "settings/engineedits.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include <plonix/enginemessages.h>
+#include <plonix/enginevalues.h>
 #include <plonix/jobfactory.h>
 #include <plonix/messenger.h>
 #include <plonix/product.h>
@@ -14,30 +16,11 @@ namespace plonix {
 namespace {
 
 /// What the user can edit and copy. The note describes one machine.
-constexpr const char* k_Settings[] = {p_DisableProducts,
-                                      p_Enabled,
-                                      p_FinishedJobEvt,
-                                      p_FirstWorkEvt,
-                                      p_ForceCores,
-                                      p_IdleSleepTime,
-                                      p_MinSleepTime,
-                                      p_Pools,
-                                      p_Priority,
-                                      p_Restricted,
-                                      p_RestrictedCores,
-                                      p_RestrictedDays,
-                                      p_RestrictedTimes,
-                                      p_UseCores,
-                                      p_UseGPUs,
-                                      p_WorkAssignedEvt,
-                                      p_WorkFinishedEvt,
-                                      p_WorkFinishedSuccessfulEvt,
-                                      p_WorkFinishedUnsuccessfulEvt,
-                                      p_WorkParameterChangedEvt,
-                                      p_WorkPostExecuteEvt,
-                                      p_WorkPostExecuteSuccessfulEvt,
-                                      p_WorkPostExecuteUnsuccessfulEvt,
-                                      p_WorkStartedEvt};
+auto Settings()
+{
+    return std::views::filter(k_EngineSettings,
+                              [](std::string_view name) { return name != p_Note; });
+}
 
 EngineEdits::Value OwnValue(const Engine& engine, const char* name)
 {
@@ -51,6 +34,13 @@ void SetOwnValue(Engine& engine, const String& name, const EngineEdits::Value& v
         engine.Set(name, *value);
     else
         engine.Clear(name);
+}
+
+void LimitChange(const Engine& before, Engine& after, const char* name, unsigned highest)
+{
+    const EngineEdits::Value value = OwnValue(after, name);
+    if (value && value->Uint() > highest && value != OwnValue(before, name))
+        after.Set(name, std::to_string(highest));
 }
 
 const ProductOptions& RecordedOptions(const UID& id)
@@ -108,7 +98,11 @@ void EngineEdits::Change(const UID& id, const std::function<void(Engine&)>& chan
     const Engine before = GetEngine(id);
     Engine after = before;
     change(after);
-    for (const char* const name : k_Settings) {
+    if (const unsigned cores = after.MaxCores()) {
+        LimitChange(before, after, p_UseCores, cores);
+        LimitChange(before, after, p_RestrictedCores, cores - 1);
+    }
+    for (const char* const name : Settings()) {
         if (Value value = OwnValue(after, name); value != OwnValue(before, name))
             m_Changes[id].settings[name] = std::move(value);
     }
@@ -140,12 +134,8 @@ void EngineEdits::Copy(const UID& from, const UID& to)
 {
     const Engine source = GetEngine(from);
     Change(to, [&source](Engine& engine) {
-        for (const char* const name : k_Settings)
+        for (const char* const name : Settings())
             engine.Set(name, source.Get(name));
-        if (const unsigned cores = engine.MaxCores()) {
-            engine.SetUseCores(std::min(engine.UseCores(), cores));
-            engine.RestrictCores(std::min(engine.RestrictedCores(), cores - 1));
-        }
     });
     SetAllOptions(to, GetAllOptions(from));
 }
@@ -153,7 +143,7 @@ void EngineEdits::Copy(const UID& from, const UID& to)
 void EngineEdits::Reset(const UID& id)
 {
     Change(id, [](Engine& engine) {
-        for (const char* const name : k_Settings)
+        for (const char* const name : Settings())
             engine.Clear(name);
     });
     SetAllOptions(id, {});
@@ -163,7 +153,7 @@ bool EngineEdits::IsDefault(const UID& id) const
 {
     const Engine engine = GetEngine(id);
     return GetAllOptions(id).empty()
-        && std::ranges::none_of(k_Settings, [&](const char* name) { return engine.Has(name); });
+        && std::ranges::none_of(Settings(), [&](const char* name) { return engine.Has(name); });
 }
 
 void EngineEdits::RemovePool(const UID& pool)
@@ -175,14 +165,32 @@ void EngineEdits::RemovePool(const UID& pool)
     }
 }
 
-void EngineEdits::Send()
+void EngineEdits::SendOptions(const UID& id, const UID& product) const
 {
-    for (const auto& [id, changes] : m_Changes) {
-        const std::shared_ptr<EngineInfo> record = EngineList::FindEngine(id);
-        if (!record)
-            continue; // removed from the farm
+    const OptionMap options = GetOptions(id, product);
+    const ProductOptions& recorded = RecordedOptions(id);
+    const auto before = recorded.find(product);
+    if (options == (before == recorded.end() ? OptionMap() : before->second))
+        return;
+    const auto message = EngineOptionsMsg::Create();
+    message->AddEngine(id);
+    message->AddOptions(product, options);
+    Messenger::Send(message);
+}
+
+void EngineEdits::Send(const vector<UID>& engines)
+{
+    vector<UID> edited = engines;
+    std::erase_if(edited, [this](const UID& id) { // or removed from the farm
+        return !m_Changes.contains(id) || !EngineList::FindEngine(id);
+    });
+    set<UID> products;
+    for (const UID& id : edited) {
+        for (const auto& [product, options] : m_Changes.at(id).options)
+            products.insert(product);
         const Engine engine = GetEngine(id);
-        const bool changed = std::ranges::any_of(k_Settings, [&](const char* name) {
+        const std::shared_ptr<EngineInfo> record = EngineList::FindEngine(id);
+        const bool changed = std::ranges::any_of(Settings(), [&](const char* name) {
             return OwnValue(engine, name) != OwnValue(*record, name);
         });
         if (changed) {
@@ -190,16 +198,10 @@ void EngineEdits::Send()
             message->Fill(engine);
             Messenger::Send(message);
         }
-        for (const auto& [product, edits] : changes.options) {
-            const OptionMap options = GetOptions(id, product);
-            const auto recorded = record->Options().find(product);
-            if (options == (recorded == record->Options().end() ? OptionMap() : recorded->second))
-                continue;
-            const auto message = EngineOptionsMsg::Create();
-            message->AddEngine(id);
-            message->AddOptions(product, options);
-            Messenger::Send(message);
-        }
+    }
+    for (const UID& product : products) {
+        for (const UID& id : edited)
+            SendOptions(id, product);
     }
     m_Changes.clear();
 }
@@ -207,7 +209,7 @@ void EngineEdits::Send()
 void SendDefaultEngine(const Engine& engine, const ProductOptions& options)
 {
     CommonEngine settings;
-    for (const char* const name : k_Settings) {
+    for (const char* const name : Settings()) {
         if (const EngineEdits::Value value = OwnValue(engine, name))
             settings.Set(name, *value);
     }

@@ -19,28 +19,31 @@ public:
     OptionMap GetOptions(const UID& id, const UID& product) const;
     ProductOptions GetAllOptions(const UID& id) const;
 
-    /// Records what `change` does to the settings of an engine.
+    /// Records what `change` does to the settings of an engine. Core counts are limited to those of
+    /// its machine.
     void Change(const UID& id, const std::function<void(Engine&)>& change);
     void SetOption(const UID& id, const UID& product, const String& name, const String& value);
     /// Replaces all options. Products that are not installed keep theirs.
     void SetAllOptions(const UID& id, const ProductOptions& options);
 
-    /// Gives an engine all settings and options of another one. Core counts are limited to those of
-    /// its machine, and the note stays.
+    /// Gives an engine all settings and options of another one. The note stays.
     void Copy(const UID& from, const UID& to);
     /// The settings of the default engine, and no options.
     void Reset(const UID& id);
     bool IsDefault(const UID& id) const;
     void RemovePool(const UID& pool);
 
-    /// Sends the engines and options that differ from their current records, and forgets the edits.
-    void Send();
+    /// Sends the engines and options that differ from their current records, in the order of
+    /// `engines`, and forgets the edits.
+    void Send(const vector<UID>& engines);
 
 private:
     struct Changes {
         map<String, Value> settings;
         map<UID, map<String, Value, String::ciless>> options;
     };
+
+    void SendOptions(const UID& id, const UID& product) const;
 
     map<UID, Changes> m_Changes;
 };

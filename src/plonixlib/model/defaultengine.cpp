@@ -2,10 +2,9 @@
 
 #include <algorithm>
 
+#include <plonix/enginevalues.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
-
-#include "model/enginevalues.h"
 
 namespace plonix {
 

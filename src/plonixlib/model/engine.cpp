@@ -2,11 +2,10 @@
 
 #include <algorithm>
 
+#include <plonix/enginevalues.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 #include <zelk/platform.h>
-
-#include "model/enginevalues.h"
 
 namespace plonix {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include <plonix/enginevalues.h>
 #include <plonix/json.h>
 #include <plonix/product.h>
 #include <plonix/productmanager.h>
@@ -11,7 +12,6 @@
 #include <zelk/inifile.h>
 #include <zelk/log.h>
 
-#include "model/enginevalues.h"
 #include "model/jsonparser.h"
 
 namespace plonix {
