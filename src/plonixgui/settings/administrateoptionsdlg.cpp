@@ -63,6 +63,7 @@ AdministrateOptionsDlg::AdministrateOptionsDlg(wxWindow* parent, const vector<Pr
 
     wxBoxSizer* const sizer = StartControls();
     sizer->Add(m_Form.GetSizer(), wxSizerFlags(1).Expand().Border());
+    sizer->SetMinSize(600, -1);
     AddButtons(sizer);
 }
 

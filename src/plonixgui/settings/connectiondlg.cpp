@@ -22,9 +22,11 @@ namespace {
 constexpr const char* o_ConnectionDlg = "ConnectionDlg";
 constexpr const char* o_SelectedPage = "SelectedPage";
 
+constexpr const char* k_MachineFile = "Connection.ini";
+
 Path MachineFile()
 {
-    return File::GetAppDir() / "Connection.ini";
+    return File::GetAppDir() / k_MachineFile;
 }
 
 /// Returns an empty string unless the text is a port.
@@ -53,8 +55,8 @@ ConnectionDlg::ConnectionDlg(wxWindow* parent, bool machinePages)
 {
     OptionsFile& options = PlonixApp::GetOptions();
     AddPage(_("GUI Only (not Engine or Master)"),
-            {_("Set in PlonixGui.ini for current user"),
-             _("Use this to change just how PlonixGui\nlocates the Master for you"),
+            {_("Set in "), "PlonixGui.ini", _(" for "), _("current user")},
+            {_("Use this to change just how PlonixGui\nlocates the Master for you"),
              _("This affects the GUI only. The Engine and\nother components will not use these "
                "settings."),
              _("Separate multiple host names with spaces.")});
@@ -73,8 +75,8 @@ ConnectionDlg::ConnectionDlg(wxWindow* parent, bool machinePages)
     if (machinePages) {
         m_Machine = m_Before = ReadMachineFile();
         AddPage(_("Connection for this machine"),
-                {_("Set in Connection.ini in binary folder"),
-                 _("Use this to change how all Plonix\ncomponents that use this binary folder\n"
+                {_("Set in "), k_MachineFile, _(" in "), _("binary folder")},
+                {_("Use this to change how all Plonix\ncomponents that use this binary folder\n"
                    "find the Master, including the Engine"),
                  _("You must have access to write to the Plonix folder."),
                  _("Separate multiple host names with spaces.")});
@@ -83,8 +85,8 @@ ConnectionDlg::ConnectionDlg(wxWindow* parent, bool machinePages)
         m_Forms[1].AddText(_("Port:"), m_Machine.port,
                            [this](const String& value) { m_Machine.port = ParsePort(value); });
         AddPage(_("Client listening network"),
-                {_("Set in Connection.ini in binary folder"),
-                 _("Use this to change which network all Plonix\nclient components that use this "
+                {_("Set in "), k_MachineFile, _(" in "), _("binary folder")},
+                {_("Use this to change which network all Plonix\nclient components that use this "
                    "binary folder\nwill use for communication")});
         m_Forms[2].AddText(_("Interface:"), m_Machine.interface,
                            [this](String value) { m_Machine.interface = value.Trim(); });
@@ -102,16 +104,22 @@ ConnectionDlg::ConnectionDlg(wxWindow* parent, bool machinePages)
     AddButtons(sizer);
 }
 
-wxWindow* ConnectionDlg::AddPage(const wxString& title, const vector<wxString>& text)
+void ConnectionDlg::AddPage(const wxString& title, const vector<wxString>& source,
+                            const vector<wxString>& text)
 {
     auto* const page = new wxpPanel(m_Book);
+    auto* const line = new wxBoxSizer(wxHORIZONTAL);
+    for (size_t i = 0; i < source.size(); i++) {
+        line->Add(NewStatic(source[i], /*bold=*/i % 2 == 1, /*italic=*/false, /*sizeChange=*/0,
+                            /*style=*/0, page));
+    }
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
+    sizer->Add(line, wxSizerFlags().Border(wxTOP | wxBOTTOM));
     for (const wxString& paragraph : text)
         sizer->Add(NewStatic(paragraph, page), wxSizerFlags().Border(wxBOTTOM));
     sizer->Add(m_Forms.emplace_back(page).GetSizer(), wxSizerFlags().Expand());
     page->SetSizer(sizer);
     m_Book->AddPage(page, title);
-    return page;
 }
 
 /// A single address can contain its port.

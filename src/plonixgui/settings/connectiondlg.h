@@ -28,7 +28,9 @@ private:
 
     static Connection ReadMachineFile();
     void SaveMachineFile();
-    wxWindow* AddPage(const wxString& title, const vector<wxString>& text);
+    /// `source` says where the settings are stored. Every other part of it is bold.
+    void AddPage(const wxString& title, const vector<wxString>& source,
+                 const vector<wxString>& text);
 
     wxChoicebook* m_Book;
     vector<OptionForm> m_Forms;

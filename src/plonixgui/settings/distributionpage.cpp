@@ -282,7 +282,7 @@ void DistributionPage::AddFinishedJobs(const Row& row)
 
     auto* const sizer = new wxBoxSizer(wxHORIZONTAL);
     sizer->Add(choice, wxSizerFlags(1));
-    sizer->Add(hours);
+    sizer->Add(hours, wxSizerFlags().CentreVertical().Border(wxLEFT));
     AddCentred(*sizer, this, _("hours"));
     m_Form.Add(row.Label(), sizer);
 

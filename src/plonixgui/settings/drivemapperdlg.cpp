@@ -1,6 +1,7 @@
 #include "settings/drivemapperdlg.h"
 
 #include <wx/intl.h>
+#include <wx/msgdlg.h>
 #include <wx/sizer.h>
 
 #include <plonix/enginemessages.h>
@@ -53,6 +54,7 @@ DriveMapperDlg::DriveMapperDlg(wxWindow* parent)
     sizer->Add(grid, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT, 15));
     auto* const lists = new wxBoxSizer(wxHORIZONTAL);
     lists->Add(AddColumn(_("Products"), m_Products), wxSizerFlags(1).Expand());
+    lists->AddSpacer(10);
     lists->Add(AddColumn(_("Engines"), m_Engines), wxSizerFlags(1).Expand());
     sizer->Add(lists, wxSizerFlags(1).Expand().Border(wxALL, 10));
     auto* const buttons = new wxBoxSizer(wxHORIZONTAL);
@@ -66,6 +68,15 @@ DriveMapperDlg::DriveMapperDlg(wxWindow* parent)
 
 bool DriveMapperDlg::Validate()
 {
+    const bool typed = !m_Resources->IsEmpty() || !m_User->IsEmpty() || !m_Password->IsEmpty();
+    bool anyEngine = false;
+    for (unsigned i = 0; i < m_Engines->GetCount(); i++)
+        anyEngine |= m_Engines->IsChecked(i);
+    if (typed && (!anyEngine || m_Products->GetChecked().empty())) {
+        wxMessageBox(_("Please check the Products and the Engines that need these resources."),
+                     wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
+        return false;
+    }
     return ConfirmConnected(this);
 }
 
@@ -78,7 +89,7 @@ wxSizer* DriveMapperDlg::AddColumn(const wxString& heading, wxpCheckListBox* lis
             (list->*check)();
             list->wxWindow::Refresh();
         });
-        buttons->Add(button, wxSizerFlags(1));
+        buttons->Add(button, wxSizerFlags(1).Border(wxLEFT | wxRIGHT));
     };
     add(_("None"), &wxpCheckListBox::CheckNone);
     add(_("All"), &wxpCheckListBox::CheckAll);

@@ -105,7 +105,8 @@ wxSizer* EngineDlg::CreateHeading()
     sizer->Add(NewStaticLine(_("Show Settings for Engine")), wxSizerFlags().Expand());
     if (m_Engines.size() == 1) {
         auto* const row = new wxBoxSizer(wxHORIZONTAL);
-        row->Add(NewStatic(ToWx(GetEngineName(Shown())), /*bold=*/true, /*italic=*/false,
+        row->Add(NewStatic(wxControl::EscapeMnemonics(ToWx(GetEngineName(Shown()))), /*bold=*/true,
+                           /*italic=*/false,
                            /*sizeChange=*/1));
         row->AddSpacer(15);
         row->Add(NewStatic(_("To configure more than one Engine at a time, select all the\nEngines "
@@ -419,7 +420,7 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
                               _("Friday"), _("Saturday"), _("Sunday")};
     for (int i = 0; i < 7; i++) {
         const auto bit = static_cast<unsigned char>(1 << (i + 1) % 7); // Sunday is the first bit
-        dependent.push_back(AddCheckBox(
+        wxpCheckBox* const day = AddCheckBox(
             page, *days, names[i].Left(1),
             wxString::Format(_("Enable restrictions on %ss"), names[i]),
             [bit](const Engine& engine) { return engine.RestrictedDays() & bit; },
@@ -427,7 +428,10 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
                 // All engines get the days that are shown.
                 const int others = m_Edits.GetEngine(Shown()).RestrictedDays() & ~bit;
                 engine.RestrictDays(static_cast<unsigned char>(restricted ? others | bit : others));
-            }));
+            });
+        if (i >= 5)
+            day->SetFGColor(ColorName::TextOrange);
+        dependent.push_back(day);
     }
     sizer.Add(days, wxSizerFlags().Centre());
 

@@ -57,7 +57,7 @@ MasterOptionsDlg::MasterOptionsDlg(wxWindow* parent)
 
     wxBoxSizer* const sizer = StartControls();
     sizer->Add(book, wxSizerFlags(1).Expand().Border());
-    sizer->SetMinSize(750, 600);
+    sizer->SetMinSize(900, 600);
     AddButtons(sizer);
 }
 

@@ -92,14 +92,14 @@ public:
         for (int i = 0; i < 3; i++) {
             const auto root = translation.find(i);
             m_Roots[i] = new wxpTextCtrl(
-                this, wxID_ANY, root == translation.end() ? wxString() : ToWx(root->second),
-                wxDefaultPosition, wxSize(300, -1));
+                this, wxID_ANY, root == translation.end() ? wxString() : ToWx(root->second));
             m_Roots[i]->SetToolTip(rows[i].help);
             grid->Add(NewStatic(rows[i].label), wxSizerFlags().Right().CentreVertical());
             grid->Add(m_Roots[i], wxSizerFlags().Expand());
         }
         wxBoxSizer* const sizer = StartControls();
         sizer->Add(grid, wxSizerFlags(1).Expand().Border());
+        sizer->SetMinSize(450, -1);
         AddButtons(sizer);
     }
 
@@ -193,7 +193,7 @@ TranslationsPage::TranslationsPage(wxWindow* parent)
       m_List(new wxpListCtrl(this, wxID_ANY, wxpListCtrl::k_SingleSelection))
 {
     for (const char* const platform : {"Windows", "Linux", "Mac"})
-        m_List->AddColumn(/*type=*/0, platform);
+        m_List->AddColumn(/*type=*/0, platform, /*width=*/200);
     m_List->SetToolTip(_("This is the current list of all existing path translation sets"));
     m_List->RestoreColumnSizes("MasterOptionsDlg", "Translations");
     m_List->Bind(wxEVT_LIST_COL_END_DRAG, [this](wxListEvent&) {
@@ -387,7 +387,7 @@ void CreatorLimitsPage::GetChanges(OptionMap& changes) const
 
 PoolSettingsPage::PoolSettingsPage(wxWindow* parent) : wxpScrolledWindow(parent)
 {
-    SetScrollRate(0, 10);
+    SetScrollRate(10, 10);
     auto* const grid = new wxFlexGridSizer(/*cols=*/8, /*vgap=*/2, /*hgap=*/5);
     grid->AddGrowableCol(0);
     for (const auto& [pool, name] : Pools::GetAll())
@@ -406,11 +406,11 @@ void PoolSettingsPage::AddPool(wxSizer& grid, const UID& pool, const String& nam
 {
     const OptionMap info = GetPoolInfo(pool);
     const wxString poolName = ToWx(name);
+    const wxSizerFlags centred = wxSizerFlags().CentreVertical();
     const auto addLabel = [&](const wxString& text, const wxString& help) {
         auto* const label = new wxpStaticText(this, wxID_ANY, text);
         label->SetToolTip(help + poolName);
-        grid.Add(label, wxSizerFlags().CentreVertical());
-        return label;
+        grid.Add(label, centred);
     };
     const auto watch = [&](const char* key, WatchedControls::Read read, NumberRule rule) {
         m_Controls.Watch(
@@ -421,13 +421,17 @@ void PoolSettingsPage::AddPool(wxSizer& grid, const UID& pool, const String& nam
     const auto addNumber = [&](const char* key, const wxString& help, NumberRule rule) {
         auto* const box = NewNumber(this, info.at(key));
         box->SetToolTip(help + poolName);
-        grid.Add(box);
+        grid.Add(box, centred);
         watch(
             key, [box] { return ReadText(box); }, rule);
     };
 
-    wxpStaticText* const heading = addLabel(poolName, _("Set work staggering and limits for "));
+    auto* const heading = new wxpStaticText(this, wxID_ANY, wxControl::EscapeMnemonics(poolName),
+                                            wxDefaultPosition, wxDefaultSize, wxST_ELLIPSIZE_END);
     heading->SetFont(heading->GetFont().Bold());
+    heading->SetMinSize(wxSize(100, -1));
+    heading->SetToolTip(_("Set work staggering and limits for ") + poolName);
+    grid.Add(heading, wxSizerFlags().Expand().Border(wxTOP, 5));
     wxpChoice* const mode =
         NewChoice(this,
                   {_("Stagger all work"), _("Stagger Work on an Engine not Engines"),

@@ -20,7 +20,7 @@ namespace plonix {
 wxpChoice* NewChoice(wxWindow* parent, const vector<wxString>& entries)
 {
     return new wxpChoice(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize,
-                         static_cast<int>(entries.size()), entries.data());
+                         wxArrayString(entries.size(), entries.data()));
 }
 
 wxpButton* NewButton(wxWindow* parent, const wxString& label, const wxString& help,
@@ -89,7 +89,7 @@ bool ConfirmUnusable(wxWindow* parent, const vector<wxString>& names)
 {
     if (names.empty())
         return true;
-    wxString message = _("These settings stay as they are, because their new values cannot be "
+    wxString message = _("These settings will keep their values, because the new ones cannot be "
                          "used:")
         + "\n";
     for (const wxString& name : names)

@@ -80,7 +80,7 @@ OptionsDlg::OptionsDlg(wxWindow* parent)
     AddHiddenProductsPage();
     wxBoxSizer* const sizer = StartControls();
     sizer->Add(m_Book, wxSizerFlags(1).Expand().Border());
-    sizer->SetMinSize(550, 550);
+    sizer->SetMinSize(600, 620);
     AddButtons(sizer);
 }
 

@@ -52,7 +52,6 @@ ProductSettingsPage::ProductSettingsPage(wxWindow* parent) : wxpPanel(parent)
         auto* const button =
             new wxpRadioButton(this, wxID_ANY, text, wxDefaultPosition, wxDefaultSize, style);
         button->SetToolTip(help);
-        button->Bind(wxEVT_RADIOBUTTON, [this](wxCommandEvent&) { UpdateControls(); });
         return button;
     };
 
@@ -63,6 +62,7 @@ ProductSettingsPage::ProductSettingsPage(wxWindow* parent) : wxpPanel(parent)
     m_HasLimit =
         radio(_("Limit to"), _("Set a limit on the amount of workers for this Product"), 0);
     m_Limit = new wxpTextCtrl(this, wxID_ANY);
+    m_Limit->SetToolTip(_("Set a limit on the maximum amount of workers for this Product"));
     m_Unit = NewChoice(this, {_("Workers"), _("Engines")});
     m_Unit->SetToolTip(_("Choose if the limit means the total number of workers on all engines, or "
                          "the total number of engines allowed to work regardless of whether the "
@@ -102,6 +102,14 @@ ProductSettingsPage::ProductSettingsPage(wxWindow* parent) : wxpPanel(parent)
     sizer->Add(m_Grid->GetLayout(), wxSizerFlags(1).Expand());
     SetSizer(sizer);
 
+    for (const auto& [button, number] : {std::pair(m_HasLimit, m_Limit), {m_HasBoost, m_Boost}}) {
+        button->Bind(wxEVT_RADIOBUTTON, [this, number = number](wxCommandEvent&) {
+            UpdateControls();
+            number->SetFocus();
+        });
+    }
+    for (wxpRadioButton* const button : {m_NoLimit, m_GlobalBoost})
+        button->Bind(wxEVT_RADIOBUTTON, [this](wxCommandEvent&) { UpdateControls(); });
     m_Product->SetSelectedProduct(
         PlonixApp::GetOptions().GetValue(o_MasterOptionsDlg, o_Product, UID::Null));
     m_Product->Bind(wxEVT_COMBOBOX, [this](wxCommandEvent&) { ShowProduct(); });
