@@ -163,6 +163,7 @@ protected:
     /// The default is the display text.
     virtual String GetCellToolTip(int row, int column) const;
     virtual wxColour GetRowColor(int row) const;
+    /// Also called for the empty rows below the last one.
     virtual wxColour GetRowBGColor(int row) const;
     /// Combines the row's colours with its state. `endRow` is the end of the rows being drawn,
     /// which may exceed the number of rows, and `hotRow` the row under the mouse or -1.
@@ -199,8 +200,8 @@ protected:
     /// Draws a cell's text inside the padding and shortens it if necessary. Returns its width.
     /// `rect` becomes the rectangle without the padding.
     int DrawText(wxDC& dc, const String& text, wxRect& rect, Align::Mode align);
-    /// Opens a text box over a cell. CommitCellEdit and wxEVT_LIST_END_LABEL_EDIT follow unless the
-    /// user cancels.
+    /// Opens a text box over a cell, which stays with its row. CommitCellEdit and
+    /// wxEVT_LIST_END_LABEL_EDIT follow unless the user cancels or the row is removed.
     void EnableEditOverlay(int row, int column);
 
     int GetRowHeight() const;
@@ -222,6 +223,7 @@ private:
     void InsertColumn(int pos, const ColumnHeader& column);
     void SendActivated(int row, int column);
     void CommitEdit();
+    void MoveEdit(int row);
     void EndEdit(CellEditor::Result result);
     void OnKeyInOverlay(wxKeyEvent& event);
     void SendListEvent(wxEventType type, const wxPoint& point, int row, int column,

@@ -69,6 +69,27 @@ TEST_F(ListControls, CanBeUsedWithTheKeyboard)
     EXPECT_EQ(events, "activated " + std::to_string(last) + ", ");
 }
 
+TEST_F(ListControls, AskForTheTextColorOfExistingRowsOnly)
+{
+    struct List : wxpListCtrl {
+        using wxpListCtrl::wxpListCtrl;
+        wxColour GetRowColor(int row) const override
+        {
+            rows.insert(row);
+            return wxpListCtrl::GetRowColor(row);
+        }
+        mutable std::set<int> rows;
+    };
+    List* list = test::ShowInFrame([](wxWindow* parent) {
+        auto* list = new List(parent);
+        list->AddColumn(0, "Name");
+        list->InsertItem(0, "only one");
+        return list;
+    });
+    EXPECT_TRUE(test::PumpUntil([&] { return !list->rows.empty(); }));
+    EXPECT_EQ(list->rows, std::set<int>{0}) << "empty rows are drawn below";
+}
+
 TEST_F(ListControls, TakeTheirPlaceInTheTabOrder)
 {
     wxWindow* before = nullptr;
@@ -154,6 +175,37 @@ TEST_F(ListControls, CommitAnEditBeforeTheClickThatEndsIt)
     EXPECT_TRUE(test::PumpUntil([&] { return list->GetBody()->HasFocus(); }));
     EXPECT_EQ(list->GetDisplayText(0, 0), "final");
     EXPECT_EQ(events, "edited 0, ") << "exactly once";
+}
+
+TEST_F(ListControls, KeepAnEditInItsRowWhileOthersComeAndGo)
+{
+    wxpListCtrl* list = ShowList(4, wxDBListCtrl::k_EditCells);
+    const auto names = [list] {
+        std::vector<String> names;
+        for (int row = 0; row < list->GetItemCount(); ++row)
+            names.push_back(list->GetDisplayText(row, 0));
+        return names;
+    };
+    const auto edit = [list](int row) {
+        list->Activate(row);
+        test::PumpUntil([&] { return !list->GetBody()->HasFocus() && wxWindow::FindFocus(); });
+        wxUIActionSimulator().Text("edited");
+    };
+    const auto hasEnded = [list] { return list->GetBody()->HasFocus(); };
+
+    edit(2);
+    list->InsertItem(0, "first");
+    list->InsertItem(0, "very first");
+    list->DeleteItem(2);
+    list->DeleteItem(4);
+    test::Press(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil(hasEnded));
+    EXPECT_EQ(names(), (std::vector<String>{"very first", "first", "1", "edited"}));
+
+    edit(1);
+    list->DeleteItem(1);
+    EXPECT_TRUE(test::PumpUntil(hasEnded)) << "the row of the edit is gone";
+    EXPECT_EQ(names(), (std::vector<String>{"very first", "1", "edited"}));
 }
 
 TEST_F(ListControls, KeepAnEditWhileItsEditorShowsADialog)

@@ -24,7 +24,7 @@ wxColour wxDBListCtrl::GetRowBGColor(int row) const
 
 void wxDBListCtrl::PrepareColors(int row, int endRow, int hotRow, wxColour& text, wxColour& back)
 {
-    text = GetRowColor(row);
+    text = row < GetItemCount() ? GetRowColor(row) : wxpGetColor(ColorName::Text);
     back = row < endRow && IsRowSelected(row)
         ? Blend(wxpGetColor(ColorName::WindowBGDarker), wxpGetColor(ColorName::Selected), 0.33)
         : GetRowBGColor(row);

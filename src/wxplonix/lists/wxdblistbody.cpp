@@ -305,6 +305,12 @@ void wxDBListBody::SetOverlay(wxWindow* window, int row, int column)
     m_List.RedrawItem(row);
 }
 
+void wxDBListBody::MoveOverlay(int row)
+{
+    m_OverlayRow = row;
+    FitOverlay();
+}
+
 void wxDBListBody::FitOverlay()
 {
     if (m_Overlay)

@@ -40,6 +40,7 @@ public:
     void DrawText(wxDC& dc, const String& text, const wxRect& rect, Align::Mode align);
 
     void SetOverlay(wxWindow* window, int row, int column);
+    void MoveOverlay(int row);
     bool HasOverlay() const { return m_Overlay; }
 
     const wxCursor* m_Cursor = wxSTANDARD_CURSOR;

@@ -188,6 +188,8 @@ void wxDBListCtrl::Insert(int pos, size_t count, bool redraw)
     SetItemCount(GetItemCount() + added);
     if (pos <= GetLastSelect())
         SetLastSelect(GetLastSelect() + added);
+    if (pos <= m_EditRow)
+        MoveEdit(m_EditRow + added);
     if (redraw)
         RedrawItems(pos, GetItemCount() - 1);
 }
@@ -209,6 +211,10 @@ void wxDBListCtrl::RemoveSilently(int pos, size_t count)
         SetLastSelect(pos - 1);
     else if (m_LastSelect >= pos + removed) // not if a derived class keeps the anchor
         m_LastSelect -= removed;
+    if (pos <= m_EditRow && m_EditRow < pos + removed)
+        m_CellEditor->End(CellEditor::Result::Cancel);
+    else if (pos <= m_EditRow)
+        MoveEdit(m_EditRow - removed);
     SetItemCount(GetItemCount() - removed);
     m_Body->Redraw();
 }
@@ -435,6 +441,15 @@ void wxDBListCtrl::EnableEditOverlay(int row, int column)
     Overlay(m_Editor, row, column);
     m_CellEditor->Begin(*m_Editor, {.end = [this](CellEditor::Result result) { EndEdit(result); }});
     m_Editor->SelectAll();
+}
+
+/// The editor stays with its row while other rows are inserted or removed.
+void wxDBListCtrl::MoveEdit(int row)
+{
+    if (!m_CellEditor->IsActive())
+        return;
+    m_EditRow = row;
+    m_Body->MoveOverlay(row);
 }
 
 void wxDBListCtrl::EndEdit(CellEditor::Result result)
