@@ -370,7 +370,9 @@ void MainWindow::OnMenuClose(wxMenuEvent& event)
 
 void MainWindow::OnCharHook(wxKeyEvent& event)
 {
-    if (dynamic_cast<wxTextEntry*>(FindFocus()))
+    // The keys of the other frames, which are children of this one, arrive here too.
+    auto* const source = dynamic_cast<wxWindow*>(event.GetEventObject());
+    if (wxGetTopLevelParent(source) != this || dynamic_cast<wxTextEntry*>(FindFocus()))
         return event.Skip();
     const int modifiers = (event.ControlDown() ? wxACCEL_CTRL : 0)
         | (event.AltDown() ? wxACCEL_ALT : 0) | (event.ShiftDown() ? wxACCEL_SHIFT : 0);
