@@ -20,12 +20,22 @@ ChangeFeed::Changes ChangeFeed::Subscription::Take()
     return changes;
 }
 
+void ChangeFeed::Subscription::Add(const UID& id)
+{
+    // A list can stay hidden for months while units of work come and go.
+    constexpr size_t k_MaxIDs = 10'000;
+
+    if (m_Changes.all)
+        return;
+    m_Changes.ids.insert(id);
+    if (m_Changes.ids.size() > k_MaxIDs)
+        m_Changes = {.all = true, .ids = {}};
+}
+
 void ChangeFeed::Mark(const UID& id)
 {
-    for (Subscription* subscription : m_Subscriptions) {
-        if (!subscription->m_Changes.all)
-            subscription->m_Changes.ids.insert(id);
-    }
+    for (Subscription* subscription : m_Subscriptions)
+        subscription->Add(id);
 }
 
 void ChangeFeed::MarkAll()

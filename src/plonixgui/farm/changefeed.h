@@ -36,6 +36,8 @@ public:
     private:
         friend class ChangeFeed;
 
+        void Add(const UID& id);
+
         ChangeFeed& m_Feed;
         Changes m_Changes;
     };
