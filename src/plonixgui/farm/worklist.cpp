@@ -95,7 +95,8 @@ String WorkInfo::Pool() const
 
 Time WorkInfo::Elapsed(Time now) const
 {
-    return now - (start ? start : work->Created());
+    // The master's clock can be ahead.
+    return std::max(now - (start ? start : work->Created()), Time());
 }
 
 Work WorkList::FindWork(const UID& id)
