@@ -1,11 +1,11 @@
 #include "lists/listctrlbase.h"
 
-#include <wx/image.h>
-#include <wx/imaglist.h>
 #include <wx/translation.h>
 
 #include <plonix/plonixapp.h>
 #include <wx/wxpstring.h>
+
+#include "lists/sortarrows.h"
 
 namespace plonix {
 namespace {
@@ -20,41 +20,6 @@ vector<ListCtrlBase*>& AllLists()
     return lists;
 }
 
-/// 'x' is the body of the triangle and '-' its edge.
-constexpr std::string_view k_Triangle[] = {
-    "     -      ", "     x      ", "    -x-     ", "    xxx     ", "   -xxx-    ", "   xxxxx    ",
-    "  -xxxxx-   ", "  xxxxxxx   ", " -xxxxxxx-  ", " xxxxxxxxx  ", "-xxxxxxxxx- ", "            "};
-constexpr int k_ImageSize = std::size(k_Triangle);
-
-wxBitmap DrawTriangle(bool up, const wxColour& body, const wxColour& edge)
-{
-    wxImage image(k_ImageSize, k_ImageSize);
-    image.InitAlpha();
-    for (int y = 0; y < k_ImageSize; y++) {
-        for (int x = 0; x < k_ImageSize; x++) {
-            const char pixel = k_Triangle[up ? y : k_ImageSize - 1 - y][x];
-            const wxColour& color = pixel == 'x' ? body : edge;
-            image.SetRGB(x, y, color.Red(), color.Green(), color.Blue());
-            image.SetAlpha(x, y, pixel == ' ' ? wxALPHA_TRANSPARENT : wxALPHA_OPAQUE);
-        }
-    }
-    return wxBitmap(image);
-}
-
-/// The marks of the first sort column (ascending, descending) and of the second.
-wxImageList* SortImages()
-{
-    static wxImageList* const images = [] {
-        auto& list = *new wxImageList(k_ImageSize, k_ImageSize);
-        for (const auto& [body, edge] : {std::pair("#000000", "#222222"), {"#DEA33E", "#7D5940"}}) {
-            list.Add(DrawTriangle(/*up=*/true, wxColour(body), wxColour(edge)));
-            list.Add(DrawTriangle(/*up=*/false, wxColour(body), wxColour(edge)));
-        }
-        return &list;
-    }();
-    return images;
-}
-
 }
 
 ListCtrlBase::ListCtrlBase(wxWindow* parent, int id, const String& name, ChangeFeed* feed)
@@ -64,7 +29,7 @@ ListCtrlBase::ListCtrlBase(wxWindow* parent, int id, const String& name, ChangeF
     if (feed)
         m_Changes.emplace(*feed);
     AllLists().push_back(this);
-    SetImageList(SortImages());
+    SetImageList(&SortArrows());
 
     Bind(wxEVT_LIST_COL_CLICK, &ListCtrlBase::OnColumnClick, this);
     Bind(wxEVT_LIST_COL_END_DRAG, [this](wxListEvent&) { SaveColumnInfo(); });
@@ -322,11 +287,13 @@ const wxDBListCtrl::ColumnHeader* ListCtrlBase::SortColumn(int column) const
 void ListCtrlBase::ShowSortImages()
 {
     for (int column = 0; column < GetColumnCount(); column++) {
-        const int descending = GetColumnFlag(column) ? 0 : 1;
+        const bool ascending = GetColumnFlag(column);
+        SortArrow arrow = k_NoArrow;
         if (column == m_SortColumns.first)
-            SetColumnImage(column, descending);
-        else
-            SetColumnImage(column, column == m_SortColumns.second ? 2 + descending : -1);
+            arrow = ascending ? k_Ascending : k_Descending;
+        else if (column == m_SortColumns.second)
+            arrow = ascending ? k_SecondAscending : k_SecondDescending;
+        SetColumnImage(column, arrow);
     }
     SetHighlightColumn(m_SortColumns.first);
 }
