@@ -378,9 +378,23 @@ TEST_F(FarmData, ListsLearnOfEveryRecordThatAChangeAffects)
     EXPECT_TRUE(jobs.Take().all);
 }
 
+TEST_F(FarmData, ChangesForAHiddenListNeedLittleMemory)
+{
+    ChangeFeed feed;
+    ChangeFeed::Subscription list(feed);
+    for (int i = 0; i < 20'000; i++)
+        feed.Mark(UID(/*generate=*/true));
+    const ChangeFeed::Changes changes = list.Take();
+    EXPECT_TRUE(changes.all);
+    EXPECT_THAT(changes.ids, IsEmpty());
+    EXPECT_TRUE(list.Empty());
+}
+
 struct CountingWatcher : JobWatcher {
     void OnUpdate() override { updates++; }
+    bool IsVisible() const override { return visible; }
     int updates = 0;
+    bool visible = true;
 };
 
 TEST_F(FarmData, WatchersUpdateOnceForAllChangesOfTheirJob)
@@ -401,6 +415,14 @@ TEST_F(FarmData, WatchersUpdateOnceForAllChangesOfTheirJob)
     JobWatcher::UpdateMarked();
     JobWatcher::UpdateMarked();
     EXPECT_EQ(watcher.updates, 2);
+
+    watcher.visible = false;
+    SetParameter(job->ID(), p_Priority, "3");
+    JobWatcher::UpdateMarked();
+    EXPECT_EQ(watcher.updates, 2);
+    watcher.visible = true;
+    JobWatcher::UpdateMarked();
+    EXPECT_EQ(watcher.updates, 3);
 }
 
 TEST_F(FarmData, TheStatusBarCountsEverything)

@@ -56,12 +56,13 @@ void JobGraphDisplay::AttachJob(const std::shared_ptr<JobInfo>& job)
 {
     if (!SetTo(job))
         return;
-    m_History = HistoryHold(job);
+    m_History = HistoryHold(); // until the new job's history is looked at
     m_Chart->AttachJob(job);
 }
 
 void JobGraphDisplay::OnUpdate()
 {
+    m_History.MoveTo(Watched());
     m_Chart->Rebuild();
 }
 

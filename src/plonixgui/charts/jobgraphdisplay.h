@@ -24,6 +24,7 @@ public:
 
 private:
     void OnUpdate() override;
+    bool IsVisible() const override { return IsShownOnScreen(); }
     void OnTimer() override;
 
     GraphCtrlBase* m_Chart;

@@ -137,12 +137,13 @@ void JobHistoryDisplay::AttachJob(const std::shared_ptr<JobInfo>& job)
 {
     if (!SetTo(job))
         return;
-    m_History = HistoryHold(job);
-    OnUpdate();
+    m_History = HistoryHold(); // until the new job's history is looked at
+    m_Tree->SetToJob(nullptr);
 }
 
 void JobHistoryDisplay::OnUpdate()
 {
+    m_History.MoveTo(Watched());
     m_Tree->SetToJob(Watched());
     if (!Watched())
         return;

@@ -49,6 +49,7 @@ private:
     void SetDuration(Field field, Time duration, const String& suffix = {});
 
     void OnUpdate() override;
+    bool IsVisible() const override { return IsShownOnScreen(); }
     void OnTimer() override;
     void ShowProgress();
     void ShowTimes();

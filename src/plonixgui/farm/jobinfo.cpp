@@ -116,6 +116,12 @@ HistoryHold::HistoryHold(std::shared_ptr<JobInfo> job) : m_Job(std::move(job))
         m_Job->HoldHistory();
 }
 
+void HistoryHold::MoveTo(const std::shared_ptr<JobInfo>& job)
+{
+    if (job != m_Job)
+        *this = HistoryHold(job);
+}
+
 HistoryHold::~HistoryHold()
 {
     if (m_Job)

@@ -73,6 +73,8 @@ public:
     HistoryHold() = default;
     /// Holds nothing if `job` is null.
     explicit HistoryHold(std::shared_ptr<JobInfo> job);
+    /// Holds the history of this job instead. Does nothing if it already does.
+    void MoveTo(const std::shared_ptr<JobInfo>& job);
     ~HistoryHold();
     HistoryHold(HistoryHold&& other) noexcept : m_Job(std::move(other.m_Job)) {}
     HistoryHold& operator=(HistoryHold&& other) noexcept

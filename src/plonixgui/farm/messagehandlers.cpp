@@ -35,11 +35,13 @@ namespace plonix {
 namespace {
 
 /// For changes that every record can show, such as the names of pools and products.
-void RefreshAllLists()
+void RefreshAllDisplays()
 {
     JobList::Changes().MarkAll();
     WorkList::Changes().MarkAll();
     EngineList::Changes().MarkAll();
+    JobWatcher::MarkAll();
+    EngineWatcher::MarkAll();
 }
 
 // Jobs
@@ -246,7 +248,7 @@ void FarmMessageHandlers::ConnectSettings()
     DeletePoolMsg::s_Signal.Connect(this, [](auto& message) { Pools::Delete(message->m_ID); });
     SetMasterOptionsMsg::s_Signal.Connect(this, [](auto& message) {
         MasterSettings::SetOptions(message->m_Section, message->m_Values);
-        RefreshAllLists(); // the name of the null pool is an option
+        RefreshAllDisplays(); // the name of the null pool is an option
     });
     MasterLogsMsg::s_Signal.Connect(
         this, [](auto& message) { MasterSettings::SetLogs(message->m_Logs); });
@@ -257,10 +259,10 @@ void FarmMessageHandlers::ConnectSettings()
         m_RestrictionsChanged();
     });
 
-    ChangePoolEvt::AddHandler(this, [](ChangePoolEvt&) { RefreshAllLists(); });
-    DeletePoolEvt::AddHandler(this, [](DeletePoolEvt&) { RefreshAllLists(); });
-    EndProductsMsg::s_Signal.Connect(this, [](auto&) { RefreshAllLists(); });
-    FailureArchiveMsg::s_Signal.Connect(this, [](auto&) { RefreshAllLists(); });
+    ChangePoolEvt::AddHandler(this, [](ChangePoolEvt&) { RefreshAllDisplays(); });
+    DeletePoolEvt::AddHandler(this, [](DeletePoolEvt&) { RefreshAllDisplays(); });
+    EndProductsMsg::s_Signal.Connect(this, [](auto&) { RefreshAllDisplays(); });
+    FailureArchiveMsg::s_Signal.Connect(this, [](auto&) { RefreshAllDisplays(); });
 }
 
 }

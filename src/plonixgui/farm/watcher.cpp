@@ -67,8 +67,10 @@ void Watcher<Info>::UpdateMarked()
     // An update may create or destroy watchers. New ones are updated at the next tick.
     const vector<Watcher*> watchers = AllWatchers<Info>();
     for (Watcher* watcher : watchers) {
-        if (IsAlive(watcher) && std::exchange(watcher->m_Changed, false))
-            watcher->OnUpdate();
+        if (!IsAlive(watcher) || !watcher->m_Changed || !watcher->IsVisible())
+            continue;
+        watcher->m_Changed = false;
+        watcher->OnUpdate();
     }
 }
 

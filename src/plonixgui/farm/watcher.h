@@ -22,7 +22,7 @@ public:
     Watcher& operator=(const Watcher&) = delete;
 
     /// Follows a record, or nothing if it is null. Returns false if the watcher already does.
-    /// Otherwise OnUpdate is called at the next tick.
+    /// Otherwise OnUpdate is called at the next tick at which the display is visible.
     bool SetTo(std::shared_ptr<Info> record);
     const std::shared_ptr<Info>& Watched() const { return m_Record; }
     /// Has OnUpdate called at the next tick.
@@ -31,7 +31,8 @@ public:
     /// Marks the watchers of a record. The collections call this after each change.
     static void MarkChanged(const UID& id);
     static void MarkAll();
-    /// The tick, every 250 ms: updates the marked watchers.
+    /// Updates the marked watchers whose displays are visible. Called every 250 ms, and when other
+    /// displays become visible.
     static void UpdateMarked();
 
 protected:
@@ -39,6 +40,8 @@ protected:
 
     /// Shows the record, which may be null.
     virtual void OnUpdate() = 0;
+    /// Hidden displays return false and are updated when they are shown.
+    virtual bool IsVisible() const { return true; }
 
 private:
     std::shared_ptr<Info> m_Record;

@@ -25,7 +25,7 @@ PropertyGrid* AddGrid(wxWindow& panel, const String& name, long style)
 }
 
 JobDetailsPanel::JobDetailsPanel(wxWindow* parent)
-    : InfoPanel(parent),
+    : RecordPanel(parent),
       m_Grid(AddGrid(*this, "Job Info", PropertyGrid::k_OutputDisplay))
 {
 }
@@ -37,13 +37,13 @@ void JobDetailsPanel::SetJob(const std::shared_ptr<JobInfo>& job, const std::sha
         return;
     m_Shown = shown;
     m_HasRows = false;
-    OnUpdate();
+    MarkForUpdate();
 }
 
 void JobDetailsPanel::DoHide()
 {
     SetJob(nullptr, nullptr);
-    InfoPanel::DoHide();
+    RecordPanel::DoHide();
 }
 
 void JobDetailsPanel::OnUpdate()
@@ -63,17 +63,11 @@ void JobDetailsPanel::OnUpdate()
 }
 
 EngineDetailsPanel::EngineDetailsPanel(wxWindow* parent)
-    : InfoPanel(parent),
+    : RecordPanel(parent),
       m_Grid(
           AddGrid(*this, "Engine Info", PropertyGrid::k_OutputDisplay | PropertyGrid::k_NoOverride))
 {
     m_Grid->FillParameters(Engine::TypeInfo(), Parameter::Option | Parameter::Engine);
-}
-
-void EngineDetailsPanel::DoHide()
-{
-    SetTo(nullptr);
-    InfoPanel::DoHide();
 }
 
 void EngineDetailsPanel::OnUpdate()

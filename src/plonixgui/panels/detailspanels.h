@@ -1,7 +1,6 @@
 #pragma once
 
-#include "farm/watcher.h"
-#include "lists/infopanel.h"
+#include "panels/recordpanel.h"
 
 namespace plonix {
 
@@ -9,11 +8,11 @@ class Job;
 class PropertyGrid;
 
 /// Shows the values of a job, or of one of its units of work.
-class JobDetailsPanel : public InfoPanel, public JobWatcher {
+class JobDetailsPanel : public RecordPanel<JobInfo> {
 public:
     explicit JobDetailsPanel(wxWindow* parent);
 
-    /// Shows `shown` at once, and again after each change of its job. Both may be null.
+    /// Follows a job and shows `shown`, which is the job or one of its units. Both may be null.
     void SetJob(const std::shared_ptr<JobInfo>& job, const std::shared_ptr<Job>& shown);
     void DoHide() override;
 
@@ -25,11 +24,9 @@ private:
     bool m_HasRows = false; // those of the shown job's product
 };
 
-class EngineDetailsPanel : public InfoPanel, public EngineWatcher {
+class EngineDetailsPanel : public RecordPanel<EngineInfo> {
 public:
     explicit EngineDetailsPanel(wxWindow* parent);
-
-    void DoHide() override;
 
 private:
     void OnUpdate() override;

@@ -51,34 +51,43 @@ public:
 
     void SetWords(const vector<String>& words) { m_Words = words; }
 
+    /// Keeps the selection and the scroll position if nothing has changed.
     void Show(const EngineInfo* engine)
     {
-        Clear();
-        m_Jobs.clear();
-        m_Engine = engine ? engine->ID() : UID::Null;
-        if (!engine)
+        vector<Line> lines = engine ? Describe(*engine) : vector<Line>();
+        if (lines == m_Content)
             return;
-
-        const auto failures = Failures::AllEngineFailures(m_Engine);
-        AddLine((failures.empty() ? "No " : "") + String(" Failures on ") + engine->Name());
-        AddLine("");
-        for (const auto& [type, items] : failures)
-            AddType(type, items);
+        const bool sameEngine = engine && engine->ID() == m_Engine;
+        const int position = sameEngine ? GetScrollPos(wxVERTICAL) : 0;
+        m_Engine = engine ? engine->ID() : UID::Null;
+        m_Content = std::move(lines);
+        Clear();
+        for (const Line& line : m_Content)
+            Append(line.text);
+        SetScrollPos(wxVERTICAL, position);
     }
 
 private:
-    struct LineJob {
-        UID job;
-        UID type;
+    struct Line {
+        String text;
+        UID job{}; ///< Null for headings.
+        UID type{};
+
+        bool operator==(const Line&) const = default;
     };
 
-    void AddLine(const String& text, const LineJob& job = {})
+    vector<Line> Describe(const EngineInfo& engine) const
     {
-        Append(text);
-        m_Jobs.push_back(job);
+        const auto failures = Failures::AllEngineFailures(engine.ID());
+        vector<Line> lines = {
+            {(failures.empty() ? "No " : "") + String(" Failures on ") + engine.Name()}, {""}};
+        for (const auto& [type, items] : failures)
+            AddType(lines, type, items);
+        return lines;
     }
 
-    void AddType(const UID& type, const vector<Failures::FailureItem>& items)
+    void AddType(vector<Line>& lines, const UID& type,
+                 const vector<Failures::FailureItem>& items) const
     {
         const std::shared_ptr<const Product> product = JobFactory::GetProduct(type);
         bool any = false;
@@ -92,24 +101,24 @@ private:
             if (!ListItemPassesFilter(names, m_Words))
                 continue;
             if (!std::exchange(any, true))
-                AddLine("    * " + NameOf(type, "Missing Type") + " *", {UID::Null, type});
-            AddJob(job.get(), item, type);
+                lines.push_back({"    * " + NameOf(type, "Missing Type") + " *", UID::Null, type});
+            AddJob(lines, job.get(), item, type);
         }
         if (any)
-            AddLine("");
+            lines.push_back({""});
     }
 
-    void AddJob(const Job* job, const Failures::FailureItem& item, const UID& type)
+    static void AddJob(vector<Line>& lines, const Job* job, const Failures::FailureItem& item,
+                       const UID& type)
     {
-        const LineJob line{item.job, type};
+        const auto add = [&](const String& text) { lines.push_back({text, item.job, type}); };
         const String counts =
             SFormat("%llu (total: %llu) ", item.failures, item.failures + item.resetFailures);
         if (!job)
-            return AddLine(counts + "Job removed {" + item.job.ToString() + "}", line);
-        AddLine(counts + job->Name(), line);
-        AddLine("      Created " + job->Created().Format("%H:%M %a %d %b") + " by " + job->Creator()
-                    + StateOf(*job),
-                line);
+            return add(counts + "Job removed {" + item.job.ToString() + "}");
+        add(counts + job->Name());
+        add("      Created " + job->Created().Format("%H:%M %a %d %b") + " by " + job->Creator()
+            + StateOf(*job));
     }
 
     void OnRightClick(wxMouseEvent& event)
@@ -119,8 +128,8 @@ private:
             OnLeftUp(event);
         }
         const int index = MouseToLine(event.GetY());
-        const LineJob line =
-            index >= 0 && index < static_cast<int>(m_Jobs.size()) ? m_Jobs[index] : LineJob();
+        const Line line =
+            index >= 0 && index < static_cast<int>(m_Content.size()) ? m_Content[index] : Line();
 
         enum { k_OpenHistory = 1, k_ResetJob, k_ResetEngine };
         wxMenu menu;
@@ -157,11 +166,11 @@ private:
 
     UID m_Engine;
     vector<String> m_Words;
-    vector<LineJob> m_Jobs; // one for each line
+    vector<Line> m_Content;
 };
 
 EngineFailuresPanel::EngineFailuresPanel(wxWindow* parent)
-    : InfoPanel(parent),
+    : RecordPanel(parent),
       m_Lines(new FailureLines(this))
 {
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
@@ -173,12 +182,6 @@ EngineFailuresPanel::EngineFailuresPanel(wxWindow* parent)
                wxSizerFlags().Expand().Border(wxTOP | wxLEFT | wxRIGHT));
     sizer->Add(m_Lines, wxSizerFlags(1).Expand().Border());
     SetSizer(sizer);
-}
-
-void EngineFailuresPanel::DoHide()
-{
-    SetTo(nullptr);
-    InfoPanel::DoHide();
 }
 
 void EngineFailuresPanel::OnUpdate()

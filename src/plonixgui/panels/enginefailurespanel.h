@@ -1,16 +1,13 @@
 #pragma once
 
-#include "farm/watcher.h"
-#include "lists/infopanel.h"
+#include "panels/recordpanel.h"
 
 namespace plonix {
 
 /// Lists the jobs that have failed on an engine, by product.
-class EngineFailuresPanel : public InfoPanel, public EngineWatcher {
+class EngineFailuresPanel : public RecordPanel<EngineInfo> {
 public:
     explicit EngineFailuresPanel(wxWindow* parent);
-
-    void DoHide() override;
 
 private:
     class FailureLines;

@@ -1,9 +1,11 @@
 #include "panels/enginehistorypanel.h"
 
+#include <wx/intl.h>
 #include <wx/sizer.h>
 
 #include <wx/listfilter.h>
 #include <wx/wxdblistctrl.h>
+#include <wx/wxpstring.h>
 
 #include "farm/engineinfo.h"
 #include "panels/filterrow.h"
@@ -21,8 +23,8 @@ class EngineHistoryPanel::EventList : public wxDBListCtrl {
 public:
     explicit EventList(wxWindow* parent) : wxDBListCtrl(parent)
     {
-        AddColumn(/*type=*/0, "Time");
-        AddColumn(/*type=*/0, "Message");
+        AddColumn(/*type=*/0, FromWx(_("Time")));
+        AddColumn(/*type=*/0, FromWx(_("Message")));
         RestoreColumnSizes(o_Section, o_Columns);
         Bind(wxEVT_LIST_COL_END_DRAG,
              [this](wxListEvent&) { SaveColumnSizes(o_Section, o_Columns); });
@@ -39,17 +41,18 @@ public:
     /// The list stays at its end, or else where it is.
     void Show(const EngineInfo* engine)
     {
-        const int position = GetScrollPos(wxVERTICAL);
-        const bool atEnd = position >= LastPosition();
-        Clear();
+        const bool atEnd = GetScrollPos(wxVERTICAL) >= LastPosition();
+        m_Events.clear();
         if (engine) {
             for (const EngineHistoryElement& element : engine->History()) {
                 if (ListItemPassesFilter({element.text, element.time.Format()}, m_Words))
                     m_Events.push_back(element);
             }
         }
-        Insert(0, m_Events.size(), /*redraw=*/true);
-        SetScrollPos(wxVERTICAL, atEnd ? LastPosition() : std::min(position, LastPosition()));
+        SetItemCount(static_cast<int>(m_Events.size()));
+        if (atEnd)
+            SetScrollPos(wxVERTICAL, LastPosition());
+        Redraw();
     }
 
     bool IsRowSelected(int) const override { return false; }
@@ -73,8 +76,6 @@ protected:
                                                             : ColorName::TextViolet);
     }
 
-    void DoClear() override { m_Events.clear(); }
-
 private:
     int LastPosition() const { return GetScrollRange(wxVERTICAL) - GetScrollThumb(wxVERTICAL); }
 
@@ -83,7 +84,7 @@ private:
 };
 
 EngineHistoryPanel::EngineHistoryPanel(wxWindow* parent)
-    : InfoPanel(parent),
+    : RecordPanel(parent),
       m_List(new EventList(this))
 {
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
@@ -97,21 +98,9 @@ EngineHistoryPanel::EngineHistoryPanel(wxWindow* parent)
     SetSizer(sizer);
 }
 
-void EngineHistoryPanel::DoHide()
-{
-    SetTo(nullptr);
-    InfoPanel::DoHide();
-}
-
-void EngineHistoryPanel::Redraw()
-{
-    MarkForUpdate();
-    InfoPanel::Redraw();
-}
-
 void EngineHistoryPanel::OnUpdate()
 {
-    if (Watched() && IsShownOnScreen())
+    if (Watched())
         Watched()->RequestHistory();
     m_List->Show(Watched().get());
 }

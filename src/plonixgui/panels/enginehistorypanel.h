@@ -1,18 +1,13 @@
 #pragma once
 
-#include "farm/watcher.h"
-#include "lists/infopanel.h"
+#include "panels/recordpanel.h"
 
 namespace plonix {
 
-/// Lists an engine's latest events.
-class EngineHistoryPanel : public InfoPanel, public EngineWatcher {
+/// Lists an engine's latest events, which it requests when it is first looked at.
+class EngineHistoryPanel : public RecordPanel<EngineInfo> {
 public:
     explicit EngineHistoryPanel(wxWindow* parent);
-
-    void DoHide() override;
-    /// Requests the history when the page is first looked at.
-    void Redraw() override;
 
 private:
     class EventList;

@@ -39,7 +39,8 @@ constexpr const char* k_PerspectiveKeys[k_KindCount] = {
 
 }
 
-/// The notebook and all panels. Only the panels of the current kind are pages of the notebook.
+/// The notebook and all panels. Only the panels of the current kind are pages of the notebook, and
+/// only those that are visible read the record.
 class InfoPane::Pages {
 public:
     explicit Pages(wxWindow* parent) : m_Book(new wxpNotebook(parent))
@@ -65,6 +66,13 @@ public:
         SavePerspective();
         m_Kind = kind;
         Fill();
+    }
+
+    /// Shows the records on the visible pages without waiting for the next tick.
+    static void Update()
+    {
+        JobWatcher::UpdateMarked();
+        EngineWatcher::UpdateMarked();
     }
 
     /// On the pages that jobs and units of work have in common.
@@ -172,6 +180,7 @@ private:
         const int selected = event.GetSelection();
         if (m_Filling || selected < 0)
             return;
+        Update();
         static_cast<InfoPanel*>(m_Book->GetPage(selected))->Redraw();
         m_Selections[m_Kind] = selected;
         SaveSelections();
@@ -229,6 +238,7 @@ void InfoPane::SetToEngine(const std::shared_ptr<EngineInfo>& engine)
     m_Pages->m_EngineFailures->SetTo(engine);
     m_Pages->m_EngineHistory->SetTo(engine);
     m_Pages->m_EngineWork->SetRecord(engine ? engine->ID() : UID::Null);
+    m_Pages->Update();
 }
 
 void InfoPane::SetToJob(const std::shared_ptr<JobInfo>& job)
@@ -238,6 +248,7 @@ void InfoPane::SetToJob(const std::shared_ptr<JobInfo>& job)
     m_Pages->m_JobDetails->SetJob(job, job ? job->GetJob() : nullptr);
     m_Pages->ShowHistory(job);
     m_Pages->m_JobWork->SetRecord(job ? job->ID() : UID::Null);
+    m_Pages->Update();
 }
 
 void InfoPane::SetToWork(const std::shared_ptr<WorkInfo>& work)
@@ -248,6 +259,7 @@ void InfoPane::SetToWork(const std::shared_ptr<WorkInfo>& work)
     m_Pages->m_WorkDetails->SetJob(job, work ? work->work : nullptr);
     m_Pages->m_JobDetails->SetJob(job, job ? job->GetJob() : nullptr);
     m_Pages->ShowHistory(job);
+    m_Pages->Update();
 }
 
 }

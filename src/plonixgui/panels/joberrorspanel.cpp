@@ -1,11 +1,11 @@
 #include "panels/joberrorspanel.h"
 
 #include <algorithm>
+#include <optional>
 
 #include <wx/intl.h>
 #include <wx/menu.h>
 #include <wx/sizer.h>
-#include <wx/wupdlock.h>
 
 #include <plonix/job.h>
 #include <plonix/plonixapp.h>
@@ -96,20 +96,21 @@ public:
         SetJob(m_Job);
     }
 
+    /// Keeps the selected row and the scroll position if it is the same job.
     void SetJob(const std::shared_ptr<JobInfo>& job)
     {
-        const wxWindowUpdateLocker freeze(this);
-        const UID selected = m_Selected >= 0 ? m_Runs[m_Selected].work : UID::Null;
-        Clear();
+        const std::optional<UID> selected =
+            m_Selected >= 0 ? std::optional(m_Runs[m_Selected].work) : std::nullopt;
+        if (job != m_Job)
+            SetScrollPos(wxVERTICAL, 0);
         m_Job = job;
-        if (job)
-            CollectRuns();
-        Insert(0, m_Runs.size(), /*redraw=*/false);
+        m_Runs = job ? CollectRuns() : vector<FailedRun>();
         Sort();
+
         const auto found = std::ranges::find(m_Runs, selected, &FailedRun::work);
-        m_Selected = found == m_Runs.end() || selected == UID::Null
-            ? -1
-            : static_cast<int>(found - m_Runs.begin());
+        m_Selected = found == m_Runs.end() ? -1 : static_cast<int>(found - m_Runs.begin());
+        SetLastSelect(m_Selected);
+        SetItemCount(static_cast<int>(m_Runs.size()));
         Redraw();
     }
 
@@ -131,15 +132,10 @@ protected:
                                                                          : ColorName::TextOrange);
     }
 
-    void DoClear() override
-    {
-        m_Runs.clear();
-        m_Selected = -1;
-    }
-
 private:
-    void CollectRuns()
+    vector<FailedRun> CollectRuns() const
     {
+        vector<FailedRun> runs;
         const Job& job = *m_Job->GetJob();
         for (const auto& [unit, history] : m_Job->History()) {
             for (size_t i = 0; i < history.Tries(); i++) {
@@ -156,9 +152,10 @@ private:
                                  .log = run.LogID(),
                                  .work = run.WorkID()};
                 if (ListItemPassesFilter({failed.unit, failed.engineName, failed.note}, m_Words))
-                    m_Runs.push_back(std::move(failed));
+                    runs.push_back(std::move(failed));
             }
         }
+        return runs;
     }
 
     /// The sort value is the number of the column, from 1 on, and negative for a descending order.
@@ -179,6 +176,8 @@ private:
 
     void SortBy(int column)
     {
+        if (column < 0)
+            return;
         if (m_Sort != 0)
             SetColumnImage(std::abs(m_Sort) - 1, k_NoArrow);
         m_Sort = std::abs(m_Sort) == column + 1 ? -m_Sort : column + 1;
@@ -232,7 +231,7 @@ private:
     int m_Selected = -1;
 };
 
-JobErrorsPanel::JobErrorsPanel(wxWindow* parent) : InfoPanel(parent), m_List(new ErrorList(this))
+JobErrorsPanel::JobErrorsPanel(wxWindow* parent) : RecordPanel(parent), m_List(new ErrorList(this))
 {
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(NewFilterRow(this,
@@ -248,23 +247,20 @@ JobErrorsPanel::JobErrorsPanel(wxWindow* parent) : InfoPanel(parent), m_List(new
 
 void JobErrorsPanel::SetJob(const std::shared_ptr<JobInfo>& job)
 {
-    if (!SetTo(job))
-        return;
-    m_History = HistoryHold(job);
-    m_List->SetJob(job);
+    if (SetTo(job))
+        m_History = HistoryHold(); // until the new job's errors are looked at
 }
 
 void JobErrorsPanel::DoHide()
 {
-    SetTo(nullptr);
-    m_History = HistoryHold();
-    InfoPanel::DoHide();
+    SetJob(nullptr);
+    RecordPanel::DoHide();
 }
 
 void JobErrorsPanel::OnUpdate()
 {
-    if (Watched())
-        m_List->SetJob(Watched());
+    m_History.MoveTo(Watched());
+    m_List->SetJob(Watched());
 }
 
 }

@@ -1,17 +1,15 @@
 #pragma once
 
 #include "farm/jobinfo.h"
-#include "farm/watcher.h"
-#include "lists/infopanel.h"
+#include "panels/recordpanel.h"
 
 namespace plonix {
 
 /// Lists the tries of a job's work that have failed or were canceled.
-class JobErrorsPanel : public InfoPanel, public JobWatcher {
+class JobErrorsPanel : public RecordPanel<JobInfo> {
 public:
     explicit JobErrorsPanel(wxWindow* parent);
 
-    /// Shows the job at once.
     void SetJob(const std::shared_ptr<JobInfo>& job);
     void DoHide() override;
 

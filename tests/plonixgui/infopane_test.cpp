@@ -1,0 +1,67 @@
+#include "panels/infopane.h"
+
+#include <wx/frame.h>
+
+#include <wx/wxpnotebook.h>
+
+#include "support/gui.h"
+#include "testfarm.h"
+
+using namespace plonix;
+using namespace testing;
+
+namespace {
+
+class InfoPanes : public test::ClientFarm {
+protected:
+    void SetUp() override
+    {
+        if (!wxTheApp)
+            test::StartGui(new wxApp);
+        EndRefresh();
+        m_Frame = new wxFrame(nullptr, wxID_ANY, "Info", wxDefaultPosition, wxSize(900, 700));
+        m_Pane = new InfoPane(m_Frame);
+        m_Frame->Show();
+        m_Book = dynamic_cast<wxpNotebook*>(m_Pane->GetChildren().front());
+    }
+
+    void TearDown() override { delete m_Frame; }
+
+    void Open(const wxString& caption)
+    {
+        for (size_t page = 0; page < m_Book->GetPageCount(); page++) {
+            if (m_Book->GetPageText(page) == caption)
+                m_Book->SetSelection(page);
+        }
+        EXPECT_EQ(m_Book->GetPageText(m_Book->GetSelection()), caption);
+    }
+
+    size_t TakeHistoryRequests()
+    {
+        const auto sent = TakeSent<GetJobInfoMsg>();
+        return std::ranges::count_if(sent, [](const auto& message) { return message->m_History; });
+    }
+
+    wxFrame* m_Frame = nullptr;
+    InfoPane* m_Pane = nullptr;
+    wxpNotebook* m_Book = nullptr;
+};
+
+TEST_F(InfoPanes, RequestHistoriesOnlyForPagesThatAreLookedAt)
+{
+    const auto job = AddJob();
+    const auto other = AddJob();
+    m_Pane->SetToJob(job);
+    Open("Details");
+    m_Pane->SetToJob(other);
+    EXPECT_EQ(TakeHistoryRequests(), 0);
+
+    Open("Errors");
+    EXPECT_EQ(TakeHistoryRequests(), 1);
+    Open("Histogram");
+    EXPECT_EQ(TakeHistoryRequests(), 0) << "the client has it";
+    m_Pane->SetToJob(job);
+    EXPECT_EQ(TakeHistoryRequests(), 1);
+}
+
+}
