@@ -8,7 +8,7 @@
 #include <support/print.h>
 #include <zelk/exception.h>
 
-#include "output/linereader.h"
+#include "output/outputreader.h"
 #include "output/textsources.h"
 
 using namespace plonix;
@@ -16,15 +16,22 @@ using namespace testing;
 
 namespace {
 
-vector<String> TakeAtLeast(LineReader& reader, size_t count)
+/// Returns what a window shows after at least `count` lines. The last one may be unfinished.
+vector<String> TakeAtLeast(OutputReader& reader, size_t count)
 {
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
     vector<String> lines;
-    while (lines.size() < count && std::chrono::steady_clock::now() < deadline) {
-        for (String& line : reader.Take())
-            lines.push_back(std::move(line));
+    String unfinished;
+    while (lines.size() + !unfinished.Empty() < count
+           && std::chrono::steady_clock::now() < deadline) {
+        OutputReader::News news = reader.Take();
+        if (!news.lines.empty() || !news.unfinished.Empty())
+            unfinished = news.unfinished;
+        std::ranges::move(news.lines, std::back_inserter(lines));
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
+    if (!unfinished.Empty())
+        lines.push_back(unfinished);
     return lines;
 }
 
@@ -45,30 +52,32 @@ struct Parts : TextSource {
     size_t next = 0;
 };
 
-TEST(LineReaderTest, JoinsLinesThatArriveInParts)
+TEST(OutputReaderTest, JoinsLinesThatArriveInParts)
 {
-    LineReader reader(
-        std::make_unique<Parts>(vector<String>{"fir", "st\nsec", "ond\r", "\n\nla", "st"}));
-    EXPECT_THAT(TakeAtLeast(reader, 4), ElementsAre("first", "second", "", "last"));
+    OutputReader reader(
+        std::make_unique<Parts>(vector<String>{"fir", "st\nsec", "ond\r", "\n\n1%\r2%\r", "3%"}));
+    EXPECT_THAT(TakeAtLeast(reader, 6), ElementsAre("first", "second", "", "1%", "2%", "3%"));
 }
 
-TEST(LineReaderTest, TellsWhyTheTextEnds)
+TEST(OutputReaderTest, TellsWhyTheTextEnds)
 {
-    LineReader reader(std::make_unique<Parts>(vector<String>{"one\n", "fail"}));
+    OutputReader reader(std::make_unique<Parts>(vector<String>{"one\n", "fail"}));
     const vector<String> lines = TakeAtLeast(reader, 2);
     ASSERT_FALSE(lines.empty());
     EXPECT_EQ(lines[0], "one");
     EXPECT_THAT(lines, Contains(HasSubstr("cable cut")));
 }
 
-TEST(LineReaderTest, FollowsAFileThatGrows)
+TEST(OutputReaderTest, FollowsAFileThatGrows)
 {
     const std::string name = TempDir() + "growing.log";
     std::ofstream file(name, std::ios::trunc);
     file << "one\n" << std::flush;
-    LineReader reader(ReadFile(Path(name.c_str())));
+    OutputReader reader(ReadFile(Path(name.c_str())));
     EXPECT_THAT(TakeAtLeast(reader, 1), ElementsAre("one"));
-    file << "two\n" << std::flush;
+    file << "tw" << std::flush;
+    EXPECT_THAT(TakeAtLeast(reader, 1), ElementsAre("tw"));
+    file << "o\n" << std::flush;
     EXPECT_THAT(TakeAtLeast(reader, 1), ElementsAre("two"));
 }
 

@@ -12,6 +12,7 @@
 #include <wx/windowhelpers.h>
 #include <wx/wxpstring.h>
 #include <wx/wxtextlinectrl.h>
+#include <zelk/log.h>
 #include <zelk/tokenizer.h>
 
 #include "farm/engineinfo.h"
@@ -40,7 +41,8 @@ wxString GetTitle(const UID& engine, const Job* job, const String& text)
 
 }
 
-OutputDlg::OutputDlg(const wxString& title, const String& group) : wxPlonixFrame(title)
+OutputDlg::OutputDlg(const wxString& title, const String& group)
+    : wxPlonixFrame(title, wxDefaultPosition, wxSize(800, 600))
 {
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     m_Viewer = new wxTextLineCtrl(this);
@@ -48,10 +50,12 @@ OutputDlg::OutputDlg(const wxString& title, const String& group) : wxPlonixFrame
     sizer->Add(m_Viewer, wxSizerFlags(1).Expand());
     SetSizer(sizer);
 
+    LogInfo("Opening output window for " + FromWx(title));
     const int caption = wxSystemSettings::GetMetric(wxSYS_CAPTION_Y, this);
     wxSetWindowPos(this, o_OutputDlg, s_OpenWindows++ * (caption > 0 ? caption : 20));
     Bind(wxEVT_CLOSE_WINDOW, [this](wxCloseEvent& event) {
         event.Skip();
+        LogInfo("Output watching closed by user");
         wxSaveWindowPos(this, o_OutputDlg);
     });
     Bind(wxEVT_ACTIVATE, [this](wxActivateEvent& event) {
@@ -63,13 +67,14 @@ OutputDlg::OutputDlg(const wxString& title, const String& group) : wxPlonixFrame
     wxOpenUserWindow(this, group);
 }
 
-OutputDlg::OutputDlg(const wxString& title, const String& group, std::unique_ptr<TextSource> source)
+OutputDlg::OutputDlg(const wxString& title, const String& group, std::unique_ptr<TextSource> source,
+                     const wxString& waiting)
     : OutputDlg(title, group)
 {
-    m_Viewer->Append("Waiting for output...");
-    m_Reader = std::make_unique<LineReader>(std::move(source));
-    m_Timer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { ShowLines(); });
-    ShowLines();
+    m_Viewer->Append(FromWx(waiting));
+    m_Reader = std::make_unique<OutputReader>(std::move(source));
+    m_Timer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { ShowNews(); });
+    ShowNews();
 }
 
 OutputDlg::OutputDlg(const wxString& title, const String& group, const String& text)
@@ -87,26 +92,41 @@ OutputDlg::~OutputDlg()
 }
 
 /// Works in short slices, so that the user can scroll while many lines arrive.
-void OutputDlg::ShowLines()
+void OutputDlg::ShowNews()
 {
     using namespace std::chrono;
     constexpr milliseconds k_Slice{20};
     constexpr int k_Pause = 5; // in milliseconds, while there are more lines
     constexpr int k_Interval = 50;
 
-    if (m_Next == m_Lines.size()) {
-        m_Lines = m_Reader->Take();
+    if (m_Next == m_News.lines.size()) {
+        m_News = m_Reader->Take();
         m_Next = 0;
     }
-    if (!m_Lines.empty()) {
-        const wxWindowUpdateLocker freeze(m_Viewer);
-        if (std::exchange(m_Waiting, false))
-            m_Viewer->Clear();
-        const auto end = steady_clock::now() + k_Slice;
-        while (m_Next < m_Lines.size() && steady_clock::now() < end)
-            m_Viewer->Append(std::move(m_Lines[m_Next++]));
+    const auto end = steady_clock::now() + k_Slice;
+    while (m_Next < m_News.lines.size() && steady_clock::now() < end)
+        ShowLine(std::move(m_News.lines[m_Next++]));
+    if (m_Next < m_News.lines.size()) {
+        m_Timer.StartOnce(k_Pause);
+        return;
     }
-    m_Timer.StartOnce(m_Next < m_Lines.size() ? k_Pause : k_Interval);
+
+    if (!m_News.unfinished.Empty()) {
+        ShowLine(m_News.unfinished);
+        m_ReplacesLast = true;
+    } else if (m_News.ended && m_ReplacesLast) {
+        ShowLine(FromWx(_("There is no output")));
+    }
+    if (!m_News.ended)
+        m_Timer.StartOnce(k_Interval);
+}
+
+void OutputDlg::ShowLine(String line)
+{
+    if (std::exchange(m_ReplacesLast, false))
+        m_Viewer->SetLine(m_Viewer->GetLineCount() - 1, std::move(line));
+    else
+        m_Viewer->Append(std::move(line));
 }
 
 // What the rest of the client opens
@@ -114,24 +134,25 @@ void OutputDlg::ShowLines()
 void OpenWorkOutput(const std::shared_ptr<WorkInfo>& work, const String& command)
 {
     new OutputDlg(GetTitle(work->engine->ID(), work->job->GetJob().get(), work->Name()), k_Output,
-                  ReadWorkOutput(work->work, command));
+                  ReadWorkOutput(work->work, command), _("Waiting for output..."));
 }
 
 void OpenRunOutput(const std::shared_ptr<JobInfo>& job, const String& unit, const UID& engine,
                    const UID& share, bool isRunning)
 {
     new OutputDlg(GetTitle(engine, job ? job->GetJob().get() : nullptr, unit), k_Output,
-                  ReadSharedFile(engine, share, isRunning));
+                  ReadSharedFile(engine, share, isRunning), _("Waiting for downloaded file..."));
 }
 
 void OpenLogFile(const wxString& title, const Path& file)
 {
-    new OutputDlg(title, k_LogFiles, ReadFile(file));
+    new OutputDlg(title, k_LogFiles, ReadFile(file), /*waiting=*/"");
 }
 
 void OpenSharedLog(const wxString& title, const UID& peer, const UID& share)
 {
-    new OutputDlg(title, k_LogFiles, ReadSharedFile(peer, share, /*follow=*/true));
+    new OutputDlg(title, k_LogFiles, ReadSharedFile(peer, share, /*follow=*/true),
+                  _("Waiting for downloaded file..."));
 }
 
 void OpenReport(const wxString& title, const String& text)

@@ -1,4 +1,4 @@
-#include "output/linereader.h"
+#include "output/outputreader.h"
 
 #include <thread>
 
@@ -8,21 +8,25 @@
 namespace plonix {
 namespace {
 
-/// Moves the complete lines to the end of `lines`, and keeps the rest.
+/// Moves the complete lines to the end of `lines`, and keeps the rest. Renderers that count up in one
+/// line end its versions with CR.
 void MoveLines(String& text, vector<String>& lines)
 {
     const std::string_view all(text);
     size_t begin = 0;
-    for (size_t end; (end = all.find('\n', begin)) != std::string_view::npos; begin = end + 1) {
-        const bool carriageReturn = end > begin && all[end - 1] == '\r';
-        lines.emplace_back(all.substr(begin, end - begin - carriageReturn));
+    for (size_t end; (end = all.find_first_of("\r\n", begin)) != std::string_view::npos;) {
+        if (all[end] == '\r' && end + 1 == all.size())
+            break; // LF can follow
+        lines.emplace_back(all.substr(begin, end - begin));
+        begin = end + (all.substr(end, 2) == "\r\n" ? 2 : 1);
     }
     text = String(all.substr(begin));
 }
 
 }
 
-LineReader::LineReader(std::unique_ptr<TextSource> source) : m_Shared(std::make_shared<Shared>())
+OutputReader::OutputReader(std::unique_ptr<TextSource> source)
+    : m_Shared(std::make_shared<Shared>())
 {
     std::thread([shared = m_Shared, source = std::move(source)]() mutable {
         Run(*shared, *source);
@@ -30,37 +34,45 @@ LineReader::LineReader(std::unique_ptr<TextSource> source) : m_Shared(std::make_
     }).detach();
 }
 
-LineReader::~LineReader()
+OutputReader::~OutputReader()
 {
     m_Shared->stop = true;
 }
 
-void LineReader::Run(Shared& shared, TextSource& source)
+void OutputReader::Run(Shared& shared, TextSource& source)
 {
     String text;
     try {
         for (bool more = true; more && !shared.stop;) {
+            const int known = text.Length();
             more = source.Read(text);
-            if (!more && !text.Empty())
-                text += '\n';
+            if (more && text.Length() == known)
+                continue;
             vector<String> lines;
             MoveLines(text, lines);
-            shared.lines.With([&lines](vector<String>& waiting) {
-                waiting.insert(waiting.end(), std::make_move_iterator(lines.begin()),
-                               std::make_move_iterator(lines.end()));
+            shared.news.With([&](News& news) {
+                news.lines.insert(news.lines.end(), std::make_move_iterator(lines.begin()),
+                                  std::make_move_iterator(lines.end()));
+                news.unfinished = text;
+                news.unfinished.TrimRight("\r");
+                news.ended = !more;
             });
         }
     } catch (const Exception& e) {
-        LogWarning("The output can no longer be read: " + e.Message());
-        shared.lines.With([&](vector<String>& waiting) {
-            waiting.insert(waiting.end(), {text, e.Message(), e.DebugMessage()});
+        LogWarning("Output watching closed by an exception: " + e.Message());
+        shared.news.With([&](News& news) {
+            if (!text.Empty())
+                news.lines.push_back(text);
+            news.lines.push_back(e.Message());
+            news.unfinished = e.DebugMessage();
+            news.ended = true;
         });
     }
 }
 
-vector<String> LineReader::Take()
+OutputReader::News OutputReader::Take()
 {
-    return m_Shared->lines.With([](vector<String>& lines) { return std::exchange(lines, {}); });
+    return m_Shared->news.Exchange({});
 }
 
 }

@@ -21,19 +21,26 @@ public:
 
 /// Reads the lines of a source on a thread of its own. The destructor does not wait for it: the
 /// thread ends by itself, and destroys the source then.
-class LineReader {
+class OutputReader {
 public:
-    explicit LineReader(std::unique_ptr<TextSource> source);
-    ~LineReader();
-    LineReader(const LineReader&) = delete;
-    LineReader& operator=(const LineReader&) = delete;
+    explicit OutputReader(std::unique_ptr<TextSource> source);
+    ~OutputReader();
+    OutputReader(const OutputReader&) = delete;
+    OutputReader& operator=(const OutputReader&) = delete;
 
-    /// Returns the lines that have arrived since the last call.
-    vector<String> Take();
+    struct News {
+        vector<String> lines;
+        /// The beginning of the next line, if that has changed.
+        String unfinished;
+        bool ended = false; ///< Nothing will follow.
+    };
+
+    /// Returns what has arrived since the last call.
+    News Take();
 
 private:
     struct Shared {
-        Guarded<vector<String>> lines;
+        Guarded<News> news;
         std::atomic<bool> stop = false;
     };
 

@@ -54,8 +54,10 @@ public:
     {
         if (!m_Socket.IsUsable()) {
             m_Work->ProcessCommand(m_Command, &m_Socket);
-            if (!m_Socket.IsUsable())
-                return false; // this product has no such output
+            if (!m_Socket.IsUsable()) {
+                text += "This product does not show its output";
+                return false;
+            }
         }
         if (!m_Socket.Poll(k_Wait) || Append(text, m_Socket))
             return true;
@@ -126,8 +128,8 @@ private:
                 return;
             LogWarning("Attempt to download log file failed:\n\t" + event.requested + "\n\t"
                        + event.statusText + " (" + event.detail + ")");
-            transfer->error = "\nCould not download requested log file\n" + event.statusText + "\n"
-                + event.detail + "\n";
+            transfer->error =
+                "Could not download requested log file\n" + event.statusText + "\n" + event.detail;
         });
         m_Request = FileServer::Request(m_Owner, m_Share, m_Follow);
     }

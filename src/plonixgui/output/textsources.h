@@ -5,7 +5,7 @@
 #include <zelk/path.h>
 #include <zelk/uid.h>
 
-#include "output/linereader.h"
+#include "output/outputreader.h"
 
 namespace plonix {
 
