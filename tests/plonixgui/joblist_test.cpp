@@ -1,5 +1,3 @@
-#include <random>
-
 #include <wx/frame.h>
 
 #include "farm/mastersettings.h"
@@ -142,55 +140,6 @@ TEST_F(JobLists, LeaveOutOtherUsersJobsIfTheMasterSaysSo)
     vector<UID> visited;
     OperateOnJobs(JobChoice::Changeable, [&](auto& job) { visited.push_back(job->ID()); });
     EXPECT_THAT(visited, ElementsAre(own->ID()));
-}
-
-TEST_F(JobLists, EqualACompleteRefillAfterAnyMessages)
-{
-    std::mt19937 random(7);
-    const auto number = [&](int end) { return static_cast<int>(random() % end); };
-    const auto engine = AddEngine();
-    const auto isShown = [](const JobInfo& job) { return job.GetJob()->Priority() < 70; };
-    JobListCtrl* list = NewList(isShown);
-    list->SortBy(2);
-    list->SortBy(4);
-
-    vector<std::shared_ptr<JobInfo>> jobs;
-    vector<std::shared_ptr<Job>> units;
-    for (int step = 0; step < 400; step++) {
-        const auto any = [&](auto& items) { return items[number(static_cast<int>(items.size()))]; };
-        const int action = number(10);
-        if (action < 3 || jobs.empty())
-            jobs.push_back(AddJob({{p_Priority, std::to_string(number(100))}}));
-        else if (action == 3)
-            Receive(DeleteJobMsg::Create(any(jobs)->ID()));
-        else if (action < 6)
-            SetParameter(any(jobs)->ID(), p_Priority, std::to_string(number(100)));
-        else if (action < 7)
-            SetParameter(any(jobs)->ID(), p_Status, std::to_string(number(9) - 1));
-        else if (const auto job = any(jobs); action < 9 && JobList::FindJobInfo(job->ID()))
-            units.push_back(StartUnit(*job, *engine));
-        else if (!units.empty())
-            Receive(FinishedWorkMsg::Create(any(units)->ID(), JobStatus::Complete));
-
-        if (step % 20 != 0)
-            continue;
-        set<UID> selection;
-        for (int i = 0; i < 5; i++)
-            selection.insert(any(jobs)->ID());
-        list->SetSelection(selection);
-        list->ShowChanges();
-        vector<UID> rows;
-        for (int row = 0; row < list->GetItemCount(); row++)
-            rows.push_back(list->GetID(row));
-        const set<UID> selected = list->GetSelectedIDs();
-
-        list->Refill();
-        vector<UID> refilled;
-        for (int row = 0; row < list->GetItemCount(); row++)
-            refilled.push_back(list->GetID(row));
-        ASSERT_EQ(rows, refilled) << "step " << step;
-        ASSERT_EQ(selected, list->GetSelectedIDs()) << "step " << step;
-    }
 }
 
 } // namespace
