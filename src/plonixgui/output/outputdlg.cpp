@@ -58,12 +58,8 @@ OutputDlg::OutputDlg(const wxString& title, const String& group)
         LogInfo("Output watching closed by user");
         wxSaveWindowPos(this, o_OutputDlg);
     });
-    Bind(wxEVT_ACTIVATE, [this](wxActivateEvent& event) {
-        event.Skip();
-        if (event.GetActive())
-            m_Viewer->SetFocus();
-    });
     Show();
+    m_Viewer->SetFocus();
     wxOpenUserWindow(this, group);
 }
 
