@@ -117,8 +117,8 @@ private:
         if (!job)
             return add(counts + "Job removed {" + item.job.ToString() + "}");
         add(counts + job->Name());
-        add("      Created " + job->Created().Format("%H:%M %a %d %b") + " by " + job->Creator()
-            + StateOf(*job));
+        add("      Created " + job->Created().Format("%H:%M %a %d %b")
+            + (job->Creator().Empty() ? "" : " by " + job->Creator()) + StateOf(*job));
     }
 
     void OnRightClick(wxMouseEvent& event)

@@ -23,8 +23,8 @@ class EngineHistoryPanel::EventList : public wxDBListCtrl {
 public:
     explicit EventList(wxWindow* parent) : wxDBListCtrl(parent)
     {
-        AddColumn(/*type=*/0, FromWx(_("Time")));
-        AddColumn(/*type=*/0, FromWx(_("Message")));
+        AddColumn(/*type=*/0, FromWx(_("Time")), /*width=*/180);
+        AddColumn(/*type=*/0, FromWx(_("Message")), /*width=*/600);
         RestoreColumnSizes(o_Section, o_Columns);
         Bind(wxEVT_LIST_COL_END_DRAG,
              [this](wxListEvent&) { SaveColumnSizes(o_Section, o_Columns); });

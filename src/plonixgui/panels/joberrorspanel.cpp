@@ -43,6 +43,7 @@ struct FailedRun {
 
 struct Column {
     const char* label;
+    int width;
     String (*text)(const Job& job, const FailedRun& run);
     bool (*isBefore)(const FailedRun& a, const FailedRun& b);
 };
@@ -54,14 +55,17 @@ bool Compare(const FailedRun& a, const FailedRun& b)
 }
 
 constexpr Column k_Columns[] = {
-    {"Work", [](const Job&, const FailedRun& run) { return run.unit; }, Compare<&FailedRun::unit>},
-    {"Time", [](const Job&, const FailedRun& run) { return run.time.Format(); },
+    {"Work", 100, [](const Job&, const FailedRun& run) { return run.unit; },
+     Compare<&FailedRun::unit>},
+    {"Time", 180, [](const Job&, const FailedRun& run) { return run.time.Format(); },
      Compare<&FailedRun::time>},
-    {"Status", [](const Job& job, const FailedRun& run) { return job.StatusAsString(run.status); },
+    {"Status", 110,
+     [](const Job& job, const FailedRun& run) { return job.StatusAsString(run.status); },
      Compare<&FailedRun::status>},
-    {"Engine", [](const Job&, const FailedRun& run) { return run.engineName; },
+    {"Engine", 150, [](const Job&, const FailedRun& run) { return run.engineName; },
      Compare<&FailedRun::engineName>},
-    {"Note", [](const Job&, const FailedRun& run) { return run.note; }, Compare<&FailedRun::note>},
+    {"Note", 400, [](const Job&, const FailedRun& run) { return run.note; },
+     Compare<&FailedRun::note>},
 };
 
 }
@@ -73,7 +77,7 @@ public:
           m_Sort(PlonixApp::GetOptions().GetValue(o_Section, o_Sort, 0))
     {
         for (const Column& column : k_Columns)
-            AddColumn(/*type=*/0, FromWx(wxGetTranslation(column.label)));
+            AddColumn(/*type=*/0, FromWx(wxGetTranslation(column.label)), column.width);
         SetImageList(&SortArrows());
         RestoreColumnSizes(o_Section, o_Columns);
         if (std::abs(m_Sort) > static_cast<int>(std::size(k_Columns)))
