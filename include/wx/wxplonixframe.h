@@ -64,6 +64,7 @@ private:
     bool m_Maximized = false;
     bool m_FullScreen = false;
     bool m_FinishedBuilding = false;
+    bool m_WasShown = false;
     bool m_Appearing = false; // the user has not seen the window yet
 };
 

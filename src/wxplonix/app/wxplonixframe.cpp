@@ -75,12 +75,11 @@ void wxPlonixFrame::BecomeMainWindow()
 
 bool wxPlonixFrame::Show(bool show)
 {
-    static bool s_FirstShown = false;
-    if (!show || std::exchange(s_FirstShown, true))
+    if (!show || std::exchange(m_WasShown, true))
         return wxFrame::Show(show);
 
-    // GTK moves the first window of a process while it appears, and can shrink it to its smallest
-    // size even after its activation.
+    // GTK can move a window while it appears, and can shrink the first one of a process to its
+    // smallest size even after its activation.
     constexpr int k_Interval = 100;
     constexpr int k_Checks = 10;
     const auto timer = std::make_shared<wxTimer>(this);
