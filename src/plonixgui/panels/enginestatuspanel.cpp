@@ -116,7 +116,7 @@ void EngineStatusPanel::Disconnect()
 
 unsigned int EngineStatusPanel::Sample::After(int ticks) const
 {
-    const unsigned int part = std::min(ticks, 4);
+    const unsigned int part = std::clamp(ticks - 1, 0, 4); // the next answer comes a tick late
     return (previous * (4 - part) + current * part) / 4;
 }
 
