@@ -28,8 +28,8 @@ wxPlonixFrame::wxPlonixFrame(const wxString& title, const wxPoint& position, con
 {
     if (!s_Frame)
         BecomeMainWindow();
-    else if (s_Frame->GetIcon().IsOk())
-        SetIcon(s_Frame->GetIcon());
+    else
+        SetIcons(s_Frame->GetIcons()); // GetIcon finds only one of the standard size
     Manage(this);
     BindEvents();
 }
