@@ -180,6 +180,7 @@ EngineFailuresPanel::EngineFailuresPanel(wxWindow* parent)
                                 m_Lines->Show(Watched().get());
                             }),
                wxSizerFlags().Expand().Border(wxTOP | wxLEFT | wxRIGHT));
+    sizer->Add(m_Lines->GetSearchPanel(), wxSizerFlags().Expand());
     sizer->Add(m_Lines, wxSizerFlags(1).Expand().Border());
     SetSizer(sizer);
 }

@@ -15,6 +15,7 @@
 #include <wx/wxplonixdlg.h>
 #include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
+#include <wx/wxtextlinectrl.h>
 #include <zelk/executable.h>
 #include <zelk/file.h>
 #include <zelk/log.h>
@@ -107,7 +108,7 @@ private:
 };
 
 /// Runs the command of a key before the focused control sees the key: Ctrl+Up changes a priority
-/// and does not move the selection. Text boxes keep their keys.
+/// and does not move the selection. Text boxes and text viewers keep their keys.
 bool RunAccelerator(const wxMenu& menu, const wxAcceleratorEntry& key)
 {
     for (wxMenuItem* const item : menu.GetMenuItems()) {
@@ -372,7 +373,8 @@ void MainWindow::OnCharHook(wxKeyEvent& event)
 {
     // The keys of the other frames, which are children of this one, arrive here too.
     auto* const source = dynamic_cast<wxWindow*>(event.GetEventObject());
-    if (wxGetTopLevelParent(source) != this || dynamic_cast<wxTextEntry*>(FindFocus()))
+    if (wxGetTopLevelParent(source) != this || dynamic_cast<wxTextEntry*>(FindFocus())
+        || dynamic_cast<wxTextLineCtrl*>(FindFocus()))
         return event.Skip();
     const int modifiers = (event.ControlDown() ? wxACCEL_CTRL : 0)
         | (event.AltDown() ? wxACCEL_ALT : 0) | (event.ShiftDown() ? wxACCEL_SHIFT : 0);
