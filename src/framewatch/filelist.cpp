@@ -1,8 +1,7 @@
 #include "filelist.h"
 
-#include <wx/dcmemory.h>
-
 #include <plonix/plonixapp.h>
+#include <wx/sortarrows.h>
 #include <wx/wxplonixcolors.h>
 #include <wx/wxpstring.h>
 
@@ -37,28 +36,9 @@ ColorName ColorOf(Verdict verdict)
     return ColorName::Text;
 }
 
-wxBitmap DrawSortImage(bool ascending)
-{
-    constexpr int k_Size = 12;
-    const wxPoint up[] = {{2, 8}, {6, 3}, {10, 8}};
-    const wxPoint down[] = {{2, 3}, {10, 3}, {6, 8}};
-
-    wxBitmap bitmap(k_Size, k_Size);
-    wxMemoryDC dc(bitmap);
-    const wxColour transparent(255, 0, 255);
-    dc.SetBackground(transparent);
-    dc.Clear();
-    dc.SetPen(wxpGetColor(ColorName::TextGrey));
-    dc.SetBrush(wxpGetColor(ColorName::Text));
-    dc.DrawPolygon(3, ascending ? up : down);
-    dc.SelectObject(wxNullBitmap);
-    bitmap.SetMask(new wxMask(bitmap, transparent));
-    return bitmap;
 }
 
-}
-
-FileList::FileList(wxWindow* parent) : wxDBListCtrl(parent), m_SortImages(12, 12)
+FileList::FileList(wxWindow* parent) : wxDBListCtrl(parent)
 {
     wxFont font = GetFont();
     font.SetPointSize(font.GetPointSize() - 1);
@@ -74,9 +54,7 @@ FileList::FileList(wxWindow* parent) : wxDBListCtrl(parent), m_SortImages(12, 12
     m_SortColumn = std::clamp(options.GetValue(o_Window, "SortCol", 0), 0, GetColumnCount() - 1);
     m_Ascending = options.GetValue(o_Window, "SortAscending", true);
 
-    m_SortImages.Add(DrawSortImage(/*ascending=*/true));
-    m_SortImages.Add(DrawSortImage(/*ascending=*/false));
-    SetImageList(&m_SortImages);
+    SetImageList(&SortArrows());
     ShowSortColumn();
 
     Bind(wxEVT_LIST_ITEM_SELECTED,
@@ -106,7 +84,7 @@ void FileList::SetSortCol(int column)
     if (column < 0 || column >= GetColumnCount())
         return;
     m_Ascending = column != m_SortColumn || !m_Ascending;
-    SetColumnImage(m_SortColumn, -1);
+    SetColumnImage(m_SortColumn, k_NoArrow);
     m_SortColumn = column;
     ShowSortColumn();
     Sort();
@@ -114,7 +92,7 @@ void FileList::SetSortCol(int column)
 
 void FileList::ShowSortColumn()
 {
-    SetColumnImage(m_SortColumn, m_Ascending ? 0 : 1);
+    SetColumnImage(m_SortColumn, m_Ascending ? k_Ascending : k_Descending);
     SetHighlightColumn(m_SortColumn);
 }
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <wx/imaglist.h>
-
 #include <wx/wxdblistctrl.h>
 
 #include "filerows.h"
@@ -47,7 +45,6 @@ private:
 
     FrameFiles m_Files;
     FileRows m_Rows;
-    wxImageList m_SortImages;
     int m_SortColumn;
     bool m_Ascending;
 };

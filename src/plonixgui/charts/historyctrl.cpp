@@ -8,13 +8,13 @@
 #include <plonix/job.h>
 #include <plonix/jobstatus.h>
 #include <plonix/plonixapp.h>
+#include <wx/sortarrows.h>
 #include <zelk/format.h>
 #include <zelk/optionsfile.h>
 
 #include "farm/engineinfo.h"
 #include "farm/enginelist.h"
 #include "farm/jobinfo.h"
-#include "lists/sortarrows.h"
 
 namespace plonix {
 namespace {

@@ -3,9 +3,8 @@
 #include <wx/translation.h>
 
 #include <plonix/plonixapp.h>
+#include <wx/sortarrows.h>
 #include <wx/wxpstring.h>
-
-#include "lists/sortarrows.h"
 
 namespace plonix {
 namespace {

@@ -10,6 +10,7 @@
 #include <plonix/job.h>
 #include <plonix/plonixapp.h>
 #include <wx/listfilter.h>
+#include <wx/sortarrows.h>
 #include <wx/windowhelpers.h>
 #include <wx/wxdblistctrl.h>
 #include <wx/wxplonixmessagebox.h>
@@ -19,7 +20,6 @@
 #include "farm/engineinfo.h"
 #include "farm/enginelist.h"
 #include "farm/windows.h"
-#include "lists/sortarrows.h"
 #include "panels/filterrow.h"
 
 namespace plonix {

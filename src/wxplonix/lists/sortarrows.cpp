@@ -1,4 +1,4 @@
-#include "lists/sortarrows.h"
+#include <wx/sortarrows.h>
 
 #include <string_view>
 
