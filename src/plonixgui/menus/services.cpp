@@ -145,12 +145,17 @@ std::optional<String> FindFailure(const vector<String>& command)
 }
 
 /// Runs a program in the background, calls `finish` on this thread when it has ended, and tells the
-/// user if either fails.
+/// user if either fails. A failure is reported when `stopping` has ended too, so that it can start
+/// again.
 void Run(const vector<String>& command, const Texts& texts,
-         const std::function<void(bool succeeded)>& finish = {})
+         const std::function<void(bool succeeded)>& finish = {},
+         const std::shared_ptr<Process>& stopping = nullptr)
 {
     std::thread([=, &texts, window = WindowRef(wxPlonixFrame::s_Frame)] {
-        CallInWindow(window, [=, &texts, failure = FindFailure(command)]() mutable {
+        const std::optional<String> result = FindFailure(command);
+        if (result && stopping)
+            stopping->WaitFor();
+        CallInWindow(window, [=, &texts, failure = result]() mutable {
             try {
                 if (finish)
                     finish(!failure);
@@ -179,6 +184,9 @@ void ChangeStartOption(const std::function<void(IniFile& options, bool machineFi
     if (File::Exists(path))
         shared.Load(path);
     change(shared, /*machineFile=*/true);
+    // At the program's start, only root may have been able to create the directory.
+    constexpr int k_SharedDirectoryMode = 01777;
+    path.Branch().MakeDir(k_SharedDirectoryMode);
     shared.Save(path);
 }
 
@@ -212,18 +220,23 @@ void InstallService(int id)
                                              _("Install Service"));
     std::ranges::copy(SplitCommand(FromWx(more)), std::back_inserter(command));
 
-    const bool wasStarted = service.component && Components::DidStart(*service.component);
+    std::shared_ptr<Process> stopped;
+    if (service.component && Components::DidStart(*service.component))
+        stopped = Components::Start(*service.component); // returns the one that is running
     if (service.component)
         Components::Stop(*service.component);
-    Run(command, service.install, [&service, wasStarted](bool succeeded) {
-        if (succeeded && service.startOption) {
-            ChangeStartOption([&service](IniFile& options, bool) {
-                LeaveStartToService(options, service.startOption);
-            });
-        } else if (!succeeded && wasStarted) {
-            Components::Start(*service.component);
-        }
-    });
+    Run(
+        command, service.install,
+        [&service, stopped](bool succeeded) {
+            if (succeeded && service.startOption) {
+                ChangeStartOption([&service](IniFile& options, bool) {
+                    LeaveStartToService(options, service.startOption);
+                });
+            } else if (!succeeded && stopped) {
+                Components::Start(*service.component);
+            }
+        },
+        stopped);
 }
 
 void StartService(int id)
