@@ -93,11 +93,12 @@ bool ShowsOutput(const String& command)
 void AppendCommands(wxMenu& menu, Target target)
 {
     set<String> names;
-    set<UID> products;
+    set<UID> types;
     OperateOn(target, [&](const std::shared_ptr<Job>& job) {
-        // Other records of the same product add nothing.
+        if (!types.insert(job->Type()).second)
+            return; // other records of the same product add nothing
         const auto product = JobFactory::GetProduct(job->Type());
-        if (!product || !products.insert(product->GetType()).second)
+        if (!product)
             return;
         for (size_t i = 0; i < product->GetCommandCount(); i++) {
             const std::shared_ptr<const Command> command = product->GetCommand(i);
