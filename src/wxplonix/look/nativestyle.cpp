@@ -25,7 +25,8 @@ menuitem:disabled, menuitem:disabled label, button:disabled, button:disabled lab
     color: mix(@text, @window, 0.6); }
 scrollbar, scrollbar trough { background-color: @darker; border-color: @darker; }
 scrollbar slider { background-color: mix(@face, @text, 0.3); }
-tooltip, tooltip.background { background-color: @darker; color: @text; }
+tooltip, tooltip.background { background-color: @darker; text-shadow: none; }
+tooltip * { color: @text; }
 frame > border { border-color: mix(@window, @text, 0.25); }
 check, radio { background-color: @darker; background-image: none; border-color: @face; color: @text; }
 check:checked, radio:checked { background-color: @accent; color: @darker; }
