@@ -17,4 +17,8 @@ public:
                                const wxString& name = wxASCII_STR(wxPanelNameStr));
 };
 
+/// Lets the mouse wheel scroll the page that contains the control. Most controls would change their
+/// value instead, which nobody notices while scrolling.
+void ScrollPageWithWheel(wxWindow* control);
+
 } // namespace plonix

@@ -4,11 +4,13 @@
 #include <wx/wxpchoice.h>
 #include <wx/wxpdatetimectrl.h>
 #include <wx/wxpnumberselector.h>
+#include <wx/wxpscrolledwindow.h>
 #include <wx/wxpslider.h>
 #include <wx/wxpstring.h>
 #include <wx/wxptextctrl.h>
 
 #include "support/gui.h"
+#include "support/input.h"
 
 using namespace plonix;
 
@@ -132,6 +134,26 @@ TEST_F(Inputs, DateTimeSurvivesTheRoundTripInEveryTimeZone)
             EXPECT_EQ(input.GetValue().Format(), time.Format()) << zone;
         }
     }
+}
+
+TEST_F(Inputs, WheelScrollsThePageInsteadOfChangingAChoice)
+{
+    wxFrame* const frame = NewFrame();
+    frame->SetClientSize(200, 100);
+    auto* const page = new wxpScrolledWindow(frame);
+    const wxString entries[] = {"Keep", "Delete"};
+    auto* const choice =
+        new wxpChoice(page, wxID_ANY, wxDefaultPosition, wxDefaultSize, 2, entries);
+    choice->SetSelection(0);
+    page->SetScrollbars(10, 10, 1, 100);
+    test::Show(*frame);
+
+    wxMouseEvent down(wxEVT_MOUSEWHEEL);
+    down.m_wheelRotation = -120;
+    down.m_wheelDelta = 120;
+    choice->HandleWindowEvent(down);
+    EXPECT_EQ(choice->GetSelection(), 0);
+    EXPECT_GT(page->GetScrollPos(wxVERTICAL), 0);
 }
 
 }

@@ -249,6 +249,7 @@ wxSlider* EngineDlg::AddSlider(wxWindow* page, wxSizer& sizer, const wxString& l
     sizer.Add(row, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT | wxTOP, 10));
     sizer.Add(slider, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT, 10));
 
+    ScrollPageWithWheel(slider);
     const auto showValue = [value, describe](int number) {
         value->SetLabel(describe(number));
         value->GetParent()->Layout();
@@ -420,7 +421,7 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
                               _("Friday"), _("Saturday"), _("Sunday")};
     for (int i = 0; i < 7; i++) {
         const auto bit = static_cast<unsigned char>(1 << (i + 1) % 7); // Sunday is the first bit
-        wxpCheckBox* const day = AddCheckBox(
+        dependent.push_back(AddCheckBox(
             page, *days, names[i].Left(1),
             wxString::Format(_("Enable restrictions on %ss"), names[i]),
             [bit](const Engine& engine) { return engine.RestrictedDays() & bit; },
@@ -428,10 +429,7 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
                 // All engines get the days that are shown.
                 const int others = m_Edits.GetEngine(Shown()).RestrictedDays() & ~bit;
                 engine.RestrictDays(static_cast<unsigned char>(restricted ? others | bit : others));
-            });
-        if (i >= 5)
-            day->SetFGColor(ColorName::TextOrange);
-        dependent.push_back(day);
+            }));
     }
     sizer.Add(days, wxSizerFlags().Centre());
 

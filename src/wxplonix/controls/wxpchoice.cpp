@@ -2,6 +2,8 @@
 
 #include <wx/renderer.h>
 
+#include <wx/wxpscrolledwindow.h>
+
 #include "controls/dropdownlist.h"
 
 namespace plonix {
@@ -42,6 +44,7 @@ void wxpChoice::Initialize(const wxArrayString& choices)
     SetFGColor(ColorName::Text);
     SetBGColor(ColorName::WindowBGLighter);
     Bind(wxEVT_KEY_DOWN, &wxpChoice::OnKeyDown, this);
+    ScrollPageWithWheel(this);
 }
 
 wxString wxpChoice::GetStringSelection() const

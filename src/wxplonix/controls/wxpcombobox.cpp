@@ -4,6 +4,7 @@
 #include <wx/textctrl.h>
 
 #include <wx/wxpdrawing.h>
+#include <wx/wxpscrolledwindow.h>
 
 #include "controls/dropdownlist.h"
 #include "controls/nativetext.h"
@@ -53,6 +54,7 @@ void wxpComboBox::Initialize(const wxArrayString& choices)
     SetThemeEnabled(false);
     SetFGColor(ColorName::Text);
     SetBGColor(ColorName::WindowBGDarker);
+    ScrollPageWithWheel(this);
     if (!m_text)
         return;
 

@@ -1,5 +1,7 @@
 #include <wx/wxpdatepickerctrl.h>
 
+#include <wx/wxpscrolledwindow.h>
+
 namespace plonix {
 
 wxpDatePickerCtrl::wxpDatePickerCtrl(wxWindow* parent, int id)
@@ -24,6 +26,7 @@ wxpTimePickerCtrl::wxpTimePickerCtrl(wxWindow* parent, int id)
 {
     SetBGColor(ColorName::WindowBG);
     SetFGColor(ColorName::Text);
+    ScrollPageWithWheel(this);
 }
 
 bool wxpTimePickerCtrl::Enable(bool enable)

@@ -9,4 +9,18 @@ wxpScrolledWindow::wxpScrolledWindow(wxWindow* parent, int id, const wxPoint& po
 {
 }
 
+void ScrollPageWithWheel(wxWindow* control)
+{
+    constexpr int k_Lines = 3;
+    control->Bind(wxEVT_MOUSEWHEEL, [control](wxMouseEvent& event) {
+        wxWindow* page = control->GetParent();
+        while (page && !dynamic_cast<wxpScrolledWindow*>(page))
+            page = page->GetParent();
+        if (page)
+            page->ScrollLines(event.GetWheelRotation() > 0 ? -k_Lines : k_Lines);
+    });
+    for (wxWindow* const child : control->GetChildren())
+        ScrollPageWithWheel(child);
+}
+
 }
