@@ -196,7 +196,7 @@ void OptionsDlg::AddEngineModeOption(wxWindow* page)
 
     auto* const row = new wxBoxSizer(wxHORIZONTAL);
     row->Add(choice, wxSizerFlags(3));
-    row->Add(minutes, wxSizerFlags(1));
+    row->Add(minutes, wxSizerFlags(1).CentreVertical().Border(wxLEFT));
     row->Add(NewStatic(_(" minutes"), page), wxSizerFlags().CentreVertical());
     m_Form->Add(_("Enter Engine Mode"), row);
     // Without a number, the client never enters it.
