@@ -150,10 +150,11 @@ void ConnectionDlg::SaveMachineFile()
         IniFile file;
         if (File::Exists(path))
             file.Load(path);
-        LogSystem("Set Connection.ini to: Master " + m_Machine.hosts + " Port " + m_Machine.port
-                  + " Interface " + m_Machine.interface);
+        LogSystem("Set Connection.ini Master Hosts to: " + m_Machine.hosts);
         SetOption(file, "Master", "Peer", m_Machine.hosts);
+        LogSystem("Set Connection.ini Master Port to: " + m_Machine.port);
         SetOption(file, "Master", "Port", m_Machine.port);
+        LogSystem("Set Connection.ini Client interface to: " + m_Machine.interface);
         SetOption(file, "Local", "Peer", m_Machine.interface);
         const unsigned own = file.HasSection("Master") + file.HasSection("Local");
         const bool empty = file.GetSection("Master").empty() && file.GetSection("Local").empty()

@@ -262,8 +262,10 @@ void EngineDlg::SaveAsDefault()
         "will be updated, though any\npreviously customized settings will be preserved.");
     FinishTyping();
     if (wxConfirmDlg(this, question, "Save Default Engine", /*withCancel=*/true).Confirm()
-        && ConfirmConnected(this))
+        && ConfirmConnected(this)) {
         SendDefaultEngine(m_Edits.GetEngine(Shown()), m_Edits.GetAllOptions(Shown()));
+        m_Reset->Disable();
+    }
 }
 
 // Files
@@ -371,7 +373,7 @@ void EngineDlg::ShowPresets()
     Raise();
     if (name.Empty())
         return;
-    if (name.Find("/") >= 0) {
+    if (name.ContainsOneOf("/\\")) {
         wxMessageBox(_("The name of a preset cannot contain a slash."),
                      wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
         return;
