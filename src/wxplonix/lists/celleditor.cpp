@@ -66,9 +66,19 @@ void CellEditor::OnKey(wxKeyEvent& event)
     case WXK_NUMPAD_ENTER: End(Result::Commit); break;
     case WXK_ESCAPE: End(Result::Cancel); break;
     case WXK_TAB:
-        if (const auto next = m_Edit.next) {
+        if (const auto next = m_Edit.next; next && !event.ControlDown()) {
             End(Result::Commit);
             next(event.ShiftDown() ? -1 : 1);
+            break;
+        }
+        event.Skip();
+        break;
+    case WXK_UP:
+    case WXK_DOWN:
+        // These keys would move the focus out of a single line.
+        if (const auto next = m_Edit.next; next && text && !text->IsMultiLine()) {
+            End(Result::Commit);
+            next(event.GetKeyCode() == WXK_UP ? -1 : 1);
             break;
         }
         [[fallthrough]];
