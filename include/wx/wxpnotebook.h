@@ -24,6 +24,7 @@ public:
     bool LoadPerspective(const wxString& perspective);
 
 private:
+    void OnKey(wxKeyEvent& event);
     wxAuiTabCtrl* TabsOf(wxWindow* pane);
     wxAuiTabCtrl* TabsOfPage(size_t page);
     void MovePage(size_t page, wxAuiTabCtrl* to);

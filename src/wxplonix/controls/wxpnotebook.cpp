@@ -38,6 +38,7 @@ wxpNotebook::wxpNotebook(wxWindow* parent, int id, const String& layoutKey)
         event.Skip();
         SaveLayout();
     });
+    Bind(wxEVT_CHAR_HOOK, &wxpNotebook::OnKey, this);
     // The manager ends the drag of a sash here, and sends no event for it.
     m_mgr.Bind(wxEVT_LEFT_UP, [this](wxMouseEvent& event) {
         event.Skip();
@@ -47,6 +48,16 @@ wxpNotebook::wxpNotebook(wxWindow* parent, int id, const String& layoutKey)
     // still need the event.
     Bind(wxEVT_CHILD_FOCUS,
          [this](wxChildFocusEvent& event) { GetParent()->ProcessWindowEvent(event); });
+}
+
+/// The usual keys for the next and the previous page
+void wxpNotebook::OnKey(wxKeyEvent& event)
+{
+    const int key = event.GetKeyCode();
+    if (event.ControlDown() && (key == WXK_TAB || key == WXK_PAGEDOWN || key == WXK_PAGEUP))
+        AdvanceSelection(key == WXK_TAB ? !event.ShiftDown() : key == WXK_PAGEDOWN);
+    else
+        event.Skip();
 }
 
 bool wxpNotebook::LoadLayout()
