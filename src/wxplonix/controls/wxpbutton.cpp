@@ -171,11 +171,9 @@ void wxpButton::Paint(wxPaintEvent&)
     dc.SetBrush(Brighten(wxpGetColor(face), brightness));
     dc.DrawRectangle(size);
 
-    const wxString label = GetLabelText();
     dc.SetFont(GetFont());
     dc.SetTextForeground(GetForegroundColour());
-    const wxSize extent = dc.GetTextExtent(label);
-    dc.DrawText(label, (size.x - extent.x) / 2, (size.y - extent.y) / 2);
+    dc.DrawLabel(GetLabelText(), size, wxALIGN_CENTRE, FindAccelIndex(GetLabel()));
 
     if (HasFocus())
         wxRendererNative::Get().DrawFocusRect(this, dc, size, wxCONTROL_FOCUSED);

@@ -65,6 +65,23 @@ bool IsListOpen(wxWindow* focused)
     return false;
 }
 
+/// Returns the button whose label has this letter underlined, or null.
+wxpButton* FindButton(const wxWindow& parent, wxChar letter)
+{
+    for (wxWindow* const child : parent.GetChildren()) {
+        if (child->IsTopLevel() || !child->IsShown())
+            continue;
+        auto* const button = dynamic_cast<wxpButton*>(child);
+        wxString label;
+        const int index = button ? wxControl::FindAccelIndex(button->GetLabel(), &label) : -1;
+        if (index >= 0 && wxToupper(label[index]) == letter)
+            return button;
+        if (wxpButton* const found = FindButton(*child, letter))
+            return found;
+    }
+    return nullptr;
+}
+
 /// Returns true if Enter starts a new line in this control.
 bool TakesLines(wxWindow* focused)
 {
@@ -197,6 +214,8 @@ void wxPlonixDlg::OnKey(wxKeyEvent& event)
 {
     wxWindow* focused = FindFocus();
     const int key = event.GetKeyCode();
+    if (event.GetModifiers() == wxMOD_ALT && Click(FindButton(*this, wxToupper(key))))
+        return;
     const bool enter = key == WXK_RETURN || key == WXK_NUMPAD_ENTER;
     if (!m_EmulateKeys || !(enter || key == WXK_ESCAPE) || IsListOpen(focused)
         || (enter && TakesLines(focused)))
