@@ -35,6 +35,8 @@ public:
     wxString GetValue() const;
     /// Sends no event.
     void SetValue(const wxString& value);
+    /// Lets the user type a number, or the name of a preset.
+    void SetFocus() override;
 
 protected:
     /// Selects the preset with this value or name. Returns false if there is none.

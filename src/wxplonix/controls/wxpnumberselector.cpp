@@ -70,6 +70,12 @@ void wxpNumberSelector::SetValue(const wxString& value)
     m_Text->ChangeValue(text);
 }
 
+void wxpNumberSelector::SetFocus()
+{
+    m_Text->SetFocus();
+    m_Text->SelectAll();
+}
+
 bool wxpNumberSelector::SelectValue(const wxString& value)
 {
     int index = 0;
