@@ -28,14 +28,16 @@ bool IsNegative(const Parameter& parameter, const String& value)
     }
 }
 
-/// Numbers can have names for some of their values, and one for all others.
+/// Numbers can have names for some of their values, and one for all others. A missing one is 0.
 PropertyDisplay DisplayNumber(const Parameter& parameter, const String& value, bool readOnly)
 {
     const OptionMap names = parameter.Number_GetSpecial();
     if (names.empty())
         return {};
-    const auto found =
-        std::ranges::find_if(names, [&value](const auto& name) { return name.first %= value; });
+    const auto found = std::ranges::find_if(
+        names, [number = value.Empty() ? String("0") : value](const auto& name) {
+            return name.first %= number;
+        });
     if (found != names.end())
         return {.text = found->second, .withValue = !readOnly};
 
@@ -106,7 +108,10 @@ PropertyDisplay GetPropertyDisplay(const Parameter& parameter, const String& val
     case Parameter::Int:
     case Parameter::Uint:
     case Parameter::Float: return DisplayNumber(parameter, value, readOnly);
-    case Parameter::Choice: return {.text = parameter.GetDisplay(value)};
+    case Parameter::Choice:
+        // The first choice stands for a missing value, but a missing status is 0.
+        return {.text = parameter.GetDisplay(
+                    value.Empty() && IsStatusParameter(parameter) ? String("0") : value)};
     case Parameter::Time: return {.text = Time(value.Int64()).Format(parameter.Time_Format())};
     case Parameter::BoolOverride:
         return {.text = parameter.BoolOverride_ToString(parameter.BoolOverride_FromString(value))};
