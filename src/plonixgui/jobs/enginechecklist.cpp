@@ -11,18 +11,18 @@ namespace plonix {
 
 EngineCheckList::EngineCheckList(wxWindow* parent) : wxpCheckListBox(parent, wxID_ANY)
 {
-    map<String, UID> pools;
+    Names pools;
     for (const auto& [id, name] : Pools::GetAll())
-        pools[name] = id;
+        pools.emplace(name, id);
     Add(pools);
 
-    map<String, UID> engines;
+    Names engines;
     for (const auto& [id, engine] : EngineList::GetAllEngines())
-        engines[engine->Name()] = id;
+        engines.emplace(engine->Name(), id);
     Add(engines);
 }
 
-void EngineCheckList::Add(const map<String, UID>& entries)
+void EngineCheckList::Add(const Names& entries)
 {
     for (const auto& [name, id] : entries) {
         Append(ToWx(name));

@@ -15,7 +15,9 @@ public:
     String GetChecked() const;
 
 private:
-    void Add(const map<String, UID>& entries);
+    using Names = std::multimap<String, UID>; ///< Several engines can have the same name.
+
+    void Add(const Names& entries);
 
     vector<UID> m_IDs; // one for each entry
     set<UID> m_Unlisted;
