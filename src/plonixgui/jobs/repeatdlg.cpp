@@ -26,6 +26,7 @@ RepeatDlg::RepeatDlg(wxWindow* parent, bool modal)
     m_Label = NewStatic("");
     sizer->Add(m_Label, wxSizerFlags().Expand().Border(wxTOP | wxLEFT | wxRIGHT));
     m_List = new wxpListBox(this);
+    m_List->SetMinSize(wxSize(450, 250));
     sizer->Add(m_List, wxSizerFlags(1).Expand().Border());
 
     m_OK = new wxpButton(this, wxID_OK, modal ? _("OK") : _("Repeat"));

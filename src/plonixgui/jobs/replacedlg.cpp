@@ -54,6 +54,7 @@ ReplaceDlg::ReplaceDlg(wxWindow* parent)
 
     sizer->Add(NewStatic(_("History")), below);
     m_History = new wxpListBox(this, wxID_ANY, {}, wxLB_SINGLE);
+    m_History->SetMinSize(wxSize(400, 150));
     for (const String& item : ReadItems(o_History))
         m_History->Append(ToWx(item));
     sizer->Add(m_History, wxSizerFlags(1).Expand().Border());
