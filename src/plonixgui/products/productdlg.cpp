@@ -522,13 +522,15 @@ void ProductDlg::Import()
         AskForProductFile(this, FilePurpose::Open, _("Please supply a Product JSON file to load"));
     if (file.Empty())
         return;
-    if (const std::shared_ptr<Product> product = SLoadProductFile(file)) {
-        product->ExpandHelp();
-        return ShowNewProduct(product);
+    const std::shared_ptr<Product> product = SLoadProductFile(file);
+    if (!product) {
+        LogWarning("May not have successfully loaded Product file: " + file);
+        wxMessageBox(_("This file does not contain a product:") + "\n" + ToWx(file),
+                     _("Invalid Product"), wxOK | wxCENTRE, this);
+        return;
     }
-    LogWarning("May not have successfully loaded Product file: " + file);
-    m_Product.reset();
-    FillList();
+    product->ExpandHelp();
+    ShowNewProduct(product);
 }
 
 }
