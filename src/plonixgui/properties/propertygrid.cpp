@@ -44,6 +44,11 @@ wxFont HeadingFont(const wxFont& font)
     return font.Bold().Italic();
 }
 
+bool IsEnter(const wxKeyEvent& event)
+{
+    return event.GetKeyCode() == WXK_RETURN || event.GetKeyCode() == WXK_NUMPAD_ENTER;
+}
+
 }
 
 wxDEFINE_EVENT(PROPERTY_CHANGED_EVENT, PropertyChangedEvent);
@@ -84,7 +89,15 @@ PropertyGrid::PropertyGrid(wxWindow* parent, const String& name, long style)
              [this](wxListEvent& event) { ShowContextMenu(event.GetIndex()); });
     } else {
         Bind(wxEVT_LIST_ITEM_SELECTED, &PropertyGrid::OnSelected, this);
+        GetBody()->Bind(wxEVT_SET_FOCUS, &PropertyGrid::OnFocus, this);
         GetBody()->Bind(wxEVT_KEY_DOWN, &PropertyGrid::OnKeyDown, this);
+        GetBody()->Bind(wxEVT_CHAR_HOOK, &PropertyGrid::OnEnter, this);
+        // Enter edits the first match. It must not press the default button of the dialog.
+        m_FilterBox->Bind(wxEVT_CHAR_HOOK, [this](wxKeyEvent& event) {
+            event.Skip(!IsEnter(event));
+            if (IsEnter(event))
+                EditFirst();
+        });
     }
 }
 
@@ -201,6 +214,7 @@ void PropertyGrid::DoRefill()
     const wxWindowUpdateLocker freeze(this);
     const int position = GetScrollPos(wxVERTICAL);
     Clear();
+    m_EditedLine = -1;
     m_AlwaysInsert = !words.empty();
     m_Group = nullptr;
     m_NameWidth = 0;
@@ -292,6 +306,11 @@ void PropertyGrid::Finalize(Row& row) const
     row.raw = display.withValue;
 }
 
+void PropertyGrid::Commit()
+{
+    m_CellEditor.End(CellEditor::Result::Commit);
+}
+
 void PropertyGrid::FromJob(const Job& job)
 {
     m_CellEditor.End(CellEditor::Result::Cancel);
@@ -342,7 +361,12 @@ void PropertyGrid::FromMap(const OptionMap& values)
 
 void PropertyGrid::ToMap(OptionMap& values)
 {
-    m_CellEditor.End(CellEditor::Result::Commit);
+    Commit();
+    AddStoredValues(values);
+}
+
+void PropertyGrid::AddStoredValues(OptionMap& values) const
+{
     for (const Row& row : m_Rows) {
         const Parameter& parameter = *row.param;
         if (IsGroup(parameter))
@@ -363,7 +387,7 @@ void PropertyGrid::ToMap(OptionMap& values)
 
 void PropertyGrid::ToJob(Job& job)
 {
-    m_CellEditor.End(CellEditor::Result::Commit);
+    Commit();
     for (const Row& row : m_Rows) {
         if (!IsGroup(*row.param))
             job.SetParameter(row.param->GetName(), row.value);
@@ -395,7 +419,7 @@ String PropertyGrid::GetCurrentValue(const String& name) const
 
 void PropertyGrid::ReplaceInAll(const String& from, const String& to, bool exact)
 {
-    m_CellEditor.End(CellEditor::Result::Commit);
+    Commit();
     for (Row& row : m_Rows) {
         if (!IsReplaceable(*row.param))
             continue;
@@ -555,22 +579,22 @@ void PropertyGrid::OnSelected(wxListEvent& event)
 {
     event.Skip();
     const int line = event.GetIndex();
-    if (!ToggleCheckBox(line, event.GetPoint().x) && event.GetColumn() == k_ValueColumn)
+    const int x = event.GetPoint().x;
+    if ((m_GridStyle & k_CheckBoxes) && x > GetRowHeight() && x < 2 * GetRowHeight())
+        ToggleCheckBox(line);
+    else if (event.GetColumn() == k_ValueColumn)
         OpenEditor(line); // at once, because the next key already belongs to it
 }
 
-/// Returns true if `x` is inside the row's check box.
-bool PropertyGrid::ToggleCheckBox(int line, int x)
+void PropertyGrid::ToggleCheckBox(int line)
 {
-    const int side = GetRowHeight();
+    Commit();
     Row* const row = RowOnLine(line);
-    if (!(m_GridStyle & k_CheckBoxes) || !row || x <= side || x >= 2 * side)
-        return false;
-    m_CellEditor.End(CellEditor::Result::Commit);
+    if (!row || IsGroup(*row->param))
+        return;
     row->checked = !row->checked;
     SendChangeEvent(*row);
     RedrawItem(line);
-    return true;
 }
 
 void PropertyGrid::OpenEditor(int line)
@@ -580,11 +604,10 @@ void PropertyGrid::OpenEditor(int line)
         || ((m_GridStyle & k_CheckBoxes) && !row->checked))
         return;
 
-    m_CellEditor.End(CellEditor::Result::Commit);
-    const PropertyEditorOptions options{
-        .section = m_OptionsSection,
-        .plainOverride = (m_GridStyle & k_NoOverride) != 0,
-        .commit = [this] { m_CellEditor.End(CellEditor::Result::Commit); }};
+    Commit();
+    const PropertyEditorOptions options{.section = m_OptionsSection,
+                                        .plainOverride = (m_GridStyle & k_NoOverride) != 0,
+                                        .commit = [this] { Commit(); }};
     m_EditedLine = line;
     m_Editor = PropertyEditor::Create(GetBody(), row->param, row->value,
                                       GetCellRect(line, k_ValueColumn).width, options);
@@ -622,13 +645,55 @@ void PropertyGrid::EditNext(int line, int direction)
     Navigate(direction > 0 ? wxNavigationKeyEvent::IsForward : wxNavigationKeyEvent::IsBackward);
 }
 
-/// After Enter has closed an editor, Tab continues with the next row.
+void PropertyGrid::EditFirst()
+{
+    EditNext(-1, 1);
+}
+
+/// When Tab moves the focus into the grid, the user can type or tick at once.
+void PropertyGrid::OnFocus(wxFocusEvent& event)
+{
+    event.Skip();
+    wxWindow* const from = event.GetWindow();
+    if (!from || IsDescendant(from) || wxGetTopLevelParent(from) != wxGetTopLevelParent(this)
+        || wxGetMouseState().LeftIsDown())
+        return;
+    if (m_GridStyle & k_CheckBoxes)
+        CallAfter([this] { Select(0); });
+    else if (wxGetKeyState(WXK_SHIFT))
+        CallAfter([this] { EditNext(GetItemCount(), -1); });
+    else
+        CallAfter([this] { EditFirst(); });
+}
+
+/// Tab continues with the next row, also after Enter has closed an editor. Space ticks or edits the
+/// row that was selected with the arrow keys.
 void PropertyGrid::OnKeyDown(wxKeyEvent& event)
 {
+    const vector<int> selected = GetSelection();
+    const int line = selected.empty() ? m_EditedLine : selected[0];
     if (event.GetKeyCode() == WXK_TAB)
-        EditNext(m_EditedLine, event.ShiftDown() ? -1 : 1);
-    else
+        EditNext(line, event.ShiftDown() ? -1 : 1);
+    else if (event.GetKeyCode() != WXK_SPACE || selected.empty())
         event.Skip();
+    else if (m_GridStyle & k_CheckBoxes)
+        ToggleCheckBox(line);
+    else
+        OpenEditor(line);
+}
+
+/// Enter edits the selected row, or expands its group. Only without one does it press the default
+/// button of the dialog.
+void PropertyGrid::OnEnter(wxKeyEvent& event)
+{
+    const vector<int> selected = GetSelection();
+    if (!IsEnter(event) || m_Editor || selected.empty())
+        return event.Skip();
+    const Row* const row = RowOnLine(selected[0]);
+    if (row && IsGroup(*row->param))
+        event.DoAllowNextEvent();
+    else
+        OpenEditor(selected[0]);
 }
 
 }

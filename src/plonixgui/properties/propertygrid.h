@@ -76,12 +76,18 @@ public:
 
     // Values
 
+    /// Opens the editor of the first row that has one.
+    void EditFirst();
+    /// Takes over what was typed into an open editor, and closes it.
+    void Commit();
     void FromJob(const Job& job);
     void FromEngine(const Engine& engine);
     void FromMap(const OptionMap& values);
     void ToJob(Job& job);
     /// Keeps the other entries of the map.
     void ToMap(OptionMap& values);
+    /// Does the same, but ignores an open editor.
+    void AddStoredValues(OptionMap& values) const;
     /// The values as those of a parameter of the kind Parameters.
     String ToParametersString(const Parameter& parameter);
 
@@ -126,8 +132,10 @@ private:
     // Editing
 
     void OnSelected(wxListEvent& event);
+    void OnFocus(wxFocusEvent& event);
     void OnKeyDown(wxKeyEvent& event);
-    bool ToggleCheckBox(int line, int x);
+    void OnEnter(wxKeyEvent& event);
+    void ToggleCheckBox(int line);
     void OpenEditor(int line);
     void EndEdit(CellEditor::Result result);
     void EditNext(int line, int direction);
