@@ -203,10 +203,10 @@ void JobDlg::OnPropertyChanged(PropertyChangedEvent& event)
         m_Detector.Start(m_Type, event.m_Name, m_Pages->GetValues());
 }
 
-/// Keeps what the user has edited since.
+/// Keeps what the user has edited since, and does not disturb an edit that goes on.
 void JobDlg::ApplyDetected(const OptionMap& before, const OptionMap& changes)
 {
-    const OptionMap current = m_Pages->GetValues();
+    const OptionMap current = m_Pages->GetStoredValues();
     const auto get = [](const OptionMap& values, const String& name) {
         const auto found = values.find(name);
         return found == values.end() ? String() : found->second;

@@ -157,13 +157,31 @@ void JobPages::ShowProduct(const std::shared_ptr<const Product>& product)
     UpdateTitles();
 }
 
+void JobPages::EditFirst()
+{
+    m_Basic->EditFirst();
+}
+
+void JobPages::Commit()
+{
+    for (PropertyGrid* const grid : {m_Basic, m_Advanced, m_Events})
+        grid->Commit();
+    m_Parameters.Commit();
+}
+
 OptionMap JobPages::GetValues()
 {
+    Commit();
+    return GetStoredValues();
+}
+
+OptionMap JobPages::GetStoredValues() const
+{
     OptionMap values;
-    m_Basic->ToMap(values);
-    m_Advanced->ToMap(values);
+    m_Basic->AddStoredValues(values);
+    m_Advanced->AddStoredValues(values);
     m_Parameters.ToMap(values);
-    m_Events->ToMap(values);
+    m_Events->AddStoredValues(values);
     values[p_IncludeEngines] = m_Include->GetChecked();
     values[p_ExcludeEngines] = m_Exclude->GetChecked();
     return values;

@@ -30,8 +30,14 @@ public:
     /// their values.
     void ShowProduct(const std::shared_ptr<const Product>& product);
 
-    /// Keeps what was typed into an open editor.
+    /// Lets the user type the first value at once.
+    void EditFirst();
+    /// Takes over what was typed into an open editor, and closes it.
+    void Commit();
+    /// Commits first.
     OptionMap GetValues();
+    /// Ignores an open editor.
+    OptionMap GetStoredValues() const;
     void ShowJob(const Job& job);
     /// Returns false if the product has no such parameter.
     bool SetParameter(const String& name, const String& value);

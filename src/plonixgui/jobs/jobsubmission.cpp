@@ -130,6 +130,7 @@ bool JobDlg::IsReadyFor(wxpButton& button)
         for (wxpButton* const submit : {m_SubmitAndClose, m_Submit, m_SubmitCopy})
             submit->Enable(enable);
     };
+    m_Pages->Commit(); // which can start a detection
     if (!m_Detector.IsBusy() || !m_Submit->IsEnabled())
         return true;
     enableButtons(false);

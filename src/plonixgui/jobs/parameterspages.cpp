@@ -97,6 +97,11 @@ const String& ParametersPage::Name() const
     return m_Parameter->GetName();
 }
 
+void ParametersPage::Commit()
+{
+    m_Grid->Commit();
+}
+
 /// A line break would become part of an argument.
 String ParametersPage::GetValue() const
 {
@@ -200,6 +205,12 @@ void ParametersPages::ShowProduct(const std::shared_ptr<const Product>& product)
             m_Pages.push_back(
                 new ParametersPage(m_Notebook, m_Pages.size() + 1, product->GetType(), parameter));
     }
+}
+
+void ParametersPages::Commit()
+{
+    for (ParametersPage* const page : m_Pages)
+        page->Commit();
 }
 
 void ParametersPages::ToMap(OptionMap& values) const

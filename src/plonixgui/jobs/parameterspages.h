@@ -27,12 +27,13 @@ public:
                    std::shared_ptr<const Parameter> parameter);
 
     const String& Name() const;
+    /// Takes over what was typed into an open editor, and closes it.
+    void Commit();
     String GetValue() const;
     void SetValue(const String& value);
 
 private:
     wxSizer* CreatePresetRow();
-    void ShowInGrid();
     void UpdateTab();
     void SelectPreset(int entry);
     void OnTextChanged();
@@ -58,6 +59,7 @@ public:
     /// Replaces the pages. The product may be null.
     void ShowProduct(const std::shared_ptr<const Product>& product);
 
+    void Commit();
     void ToMap(OptionMap& values) const;
     /// Empties the pages whose values are missing.
     void FromMap(const OptionMap& values);
