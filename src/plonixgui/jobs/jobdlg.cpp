@@ -50,6 +50,9 @@ JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
         ShowProduct(products.GetSelectedProduct());
     });
     Bind(PROPERTY_CHANGED_EVENT, &JobDlg::OnPropertyChanged, this);
+    // The keys that select a page also work while a button has the focus.
+    Bind(wxEVT_CHAR_HOOK,
+         [this](wxKeyEvent& event) { event.Skip(!m_Pages->ProcessWindowEventLocally(event)); });
     // A job without work is finished when the master first reports it.
     NewJobEvt::AddHandler(this, [this](NewJobEvt& event) { OnJobReported(*event.job); });
     FinishedJobEvt::AddHandler(this, [this](FinishedJobEvt& event) { OnJobReported(*event.job); });
@@ -64,6 +67,7 @@ JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
     ShowMode();
     Show();
     wxOpenUserWindow(this, "Submit Job");
+    CallAfter([this] { m_Pages->EditFirst(); });
 }
 
 JobDlg::~JobDlg()
