@@ -1,6 +1,7 @@
 #include "jobs/jobdlg.h"
 
 #include <wx/intl.h>
+#include <wx/msgdlg.h>
 #include <wx/sizer.h>
 #include <wx/utils.h>
 
@@ -46,9 +47,7 @@ JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
     SetSizer(sizer);
 
     ProductChoice& products = m_Pages->GetProductChoice();
-    products.Bind(wxEVT_COMBOBOX, [this, &products](wxCommandEvent&) {
-        ShowProduct(products.GetSelectedProduct());
-    });
+    products.Bind(wxEVT_COMBOBOX, [this](wxCommandEvent&) { OnProductChosen(); });
     Bind(PROPERTY_CHANGED_EVENT, &JobDlg::OnPropertyChanged, this);
     // The keys that select a page also work while a button has the focus.
     Bind(wxEVT_CHAR_HOOK,
@@ -155,6 +154,20 @@ void JobDlg::ShowTitle()
 }
 
 // Values
+
+/// Keeps the values if the connection to the master is lost, and the products with it.
+void JobDlg::OnProductChosen()
+{
+    ProductChoice& products = m_Pages->GetProductChoice();
+    const UID type = products.GetSelectedProduct();
+    if (type == m_Type)
+        return;
+    if (JobFactory::GetProduct(type))
+        return ShowProduct(type);
+    wxMessageBox(_("This product is not available at the moment."),
+                 wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
+    products.SetSelectedProduct(m_Type);
+}
 
 void JobDlg::ShowProduct(const UID& type)
 {

@@ -35,6 +35,7 @@ private:
     // The window: jobdlg.cpp
 
     wxSizer* CreateButtons();
+    void OnProductChosen();
     void ShowProduct(const UID& type);
     void ShowMode();
     void ShowTitle();
