@@ -68,9 +68,9 @@ private:
 
     void ShowStartValues();
     void LoadFile(const Path& path, unsigned version);
-    void SaveFile(const Path& path);
+    void SaveFile(const Path& path, const std::shared_ptr<Job>& job);
     void LoadStoredFile(const char* name);
-    void SaveStoredFile(const char* name);
+    void SaveStoredFile(const char* name, const std::shared_ptr<Job>& job);
     void WithChosenFile(FilePurpose purpose, const wxString& prompt, const wxString& failure,
                         const std::function<void(const Path&)>& use);
     void OnLoad();

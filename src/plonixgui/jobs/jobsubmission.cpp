@@ -11,6 +11,7 @@
 #include <plonix/jobstatus.h>
 #include <plonix/messenger.h>
 #include <plonix/plonixapp.h>
+#include <plonix/secrets.h>
 #include <wx/filedialogs.h>
 #include <wx/productchoice.h>
 #include <wx/wxpbutton.h>
@@ -51,6 +52,22 @@ void MakePending(Job& job)
         job.SetStatus(JobStatus::Pending);
 }
 
+void SetMissingCreator(Job& job)
+{
+    if (job.Creator().Empty())
+        job.SetCreator(GetCreator());
+}
+
+/// For files that the user has not asked for.
+void RemoveSecrets(Job& job)
+{
+    const auto product = JobFactory::GetProduct(job.Type());
+    for (const auto& [name, value] : job.GetValues()) {
+        if (IsSecret(name, product.get()))
+            job.Clear(name);
+    }
+}
+
 }
 
 // Submitting
@@ -61,14 +78,13 @@ std::shared_ptr<Job> JobDlg::CreateJob()
     const std::shared_ptr<Job> job = JobFactory::CreateJob(m_Type);
     for (const auto& [name, value] : m_Pages->GetValues())
         job->SetParameter(name, value);
-    if (job->Creator().Empty())
-        job->SetCreator(GetCreator());
     MakePending(*job);
     return job;
 }
 
 void JobDlg::SubmitNew(const std::shared_ptr<Job>& job)
 {
+    SetMissingCreator(*job);
     SubmitJob(job);
     AfterSubmission(*job);
 }
@@ -84,8 +100,7 @@ void JobDlg::SubmitEdited()
         if (shown == m_Unedited.end() || shown->second != value)
             job->SetParameter(name, value);
     }
-    if (job->Creator().Empty())
-        job->SetCreator(GetCreator());
+    SetMissingCreator(*job);
 
     if (current)
         Messenger::Send(JobMsg::Create(job));
@@ -103,7 +118,9 @@ void JobDlg::AfterSubmission(const Job& job)
     try {
         RepeatFile::Get().PushJob(job);
         RepeatDlg::UpdateList();
-        SaveStoredFile(k_LastJobFile);
+        const std::shared_ptr<Job> last = CreateJob();
+        RemoveSecrets(*last);
+        SaveStoredFile(k_LastJobFile, last);
     } catch (const Exception& e) {
         LogWarning("The submitted Job could not be remembered: " + e.Message());
     }
@@ -203,10 +220,10 @@ void JobDlg::LoadFile(const Path& path, unsigned version)
         ShowJob(*file.front());
 }
 
-void JobDlg::SaveFile(const Path& path)
+void JobDlg::SaveFile(const Path& path, const std::shared_ptr<Job>& job)
 {
     JobFile file(path, /*readNow=*/false);
-    file.push_back(CreateJob());
+    file.push_back(job);
     file.SaveJobs();
 }
 
@@ -248,7 +265,7 @@ void JobDlg::OnSave()
 {
     WithChosenFile(FilePurpose::Save, _("Please supply a name for this Job file"),
                    _("The Job file could not be written:"),
-                   [this](const Path& path) { SaveFile(path); });
+                   [this](const Path& path) { SaveFile(path, CreateJob()); });
 }
 
 void JobDlg::OnSetDefault()
@@ -258,7 +275,7 @@ void JobDlg::OnSetDefault()
 
 void JobDlg::OnSaveDefault()
 {
-    Try([this] { SaveStoredFile(k_DefaultFile); });
+    Try([this] { SaveStoredFile(k_DefaultFile, CreateJob()); });
 }
 
 /// Shows the defaults of the product if there is no such file.
@@ -274,9 +291,9 @@ void JobDlg::LoadStoredFile(const char* name)
     }
 }
 
-void JobDlg::SaveStoredFile(const char* name)
+void JobDlg::SaveStoredFile(const char* name, const std::shared_ptr<Job>& job)
 {
-    SaveFile(StoredFile(name));
+    SaveFile(StoredFile(name), job);
     PlonixApp::GetOptions().SetValue(o_Configuration, o_JobDlgVersion, k_PlonixVersion);
 }
 
