@@ -68,6 +68,13 @@ void RemoveSecrets(Job& job)
     }
 }
 
+void RequireJobs(const JobFile& file, const Path& path)
+{
+    if (file.empty())
+        FileException::Throw(path, "JobDlg", "LoadFile", Err::BadArgument,
+                             "The file contains no jobs", LogLevel::Info);
+}
+
 }
 
 // Submitting
@@ -214,10 +221,8 @@ void JobDlg::LoadFile(const Path& path, unsigned version)
 {
     JobFile file(path);
     file.ConformFromVersion(version);
-    if (file.empty())
-        LogWarning("No valid jobs were found in file: " + path);
-    else
-        ShowJob(*file.front());
+    RequireJobs(file, path);
+    ShowJob(*file.front());
 }
 
 void JobDlg::SaveFile(const Path& path, const std::shared_ptr<Job>& job)
@@ -300,7 +305,9 @@ void JobDlg::SaveStoredFile(const char* name, const std::shared_ptr<Job>& job)
 void LoadJobFile(const Path& file, bool submit)
 {
     try {
-        for (const std::shared_ptr<Job>& job : JobFile(file, /*readNow=*/true, /*keepIDs=*/false)) {
+        const JobFile jobs(file, /*readNow=*/true, /*keepIDs=*/false);
+        RequireJobs(jobs, file);
+        for (const std::shared_ptr<Job>& job : jobs) {
             MakePending(*job);
             if (submit)
                 SubmitJob(job);
