@@ -106,6 +106,23 @@ TEST_F(PropertyGrids, ReplaceInTextsButNotInIDsStatesAndTimes)
     }
 }
 
+TEST_F(PropertyGrids, KeepAnEditorOpenWhileTheirStoredValuesAreRead)
+{
+    wxpTextCtrl* editor = nullptr;
+    m_Grid->EditFirst();
+    ASSERT_TRUE(test::PumpUntil([&] {
+        editor = dynamic_cast<wxpTextCtrl*>(wxWindow::FindFocus());
+        return editor && m_Grid->IsDescendant(editor);
+    }));
+    editor->SetValue("shot 7");
+
+    OptionMap values;
+    m_Grid->AddStoredValues(values);
+    EXPECT_EQ(values[p_Name], "");
+    m_Grid->ToMap(values);
+    EXPECT_EQ(values[p_Name], "shot 7");
+}
+
 TEST_F(PropertyGrids, LeaveAValueAloneThatTheUserHasOnlyLookedAt)
 {
     const std::pair<const char*, const char*> values[] = {
