@@ -38,6 +38,7 @@ ZjobDlg::ZjobDlg() : wxPlonixFrame(_("Archived Job Manager"))
         wxSaveWindowPos(this, o_Section);
     });
 
+    SetClientSize(700, 500); // unless the user has chosen another size
     wxSetWindowPos(this, o_Section);
     Refresh();
     Show();
@@ -71,7 +72,7 @@ void ZjobDlg::CreateControls()
 
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(state, wxSizerFlags().Expand().Border());
-    sizer->Add(filterRow, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT | wxBOTTOM));
+    sizer->Add(filterRow, wxSizerFlags().Expand().Border());
     sizer->Add(m_List, wxSizerFlags(1).Expand().Border(wxLEFT | wxRIGHT));
     panel->SetSizer(sizer);
     sizer->Add(CreateButtons(), wxSizerFlags().Expand().Border());
@@ -125,6 +126,7 @@ void ZjobDlg::ShowState(const wxString& state)
     else
         m_Activity->Start();
     m_Activity->Show(!state.empty());
+    m_State->Show(!state.empty());
     m_List->GetParent()->Layout();
 }
 
