@@ -8,7 +8,7 @@ namespace {
 
 String Date(const ZjobsMsg& job)
 {
-    return job.m_Date.Format("%y/%d/%m");
+    return job.m_Date.Format("%Y/%m/%d %H:%M");
 }
 
 constexpr Column<ZjobsMsg> k_Columns[] = {
