@@ -290,6 +290,7 @@ void ProductPage::ShowRule(int rule)
 void ProductPage::Fill(const Product* product)
 {
     m_HasProduct = product;
+    Enable(product);
     m_Rule = -1;
     m_Rules.clear();
     m_Updates->Clear();
@@ -415,6 +416,7 @@ wxSizer* ParameterPage::CreateTable(wxpListCtrl*& list, const char* first, const
 void ParameterPage::Fill(const Parameter* parameter)
 {
     m_HasParameter = parameter;
+    Enable(parameter);
     m_Settings->Clear();
     m_Choices->Clear();
     m_Type->SetSelection(parameter ? int(parameter->GetType()) : wxNOT_FOUND);
@@ -485,6 +487,7 @@ CommandPage::CommandPage(wxWindow* parent, const Actions& actions) : wxpPanel(pa
 void CommandPage::Fill(const Command* command)
 {
     m_HasCommand = command;
+    Enable(command);
     m_Name->ChangeValue(command ? ToWx(command->GetName()) : wxString());
     m_Help->ChangeValue(command ? ToWx(command->GetHelp()) : wxString());
     m_Restriction->ChangeValue(command ? ToWx(command->GetRestrictionName()) : wxString());
