@@ -232,8 +232,8 @@ wxSizer* ProductPage::CreateRules()
     m_RuleNames->Bind(wxEVT_LISTBOX, [this](wxCommandEvent& event) { ShowRule(event.GetInt()); });
     m_Updates =
         new wxpListCtrl(this, wxID_ANY, wxpListCtrl::k_SingleSelection | wxpListCtrl::k_EditCells);
-    m_Updates->AddColumn(/*type=*/0, "Parameter");
-    m_Updates->AddColumn(/*type=*/0, "Value");
+    m_Updates->AddColumn(/*type=*/0, "Parameter", /*width=*/115);
+    m_Updates->AddColumn(/*type=*/0, "Value", /*width=*/115);
 
     auto* const sizer = new wxFlexGridSizer(/*cols=*/2, wxSize(5, 3));
     for (const size_t column : {0, 1})
@@ -401,7 +401,7 @@ wxSizer* ParameterPage::CreateTable(wxpListCtrl*& list, const char* first, const
     auto* const table =
         new wxpListCtrl(this, wxID_ANY, wxpListCtrl::k_SingleSelection | wxpListCtrl::k_EditCells);
     table->AddColumn(/*type=*/0, first);
-    table->AddColumn(/*type=*/0, second);
+    table->AddColumn(/*type=*/0, second, /*width=*/250);
     table->RestoreColumnSizes(o_ProductDlg, widths);
     table->Bind(wxEVT_LIST_COL_END_DRAG, [table, widths](wxListEvent& event) {
         event.Skip();
