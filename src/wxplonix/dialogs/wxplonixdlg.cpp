@@ -214,8 +214,13 @@ void wxPlonixDlg::OnKey(wxKeyEvent& event)
 {
     wxWindow* focused = FindFocus();
     const int key = event.GetKeyCode();
-    if (event.GetModifiers() == wxMOD_ALT && Click(FindButton(*this, wxToupper(key))))
-        return;
+    if (event.GetModifiers() == wxMOD_ALT) {
+        if (wxpButton* const button = FindButton(*this, wxToupper(key))) {
+            button->SetFocus(); // like a mouse click: this also ends an edit in a list
+            Click(button);
+            return;
+        }
+    }
     const bool enter = key == WXK_RETURN || key == WXK_NUMPAD_ENTER;
     if (!m_EmulateKeys || !(enter || key == WXK_ESCAPE) || IsListOpen(focused)
         || (enter && TakesLines(focused)))
