@@ -143,7 +143,11 @@ bool JobDlg::Try(const std::function<void()>& submit)
             _("Could not create job ") + m_Pages->GetProductChoice().GetStringSelection();
         const wxString type = _(" Current Type: ") + ToWx(m_Type.ToString());
         LogError(FromWx(failed + type) + ": " + e.Message());
-        wxMessageBox(failed + "\n" + type, wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
+        const wxString reason = JobFactory::GetProduct(m_Type)
+            ? ToWx(e.Message())
+            : _("This product is not available at the moment.");
+        wxMessageBox(failed + "\n" + type + "\n\n" + reason, wxASCII_STR(wxMessageBoxCaptionStr),
+                     wxOK, this);
         return false;
     }
 }
