@@ -128,6 +128,20 @@ TEST_F(MasterSettings, ReplacesAProductsOptionsButKeepsItsSeed)
     EXPECT_EQ(Get({}).back().second, expected);
 }
 
+TEST_F(MasterSettings, IncludesTheOptionsOfAProductThatWaitsForItsLastJob)
+{
+    const UID type = InstallProduct(k_ProductOptionRows);
+    const auto job = JobFactory::CreateJob(type);
+    const OptionMap values{{"Retries", "5"}};
+    Set(type.ToString(), values);
+    ProductManager::RemoveProduct(type);
+
+    const Client mirror = farm.host.AddClient("Mirror", k_MasterClient);
+    farm.Receive(mirror, MasterUpdateMsg::Create());
+    for (const Sections& sections : {Get({}), TakeOptions(mirror)})
+        EXPECT_THAT(sections, testing::Contains(std::pair(type.ToString(), values)));
+}
+
 TEST_F(MasterSettings, AnnouncesWhatItAccepted)
 {
     Receiver handler;

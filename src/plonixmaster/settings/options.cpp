@@ -179,7 +179,7 @@ void SendAllOptions(Farm& farm, const Client& client)
     farm.host.SendTo(client, MakeOptionsMsg(o_Distribution, Distribution()->ForClients()));
     for (const char* section : {o_ViewPresets, o_PoolExtInfo})
         SendUnlessEmpty(farm, client, section, PlonixApp::GetOptions().GetSection(section));
-    for (const UID& type : JobFactory::ListProducts())
+    for (const UID& type : ProductManager::ListUsableProducts())
         SendUnlessEmpty(farm, client, type.ToString(), ChangedProductOptions(type));
 }
 
@@ -217,7 +217,7 @@ void SendOptionsToMirror(Farm& farm, const Client& mirror)
     farm.host.SendTo(mirror, MakeOptionsMsg(o_Distribution, std::move(distribution)));
 
     vector<String> sections{o_ViewPresets, o_PoolExtInfo};
-    for (const UID& type : JobFactory::ListProducts())
+    for (const UID& type : ProductManager::ListUsableProducts())
         sections.push_back(type.ToString());
     for (const String& section : sections)
         farm.host.SendTo(mirror, MakeOptionsMsg(section, options.GetSection(section)));
