@@ -39,6 +39,8 @@ ViewFilterCtrl::ViewFilterCtrl(wxWindow* parent, const ViewFilter& filter, const
         wxEVT_BUTTON,
         [this](wxCommandEvent& event) {
             OnExpand(event);
+            if (IsExpanded())
+                m_Text->SetFocus();
             m_Changed(*this);
         },
         k_ExpandID);
