@@ -278,6 +278,7 @@ void MainWindow::ShowPane(Pane pane)
 void MainWindow::ShowKeyProblem(const wxString& problem)
 {
     m_KeyProblem->SetLabelText(problem);
+    m_KeyProblem->Wrap(GetClientSize().x * 3 / 4);
     m_KeyProblem->Show(!problem.empty());
     m_SearchingPane->Layout();
 }
