@@ -258,6 +258,9 @@ void MainWindow::ShowPane(Pane pane)
 
     // Not frozen: while the window appears, GTK would keep showing the old pane.
     m_Selection->Cancel();
+    if (wxWindow* const focus = FindFocus();
+        m_Pane == Pane::Farm && m_Splitter->IsDescendant(focus))
+        m_FarmFocus = focus;
     m_Pane = pane;
     m_SearchingPane->Show(pane == Pane::Searching);
     m_Splitter->Show(pane == Pane::Farm);
@@ -273,6 +276,19 @@ void MainWindow::ShowPane(Pane pane)
     }
     SetTitlebar();
     Layout();
+    if (pane == Pane::Farm)
+        FocusFarm();
+}
+
+void MainWindow::FocusFarm()
+{
+    if (!m_FarmFocus)
+        return GetViews().FocusView();
+    auto* const text = dynamic_cast<wxTextEntry*>(m_FarmFocus.get());
+    const long position = text ? text->GetInsertionPoint() : 0;
+    m_FarmFocus->SetFocus();
+    if (text)
+        text->SetInsertionPoint(position); // the focus has selected all text
 }
 
 void MainWindow::ShowKeyProblem(const wxString& problem)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <wx/weakref.h>
 #include <wx/wxplonixframe.h>
 
 #include "farm/windows.h"
@@ -55,6 +56,7 @@ private:
                                    const wxString& name) override;
     void BuildStatusBar();
     void BuildPanes();
+    void FocusFarm();
     void BuildMenusNow();
     wxWindow* NewMessagePane(std::initializer_list<wxpStaticText*> lines);
 
@@ -67,13 +69,13 @@ private:
     void OnIdle(wxIdleEvent& event);
     void OnClose(wxCloseEvent& event);
     void OnSysColorChange(wxSysColourChangedEvent& event);
-    void Finish();
 
     Pane m_Pane = Pane::Searching;
     bool m_FirstRun = false;
     bool m_MenusOutdated = true;
     wxPlonixToolbar* m_Toolbar = nullptr;
     MainSplitter* m_Splitter = nullptr;
+    wxWeakRef<wxWindow> m_FarmFocus; // what had the focus when the farm was last shown
     wxWindow* m_SearchingPane = nullptr;
     wxpStaticText* m_KeyProblem = nullptr;
     wxWindow* m_EngineModePane = nullptr;

@@ -104,6 +104,12 @@ void ViewManager::SelectView(size_t index)
         SetSelection(std::min(index, GetPageCount() - 1));
 }
 
+void ViewManager::FocusView()
+{
+    if (ViewPage* const page = GetViewPage(GetSelection()))
+        page->Awake();
+}
+
 void ViewManager::ShowCustomize(bool show)
 {
     if (show == IsCustomizeShown())
@@ -231,10 +237,8 @@ void ViewManager::OnPageChanged(wxAuiNotebookEvent& event)
     if (m_Building || event.GetEventObject() != this || !wxPlonixFrame::SIsGuiBuilt())
         return;
 
-    const int selected = event.GetSelection();
-    PlonixApp::GetOptions().SetValue(o_Window, o_View, selected);
-    if (ViewPage* const page = GetViewPage(selected))
-        page->Awake();
+    PlonixApp::GetOptions().SetValue(o_Window, o_View, event.GetSelection());
+    FocusView();
 }
 
 void ViewManager::RenameView(size_t index, const String& name)

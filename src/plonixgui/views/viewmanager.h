@@ -28,6 +28,8 @@ public:
     const Views& GetViews() const { return m_Views; }
     /// Selects the last tab if there is no such view.
     void SelectView(size_t index);
+    /// Gives the focus to the first list of the selected view.
+    void FocusView();
 
     /// The tab in which the user edits the views. It is always the last one.
     bool IsCustomizeShown() const { return m_Customize; }
