@@ -148,9 +148,14 @@ void wxPlonixDlg::Place()
     Layout();
     Fit();
     if (m_PositionName.Empty())
-        CentreOnParent();
-    else
-        wxSetWindowPos(this, m_PositionName, m_CascadeIndex * CaptionHeight(this));
+        return CentreOnParent();
+
+    // The content can have grown since the size was stored.
+    const wxSize fitting = GetSize();
+    wxSetWindowPos(this, m_PositionName, m_CascadeIndex * CaptionHeight(this));
+    wxSize size = GetSize();
+    size.IncTo(fitting);
+    SetSize(size);
 }
 
 void wxPlonixDlg::OnActivate(wxActivateEvent& event)
