@@ -41,6 +41,7 @@ AboutDlg::AboutDlg(wxWindow* parent)
     heading->Add(NewStatic(ToWx(VER_STRING(k_PlonixVersion))), wxSizerFlags().Centre());
     heading->Add(NewStatic(ToWx("Released " + k_ReleaseDate.Format(k_DateFormat))),
                  wxSizerFlags().Centre());
+    heading->SetMinSize(280, -1); // for the dialog's title
     sizer->Add(heading, row);
     sizer->Add(NewLine(), row);
     if (Messenger::IsConnected()) {

@@ -61,7 +61,9 @@ ConfirmCloseDlg::ConfirmCloseDlg(wxWindow* parent)
     sizer->Add(NewStatic(_("Quitting may affect your rendering network")),
                wxSizerFlags().Centre().Border(wxLEFT | wxRIGHT | wxBOTTOM, 20));
 
-    sizer->Add(NewStaticLine(_("Components")), wxSizerFlags().Expand());
+    const wxSizerFlags wide = wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT, 10);
+    sizer->Add(NewStaticLine(_("Components")), wide);
+    sizer->AddSpacer(10);
     m_KeepEngine = AddComponent(sizer, _("Leave the Engine running"),
                                 _("If checked, this machine will still be able to render jobs"),
                                 o_StartEngine);
@@ -69,14 +71,15 @@ ConfirmCloseDlg::ConfirmCloseDlg(wxWindow* parent)
         sizer, _("Leave the Master running"),
         _("If checked, this machine will still be able to manage the system"), o_StartMaster);
 
-    sizer->Add(NewLine(), wxSizerFlags().Expand());
+    sizer->Add(NewLine(), wide);
     sizer->AddSpacer(10);
     auto* const row = new wxBoxSizer(wxHORIZONTAL);
     m_DoNotAsk = new wxpCheckBox(this, wxID_ANY, _("Don't ask me again"));
     row->Add(m_DoNotAsk, wxSizerFlags().CentreVertical());
     row->AddStretchSpacer();
     AddButtons(row, /*ownRow=*/false);
-    sizer->Add(row, wxSizerFlags().Expand());
+    sizer->Add(row, wide);
+    sizer->AddSpacer(5);
     Fit();
     CentreOnParent();
 }
@@ -86,11 +89,11 @@ wxpCheckBox* ConfirmCloseDlg::AddComponent(wxSizer* sizer, const wxString& label
 {
     auto* const box = new wxpCheckBox(this, wxID_ANY, label);
     box->SetValue(GetDisposition(option) == k_LeaveRunning);
-    sizer->Add(box);
+    sizer->Add(box, wxSizerFlags().Border(wxLEFT | wxRIGHT, 10));
     sizer->AddSpacer(5);
     wxpStaticText* const text = NewStatic(explanation, /*bold=*/false, /*italic=*/true);
     text->SetFGColor(ColorName::TextGrey);
-    sizer->Add(text);
+    sizer->Add(text, wxSizerFlags().Border(wxLEFT | wxRIGHT, 30)); // below the box's label
     sizer->AddSpacer(10);
     return box;
 }
