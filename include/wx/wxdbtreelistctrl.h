@@ -36,11 +36,14 @@ public:
     /// Only for nodes that are not in a tree yet. Use wxDBTreeListCtrl::ExpandItem for others.
     void Expand(bool expand) { m_Expanded = expand; }
     bool IsExpanded() const { return m_Expanded; }
+    /// For collapsed nodes with children that are added later, by wxDBTreeListCtrl::AddChildren.
+    void DeferChildren() { m_Deferred = true; }
+    bool HasDeferredChildren() const { return m_Deferred; }
 
     wxDBTreeListItem* GetParent() const { return m_Parent; }
     void SetParent(wxDBTreeListItem* parent) { m_Parent = parent; }
 
-    bool HasChildren() const { return !m_Children.empty(); }
+    bool HasChildren() const { return m_Deferred || !m_Children.empty(); }
     size_t ChildCount() const { return m_Children.size(); }
     wxDBTreeListItem* operator[](size_t index) const { return m_Children[index]; }
     const std::vector<wxDBTreeListItem*>& GetChildren() const { return m_Children; }
@@ -66,6 +69,7 @@ private:
     std::vector<wxDBTreeListItem*> m_Children;
     std::unordered_map<std::string_view, wxDBTreeListItem*> m_ChildrenByKey;
     bool m_Expanded = true;
+    bool m_Deferred = false;
     int m_Row = -1; ///< -1 while an ancestor is collapsed; kept by TreeRows
 };
 
@@ -115,6 +119,9 @@ public:
     String GetDisplayText(int row, int column) const override;
 
 protected:
+    /// Appends the deferred children of a node that is about to be expanded.
+    virtual void AddChildren(wxDBTreeListItem&) {}
+
     // An owner that refills the tree saves the expanded nodes before and restores them afterwards.
     // Saved states are a stack, and Clear keeps them.
 
@@ -144,6 +151,7 @@ private:
     void OnItemDeselected(wxListEvent& event);
     void Toggle(wxDBTreeListItem* item, bool all);
 
+    void SetExpanded(wxDBTreeListItem& item, bool expanded);
     void ShowNewItem(wxDBTreeListItem& item);
     void SetExpanded(const std::function<bool(const wxDBTreeListItem&)>& expanded);
     void UpdateRows();

@@ -33,6 +33,8 @@ public:
     }
     wxDBTreeListItem* Find(const char* key) { return GetRoot()->FindChild(key); }
 
+    void AddChildren(wxDBTreeListItem& item) override { Add("child", &item); }
+
     using wxDBTreeListCtrl::GetLastSelect;
     using wxDBTreeListCtrl::m_AlwaysInsert;
     using wxDBTreeListCtrl::PopExpandState;
@@ -69,6 +71,22 @@ TEST_F(TreeList, ShowsTheNodesWhoseAncestorsAreExpanded)
 
     tree->Add("B");
     EXPECT_EQ(tree->GetRoot()->ChildCount(), 3u) << "keys are unique among siblings";
+}
+
+TEST_F(TreeList, AsksForDeferredChildrenWhenTheyAreShown)
+{
+    for (const char* key : {"A", "B"}) {
+        wxDBTreeListItem item(key, [](auto&, auto& node, int) { return node.GetKey(); });
+        item.Expand(false);
+        item.DeferChildren();
+        tree->AppendItem(item);
+    }
+    EXPECT_EQ(tree->Rows(), "A B");
+    EXPECT_TRUE(tree->Find("A")->HasChildren());
+    tree->ExpandItem(tree->Find("B"), true);
+    EXPECT_EQ(tree->Rows(), "A B child");
+    tree->ExpandAll();
+    EXPECT_EQ(tree->Rows(), "A child B child");
 }
 
 TEST_F(TreeList, HiddenNodesLeaveTheSelection)

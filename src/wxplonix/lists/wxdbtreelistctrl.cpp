@@ -146,9 +146,16 @@ void wxDBTreeListCtrl::ExpandItem(wxDBTreeListItem* item, bool expand)
             ++end;
         Remove(row + 1, end - row - 1);
     }
-    item->m_Expanded = expand;
+    SetExpanded(*item, expand);
     UpdateRows();
     Redraw();
+}
+
+void wxDBTreeListCtrl::SetExpanded(wxDBTreeListItem& item, bool expanded)
+{
+    if (expanded && std::exchange(item.m_Deferred, false))
+        AddChildren(item);
+    item.m_Expanded = expanded;
 }
 
 void wxDBTreeListCtrl::ExpandAll()
@@ -168,8 +175,8 @@ void wxDBTreeListCtrl::SetExpanded(const std::function<bool(const wxDBTreeListIt
     for (const int row : GetSelection())
         if (const auto* item = ItemAtRow(row); item && !AreAncestors(*item, expanded))
             DeselectRow(row);
-    for (wxDBTreeListItem& item : m_Items)
-        item.m_Expanded = expanded(item);
+    for (wxDBTreeListItem& item : m_Items) // also those that this adds
+        SetExpanded(item, expanded(item));
     UpdateRows();
 }
 
