@@ -65,48 +65,75 @@ void HistoryCtrl::ShowMenu()
         [this](const String& command, const String& item) { RunProductCommand(command, item); });
     const bool selected = !GetSelection().empty();
     menu.Append(wxID_ANY, _("Group By:"))->Enable(false);
-    menu.AppendCheckItem(k_ByWork, _("Group by Work"))->Check(m_GroupByWork);
-    menu.AppendCheckItem(k_ByEngine, _("Group by Engine"))->Check(!m_GroupByWork);
+    menu.AppendCheckItem(k_ByWork, _("Group by Work"), _("Group the history by the work unit"))
+        ->Check(m_GroupByWork);
+    menu.AppendCheckItem(k_ByEngine, _("Group by Engine"), _("Group the history by the engine"))
+        ->Check(!m_GroupByWork);
     menu.AppendSeparator();
     menu.Append(wxID_ANY, _("Show Work Time:"))->Enable(false);
-    menu.AppendCheckItem(k_LastRun, _("Last Run Time"))->Check(!m_UseTotalTime);
-    menu.AppendCheckItem(k_AllRuns, _("Total Time for All Runs"))->Check(m_UseTotalTime);
+    menu.AppendCheckItem(k_LastRun, _("Last Run Time"), _("View the time for the last work run"))
+        ->Check(!m_UseTotalTime);
+    menu.AppendCheckItem(k_AllRuns, _("Total Time for All Runs"),
+                         _("View the total time for all work runs"))
+        ->Check(m_UseTotalTime);
     menu.AppendSeparator();
-    menu.Append(k_Requeue, _("Requeue Selected Work"))->Enable(selected);
-    menu.Append(k_CopyNote, _("Copy Note to Clipboard"))->Enable(selected);
-    menu.Append(k_Connect, _("VNC to the Engine"))->Enable(selected);
-    menu.AppendSeparator();
-    menu.Append(k_History, _("Open History Window"));
-    menu.Append(k_Histogram, _("Open Histogram Window"));
-    menu.Append(k_HeatMap, _("Open Heat Map Window"));
-    menu.Append(k_WorkChart, _("Open Work Chart Window"));
+    menu.Append(k_Requeue, _("Requeue Selected Work"),
+                _("Create a new job with the selected work units"))
+        ->Enable(selected);
     menu.Fill(m_Job->GetJob(), Command::ForHistory);
+    menu.Append(k_CopyNote, _("Copy Note to Clipboard"),
+                _("Copy the note text for the selected line to the system clipboard"))
+        ->Enable(selected);
+    menu.AppendSeparator();
+    menu.Append(k_Connect, _("VNC to the Engine"),
+                _("VNC to the Engine that worked on this work unit"))
+        ->Enable(selected);
+    if (!m_InWindow)
+        menu.Append(k_History, _("Open History Window"), _("Open the history in a new window"));
+    menu.Append(k_Histogram, _("Open Histogram Window"),
+                _("Open the histogram for this job in a new window"));
+    menu.Append(k_HeatMap, _("Open Heat Map Window"),
+                _("Open the heat map for this job in a new window"));
+    menu.Append(k_WorkChart, _("Open Work Chart Window"),
+                _("Open the work chart for this job in a new window"));
 
+    const std::shared_ptr<JobInfo> job = m_Job;
     const int chosen = GetPopupMenuSelectionFromUser(menu);
-    const wxDBTreeListItem* const item = GetCurrentItem();
+    if (m_Job != job) // the info pane has changed to another job while the menu was open
+        return;
     switch (chosen) {
     case k_ByWork:
     case k_ByEngine: SetGroupByWork(chosen == k_ByWork); break;
     case k_LastRun:
     case k_AllRuns: SetUseTotalTime(chosen == k_AllRuns); break;
     case k_Requeue: RequeueSelectedWork(); break;
-    case k_CopyNote:
-        if (item)
-            wxCopyTextToClipboard(ToWx(GetText(*item, /*column=*/4)));
-        break;
+    case k_CopyNote: CopyNote(); break;
     case k_Connect:
-        if (item) {
-            const Row& row = RowOf(*item);
-            VNCToEngine(
-                EngineList::FindEngine(row.kind == Row::Engine ? row.id : RunOf(*item).EngineID()));
-        }
+        if (const wxDBTreeListItem* const item = GetCommandItem())
+            VNCToEngine(EngineList::FindEngine(EngineOf(*item)));
         break;
-    case k_History: OpenJobHistory(m_Job); break;
-    case k_Histogram: OpenJobChart(m_Job, ChartKind::Histogram); break;
-    case k_HeatMap: OpenJobChart(m_Job, ChartKind::HeatMap); break;
-    case k_WorkChart: OpenJobChart(m_Job, ChartKind::WorkChart); break;
+    case k_History: OpenJobHistory(job); break;
+    case k_Histogram: OpenJobChart(job, ChartKind::Histogram); break;
+    case k_HeatMap: OpenJobChart(job, ChartKind::HeatMap); break;
+    case k_WorkChart: OpenJobChart(job, ChartKind::WorkChart); break;
     default: menu.TryCommand(chosen); break;
     }
+}
+
+/// Returns the row that was selected last, for commands that need one. Null if none is selected.
+const wxDBTreeListItem* HistoryCtrl::GetCommandItem() const
+{
+    if (const wxDBTreeListItem* const current = GetCurrentItem())
+        return current;
+    const vector<int> rows = GetSelection();
+    return rows.empty() ? nullptr : ItemAtRow(rows.front());
+}
+
+void HistoryCtrl::CopyNote()
+{
+    const vector<int> rows = GetSelection();
+    if (!rows.empty() && !wxCopyTextToClipboard(ToWx(GetDisplayText(rows.front(), k_NoteColumn))))
+        LogWarning("Failed to copy text to clipboard");
 }
 
 /// Submits the frames of the selected rows as a new job.
@@ -120,14 +147,15 @@ void HistoryCtrl::RequeueSelectedWork()
         return LogInfo("The selected work has no frames to requeue");
 
     const std::shared_ptr<Job> copy = SDuplicateJob(job, /*copyDistributor=*/false);
-    copy->SetID(UID(true));
+    copy->SetID(UID(/*generate=*/true));
+    copy->SetCreated(Time::CurrentTime());
     copy->SetParameter(p_Range, frames.as_string());
     copy->SetStatus(JobStatus::Pending);
     LogStatus("Requeuing Job '" + copy->Name() + "' work: " + frames.as_string());
     if (PlonixApp::GetOptions().GetValue("Configuration", "RequeueImmediate", true))
         SubmitJob(copy);
     else
-        OpenJobEditor(copy);
+        OpenJobCopy(copy);
 }
 
 /// The commands see a job with the name and the note of the row.
@@ -138,8 +166,8 @@ void HistoryCtrl::RunProductCommand(const String& command, const String& item)
 
     for (const int row : GetSelection()) {
         const std::shared_ptr<Job> copy = SDuplicateJob(*m_Job->GetJob(), /*copyDistributor=*/true);
-        copy->SetName(GetDisplayText(row, /*column=*/0));
-        copy->SetNote(GetDisplayText(row, /*column=*/4));
+        copy->SetName(GetDisplayText(row, k_WorkColumn));
+        copy->SetNote(GetDisplayText(row, k_NoteColumn));
         copy->ProcessCommand(command, const_cast<char*>(item.c_str()));
         if (command != c_ViewCommand)
             break;
@@ -148,13 +176,13 @@ void HistoryCtrl::RunProductCommand(const String& command, const String& item)
 
 void HistoryCtrl::ViewOutput()
 {
-    const wxDBTreeListItem* const item = GetCurrentItem();
+    const wxDBTreeListItem* const item = GetCommandItem();
     if (!item)
         return;
     const WorkRun& run = RunOf(*item);
     if (!run.LogID())
         return LogInfo("Item does not have an associated output ID");
-    OpenRunOutput(m_Job, GetText(*item, /*column=*/0), run.EngineID(), run.LogID(), run.Running());
+    OpenRunOutput(m_Job, GetText(*item, k_WorkColumn), run.EngineID(), run.LogID(), run.Running());
 }
 
 }

@@ -26,9 +26,7 @@ constexpr const char* o_Ascending = "SortHistoryAsc";
 constexpr const char* o_UseTotalTime = "UseWorkTotalTime";
 constexpr const char* o_GroupByWork = "GroupByWork";
 
-enum { k_WorkColumn, k_TimeColumn, k_StatusColumn, k_EngineColumn, k_NoteColumn, k_ColumnCount };
-
-constexpr const char* k_Span = "%03H:%m:%s";
+constexpr const char* k_Span = "%03H:%02m:%02s";
 
 String FormatTime(Time duration, Time::DisplayUnits from, Time::DisplayUnits lowest)
 {
@@ -65,8 +63,9 @@ Time TotalOf(const EngineWorkStats& engine, bool all)
 
 }
 
-HistoryCtrl::HistoryCtrl(wxWindow* parent)
-    : wxDBTreeListCtrl(parent, wxID_ANY, /*style=*/0, /*extraHeight=*/10)
+HistoryCtrl::HistoryCtrl(wxWindow* parent, bool inWindow)
+    : wxDBTreeListCtrl(parent, wxID_ANY, /*style=*/0, /*extraHeight=*/10),
+      m_InWindow(inWindow)
 {
     OptionsFile& options = PlonixApp::GetOptions();
     m_SortColumn = std::clamp(options.GetValue(o_Section, o_SortColumn, 0), 0, k_ColumnCount - 1);
@@ -103,13 +102,11 @@ void HistoryCtrl::SetToJob(const std::shared_ptr<JobInfo>& job)
         SortRows();
         return;
     }
-    bool added = false;
+    if (m_ShownChanges == log.changedWork.size())
+        return Redraw();
     for (; m_ShownChanges < log.changedWork.size(); m_ShownChanges++)
-        added |= UpdateRun(log.changedWork[m_ShownChanges]);
-    if (added)
-        SortRows();
-    else
-        Redraw();
+        UpdateRun(log.changedWork[m_ShownChanges]);
+    SortRows();
 }
 
 void HistoryCtrl::Refill()
@@ -120,15 +117,17 @@ void HistoryCtrl::Refill()
     SetColumnLabel(k_TimeColumn, m_GroupByWork ? "Time" : "Total Time");
     SetColumnLabel(k_EngineColumn, m_GroupByWork ? "Engine" : "Average Time");
 
-    const JobHistory& history = History();
-    if (!m_GroupByWork) {
-        for (auto entry = history.ebegin(); entry != history.eend(); ++entry)
-            AddRun(*entry, /*expand=*/false);
+    if (m_GroupByWork) {
+        for (const auto& [name, unit] : History())
+            Add(name, {Row::Unit});
         return;
     }
-    for (const auto& [name, unit] : history) {
-        for (const WorkRun& run : unit)
-            AddRun(history.FindWorkIndex(run.WorkID()), /*expand=*/&run == &unit.LastRun());
+    const UID* engine = nullptr;
+    for (auto entry = History().ebegin(); entry != History().eend(); ++entry) {
+        if (engine && *engine == entry->engine)
+            continue;
+        engine = &entry->engine;
+        Add(engine->ToString(), {Row::Engine, *engine});
     }
 }
 
@@ -138,8 +137,9 @@ void HistoryCtrl::DoClear()
     wxDBTreeListCtrl::DoClear();
 }
 
+/// The children of a collapsed row are added when the user expands it.
 wxDBTreeListItem* HistoryCtrl::Add(const String& key, const Row& row, wxDBTreeListItem* parent,
-                                   bool expand)
+                                   bool expand, const wxDBTreeListItem::Order& order)
 {
     static const auto getText = [](const wxDBTreeListCtrl& tree, const wxDBTreeListItem& item,
                                    int column) {
@@ -151,45 +151,82 @@ wxDBTreeListItem* HistoryCtrl::Add(const String& key, const Row& row, wxDBTreeLi
 
     wxDBTreeListItem item(key, getText, getColor, parent);
     item.Expand(expand);
-    wxDBTreeListItem* const added = AppendItem(item);
+    if (!expand && row.kind != Row::Record)
+        item.DeferChildren();
+    wxDBTreeListItem* const added = order ? InsertItem(item, order) : AppendItem(item);
     m_Rows.emplace(added, row);
     return added;
 }
 
-/// Adds the run of an entry of the history, and its unit or engine if necessary.
-void HistoryCtrl::AddRun(const JobHistory::WorkIndex& entry, bool expand)
+void HistoryCtrl::AddRun(wxDBTreeListItem* parent, const JobHistory::WorkIndex& entry, bool expand,
+                         const wxDBTreeListItem::Order& order)
 {
-    const String key = m_GroupByWork ? entry.name : entry.engine.ToString();
-    wxDBTreeListItem* top = GetRoot()->FindChild(key);
-    if (!top) {
-        const Row row = m_GroupByWork ? Row{Row::Unit} : Row{Row::Engine, entry.engine};
-        top = Add(key, row, /*parent=*/nullptr, /*expand=*/false);
+    wxDBTreeListItem* const run =
+        Add(entry.work.ToString(), {Row::Run, entry.work}, parent, expand, order);
+    if (expand)
+        AddRecords(*run);
+}
+
+void HistoryCtrl::AddRecords(wxDBTreeListItem& run)
+{
+    const UID& id = RowOf(run).id;
+    for (size_t i = run.ChildCount(); i < History().FindWork(id).ElementCount(); i++)
+        Add(std::to_string(i), {Row::Record, id, i}, &run);
+}
+
+void HistoryCtrl::AddChildren(wxDBTreeListItem& item)
+{
+    switch (RowOf(item).kind) {
+    case Row::Unit:
+        if (const auto unit = History()[item.GetKey()]; unit != History().end()) {
+            for (const WorkRun& run : unit->second)
+                AddRun(&item, History().FindWorkIndex(run.WorkID()),
+                       /*expand=*/&run == &unit->second.LastRun());
+        }
+        break;
+    case Row::Engine: AddRunsOf(item); break;
+    case Row::Run: AddRecords(item); break;
+    case Row::Record: break;
     }
-    AddRecords(*Add(entry.work.ToString(), {Row::Run, entry.work}, top, expand),
-               History().FindWork(entry.work));
 }
 
-void HistoryCtrl::AddRecords(wxDBTreeListItem& runItem, const WorkRun& run)
+/// Adds the runs in the order of their units.
+void HistoryCtrl::AddRunsOf(wxDBTreeListItem& engine)
 {
-    for (size_t i = runItem.ChildCount(); i < run.ElementCount(); i++)
-        Add(std::to_string(i), {Row::Record, run.WorkID(), i}, &runItem, /*expand=*/false);
+    vector<const JobHistory::WorkIndex*> runs;
+    for (auto entry = History().ebegin(); entry != History().eend(); ++entry) {
+        if (entry->engine == RowOf(engine).id)
+            runs.push_back(&*entry);
+    }
+    std::ranges::stable_sort(runs, {}, &JobHistory::WorkIndex::name);
+    for (const JobHistory::WorkIndex* const entry : runs)
+        AddRun(&engine, *entry, /*expand=*/false);
 }
 
-bool HistoryCtrl::UpdateRun(const UID& work)
+/// Adds the rows for what is new in a run.
+void HistoryCtrl::UpdateRun(const UID& work)
 {
     const JobHistory::WorkIndex& entry = History().FindWorkIndex(work);
-    if (!entry.work)
-        return false;
-
-    wxDBTreeListItem* const top =
-        GetRoot()->FindChild(m_GroupByWork ? entry.name : entry.engine.ToString());
-    wxDBTreeListItem* const run = top ? top->FindChild(work.ToString()) : nullptr;
-    if (!run) {
-        AddRun(entry, /*expand=*/true);
-        return true;
+    const String key = m_GroupByWork ? entry.name : entry.engine.ToString();
+    wxDBTreeListItem* const top = GetRoot()->FindChild(key);
+    if (!top) {
+        Add(key, m_GroupByWork ? Row{Row::Unit} : Row{Row::Engine, entry.engine});
+        return;
     }
-    AddRecords(*run, History().FindWork(work));
-    return false;
+    if (top->HasDeferredChildren())
+        return;
+    wxDBTreeListItem* const run = top->FindChild(work.ToString());
+    if (run) {
+        if (!run->HasDeferredChildren())
+            AddRecords(*run);
+        return;
+    }
+
+    const auto byUnit = [&](const wxDBTreeListItem&, const wxDBTreeListItem& other) {
+        return entry.name < UnitOf(other);
+    };
+    AddRun(top, entry, /*expand=*/m_GroupByWork,
+           m_GroupByWork ? wxDBTreeListItem::Order() : byUnit);
 }
 
 // What the rows show
@@ -206,6 +243,12 @@ const WorkRun& HistoryCtrl::RunOf(const wxDBTreeListItem& item) const
         return History().FindWork(row.id); // finds nothing for an engine
     const auto unit = History()[item.GetKey()];
     return unit == History().end() ? WorkRun::Null : unit->second.LastRun();
+}
+
+const UID& HistoryCtrl::EngineOf(const wxDBTreeListItem& item) const
+{
+    const Row& row = RowOf(item);
+    return row.kind == Row::Engine ? row.id : RunOf(item).EngineID();
 }
 
 String HistoryCtrl::UnitOf(const wxDBTreeListItem& item) const
@@ -276,8 +319,8 @@ String HistoryCtrl::GetRecordText(const Row& row, int column) const
             : String();
     }
     switch (column) {
-    case k_WorkColumn: return record.At().Format("%d-%b-%y");
-    case k_TimeColumn: return record.At().Format("%H:%M:%S");
+    case k_WorkColumn: return record.At().Format(k_ShortDate);
+    case k_TimeColumn: return record.At().Format(k_DefaultTime);
     case k_StatusColumn: return m_Job->GetJob()->StatusAsString(record.Status());
     case k_EngineColumn: return GetEngineName(run.EngineID());
     default: return {};
@@ -348,12 +391,15 @@ HistoryCtrl::SortKey HistoryCtrl::GetSortKey(const wxDBTreeListItem& item) const
 
 void HistoryCtrl::SortRows()
 {
-    std::unordered_map<const wxDBTreeListItem*, SortKey> keys;
-    for (const wxDBTreeListItem* const item : GetRoot()->GetChildren())
-        keys.emplace(item, GetSortKey(*item));
+    vector<SortKey> keys;
+    keys.reserve(GetRoot()->ChildCount());
+    for (const wxDBTreeListItem* const item : GetRoot()->GetChildren()) {
+        m_Rows.at(item).index = keys.size();
+        keys.push_back(GetSortKey(*item));
+    }
     Sort([&](const wxDBTreeListItem& a, const wxDBTreeListItem& b) {
-        const SortKey& first = keys.at(m_Ascending ? &a : &b);
-        const SortKey& second = keys.at(m_Ascending ? &b : &a);
+        const SortKey& first = keys[RowOf(m_Ascending ? a : b).index];
+        const SortKey& second = keys[RowOf(m_Ascending ? b : a).index];
         return std::tie(first.number, first.text) < std::tie(second.number, second.text);
     });
 }

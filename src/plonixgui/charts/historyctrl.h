@@ -14,7 +14,8 @@ class JobInfo;
 /// records of each run. The rows hold only where to look, so they always show the current history.
 class HistoryCtrl : public wxDBTreeListCtrl {
 public:
-    explicit HistoryCtrl(wxWindow* parent);
+    /// `inWindow` is true in a window of its own.
+    HistoryCtrl(wxWindow* parent, bool inWindow);
 
     /// Shows another job, or what has changed in the current one.
     void SetToJob(const std::shared_ptr<JobInfo>& job);
@@ -22,12 +23,21 @@ public:
     void UpdateActiveTimes();
 
 private:
+    enum Column {
+        k_WorkColumn,
+        k_TimeColumn,
+        k_StatusColumn,
+        k_EngineColumn,
+        k_NoteColumn,
+        k_ColumnCount
+    };
+
     struct Row {
         enum Kind { Unit, Engine, Run, Record };
 
         Kind kind;
         UID id{}; ///< Of the engine or of the run; a record has that of its run.
-        size_t index = 0; ///< Of the record in its run.
+        size_t index = 0; ///< Of a record in its run; of other rows while they are sorted.
     };
 
     /// The part of a row that its column is sorted by.
@@ -38,11 +48,14 @@ private:
 
     // Rows
     void Refill();
-    void AddRun(const JobHistory::WorkIndex& entry, bool expand);
-    void AddRecords(wxDBTreeListItem& runItem, const WorkRun& run);
-    wxDBTreeListItem* Add(const String& key, const Row& row, wxDBTreeListItem* parent, bool expand);
-    /// Returns true if a row was added above the records.
-    bool UpdateRun(const UID& work);
+    void AddChildren(wxDBTreeListItem& item) override;
+    void AddRunsOf(wxDBTreeListItem& engine);
+    void AddRecords(wxDBTreeListItem& run);
+    void AddRun(wxDBTreeListItem* parent, const JobHistory::WorkIndex& entry, bool expand,
+                const wxDBTreeListItem::Order& order = {});
+    wxDBTreeListItem* Add(const String& key, const Row& row, wxDBTreeListItem* parent = nullptr,
+                          bool expand = false, const wxDBTreeListItem::Order& order = {});
+    void UpdateRun(const UID& work);
     void DoClear() override;
 
     // What they show
@@ -50,6 +63,7 @@ private:
     const JobHistory& History() const;
     /// The run that a row stands for. For a unit that is the last one; an engine has none.
     const WorkRun& RunOf(const wxDBTreeListItem& item) const;
+    const UID& EngineOf(const wxDBTreeListItem& item) const;
     /// Empty for an engine.
     String UnitOf(const wxDBTreeListItem& item) const;
     String GetText(const wxDBTreeListItem& item, int column) const;
@@ -69,10 +83,13 @@ private:
     void ShowMenu();
     void SetGroupByWork(bool group);
     void SetUseTotalTime(bool use);
+    const wxDBTreeListItem* GetCommandItem() const;
+    void CopyNote();
     void RequeueSelectedWork();
     void ViewOutput();
     void RunProductCommand(const String& command, const String& item);
 
+    const bool m_InWindow;
     std::shared_ptr<JobInfo> m_Job;
     uint64 m_Version = 0; // of the history that is shown
     size_t m_ShownChanges = 0;

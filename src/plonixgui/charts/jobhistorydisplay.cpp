@@ -72,7 +72,7 @@ String FormatRange(Time shortest, const String& shortestName, Time longest,
 
 }
 
-JobHistoryDisplay::JobHistoryDisplay(wxWindow* parent) : wxpPanel(parent)
+JobHistoryDisplay::JobHistoryDisplay(wxWindow* parent, bool inWindow) : wxpPanel(parent)
 {
     auto* const summary = NewGrid();
     AddFields(this, *summary, k_PercentDone, k_FirstStart);
@@ -81,7 +81,14 @@ JobHistoryDisplay::JobHistoryDisplay(wxWindow* parent) : wxpPanel(parent)
     AddFields(more, *details, k_FirstStart, k_FieldCount);
     more->ExpandableSizer()->Add(details, wxSizerFlags(1).Expand());
     more->UpdateContent();
-    m_Tree = new HistoryCtrl(this);
+    // The texts depend on the width, and the second group has none until the user opens it.
+    for (wxpTextCtrl* const field : {m_Fields[k_ElapsedTime], m_Fields[k_TotalEngineTime]}) {
+        field->Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+            event.Skip();
+            MarkForUpdate();
+        });
+    }
+    m_Tree = new HistoryCtrl(this, inWindow);
 
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(summary, wxSizerFlags().Expand().Border());
@@ -141,12 +148,20 @@ void JobHistoryDisplay::AttachJob(const std::shared_ptr<JobInfo>& job)
     m_Tree->SetToJob(nullptr);
 }
 
+void JobHistoryDisplay::SetFocus()
+{
+    m_Tree->SetFocus();
+}
+
 void JobHistoryDisplay::OnUpdate()
 {
     m_History.MoveTo(Watched());
     m_Tree->SetToJob(Watched());
-    if (!Watched())
+    if (!Watched()) {
+        for (wxpTextCtrl* const field : m_Fields)
+            field->ChangeValue(wxString());
         return;
+    }
     m_EstimatesDue = true;
     ShowProgress();
     ShowTimes();
@@ -241,7 +256,7 @@ void JobHistoryDisplay::ShowEstimates()
 
 JobHistoryInfoPanel::JobHistoryInfoPanel(wxWindow* parent)
     : InfoPanel(parent),
-      m_Display(new JobHistoryDisplay(this))
+      m_Display(new JobHistoryDisplay(this, /*inWindow=*/false))
 {
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(m_Display, wxSizerFlags(1).Expand());
@@ -259,7 +274,7 @@ void OpenJobHistory(const std::shared_ptr<JobInfo>& job)
     auto* const frame = new wxPlonixFrame(
         "Job History - " + ToWx(job->GetJob()->Name() + " (" + job->GetJob()->TypeString() + ")"),
         wxDefaultPosition, wxSize(700, 550));
-    auto* const display = new JobHistoryDisplay(frame);
+    auto* const display = new JobHistoryDisplay(frame, /*inWindow=*/true);
     wxSetWindowPos(frame, o_JobHistoryDlg);
     frame->Bind(wxEVT_CLOSE_WINDOW, [frame](wxCloseEvent& event) {
         event.Skip();
@@ -267,6 +282,7 @@ void OpenJobHistory(const std::shared_ptr<JobInfo>& job)
     });
     frame->Show();
     display->AttachJob(job);
+    display->SetFocus();
     wxOpenUserWindow(frame, "Job History");
 }
 

@@ -20,10 +20,13 @@ class wxpTextCtrl;
 /// Sums up the work that was done for a job, above the tree of its history.
 class JobHistoryDisplay : public wxpPanel, public JobWatcher, private wxTimed {
 public:
-    explicit JobHistoryDisplay(wxWindow* parent);
+    /// `inWindow` is true in a window of its own.
+    JobHistoryDisplay(wxWindow* parent, bool inWindow);
 
     /// Shows another job, or none if it is null.
     void AttachJob(const std::shared_ptr<JobInfo>& job);
+    /// Lets the user move through the tree with the keyboard.
+    void SetFocus() override;
 
 private:
     enum Field {

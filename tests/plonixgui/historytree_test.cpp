@@ -1,0 +1,100 @@
+#include <wx/frame.h>
+
+#include <zelk/format.h>
+
+#include "charts/historyctrl.h"
+#include "support/gui.h"
+#include "testfarm.h"
+
+using namespace plonix;
+using namespace testing;
+
+namespace {
+
+class HistoryTree : public test::ClientFarm {
+protected:
+    using enum JobStatus::Code;
+
+    void SetUp() override
+    {
+        if (!wxTheApp)
+            test::StartGui(new wxApp);
+        m_Job = AddJob();
+        m_Hold = HistoryHold(m_Job);
+        JobHistory history;
+        Append(history, "0001", 1, Unsuccessful);
+        Append(history, "0001", 2, Complete);
+        Append(history, "0002", 3, Complete);
+        JobList::SetHistory(m_Job->ID(), history);
+
+        m_Frame = new wxFrame(nullptr, wxID_ANY, "History");
+        m_Tree = new HistoryCtrl(m_Frame, /*inWindow=*/true);
+        m_Tree->SetToJob(m_Job);
+    }
+    void TearDown() override { m_Frame->Destroy(); }
+
+    static UID ID(int number) { return UID(SFormat("%08d-0000-0000-0000-000000000000", number)); }
+
+    void Append(JobHistory& history, const char* unit, int run, int status) const
+    {
+        for (const int next : {int{InProgress}, status})
+            history.Append(*m_Job->GetJob(), unit, ID(run), ID(9), {next, Time::CurrentTime(), ""});
+    }
+
+    void Report(const char* unit, int run, int status) const
+    {
+        const auto message = WorkHistoryElementMsg::Create();
+        message->m_JobID = m_Job->ID();
+        message->m_Name = unit;
+        message->m_WorkID = ID(run);
+        message->m_EngineID = ID(9);
+        message->SetStatus(status);
+        message->SetTime(Time::CurrentTime());
+        JobList::AppendHistory(*message);
+        m_Tree->SetToJob(m_Job);
+    }
+
+    /// Returns the first column, or that of the selected rows.
+    std::string Rows(bool selected = false) const
+    {
+        std::string rows;
+        for (int i = 0; i < m_Tree->GetItemCount(); i++) {
+            const String text = m_Tree->GetDisplayText(i, 0);
+            if (!selected || m_Tree->IsRowSelected(i))
+                rows += text.Length() == 9 ? "- " : text + " "; // a date
+        }
+        return rows;
+    }
+
+    std::shared_ptr<JobInfo> m_Job;
+    HistoryHold m_Hold;
+    wxFrame* m_Frame = nullptr;
+    HistoryCtrl* m_Tree = nullptr;
+};
+
+TEST_F(HistoryTree, KeepsItsRowsAndSelectionWhileUnitsStart)
+{
+    EXPECT_EQ(Rows(), "0002 0001 ");
+    m_Tree->ExpandItem(m_Tree->ItemAtRow(1), true);
+    EXPECT_EQ(Rows(), "0002 0001 Run 1 Run 2 - - ");
+    m_Tree->Select(3);
+
+    Report("0003", 4, InProgress);
+    EXPECT_EQ(Rows(), "0003 0002 0001 Run 1 Run 2 - - ");
+    Report("0001", 5, InProgress);
+    EXPECT_EQ(Rows(), "0003 0002 0001 Run 1 Run 2 - - Run 3 - ");
+    Report("0001", 5, Complete);
+    EXPECT_EQ(Rows(), "0003 0002 0001 Run 1 Run 2 - - Run 3 - - ");
+    EXPECT_EQ(Rows(/*selected=*/true), "Run 2 ");
+}
+
+TEST_F(HistoryTree, KeepsTheExpandedRowsWhenTheHistoryIsReplaced)
+{
+    m_Tree->ExpandItem(m_Tree->ItemAtRow(1), true);
+    JobHistory history = m_Job->History();
+    JobList::SetHistory(m_Job->ID(), history);
+    m_Tree->SetToJob(m_Job);
+    EXPECT_EQ(Rows(), "0002 0001 Run 1 Run 2 - - ");
+}
+
+}
