@@ -34,13 +34,15 @@ int NextTabStop(int x)
     return (x + k_TabStop - 1) / k_TabStop * k_TabStop;
 }
 
-/// The cells of a tip, and where they go.
+/// The cells of a tip, and where they go. Rows below `maxHeight` are left out.
 class TipText {
 public:
-    TipText(wxDC& dc, const String& text)
+    TipText(wxDC& dc, const String& text, int maxHeight)
     {
         int y = 1;
         for (const String& row : Split(text, '\n')) {
+            if (y > maxHeight)
+                break;
             int x = 0;
             int height = 0;
             for (const String& cell : Split(row, '\t')) {
@@ -131,7 +133,7 @@ void GraphCtrlBase::OnMouse(wxMouseEvent& event)
 
 bool GraphCtrlBase::IsHot(const wxRect& area)
 {
-    if (!area.Contains(m_Mouse))
+    if (!IsUnderMouse(area))
         return false;
     m_HotArea = area;
     return true;
@@ -142,13 +144,15 @@ bool GraphCtrlBase::PassesFilter(const vector<String>& texts) const
     return m_Filter.empty() || ListItemPassesFilter(texts, m_Filter);
 }
 
-void GraphCtrlBase::AddTexts(vector<String>& texts, const String& unit,
-                             const WorkHistory& history) const
+void GraphCtrlBase::AddTexts(vector<String>& texts, const String& unit, const WorkHistory& history,
+                             bool onlyLast) const
 {
     if (m_Filter.empty())
         return;
     texts.push_back(unit);
     for (const WorkRun& run : history) {
+        if (onlyLast && &run != &history.LastRun())
+            continue;
         texts.push_back(run.LastNote());
         texts.push_back(GetEngineName(run.EngineID()));
     }
@@ -225,7 +229,7 @@ void GraphCtrlBase::DrawShade(wxDC& dc, const wxRect& area, int alpha)
 void GraphCtrlBase::DrawTip(wxDC& dc, const String& text, const wxSize& size) const
 {
     constexpr int k_Distance = 20;
-    const TipText tip(dc, text);
+    const TipText tip(dc, text, size.y);
     const wxPoint at(
         std::max(0, std::min(m_Mouse.x, size.x - tip.GetSize().x - k_Distance)),
         std::max(0, std::min(m_Mouse.y + k_Distance, size.y - tip.GetSize().y - k_Distance)));
@@ -235,7 +239,7 @@ void GraphCtrlBase::DrawTip(wxDC& dc, const String& text, const wxSize& size) co
 
 void GraphCtrlBase::DrawLabel(wxDC& dc, const String& text, int y)
 {
-    const TipText label(dc, text);
+    const TipText label(dc, text, /*maxHeight=*/1);
     DrawShade(dc, wxRect(wxPoint(2, y), label.GetSize()), k_TipAlpha);
     label.Draw(dc, wxPoint(2, y));
 }
@@ -260,13 +264,16 @@ void GraphCtrlBase::ShowMenu()
         menu.AppendSeparator();
     AppendNotes(menu);
 
-    const bool hasJob = m_Job != nullptr;
-    AppendItem(menu, _("Open Full Job History"), [this] { OpenJobHistory(m_Job); })->Enable(hasJob);
+    // The info pane can change to another job while the menu is open.
+    const std::shared_ptr<JobInfo> job = m_Job;
+    AppendItem(menu, _("Open Full Job History"), [job] {
+        OpenJobHistory(job);
+    })->Enable(job != nullptr);
     menu.AppendSeparator();
     const auto append = [&](const wxString& label, ChartKind kind) {
-        AppendItem(menu, label, [this, kind] {
-            OpenJobChart(m_Job, kind);
-        })->Enable(hasJob && !(m_InWindow && kind == m_Kind));
+        AppendItem(menu, label, [job, kind] {
+            OpenJobChart(job, kind);
+        })->Enable(job && !(m_InWindow && kind == m_Kind));
     };
     append(_("Open Job Histogram"), ChartKind::Histogram);
     append(_("Open Job Heat Map"), ChartKind::HeatMap);
@@ -281,6 +288,9 @@ void GraphCtrlBase::ShowMenu()
 void GraphCtrlBase::AppendNotes(wxMenu& menu)
 {
     const auto copy = [](const ChartNote& note) { wxCopyTextToClipboard(ToWx(note.note)); };
+    const auto viewOutput = [job = m_Job](const ChartNote& note) {
+        OpenRunOutput(job, note.label, note.engine, note.log, /*isRunning=*/true);
+    };
     const auto connectLabel = [](const UID& engine) {
         return _("Remote Connect to ") + ToWx(GetEngineName(engine));
     };
@@ -289,7 +299,9 @@ void GraphCtrlBase::AppendNotes(wxMenu& menu)
         const ChartNote& note = m_Notes[0];
         menu.Append(wxID_ANY, wxControl::EscapeMnemonics(ToWx(note.label)))->Enable(false);
         AppendItem(menu, _("Copy Note to Clipboard"), [=] { copy(note); });
-        AppendItem(menu, _("View Process Output"), [this, note] { ViewOutput(note); });
+        AppendItem(menu, _("View Process Output"), [=] {
+            viewOutput(note);
+        })->Enable(static_cast<bool>(note.log));
         AppendItem(menu, connectLabel(note.engine), [note] { ConnectTo(note.engine); });
     } else if (!m_Notes.empty()) {
         auto* const notes = new wxMenu;
@@ -298,7 +310,9 @@ void GraphCtrlBase::AppendNotes(wxMenu& menu)
         for (const ChartNote& note : m_Notes) {
             const wxString label = ToWx(note.label);
             AppendItem(*notes, label, [=] { copy(note); });
-            AppendItem(*outputs, label, [this, note] { ViewOutput(note); });
+            AppendItem(*outputs, label, [=] {
+                viewOutput(note);
+            })->Enable(static_cast<bool>(note.log));
             AppendItem(*engines, label + ": " + ToWx(GetEngineName(note.engine)),
                        [note] { ConnectTo(note.engine); });
         }
@@ -311,11 +325,6 @@ void GraphCtrlBase::AppendNotes(wxMenu& menu)
         return;
     }
     menu.AppendSeparator();
-}
-
-void GraphCtrlBase::ViewOutput(const ChartNote& note) const
-{
-    OpenRunOutput(m_Job, note.label, note.engine, note.log, /*isRunning=*/true);
 }
 
 void GraphCtrlBase::ConnectTo(const UID& engine)

@@ -53,9 +53,12 @@ protected:
     const Job* GetJob() const;
     const vector<String>& Filter() const { return m_Filter; }
     bool PassesFilter(const vector<String>& texts) const;
-    void AddTexts(vector<String>& texts, const String& unit, const WorkHistory& history) const;
+    /// Adds what the filter compares of a unit, if there is a filter.
+    void AddTexts(vector<String>& texts, const String& unit, const WorkHistory& history,
+                  bool onlyLast) const;
 
-    /// Returns true if the mouse is in the rectangle, which then needs no redraw until it leaves.
+    bool IsUnderMouse(const wxRect& area) const { return area.Contains(m_Mouse); }
+    /// Also has the chart redrawn only when the mouse leaves the rectangle.
     bool IsHot(const wxRect& area);
     void SetHotEngine(const UID& engine) { m_HotEngine = engine; }
     void AddNote(const String& label, const WorkRun& run);
@@ -79,7 +82,6 @@ private:
     void OnMouse(wxMouseEvent& event);
     void ShowMenu();
     void AppendNotes(wxMenu& menu);
-    void ViewOutput(const ChartNote& note) const;
     static void ConnectTo(const UID& engine);
 
     const ChartKind m_Kind;

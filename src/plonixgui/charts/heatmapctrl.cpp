@@ -42,7 +42,7 @@ void HeatMapCtrl::Build(const JobHistory& history, const wxSize& size)
     m_Cells.clear();
     for (const auto& [name, runs] : history) {
         vector<String> texts;
-        AddTexts(texts, name, runs);
+        AddTexts(texts, name, runs, ShowsLastRun());
         m_Cells.push_back({name, GetSample(runs, GetSampleKind()),
                            GetRunState(*GetJob(), runs.LastRun().LastStatus()),
                            PassesFilter(texts)});
@@ -130,7 +130,7 @@ String HeatMapCtrl::Describe(const Cell& cell, const JobHistory& history)
         : FormatDuration(Time(static_cast<int64>(cell.sample)));
     String text = "Peak: " + peak + "\tStatus: " + plonix::Describe(cell.state) + "\n";
     if (const auto runs = history[cell.unit]; runs != history.end())
-        text += DescribeRuns(cell.unit, runs->second, GetSampleKind() == Sample::LastRunTime);
+        text += DescribeRuns(cell.unit, runs->second, ShowsLastRun());
     return text;
 }
 

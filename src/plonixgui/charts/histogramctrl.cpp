@@ -69,6 +69,7 @@ String SampleChart::OptionsSection() const
 void SampleChart::AttachJob(const std::shared_ptr<JobInfo>& job)
 {
     GraphCtrlBase::AttachJob(job);
+    ResetScale();
     if (job) {
         const int stored = PlonixApp::GetOptions().GetValue(OptionsSection(), m_SampleKey, 0);
         m_Sample = static_cast<Sample>(std::clamp(stored, 0, 2));
@@ -84,6 +85,7 @@ void SampleChart::AppendOptions(wxMenu& menu)
                 m_Sample = sample;
                 PlonixApp::GetOptions().SetValue(OptionsSection(), m_SampleKey,
                                                  static_cast<int>(sample));
+                ResetScale();
                 Rebuild();
             },
             wxITEM_RADIO);
@@ -111,7 +113,6 @@ HistogramCtrl::HistogramCtrl(wxWindow* parent, const String& section, bool inWin
 void HistogramCtrl::AttachJob(const std::shared_ptr<JobInfo>& job)
 {
     SampleChart::AttachJob(job);
-    m_Top = 0;
     if (job)
         m_Logarithmic = PlonixApp::GetOptions().GetValue(OptionsSection(), o_Scale, 0) == 1;
 }
@@ -126,6 +127,7 @@ void HistogramCtrl::AppendOptions(wxMenu& menu)
             [this, logarithmic] {
                 m_Logarithmic = logarithmic;
                 PlonixApp::GetOptions().SetValue(OptionsSection(), o_Scale, logarithmic ? 1 : 0);
+                ResetScale();
                 Rebuild();
             },
             wxITEM_RADIO);
@@ -174,7 +176,7 @@ void HistogramCtrl::Build(const JobHistory& history, const wxSize& size)
             bar.units.push_back(name);
             bar.state = std::max(bar.state, GetRunState(*GetJob(), runs.LastRun().LastStatus()));
             sum += GetSample(runs, GetSampleKind());
-            AddTexts(texts, name, runs);
+            AddTexts(texts, name, runs, ShowsLastRun());
             x += step;
         }
         bar.right = static_cast<int>(x);
@@ -204,7 +206,7 @@ void HistogramCtrl::Draw(wxDC& dc, const JobHistory& history, const wxSize& size
     String tip = GetJob()->Name() + ":";
     for (const String& unit : m_HotBar->units) {
         if (const auto runs = history[unit]; runs != history.end())
-            tip += DescribeRuns(unit, runs->second, GetSampleKind() == Sample::LastRunTime);
+            tip += DescribeRuns(unit, runs->second, ShowsLastRun());
     }
     DrawTip(dc, tip, size);
 }
@@ -284,8 +286,11 @@ void HistogramCtrl::DrawLimits(wxDC& dc, const JobHistory& history, const wxSize
     for (const Limit& limit : limits) {
         const int y = size.y - HeightOf(Scaled(limit.time), size.y - 4);
         if (limit.time > 0) {
+            // The darker line keeps the other visible on light bars.
             dc.SetPen(wxPen(limit.color, 1, limit.style));
             dc.DrawLine(2, y, size.x - 1, y);
+            dc.SetPen(wxPen(Blend(*wxBLACK, limit.color, 0.65), 1, limit.style));
+            dc.DrawLine(2, y + 1, size.x - 1, y + 1);
         }
         const int label = std::min(std::max(y + 2, next), size.y - below-- * lineHeight - 4);
         DrawLabel(dc, FormatShortDuration(limit.time), label);

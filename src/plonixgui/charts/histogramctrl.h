@@ -24,7 +24,10 @@ protected:
     void AppendOptions(wxMenu& menu) override;
     /// The options of the job's product.
     String OptionsSection() const;
+    /// Called when the samples are others than before.
+    virtual void ResetScale() {}
     Sample GetSampleKind() const { return m_Sample; }
+    bool ShowsLastRun() const { return m_Sample == Sample::LastRunTime; }
     wxColour GetColor(double value, const ColorScale& scale, RunState state) const;
 
 private:
@@ -54,6 +57,7 @@ private:
     void Build(const JobHistory& history, const wxSize& size) override;
     void Draw(wxDC& dc, const JobHistory& history, const wxSize& size) override;
     void AppendOptions(wxMenu& menu) override;
+    void ResetScale() override { m_Top = 0; }
 
     void BuildScale(const JobHistory& history);
     /// A value on the scale of the chart.
