@@ -36,7 +36,8 @@ void WorkChartCtrl::Build(const JobHistory& history, const wxSize& size)
         return static_cast<double>(time.TotalMilliseconds());
     };
     m_Colors = {milliseconds(history.ShortestWorkTime()), milliseconds(history.AverageWorkTime()),
-                milliseconds(history.LongestWorkTime())};
+                milliseconds(history.LongestFinished().Empty() ? history.LongestWorkTime()
+                                                               : history.LongestFinishedTime())};
     m_Size = size;
     m_RowsHeight = size.y * 9 / 10;
     const int width = std::max(1, size.x - k_LabelWidth);
@@ -99,8 +100,8 @@ void WorkChartCtrl::DrawEngine(wxDC& dc, const JobHistory& history,
     const wxRect row(k_LabelWidth, band.y, band.width - k_LabelWidth, band.height);
     const bool striped = (&engine - m_Timeline.engines.data()) % 2 != 0;
     dc.SetPen(*wxTRANSPARENT_PEN);
-    if (IsHot(band)) {
-        m_Tip = engine.name;
+    if (IsUnderMouse(band)) {
+        m_Tip += (m_Tip.Empty() ? "" : "\n") + engine.name; // engines can share a line of pixels
         m_HotBand = band;
         SetHotEngine(engine.id);
         const wxColour color = Brighten(k_GraphBackground, striped ? 31 : 25);
@@ -177,8 +178,9 @@ void WorkChartCtrl::DrawLane(wxDC& dc, const JobHistory& history,
                 AddNote(bar.unit, run);
                 m_HotBars.push_back({area, color});
                 m_Tip += "\n" + GetJob()->Name() + ": " + bar.unit + "\nStarted:\t"
-                    + bar.start.Format() + "\nRun Time:\t" + FormatDuration(bar.finish - bar.start)
-                    + "\nNote:\t" + WrapNote(run.LastNote());
+                    + bar.start.Format(k_DateTimeNoMS) + "\nRun Time:\t"
+                    + FormatDuration(bar.finish - bar.start) + "\nNote:\t"
+                    + WrapNote(run.LastNote());
             }
             if (!PassesFilter({bar.unit, run.LastNote(), engine.name}))
                 color = Blend(color, k_GraphBackground, k_Faded);
@@ -205,8 +207,9 @@ void WorkChartCtrl::DrawActivity(wxDC& dc, const JobHistory& history)
     unsigned active = 0;
     int x = k_LabelWidth;
     int y = bottom;
-    for (const WorkTimeline::Step& step : m_Timeline.activity) {
-        const int next = TimeToX(step.at);
+    const auto& steps = m_Timeline.activity;
+    for (auto step = steps.begin(); step != steps.end();) {
+        const int next = TimeToX(step->at);
         const int width = std::max(1, next - x);
         wxColour color = GetValueColor(active, {0, most / 2, most}, RunState::Finished);
         const wxRect column(x, top, width, height);
@@ -215,17 +218,25 @@ void WorkChartCtrl::DrawActivity(wxDC& dc, const JobHistory& history)
             dc.SetBrush(Brighten(k_GraphBackground, 25));
             dc.DrawRectangle(column);
             color = Brighten(color, 75);
-            m_Tip = DescribeActivity(history, step, active);
+            m_Tip = DescribeActivity(history, *step, active);
         }
         dc.SetBrush(color);
         dc.DrawRectangle(x, y, width, bottom - y);
-        const int nextY = bottom - static_cast<int>(step.active * height / most);
+
+        // Many steps can share a pixel. It shows the highest, unless the last one lasts longer.
+        unsigned highest = 0;
+        for (; step != steps.end() && TimeToX(step->at) == next; ++step) {
+            active = step->active;
+            highest = std::max(highest, active);
+        }
+        if (step != steps.end() && TimeToX(step->at) == next + 1)
+            active = highest;
+        const int nextY = bottom - static_cast<int>(active * height / most);
         if (y < bottom) {
             dc.SetPen(wxPen(Blend(color, k_GraphWhite, 0.4), 2));
             dc.DrawLine(x, y, next, y);
             dc.DrawLine(next, y, next, nextY);
         }
-        active = step.active;
         x = next;
         y = nextY;
     }
@@ -235,8 +246,8 @@ String WorkChartCtrl::DescribeActivity(const JobHistory& history, const WorkTime
                                        unsigned active) const
 {
     return step.at.Format() + SFormat("\t%u active", active) + "\nFirst work started:\t"
-        + history.FirstWorkStartTime().Format() + "\nLatest work finished:\t"
-        + history.LatestWorkFinishTime().Format();
+        + history.FirstWorkStartTime().Format(k_DateTimeNoMS) + "\nLatest work finished:\t"
+        + history.LatestWorkFinishTime().Format(k_DateTimeNoMS);
 }
 
 }

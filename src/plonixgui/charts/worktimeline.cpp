@@ -38,6 +38,22 @@ void CountActivity(WorkTimeline& timeline, vector<Time> starts, vector<Time> fin
     }
 }
 
+/// Returns the runs of each engine.
+std::unordered_map<UID, WorkTimeline::Lane> GetBars(const Job& job, const JobHistory& history,
+                                                    Time end)
+{
+    std::unordered_map<UID, WorkTimeline::Lane> bars;
+    for (const auto& [name, unit] : history) {
+        for (const WorkRun& run : unit) {
+            const Time start = run.StartTime() ? run.StartTime() : end;
+            const Time finish = run.FinishTime() ? run.FinishTime() : end;
+            bars[run.EngineID()].push_back({run.WorkID(), name, GetRunState(job, run.LastStatus()),
+                                            start, std::max(start, finish)});
+        }
+    }
+    return bars;
+}
+
 Time EndOf(const Job& job, const JobHistory& history, Time now)
 {
     const Time end = job.IsFinished() ? job.FinishedTime() : history.ActiveWork() ? now : Time();
@@ -55,30 +71,22 @@ WorkTimeline GetWorkTimeline(const Job& job, const JobHistory& history, Time now
     timeline.end = EndOf(job, history, now);
     if (!timeline.start || !timeline.end)
         return timeline;
-    for (auto entry = history.ebegin(); entry != history.eend(); ++entry)
-        timeline.end = std::max(timeline.end, history.FindWork(entry->work).StartTime());
+    for (const auto& [name, unit] : history) {
+        for (const WorkRun& run : unit)
+            timeline.end = std::max(timeline.end, run.StartTime());
+    }
 
     vector<Time> starts;
     vector<Time> finishes;
-    for (auto entry = history.ebegin(); entry != history.eend();) {
-        WorkTimeline::Engine engine;
-        engine.id = entry->engine;
-        engine.name = engineName(entry->engine);
-        vector<WorkTimeline::Bar> bars;
-        for (; entry != history.eend() && entry->engine == engine.id; ++entry) {
-            const WorkRun& run = history.FindWork(entry->work);
-            WorkTimeline::Bar bar{entry->work, entry->name, GetRunState(job, run.LastStatus()),
-                                  run.StartTime() ? run.StartTime() : timeline.end,
-                                  run.FinishTime() ? run.FinishTime() : timeline.end};
-            bar.finish = std::max(bar.start, bar.finish);
+    for (auto& [id, bars] : GetBars(job, history, timeline.end)) {
+        WorkTimeline::Engine engine{.id = id, .name = engineName(id)};
+        std::ranges::sort(bars, {}, &WorkTimeline::Bar::start);
+        for (WorkTimeline::Bar& bar : bars) {
             engine.times[bar.state] += bar.finish - bar.start;
             starts.push_back(bar.start);
             finishes.push_back(bar.finish);
-            bars.push_back(std::move(bar));
-        }
-        std::ranges::sort(bars, {}, &WorkTimeline::Bar::start);
-        for (WorkTimeline::Bar& bar : bars)
             AddToLane(engine.lanes, std::move(bar));
+        }
         timeline.laneCount += static_cast<int>(engine.lanes.size());
         timeline.engines.push_back(std::move(engine));
     }

@@ -26,8 +26,8 @@ struct WorkTimeline {
     struct Engine {
         UID id;
         String name;
-        vector<Lane> lanes;
-        map<RunState, Time> times;
+        vector<Lane> lanes{};
+        map<RunState, Time> times{};
     };
 
     /// From this time on, so many runs were in progress.
