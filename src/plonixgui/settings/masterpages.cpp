@@ -67,6 +67,18 @@ OptionMap GetPoolInfo(const UID& pool)
     return info;
 }
 
+/// Enter adds what has been typed, and does not close the dialog without it.
+void AddOnEnter(wxWindow* field, std::function<bool()> isTyped, std::function<void()> add)
+{
+    field->Bind(wxEVT_CHAR_HOOK, [=](wxKeyEvent& event) {
+        const int key = event.GetKeyCode();
+        if ((key == WXK_RETURN || key == WXK_NUMPAD_ENTER) && isTyped())
+            add();
+        else
+            event.Skip();
+    });
+}
+
 /// Edits the folders that are the same on the three platforms.
 class PathTranslationsDlg : public wxPlonixDlg {
 public:
@@ -136,6 +148,10 @@ RestrictionsPage::RestrictionsPage(wxWindow* parent) : wxpPanel(parent)
     for (const String& name : names)
         m_Names->Append(ToWx(name));
 
+    AddOnEnter(
+        m_Names, [this] { return !m_Names->IsPopupShown() && !m_Names->GetValue().empty(); },
+        [this] { Add(); });
+
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(m_Names, wxSizerFlags().Expand().Border());
     sizer->Add(
@@ -163,6 +179,7 @@ void RestrictionsPage::Add()
         name = m_Names->GetString(offered);
     if (!name.empty() && m_List->FindString(name) < 0)
         m_List->Append(name);
+    m_Names->SetValue("");
 }
 
 void RestrictionsPage::Remove()
@@ -288,6 +305,9 @@ CreatorLimitsPage::CreatorLimitsPage(wxWindow* parent)
                             "value of the job to determine if the limit applies"));
     m_Limit = new wxpTextCtrl(this, wxID_ANY);
     m_Limit->SetToolTip(_("The limit value that will be applied to matching jobs"));
+    for (wxpTextCtrl* const text : {m_Creator, m_Limit})
+        AddOnEnter(
+            text, [this] { return !m_Creator->IsEmpty(); }, [this] { Add(); });
     m_Unit = NewChoice(this, {_("workers"), _("engines")});
     m_Unit->SetSelection(0);
     m_List = new wxpListCtrl(this);
@@ -353,6 +373,9 @@ void CreatorLimitsPage::Add()
     }
     m_Limits[creator] = m_Unit->GetSelection() == 1 ? -typed.Int() : typed.Int();
     Fill();
+    m_Creator->Clear();
+    m_Limit->Clear();
+    m_Creator->SetFocus();
 }
 
 void CreatorLimitsPage::Remove()
