@@ -41,6 +41,7 @@ TEST_F(HistoryMapTest, ANewJobCountsItsWorkAtOnce)
     ASSERT_THAT(notices, SizeIs(2));
     EXPECT_EQ(notices[1]->Status(), Complete);
     EXPECT_EQ(notices[1]->m_WorkID, unit->ID());
+    EXPECT_EQ(notices[1]->m_Name, unit->Name());
     EXPECT_EQ(notices[1]->m_JobID, job);
 }
 

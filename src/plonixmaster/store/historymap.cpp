@@ -74,6 +74,7 @@ void NotifyOfRecord(const Watchers& watchers, const UID& job, const HistoryRecor
 
     const auto message = WorkHistoryElementMsg::Create();
     message->Copy(record.element);
+    message->m_Name = record.unitName;
     message->m_WorkID = record.work;
     message->m_JobID = job;
     message->m_EngineID = record.engine;
