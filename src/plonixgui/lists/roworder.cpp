@@ -1,13 +1,50 @@
 #include "lists/roworder.h"
 
 #include <algorithm>
+#include <cstring>
+#include <span>
 
 namespace plonix {
 namespace {
 
-std::strong_ordering Directed(std::strong_ordering order, bool ascending)
+void AppendDirected(std::string& key, std::string_view bytes, bool ascending)
 {
-    return ascending ? order : 0 <=> order;
+    for (const char byte : bytes)
+        key += ascending ? byte : static_cast<char>(~byte);
+}
+
+/// Returns eight bytes of a key as a number that sorts like them.
+uint64 PartOf(const std::string& key, size_t offset)
+{
+    uint64 part = 0;
+    if (offset < key.size())
+        memcpy(&part, key.data() + offset, std::min(key.size() - offset, sizeof part));
+    return __builtin_bswap64(part);
+}
+
+/// An entry, with the part of its key that is being compared. Following the pointer for each
+/// comparison would take several times as long.
+template <class Entry>
+struct Item {
+    uint64 part;
+    const Entry* entry;
+};
+
+/// Sorts items whose keys are equal before `offset`.
+template <class Entry>
+void SortFrom(std::span<Item<Entry>> items, size_t offset)
+{
+    for (Item<Entry>& item : items)
+        item.part = PartOf(item.entry->key, offset);
+    std::ranges::sort(items, {}, &Item<Entry>::part);
+
+    for (auto first = items.begin(); first != items.end();) {
+        const auto last = std::find_if(
+            first, items.end(), [&](const Item<Entry>& item) { return item.part != first->part; });
+        if (last - first > 1)
+            SortFrom(std::span(first, last), offset + sizeof(uint64));
+        first = last;
+    }
 }
 
 }
@@ -15,57 +52,62 @@ std::strong_ordering Directed(std::strong_ordering order, bool ascending)
 void RowOrder::Assign(vector<Record> records, Direction direction)
 {
     m_Direction = direction;
-    m_Records.clear();
+    m_Entries.clear();
+    m_Entries.reserve(records.size());
     m_Sorted.clear();
     m_Sorted.reserve(records.size());
-    for (Record& record : records) {
-        const UID id = record.id;
-        m_Sorted.push_back(&m_Records.emplace(id, std::move(record)).first->second);
-    }
-    std::ranges::sort(m_Sorted,
-                      [this](const Record* a, const Record* b) { return IsBefore(a, b); });
-    CollectRows();
+    for (const Record& record : records)
+        m_Sorted.push_back(&m_Entries.emplace(record.id, Encode(record)).first->second);
+    Sort(m_Sorted);
+    m_Rows = Shown(m_Sorted);
 }
 
 void RowOrder::Update(vector<Record> changed, const vector<UID>& removed)
 {
     // First take all moving records out of the sorted ones, which are searched by the old keys.
-    vector<size_t> places;
-    const auto takeOut = [&](const UID& id) {
-        if (const auto found = m_Records.find(id); found != m_Records.end())
-            places.push_back(PositionIn(m_Sorted, &found->second));
-    };
-    for (const UID& id : removed)
-        takeOut(id);
-    for (const Record& record : changed)
-        takeOut(record.id);
-    for (const size_t place : places)
-        m_Sorted[place] = nullptr;
-    std::erase(m_Sorted, nullptr);
+    Sorted leaving;
+    for (const UID& id : removed) {
+        if (const auto found = m_Entries.find(id); found != m_Entries.end())
+            leaving.push_back(&found->second);
+    }
+    vector<Entry> entering;
+    for (const Record& record : changed) {
+        Entry entry = Encode(record);
+        const auto found = m_Entries.find(record.id);
+        if (found != m_Entries.end()) {
+            if (found->second == entry)
+                continue;
+            leaving.push_back(&found->second);
+        }
+        entering.push_back(std::move(entry));
+    }
+    Remove(m_Sorted, leaving);
+    Remove(m_Rows, leaving);
 
     for (const UID& id : removed)
-        m_Records.erase(id);
+        m_Entries.erase(id);
     Sorted added;
-    for (Record& record : changed) {
-        const UID id = record.id;
-        added.push_back(&m_Records.insert_or_assign(id, std::move(record)).first->second);
+    for (Entry& entry : entering) {
+        const UID id = entry.id;
+        added.push_back(&m_Entries.insert_or_assign(id, std::move(entry)).first->second);
     }
-    InsertSorted(std::move(added));
-    CollectRows();
+    Sort(added);
+    Insert(m_Sorted, added);
+    Insert(m_Rows, Shown(added));
 }
 
 void RowOrder::Filter(const std::function<bool(const UID&)>& passes)
 {
-    for (auto& [id, record] : m_Records)
-        record.shown = passes(id);
-    CollectRows();
+    for (auto& [id, entry] : m_Entries)
+        entry.shown = passes(id);
+    m_Rows = Shown(m_Sorted);
 }
 
 void RowOrder::Clear()
 {
     m_Rows.clear();
     m_Sorted.clear();
-    m_Records.clear();
+    m_Entries.clear();
 }
 
 UID RowOrder::operator[](size_t row) const
@@ -75,56 +117,88 @@ UID RowOrder::operator[](size_t row) const
 
 int RowOrder::RowOf(const UID& id) const
 {
-    const auto found = m_Records.find(id);
-    if (found == m_Records.end() || !found->second.shown)
+    const auto found = m_Entries.find(id);
+    if (found == m_Entries.end() || !found->second.shown)
         return -1;
     return static_cast<int>(PositionIn(m_Rows, &found->second));
 }
 
 bool RowOrder::IsShown(const UID& id) const
 {
-    const auto found = m_Records.find(id);
-    return found != m_Records.end() && found->second.shown;
+    const auto found = m_Entries.find(id);
+    return found != m_Entries.end() && found->second.shown;
 }
 
-bool RowOrder::IsBefore(const Record* a, const Record* b) const
+RowOrder::Entry RowOrder::Encode(const Record& record) const
 {
-    if (const auto order = a->first <=> b->first; order != 0)
-        return Directed(order, m_Direction.firstAscending) < 0;
-    if (const auto order = a->second <=> b->second; order != 0)
-        return Directed(order, m_Direction.secondAscending) < 0;
-    return Directed(a->id <=> b->id, m_Direction.firstAscending) < 0;
+    const std::string_view id(reinterpret_cast<const char*>(record.id.BinaryData()), sizeof(UID));
+    const std::string& first = record.first.Bytes();
+    const std::string& second = record.second.Bytes();
+
+    Entry entry{.id = record.id, .key = {}, .shown = record.shown};
+    entry.key.reserve(first.size() + second.size() + id.size());
+    AppendDirected(entry.key, first, m_Direction.firstAscending);
+    AppendDirected(entry.key, second, m_Direction.secondAscending);
+    AppendDirected(entry.key, id, m_Direction.firstAscending);
+    return entry;
 }
 
-size_t RowOrder::PositionIn(const Sorted& sorted, const Record* record) const
+void RowOrder::Sort(Sorted& entries)
 {
-    const auto before = [this](const Record* a, const Record* b) { return IsBefore(a, b); };
-    return std::ranges::lower_bound(sorted, record, before) - sorted.begin();
+    vector<Item<Entry>> items;
+    items.reserve(entries.size());
+    for (const Entry* entry : entries)
+        items.push_back({0, entry});
+    SortFrom(std::span(items), 0);
+    std::ranges::transform(items, entries.begin(), &Item<Entry>::entry);
 }
 
-void RowOrder::InsertSorted(Sorted added)
+size_t RowOrder::PositionIn(const Sorted& sorted, const Entry* entry)
 {
-    const auto before = [this](const Record* a, const Record* b) { return IsBefore(a, b); };
-    std::ranges::sort(added, before);
+    return std::ranges::lower_bound(sorted, entry->key, {}, &Entry::key) - sorted.begin();
+}
+
+void RowOrder::Remove(Sorted& sorted, const Sorted& removed)
+{
+    vector<size_t> places;
+    for (const Entry* entry : removed) {
+        const size_t place = PositionIn(sorted, entry);
+        if (place < sorted.size() && sorted[place] == entry)
+            places.push_back(place);
+    }
+    if (places.empty())
+        return;
+    for (const size_t place : places)
+        sorted[place] = nullptr;
+    std::erase(sorted, nullptr);
+}
+
+void RowOrder::Insert(Sorted& sorted, const Sorted& added)
+{
+    if (added.empty())
+        return;
 
     // Few records are added to many, so each place is searched for, and the rest is only copied.
     Sorted merged;
-    merged.reserve(m_Sorted.size() + added.size());
-    auto rest = m_Sorted.begin();
-    for (const Record* record : added) {
-        const auto place = std::upper_bound(rest, m_Sorted.end(), record, before);
+    merged.reserve(sorted.size() + added.size());
+    auto rest = sorted.begin();
+    for (const Entry* entry : added) {
+        const auto place =
+            std::ranges::lower_bound(rest, sorted.end(), entry->key, {}, &Entry::key);
         merged.insert(merged.end(), rest, place);
-        merged.push_back(record);
+        merged.push_back(entry);
         rest = place;
     }
-    merged.insert(merged.end(), rest, m_Sorted.end());
-    m_Sorted = std::move(merged);
+    merged.insert(merged.end(), rest, sorted.end());
+    sorted = std::move(merged);
 }
 
-void RowOrder::CollectRows()
+RowOrder::Sorted RowOrder::Shown(const Sorted& entries)
 {
-    m_Rows.clear();
-    std::ranges::copy_if(m_Sorted, std::back_inserter(m_Rows), &Record::shown);
+    Sorted shown;
+    shown.reserve(entries.size());
+    std::ranges::copy_if(entries, std::back_inserter(shown), &Entry::shown);
+    return shown;
 }
 
 }

@@ -48,16 +48,24 @@ public:
     bool IsShown(const UID& id) const;
 
 private:
-    using Entries = std::unordered_map<UID, Record>;
-    using Sorted = vector<const Record*>;
+    struct Entry {
+        UID id;
+        std::string key; ///< Sorts like the whole record.
+        bool shown;
 
-    bool IsBefore(const Record* a, const Record* b) const;
-    size_t PositionIn(const Sorted& sorted, const Record* record) const;
-    void InsertSorted(Sorted added);
-    void CollectRows();
+        bool operator==(const Entry&) const = default;
+    };
+    using Sorted = vector<const Entry*>;
+
+    Entry Encode(const Record& record) const;
+    static void Sort(Sorted& entries);
+    static size_t PositionIn(const Sorted& sorted, const Entry* entry);
+    static void Remove(Sorted& sorted, const Sorted& removed);
+    static void Insert(Sorted& sorted, const Sorted& added);
+    static Sorted Shown(const Sorted& entries);
 
     Direction m_Direction;
-    Entries m_Records;
+    std::unordered_map<UID, Entry> m_Entries;
     Sorted m_Sorted; // all records
     Sorted m_Rows; // the shown ones
 };

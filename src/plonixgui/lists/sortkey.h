@@ -1,7 +1,5 @@
 #pragma once
 
-#include <array>
-#include <compare>
 #include <concepts>
 
 #include <zelk/string.h>
@@ -9,28 +7,28 @@
 namespace plonix {
 using namespace zelk;
 
-/// What a column sorts a record by: up to three numbers, and then a string.
+/// What a column sorts a record by: numbers or a string.
 ///
-/// Numbers that are not a number come last.
-struct SortKey {
+/// The keys of one column must consist of equally many numbers if their first numbers are equal.
+/// Values that are not a number come last.
+class SortKey {
+public:
     SortKey() = default;
     explicit SortKey(std::convertible_to<double> auto... values)
-        : numbers{Comparable(static_cast<double>(values))...}
     {
-        static_assert(sizeof...(values) <= 3);
+        (Append(static_cast<double>(values)), ...);
     }
     /// Compares bytes.
-    explicit SortKey(String string) : text(std::move(string)) {}
-    static SortKey IgnoringCase(String string) { return SortKey(std::move(string.MakeLower())); }
+    explicit SortKey(const String& string);
+    static SortKey IgnoringCase(String string) { return SortKey(string.MakeLower()); }
 
-    std::array<double, 3> numbers{};
-    String text;
-
-    std::strong_ordering operator<=>(const SortKey& other) const;
-    bool operator==(const SortKey& other) const = default;
+    /// Bytes that sort like the keys. None is the beginning of another one's.
+    const std::string& Bytes() const { return m_Bytes; }
 
 private:
-    static double Comparable(double number);
+    void Append(double number);
+
+    std::string m_Bytes;
 };
 
 }
