@@ -163,6 +163,10 @@ TEST(PlonixObject, AnyValueSurvivesTheBinaryAndObjectForms)
     fromString.Load(object.ToString());
     ExpectSameObject(fromString, object);
 
+    fromString.Load(R"({"Name":"first","name":"last","a":"\n"})");
+    EXPECT_EQ(fromString.Get("Name"), "last");
+    EXPECT_EQ(fromString.Get("a"), "\\n");
+
     fromString.Load("{}");
     EXPECT_TRUE(fromString.IsDefault());
     EXPECT_EQ(fromString.ID(), object.ID());

@@ -115,6 +115,61 @@ ObjectState ReadValuesForm(InStream& in)
     return state;
 }
 
+bool Take(std::string_view& text, char c)
+{
+    const bool found = text.starts_with(c);
+    text.remove_prefix(found);
+    return found;
+}
+
+/// Reads a string in quotes, with its escaped quotes and backslashes.
+std::optional<String> TakeQuoted(std::string_view& text)
+{
+    const auto isSpecial = [](char c) { return c == '"' || c == '\\'; };
+
+    if (!Take(text, '"'))
+        return std::nullopt;
+    for (String inner;;) {
+        const size_t length = std::ranges::find_if(text, isSpecial) - text.begin();
+        inner += text.substr(0, length);
+        text.remove_prefix(length);
+        if (Take(text, '"'))
+            return inner;
+        if (text.size() < 2 || !isSpecial(text[1]))
+            return std::nullopt;
+        inner += text[1];
+        text.remove_prefix(2);
+    }
+}
+
+/// Reads options in the form that Save writes, into an object that keeps its IDs if the text has none.
+/// Returns nothing for another form. This is several times as fast as StringToOptions, and a client
+/// of a large farm reads a million options when it connects.
+std::optional<ObjectState> ReadSavedOptions(std::string_view text, ObjectState state)
+{
+    if (!Take(text, '{'))
+        return std::nullopt;
+
+    vector<Values::Entry> entries;
+    do {
+        std::optional<String> name = TakeQuoted(text);
+        std::optional<String> value = name && Take(text, ':') ? TakeQuoted(text) : std::nullopt;
+        if (!value)
+            return std::nullopt;
+        if (const auto member = ReservedMember(*name))
+            (state.*member).FromString(*value);
+        else if (entries.empty() || String::ciless()(entries.back().first, *name))
+            entries.emplace_back(std::move(*name), std::move(*value));
+        else
+            return std::nullopt; // of several with the same name, the last one counts
+    } while (Take(text, ','));
+    if (text != "}")
+        return std::nullopt;
+    entries.shrink_to_fit();
+    state.values = Values(std::move(entries));
+    return state;
+}
+
 }
 
 PlonixObject::PlonixObject(bool generateID, const UID& parent)
@@ -295,7 +350,10 @@ String PlonixObject::ToString(OptionsToStringMode mode) const
 void PlonixObject::Load(const String& text)
 {
     Snapshot state = GetSnapshot();
-    state.values = Values(StringToOptions(text, &state.id, &state.parent));
+    if (std::optional<Snapshot> saved = ReadSavedOptions(text, state))
+        state = std::move(*saved);
+    else
+        state.values = Values(StringToOptions(text, &state.id, &state.parent));
     m_State.Exchange(std::move(state));
 }
 
