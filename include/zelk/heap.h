@@ -6,4 +6,9 @@ namespace zelk {
 /// behind them is in use. Other threads' allocations may have to wait for some milliseconds.
 void ReleaseFreeMemory();
 
+/// Makes all threads allocate from one heap. The heaps that other threads would use grow by a page at
+/// a time, which takes a quarter of the time in which a thread receives a large farm. Call it before
+/// the first thread starts.
+void UseOneHeap();
+
 }

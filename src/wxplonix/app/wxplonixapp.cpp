@@ -17,6 +17,7 @@
 #include <wx/wxpstring.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
+#include <zelk/heap.h>
 #include <zelk/libstatic.h>
 #include <zelk/log.h>
 #include <zelk/platform.h>
@@ -263,6 +264,7 @@ void wxPlonixApp::OnAssertFailure(const wxChar* file, int line, const wxChar* fu
 
 void RunGraphicalProgram(int argc, char** argv, wxPlonixApp* (*create)())
 {
+    UseOneHeap();
     wxApp::SetInstance(create());
     if (!wxEntryStart(argc, argv)) // which has printed the reason
         EndProgram(1);
