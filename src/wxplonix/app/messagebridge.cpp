@@ -1,5 +1,7 @@
 #include "app/messagebridge.h"
 
+#include <glib.h>
+
 #include <wx/app.h>
 #include <wx/window.h>
 
@@ -19,7 +21,19 @@ void MessageBridge::Connect()
 
 void MessageBridge::OnMessageReceived(MessageReceivedEvt&)
 {
-    wxWakeUpIdle();
+    constexpr unsigned k_Delay = 25; // milliseconds
+    static std::atomic<bool> s_Waiting = false;
+
+    // Each time the program becomes idle, the toolkit visits every window. So one time serves all
+    // messages that arrive during the delay.
+    if (s_Waiting.exchange(true))
+        return;
+    const auto wakeUp = [](void*) -> int {
+        s_Waiting = false;
+        wxWakeUpIdle();
+        return G_SOURCE_REMOVE;
+    };
+    g_timeout_add(k_Delay, wakeUp, nullptr);
 }
 
 void MessageBridge::OnConnected(MessengerConnectedEvt&)
