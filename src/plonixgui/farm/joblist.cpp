@@ -1,5 +1,7 @@
 #include "farm/joblist.h"
 
+#include <unordered_map>
+
 #include <plonix/job.h>
 #include <plonix/jobevents.h>
 #include <plonix/workmessages.h>
@@ -17,7 +19,7 @@ namespace plonix {
 namespace {
 
 struct JobState {
-    map<UID, std::shared_ptr<JobInfo>> jobs;
+    std::unordered_map<UID, std::shared_ptr<JobInfo>> jobs;
     uint64 finished = 0;
     uint64 report = 0;
     ChangeFeed changes;

@@ -31,9 +31,7 @@ public:
     static std::shared_ptr<Job> GetJobA(const UID& id);
     /// Thread-safe. Ordered by ID.
     static vector<UID> GetAllJobs();
-    /// Ordered by ID.
     static vector<std::shared_ptr<JobInfo>> GetAllJobInfos();
-    /// Ordered by ID.
     static vector<UID> GetFinishedIDs();
     static Counts GetCounts();
 

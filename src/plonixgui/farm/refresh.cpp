@@ -9,6 +9,7 @@
 #include <plonix/poolmessages.h>
 #include <plonix/settingmessages.h>
 #include <zelk/calltrace.h>
+#include <zelk/format.h>
 #include <zelk/log.h>
 
 #include "farm/enginelist.h"
@@ -197,6 +198,9 @@ void Refresh::OnEndJobInfo()
     // During a connection, only a job that the master has refused is missing.
     if (std::exchange(s_Resend, false))
         Submissions::Resend();
+    LogStatus(SFormat("Received all data from Master: %llu Jobs, %llu Engines, %zu Work",
+                      JobList::GetCounts().total, EngineList::GetCounts().total,
+                      WorkList::GetCount()));
 }
 
 }

@@ -25,7 +25,7 @@ using Index = std::unordered_map<UID, vector<Work>>;
 void AddUnits(ChangeFeed::IDs& ids);
 
 struct WorkState {
-    map<UID, Work> units;
+    std::unordered_map<UID, Work> units;
     Index byJob;
     Index byEngine;
     uint64 report = 0;

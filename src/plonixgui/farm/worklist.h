@@ -38,7 +38,6 @@ public:
 
     /// Returns null for an unknown unit.
     static Work FindWork(const UID& id);
-    /// Ordered by ID.
     static vector<Work> GetAllWork();
     /// In the order in which the units were reported.
     static vector<Work> GetAllWorkForJob(const UID& job);
@@ -48,7 +47,7 @@ public:
     static size_t GetEngineCurrentCount(const UID& engine);
     /// The number of unfinished jobs with running units.
     static size_t GetActiveJobCount();
-    /// The units whose priority is lower, ordered by ID.
+    /// The units whose priority is lower.
     static vector<UID> WorkUnderPriority(int priority);
 
     /// Work lists subscribe to it. Marking a job or an engine also marks its units.

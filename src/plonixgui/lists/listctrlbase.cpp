@@ -53,8 +53,10 @@ void ListCtrlBase::Refill()
     if (m_Changes)
         m_Changes->Take();
 
+    const vector<UID> ids = GetAllIDs();
     vector<RowOrder::Record> records;
-    for (const UID& id : GetAllIDs()) {
+    records.reserve(ids.size());
+    for (const UID& id : ids) {
         if (std::optional<RowOrder::Record> record = DescribeRow(id))
             records.push_back(std::move(*record));
     }
