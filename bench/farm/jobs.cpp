@@ -1,6 +1,7 @@
 #include "jobs.h"
 
 #include <fstream>
+#include <random>
 
 #include <plonix/distributornames.h>
 #include <zelk/format.h>
@@ -51,12 +52,15 @@ UID StoreCopies(LocalFarm& farm, const UID& job, size_t copies)
         {".job", ContentsOf(fileOf(job, ".job"))},
         {".history", ContentsOf(fileOf(job, ".history"))}};
 
+    std::minstd_rand random;
     UID copy;
     for (size_t i = 0; i < copies; ++i) {
         copy = UID(/*generate=*/true);
+        const String number = SFormat("%08zu", static_cast<size_t>(random() % 100'000'000));
         for (auto [extension, bytes] : originals) {
             ReplaceAll(bytes, BytesOf(job), BytesOf(copy));
             ReplaceAll(bytes, job.ToString(), copy.ToString());
+            ReplaceAll(bytes, "########", number);
             std::ofstream(fileOf(copy, extension).c_str()) << bytes;
         }
     }

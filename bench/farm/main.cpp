@@ -27,6 +27,9 @@ constexpr Workload k_Workloads[] = {
     {"pass", MeasureDispatchPass},   {"followers", MeasureFollowers},
     {"load", MeasureLoading},        {"endurance", MeasureEndurance},
     {"idle", MeasureIdleFarm},
+#ifdef GUI
+    {"client", MeasureClient},
+#endif
 };
 
 struct BenchApplication : Application {

@@ -3,6 +3,7 @@
 #include <sys/epoll.h>
 #include <unistd.h>
 
+#include <random>
 #include <thread>
 
 #include <plonix/engineevents.h>
@@ -18,10 +19,15 @@ namespace {
 
 constexpr size_t k_Groups = 2;
 
+/// The units that take their time, by their ends.
+using Timetable = std::multimap<Clock::time_point, std::function<void()>>;
+
 class Peer {
 public:
-    Peer(zmq::context_t& context, const MasterAddress& master, Swarm::Kind kind)
+    Peer(zmq::context_t& context, const MasterAddress& master, Swarm::Kind kind,
+         Timetable& timetable)
         : m_Kind(kind),
+          m_Timetable(timetable),
           m_In(Listen(context, "tcp://127.0.0.1:*", Keys())),
           m_Out(Dial(context, SFormat("tcp://127.0.0.1:%d", master.port), master.publicKey))
     {
@@ -46,8 +52,8 @@ public:
             if (type == MasterInfoMsg::TYPE())
                 Register();
             else if (type == StartWorkMsg::TYPE())
-                Work(m_Kind == Swarm::Kind::Engine ? Unpack<StartWorkMsg>(frame)->m_Work->ID()
-                                                   : m_ID);
+                Work(m_Kind == Swarm::Kind::BareEngine ? m_ID
+                                                       : Unpack<StartWorkMsg>(frame)->m_Work->ID());
 
             traffic.With([&](Traffic& counts) {
                 Volume& volume = counts[type];
@@ -94,13 +100,27 @@ private:
     void Work(const UID& unit)
     {
         Send(*ProcessingWorkMsg::Create(unit, JobStatus::InProgress));
-        Send(*FinishedWorkMsg::Create(unit, JobStatus::Complete));
+        if (m_Kind == Swarm::Kind::SlowEngine)
+            m_Timetable.emplace(Clock::now() + RandomTime(), [this, unit] { Finish(unit); });
+        else
+            Finish(unit);
+    }
+
+    void Finish(const UID& unit) { Send(*FinishedWorkMsg::Create(unit, JobStatus::Complete)); }
+
+    /// With exponential times, units end evenly even if all have started together.
+    Clock::duration RandomTime()
+    {
+        std::exponential_distribution<double> inMeans;
+        return std::chrono::duration_cast<Clock::duration>(Swarm::k_UnitTime * inMeans(m_Random));
     }
 
     const Swarm::Kind m_Kind;
+    Timetable& m_Timetable;
     const UID m_ID{/*generate=*/true};
     zmq::socket_t m_In;
     zmq::socket_t m_Out;
+    std::minstd_rand m_Random{std::random_device()()};
 };
 
 }
@@ -111,7 +131,7 @@ public:
     Group(const MasterAddress& master, Kind kind, size_t count)
     {
         for (size_t i = 0; i < count; ++i)
-            m_Peers.emplace_back(m_Context, master, kind);
+            m_Peers.emplace_back(m_Context, master, kind, m_Timetable);
         m_Thread = std::jthread([this](std::stop_token stop) { Serve(stop); });
     }
 
@@ -133,7 +153,10 @@ private:
             const int ready = epoll_wait(poller, events.data(), events.size(), /*timeout=*/100);
             for (int i = 0; i < ready; ++i)
                 static_cast<Peer*>(events[i].data.ptr)->AnswerAll(finishedUnits);
-            KeepAlive(Clock::now());
+            const Clock::time_point now = Clock::now();
+            while (!m_Timetable.empty() && m_Timetable.begin()->first <= now)
+                m_Timetable.extract(m_Timetable.begin()).mapped()();
+            KeepAlive(now);
         }
         close(poller);
     }
@@ -148,6 +171,7 @@ private:
     }
 
     zmq::context_t m_Context{1, k_MaxSockets};
+    Timetable m_Timetable;
     deque<Peer> m_Peers;
     Clock::time_point m_NextKeepAlive = Clock::now() + 5s;
     std::jthread m_Thread;

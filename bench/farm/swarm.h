@@ -21,9 +21,11 @@ public:
     enum class Kind {
         Engine, ///< Has eight slots, and reports the start and the end of each unit at once.
         BareEngine, ///< The same for a BareMaster, whose frames cannot be unpacked.
+        SlowEngine, ///< Each unit takes k_UnitTime on average.
         Follower, ///< Subscribes to every event.
     };
     static constexpr size_t k_Slots = 8;
+    static constexpr std::chrono::seconds k_UnitTime{20};
 
     /// Returns once the master has registered every client.
     Swarm(const MasterAddress& master, Kind kind, size_t count);

@@ -34,4 +34,8 @@ void MeasureEndurance(const Options& options);
 void MeasureDispatchPass(const Options&);
 void MeasureLoading(const Options&);
 
+// With the graphical client
+
+void MeasureClient(const Options&);
+
 }
