@@ -68,11 +68,13 @@ void ListCtrlBase::Refill()
         m_Rows.Assign(std::move(records),
                       {isAscending(m_SortColumns.first), isAscending(m_SortColumns.second)});
     });
+    Redraw();
 }
 
 void ListCtrlBase::Refilter()
 {
     ChangeRows([this] { m_Rows.Filter([this](const UID& id) { return PassesFilter(id); }); });
+    Redraw();
 }
 
 void ListCtrlBase::ShowChanges()
@@ -92,7 +94,19 @@ void ListCtrlBase::ShowChanges()
         else
             removed.push_back(id);
     }
+    const auto visibleIDs = [this] {
+        vector<UID> visible;
+        for (int row = FirstVisibleItem(); row <= LastVisibleItem(); row++)
+            visible.push_back(GetID(row));
+        return visible;
+    };
+    const vector<UID> before = visibleIDs();
     ChangeRows([&] { m_Rows.Update(std::move(changed), removed); });
+
+    // Painting takes longer than all else, and most changes are outside of the visible rows.
+    const auto hasChanged = [&](const UID& id) { return changes.ids.contains(id); };
+    if (std::ranges::any_of(before, hasChanged) || visibleIDs() != before)
+        Redraw();
 }
 
 std::optional<RowOrder::Record> ListCtrlBase::DescribeRow(const UID& id) const
@@ -121,7 +135,6 @@ void ListCtrlBase::ChangeRows(const std::function<void()>& change)
     m_ChangingRows = false;
 
     SetLastSelect(RowOf(anchor));
-    Redraw();
 }
 
 void ListCtrlBase::OnTimer()
