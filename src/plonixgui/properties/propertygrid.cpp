@@ -607,7 +607,11 @@ void PropertyGrid::OpenEditor(int line)
     Commit();
     const PropertyEditorOptions options{.section = m_OptionsSection,
                                         .plainOverride = (m_GridStyle & k_NoOverride) != 0,
-                                        .commit = [this] { Commit(); }};
+                                        .commit = [this] {
+                                            // The closed list of a choice leaves it to nobody.
+                                            GetBody()->SetFocus();
+                                            Commit();
+                                        }};
     m_EditedLine = line;
     m_Editor = PropertyEditor::Create(GetBody(), row->param, row->value,
                                       GetCellRect(line, k_ValueColumn).width, options);
