@@ -40,6 +40,7 @@ RepeatDlg::RepeatDlg(wxWindow* parent, bool modal)
     m_List->Bind(wxEVT_LISTBOX, [this](wxCommandEvent&) { UpdateButton(); });
     m_List->Bind(wxEVT_LISTBOX_DCLICK, [this](wxCommandEvent&) { m_OK->EmulateClick(); });
     Fill();
+    CallAfter([this] { m_List->SetFocus(); }); // for the arrow keys
     if (modal)
         return;
     m_OK->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { OnRepeat(); });
