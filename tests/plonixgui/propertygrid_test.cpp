@@ -6,6 +6,8 @@
 #include <support/application.h>
 #include <support/gui.h>
 #include <support/print.h>
+#include <wx/uiaction.h>
+#include <wx/wxpchoice.h>
 #include <wx/wxptextctrl.h>
 
 #include "properties/propertyeditor.h"
@@ -121,6 +123,30 @@ TEST_F(PropertyGrids, KeepAnEditorOpenWhileTheirStoredValuesAreRead)
     EXPECT_EQ(values[p_Name], "");
     m_Grid->ToMap(values);
     EXPECT_EQ(values[p_Name], "shot 7");
+}
+
+TEST_F(PropertyGrids, TakeOverAChoiceThatWasMadeWithTheKeyboard)
+{
+    const auto isListOpen = [] {
+        for (wxWindow* window = wxWindow::FindFocus(); window; window = window->GetParent()) {
+            const auto* const choice = dynamic_cast<wxpChoice*>(window);
+            if (choice && choice->IsPopupShown())
+                return true;
+        }
+        return false;
+    };
+    m_Grid->FromMap({{p_Status, "0"}});
+    for (int line = 0; line < m_Grid->GetItemCount(); line++) {
+        if (m_Grid->GetDisplayText(line, 0) == p_Status)
+            m_Grid->Select(line, 1);
+    }
+    ASSERT_TRUE(test::PumpUntil(isListOpen));
+
+    wxUIActionSimulator user;
+    user.Char(WXK_UP);
+    user.Char(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([&] { return m_Grid->GetCurrentValue(p_Status) == "-1"; }));
+    EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->IsDescendant(wxWindow::FindFocus()); }));
 }
 
 TEST_F(PropertyGrids, LeaveAValueAloneThatTheUserHasOnlyLookedAt)

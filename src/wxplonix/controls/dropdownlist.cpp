@@ -2,6 +2,7 @@
 
 #include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
+#include <wx/wxptextctrl.h>
 
 namespace plonix {
 
@@ -45,6 +46,19 @@ void DrawListBackground(wxDC& dc, const wxRect& rectangle, bool selected)
     const wxDCPenChanger noPen(dc, *wxTRANSPARENT_PEN);
     const wxDCBrushChanger brush(dc, wxpGetColor(ColorName::WindowBGLighter));
     dc.DrawRectangle(rectangle);
+}
+
+bool IsListOpen(wxWindow* focused)
+{
+    if (const auto* text = dynamic_cast<wxpTextCtrl*>(focused))
+        return text->IsCompletionListShown();
+    // The focus is in the list, which has a top-level window of its own below the control.
+    for (wxWindow* window = focused; window; window = window->GetParent()) {
+        const auto* combo = dynamic_cast<wxComboCtrl*>(window);
+        if (combo && combo->IsPopupShown())
+            return true;
+    }
+    return false;
 }
 
 }

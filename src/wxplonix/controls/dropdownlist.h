@@ -20,4 +20,7 @@ enum class ListText { Normal, Selected, Disabled };
 void DrawListText(wxDC& dc, const wxRect& rectangle, const wxString& text, ListText look);
 void DrawListBackground(wxDC& dc, const wxRect& rectangle, bool selected);
 
+/// Returns true if Enter and Escape belong to an open list of choices or completions.
+bool IsListOpen(wxWindow* focused);
+
 }

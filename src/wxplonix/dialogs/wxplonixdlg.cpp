@@ -13,6 +13,7 @@
 #include <wx/wxptextctrl.h>
 
 #include "base/closedwindow.h"
+#include "controls/dropdownlist.h"
 #include "dialogs/modaldialogs.h"
 
 namespace plonix {
@@ -49,20 +50,6 @@ int CaptionHeight(wxWindow* window)
     constexpr int k_Usual = 20;
     const int height = wxSystemSettings::GetMetric(wxSYS_CAPTION_Y, window);
     return height > 0 ? height : k_Usual;
-}
-
-/// Returns true if Enter and Escape belong to an open list of choices or completions.
-bool IsListOpen(wxWindow* focused)
-{
-    if (const auto* text = dynamic_cast<wxpTextCtrl*>(focused))
-        return text->IsCompletionListShown();
-    // The focus is in the list, which has a top-level window of its own below the control.
-    for (wxWindow* window = focused; window; window = window->GetParent()) {
-        const auto* combo = dynamic_cast<wxComboCtrl*>(window);
-        if (combo && combo->IsPopupShown())
-            return true;
-    }
-    return false;
 }
 
 /// Returns the button whose label has this letter underlined, or null.

@@ -3,6 +3,8 @@
 #include <wx/toplevel.h>
 #include <wx/wxptextctrl.h>
 
+#include "controls/dropdownlist.h"
+
 namespace plonix {
 namespace {
 
@@ -56,8 +58,10 @@ void CellEditor::End(Result result)
 
 void CellEditor::OnKey(wxKeyEvent& event)
 {
-    const auto* text = dynamic_cast<wxpTextCtrl*>(wxWindow::FindFocus());
-    if (text && text->IsCompletionListShown()) {
+    wxWindow* const focused = wxWindow::FindFocus();
+    const auto* text = dynamic_cast<wxpTextCtrl*>(focused);
+    // Tab also leaves a choice whose list is open.
+    if (IsListOpen(focused) && (text || event.GetKeyCode() != WXK_TAB)) {
         event.Skip();
         return;
     }

@@ -10,6 +10,7 @@
 #include <plonix/plonixapp.h>
 #include <zelk/log.h>
 
+#include "controls/dropdownlist.h"
 #include "lists/listcolumns.h"
 #include "lists/wxdblistbody.h"
 #include "lists/wxdblistheader.h"
@@ -416,7 +417,8 @@ void wxDBListCtrl::Overlay(wxWindow* window, int row, int column)
 void wxDBListCtrl::OnKeyInOverlay(wxKeyEvent& event)
 {
     const int key = event.GetKeyCode();
-    if (m_Body->HasOverlay() && (key == WXK_RETURN || key == WXK_NUMPAD_ENTER || key == WXK_ESCAPE))
+    if (m_Body->HasOverlay() && !IsListOpen(FindFocus())
+        && (key == WXK_RETURN || key == WXK_NUMPAD_ENTER || key == WXK_ESCAPE))
         event.DoAllowNextEvent();
     else
         event.Skip();
