@@ -695,7 +695,7 @@ void PropertyGrid::OnEnter(wxKeyEvent& event)
         return event.Skip();
     const Row* const row = RowOnLine(selected[0]);
     if (row && IsGroup(*row->param))
-        event.DoAllowNextEvent();
+        Activate(selected[0]);
     else
         OpenEditor(selected[0]);
 }
