@@ -81,7 +81,7 @@ function(add_program name)
 endfunction()
 
 # add_test_directory(DIRECTORY [DISPLAY] LIBRARIES library... [NEEDS target...]
-#     [SINGLE_THREADED name...])
+#     [SINGLE_THREADED name...] [ONLY name...])
 #
 # Each DIRECTORY/NAME_test.cpp is the program NAME_test, whose tests are called "NAME.*". Each
 # DIRECTORY/programs/NAME.cpp is a program that tests start; NEEDS names other such programs.
@@ -89,9 +89,9 @@ endfunction()
 #
 # By default, sanitizer builds instead compile the whole directory into one program, which is
 # several times faster. Its tests are called "all.DIRECTORY.*". ThreadSanitizer skips the
-# SINGLE_THREADED files.
+# SINGLE_THREADED files. ONLY leaves out all other files.
 function(add_test_directory directory)
-    cmake_parse_arguments(PARSE_ARGV 1 arg DISPLAY "" "LIBRARIES;NEEDS;SINGLE_THREADED")
+    cmake_parse_arguments(PARSE_ARGV 1 arg DISPLAY "" "LIBRARIES;NEEDS;SINGLE_THREADED;ONLY")
 
     file(GLOB programs CONFIGURE_DEPENDS ${directory}/programs/*.cpp)
     foreach(source IN LISTS programs)
@@ -104,6 +104,10 @@ function(add_test_directory directory)
     endforeach()
 
     file(GLOB sources CONFIGURE_DEPENDS ${directory}/*_test.cpp)
+    if(arg_ONLY)
+        list(JOIN arg_ONLY | names)
+        list(FILTER sources INCLUDE REGEX "/(${names})_test.cpp$")
+    endif()
     foreach(source IN LISTS sources)
         cmake_path(GET source STEM target)
         string(REGEX REPLACE "_test$" "" name ${target})
