@@ -38,15 +38,17 @@ public:
     void SetInner(Splitter* inner) { m_Inner = inner; }
 
 private:
-    /// Sizes are not final before the splitter is on the screen.
+    /// Sizes are not final before the splitter is on the screen. The lists keep their shares of the
+    /// height until the user moves the sash.
     void OnSize(wxSizeEvent& event)
     {
         event.Skip();
         const int height = GetClientSize().y;
-        if (m_Positioned || !IsShownOnScreen() || height < 2 * GetMinimumPaneSize())
+        if (!IsShownOnScreen() || height < 2 * GetMinimumPaneSize())
             return;
-        m_Positioned = true;
-        SetSashPosition(PlonixApp::GetOptions().GetValue(m_Section, m_Key, height / m_Divisor));
+        const int stored = PlonixApp::GetOptions().GetValue(m_Section, m_Key, 0);
+        if (stored == 0 || !std::exchange(m_Positioned, true))
+            SetSashPosition(stored ? stored : height / m_Divisor);
     }
 
     void OnDrag(wxSplitterEvent& event)
