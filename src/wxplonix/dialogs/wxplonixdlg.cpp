@@ -142,7 +142,8 @@ void wxPlonixDlg::Place()
     wxSetWindowPos(this, m_PositionName, m_CascadeIndex * CaptionHeight(this));
     wxSize size = GetSize();
     size.IncTo(fitting);
-    SetSize(size);
+    if (size != GetSize())
+        SetSize(size);
 }
 
 void wxPlonixDlg::OnActivate(wxActivateEvent& event)
