@@ -146,7 +146,7 @@ void MeasureClient(const Options&)
 
     const ResponseTime response(window);
     UseClient(1min);
-    Print({.workload = "its longest event in a minute of use",
+    Print({.workload = "its slowest answer in a minute of use",
            .target = "100 ms",
            .result = SFormat("%.0f ms", response.Longest() / 1ms),
            .met = response.Longest() <= 100ms});

@@ -7,7 +7,8 @@
 namespace bench {
 
 /// Measures how long a window takes to answer, with the pings by which window managers find programs
-/// that hang. The thread that handles the window's events answers them between two events.
+/// that hang. The thread that handles the window's events answers after those that already wait, so
+/// this is at least as long as the longest event.
 class ResponseTime {
 public:
     /// Pings the window until the object is destroyed.
