@@ -200,6 +200,7 @@ TEST_F(Client, KeepsJobsWhenTheMasterIsLost)
     m_Farm.Master().Kill();
     m_Farm.StartMaster();
     AwaitJob("sent");
+    EXPECT_TRUE(IsWindowActive("Edit Job: sent")) << "the user's next key went to another window";
 
     ActivateWindow("New Job: half-filled");
     ClickSubmit();

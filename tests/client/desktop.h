@@ -56,12 +56,16 @@ inline bool IsWindowOpen(const String& title)
     return TryDesktop({"search", "--onlyvisible", "--name", "^" + title}).has_value();
 }
 
+inline bool IsWindowActive(const String& title)
+{
+    return TryDesktop({"getactivewindow", "getwindowname"}).value_or("").starts_with(title.c_str());
+}
+
 /// Waits for a window whose title begins with this text, and gives it the focus.
 inline void ActivateWindow(const String& title)
 {
     EXPECT_TRUE(WaitFor([&] {
-        const auto active = TryDesktop({"getactivewindow", "getwindowname"});
-        if (active && active->starts_with(title.c_str()))
+        if (IsWindowActive(title))
             return true;
         TryDesktop({"search", "--onlyvisible", "--name", "^" + title, "windowactivate"});
         return false;

@@ -170,6 +170,7 @@ MainWindow::MainWindow(const wxString& title, const wxSize& size)
     Bind(wxEVT_LIST_ITEM_RIGHT_CLICK, &MainWindow::OnRightClick, this);
     Bind(wxEVT_LIST_COL_RIGHT_CLICK, &MainWindow::OnRightClickColumn, this);
     Bind(wxEVT_IDLE, &MainWindow::OnIdle, this);
+    Bind(wxEVT_ACTIVATE, &MainWindow::OnActivate, this);
     Bind(wxEVT_CLOSE_WINDOW, &MainWindow::OnClose, this);
     Bind(wxEVT_SYS_COLOUR_CHANGED, &MainWindow::OnSysColorChange, this);
 
@@ -276,12 +277,16 @@ void MainWindow::ShowPane(Pane pane)
     }
     SetTitlebar();
     Layout();
-    if (pane == Pane::Farm)
+    m_FocusFarm = pane == Pane::Farm;
+    if (IsActive())
         FocusFarm();
 }
 
+/// Returns the focus to the farm, once after it has been shown.
 void MainWindow::FocusFarm()
 {
+    if (!std::exchange(m_FocusFarm, false))
+        return;
     if (!m_FarmFocus)
         return GetViews().FocusView();
     auto* const text = dynamic_cast<wxTextEntry*>(m_FarmFocus.get());
@@ -406,7 +411,7 @@ void MainWindow::OnCharHook(wxKeyEvent& event)
 void MainWindow::OnRightClick(wxListEvent& event)
 {
     if (auto* const list = dynamic_cast<ListCtrlBase*>(event.GetEventObject()))
-        ShowListMenu(*list);
+        ShowListMenu(*list, event.GetPoint());
 }
 
 void MainWindow::OnRightClickColumn(wxListEvent& event)
@@ -414,6 +419,13 @@ void MainWindow::OnRightClickColumn(wxListEvent& event)
     auto* const list = dynamic_cast<ListCtrlBase*>(event.GetEventObject());
     if (list && !m_Splitter->GetInfoPane().IsDescendant(list))
         ShowColumnMenu(*list, event.GetColumn());
+}
+
+void MainWindow::OnActivate(wxActivateEvent& event)
+{
+    event.Skip();
+    if (event.GetActive())
+        CallAfter([this] { FocusFarm(); }); // after GTK has set the focus itself
 }
 
 void MainWindow::OnIdle(wxIdleEvent& event)

@@ -66,6 +66,7 @@ private:
     void OnCharHook(wxKeyEvent& event);
     void OnRightClick(wxListEvent& event);
     void OnRightClickColumn(wxListEvent& event);
+    void OnActivate(wxActivateEvent& event);
     void OnIdle(wxIdleEvent& event);
     void OnClose(wxCloseEvent& event);
     void OnSysColorChange(wxSysColourChangedEvent& event);
@@ -76,6 +77,7 @@ private:
     wxPlonixToolbar* m_Toolbar = nullptr;
     MainSplitter* m_Splitter = nullptr;
     wxWeakRef<wxWindow> m_FarmFocus; // what had the focus when the farm was last shown
+    bool m_FocusFarm = false; // not before the user returns: he may be typing in another window
     wxWindow* m_SearchingPane = nullptr;
     wxpStaticText* m_KeyProblem = nullptr;
     wxWindow* m_EngineModePane = nullptr;
