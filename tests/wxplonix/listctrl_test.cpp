@@ -27,6 +27,7 @@ std::string& Record(List& list)
     note(wxEVT_LIST_ITEM_SELECTED, "selected");
     note(wxEVT_LIST_ITEM_DESELECTED, "deselected");
     note(wxEVT_LIST_ITEM_ACTIVATED, "activated");
+    note(wxEVT_LIST_ITEM_RIGHT_CLICK, "menu");
     note(wxEVT_LIST_END_LABEL_EDIT, "edited");
     return events;
 }
@@ -67,6 +68,11 @@ TEST_F(ListControls, CanBeUsedWithTheKeyboard)
     test::Press(WXK_RETURN);
     EXPECT_TRUE(test::PumpUntil([&] { return !events.empty(); }));
     EXPECT_EQ(events, "activated " + std::to_string(last) + ", ");
+
+    events.clear();
+    test::Press(WXK_F10, wxMOD_SHIFT);
+    EXPECT_TRUE(test::PumpUntil([&] { return !events.empty(); }));
+    EXPECT_EQ(events, "menu " + std::to_string(last) + ", ");
 }
 
 TEST_F(ListControls, AskForTheTextColorOfExistingRowsOnly)

@@ -88,7 +88,7 @@ void AppendItems(wxMenu& menu, std::span<const ListMenuItem> items)
 
 }
 
-void ShowListMenu(ListCtrlBase& list)
+void ShowListMenu(ListCtrlBase& list, const wxPoint& position)
 {
     wxMenu menu;
     switch (list.Kind()) {
@@ -103,8 +103,11 @@ void ShowListMenu(ListCtrlBase& list)
     case ListKind::Engines: AppendItems(menu, k_EngineItems); break;
     case ListKind::None: break;
     }
+    // The last group can be one that this user is not offered.
+    if (const auto last = menu.GetMenuItems().GetLast(); last && last->GetData()->IsSeparator())
+        menu.Destroy(last->GetData());
     if (menu.GetMenuItemCount() > 0)
-        list.PopupMenu(&menu);
+        list.GetBody()->PopupMenu(&menu, position);
 }
 
 }

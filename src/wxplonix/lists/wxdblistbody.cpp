@@ -29,6 +29,7 @@ wxDBListBody::wxDBListBody(wxDBListCtrl& list, wxDoubleBufferedWindow* header, i
     Bind(wxEVT_MOUSE_CAPTURE_LOST, [](wxMouseCaptureLostEvent&) {});
     Bind(wxEVT_TIMER, &wxDBListBody::OnTipTimer, this, m_TipTimer.GetId());
     Bind(wxEVT_KEY_DOWN, &wxDBListBody::OnKey, this);
+    Bind(wxEVT_CONTEXT_MENU, [this](wxContextMenuEvent&) { OnMenuKey(); });
     Bind(wxEVT_SIZE, &wxDBListBody::OnSize, this);
 }
 
@@ -269,6 +270,16 @@ void wxDBListBody::OnKey(wxKeyEvent& event)
         break;
     default: event.Skip();
     }
+}
+
+/// Reports a right click on the row that was selected last, because a right click opens the menus.
+void wxDBListBody::OnMenuKey()
+{
+    m_List.CommitEdit();
+    const int row = Anchor() < m_LineCount ? Anchor() : -1;
+    if (row >= 0)
+        ScrollToLine(row);
+    Send(wxEVT_LIST_ITEM_RIGHT_CLICK, {0, row < 0 ? 0 : LineToMouse(row + 1)}, row);
 }
 
 void wxDBListBody::MoveSelection(int direction, const wxKeyEvent& event)

@@ -68,6 +68,7 @@ private:
     void OnLeave(wxMouseEvent& event);
     void OnTipTimer(wxTimerEvent& event);
     void OnKey(wxKeyEvent& event);
+    void OnMenuKey();
     void OnSize(wxSizeEvent& event);
 
     void Drag(const wxPoint& mouse);
