@@ -1,8 +1,10 @@
 #include <wx/button.h>
+#include <wx/modalhook.h>
 #include <wx/window.h>
 
 #include <plonix/jobnames.h>
 #include <plonix/jobstatus.h>
+#include <plonix/sequencedistributor.h>
 #include <zelk/format.h>
 
 #include "jobs/jobdlg.h"
@@ -26,6 +28,21 @@ bool FindIn(wxWindow& window, const std::function<bool(wxWindow&)>& use)
     }
     return false;
 }
+
+/// Counts message boxes and closes them at once.
+class CountedMessages final : public wxModalDialogHook {
+public:
+    CountedMessages() { Register(); }
+
+    int count = 0;
+
+private:
+    int Enter(wxDialog*) override
+    {
+        ++count;
+        return wxID_OK;
+    }
+};
 
 class JobWindows : public test::ClientFarm {
 protected:
@@ -67,6 +84,26 @@ TEST_F(JobWindows, SubmitANewJobWithTheTypedValues)
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(sent[0]->m_Job->Name(), "shot 7");
     EXPECT_EQ(sent[0]->m_Job->Priority(), 80);
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, RefuseANewJobThatWouldBeCompleteWithoutRenderingAnything)
+{
+    const UID type = test::InstallProduct<test::JobWith<SequenceDistributor>>(
+        std::array{ParameterRow{.name = p_Range, .flags = Parameter::JobParameter}});
+    auto* const dialog =
+        new JobDlg(test::NewJob(type, {{p_Status, SFormat("%d", JobStatus::Complete)}}));
+    DiscardSent();
+    {
+        const CountedMessages messages;
+        Press(*dialog, "Submit");
+        EXPECT_EQ(messages.count, 1);
+    }
+    EXPECT_TRUE(TakeSent<JobMsg>().empty());
+
+    Type(*dialog, p_Range, "1-3");
+    Press(*dialog, "Submit");
+    EXPECT_EQ(TakeSent<JobMsg>().size(), 1u);
     dialog->Destroy();
 }
 

@@ -3,6 +3,7 @@
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
 
+#include <plonix/genericdistributor.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
@@ -68,6 +69,20 @@ void RemoveSecrets(Job& job)
     }
 }
 
+/// The master would report a job without frames as complete, although it rendered nothing. Only a
+/// generic script needs no frames, because it can run once on every engine.
+void RequireFrames(const Job& job)
+{
+    const Job::Distributor& distributor = job.GetDistributor();
+    if (!dynamic_cast<const SequenceDistributor*>(&distributor)
+        || dynamic_cast<const GenericDistributor*>(&distributor) || job.WorkAvailable())
+        return;
+    Exception::Throw("JobDlg", "SubmitNew", Err::BadArgument,
+                     "The job has no frames to render. Enter them as 'Range To Process', for "
+                     "example 1-24, and submit the job again.",
+                     /*osError=*/0, String::Null, LogLevel::Info);
+}
+
 void RequireJobs(const JobFile& file, const Path& path)
 {
     if (file.empty())
@@ -91,6 +106,7 @@ std::shared_ptr<Job> JobDlg::CreateJob()
 
 void JobDlg::SubmitNew(const std::shared_ptr<Job>& job)
 {
+    RequireFrames(*job);
     SetMissingCreator(*job);
     SubmitJob(job);
     AfterSubmission(*job);
@@ -165,6 +181,9 @@ bool JobDlg::IsReadyFor(wxpButton& button)
     m_Detector.WhenDone([&button, enableButtons] {
         button.EmulateClick();
         enableButtons(true);
+        // The focus was lost with the disabled button, and the window would ignore every key.
+        if (!wxWindow::FindFocus())
+            button.SetFocus();
     });
     return false;
 }
