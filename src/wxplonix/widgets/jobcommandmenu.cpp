@@ -68,8 +68,7 @@ long JobCommandMenu::DoInsertCommand(wxMenu& menu, const String& command, const 
         label.Erase(0, k_Disabled.size());
 
     const int id = GetCommandId(m_MenuKind, command, item);
-    menu.AppendCheckItem(id, wxControl::EscapeMnemonics(ToWx(label)), ToWx(help))
-        ->Enable(!disabled);
+    menu.Append(id, wxControl::EscapeMnemonics(ToWx(label)), ToWx(help))->Enable(!disabled);
     return id;
 }
 
@@ -78,10 +77,6 @@ bool JobCommandMenu::TryCommand(long id)
     const auto found = m_Commands.find(id);
     if (!m_Job || found == m_Commands.end())
         return false;
-
-    // The click has toggled the item's mark, and the menu of a menu bar is shown again.
-    if (wxMenuItem* item = FindItem(id))
-        item->Check(false);
 
     const Chosen chosen = found->second; // a handler can fill the menu again
     if (PreProcessCommand(chosen.command, chosen.item)) {
