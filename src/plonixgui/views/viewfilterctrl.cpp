@@ -41,6 +41,8 @@ ViewFilterCtrl::ViewFilterCtrl(wxWindow* parent, const ViewFilter& filter, const
             OnExpand(event);
             if (IsExpanded())
                 m_Text->SetFocus();
+            else
+                Navigate(); // a window without a focus would ignore the keys of its menus
             m_Changed(*this);
         },
         k_ExpandID);
