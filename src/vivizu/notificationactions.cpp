@@ -1,4 +1,7 @@
 #include <algorithm>
+#include <optional>
+
+#include <wx/intl.h>
 
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
@@ -49,6 +52,26 @@ struct CommandAction {
     }
 };
 
+String Summary(const char* event, const Job& job)
+{
+    return FromWx(wxGetTranslation(event)) + ": " + job.Name();
+}
+
+/// Shows the text after the earlier actions, until the user closes it or `seconds` have passed.
+void ShowLater(const String& text, std::optional<int64> seconds = {})
+{
+    if (!wxPlonixFrame::s_Frame)
+        return; // Vivizu is closing
+
+    const WindowRef window(wxPlonixFrame::s_Frame);
+    ActionQueue::Instance().Add([=] {
+        CallInWindow(window, [=] {
+            TimedMsgDlg::ShowMessage(
+                ToWx(text), seconds ? Time::CurrentTime() + Time(*seconds * 1000) : Time());
+        });
+    });
+}
+
 void CreateDirectoryOf(const Path& file)
 {
     if (const Path directory = file.Branch(); !directory.Empty())
@@ -89,6 +112,9 @@ bool Notification::Notify(int event, const std::shared_ptr<Job>& job, const Farm
         case RuleAction::Sound: NotifySound(*job); break;
         case RuleAction::Email:
             LogError("Cannot send email direclty, use a 3rd party mail client");
+            ShowLater(Summary(GetEventString(), *job) + "\n\n"
+                      + FromWx(_("Vivizu cannot send the email of this notification. Change its "
+                                 "action to \"Execute a command\" and enter a mail program.")));
             break;
         case RuleAction::Command: NotifyCommand(*job); break;
         case RuleAction::Save: NotifySave(*job); break;
@@ -110,15 +136,10 @@ void Notification::NotifyMessage(const Job& job)
     const bool closes = Settings[k_DoTimeout].Bool();
     const int64 seconds =
         std::clamp(Settings[k_Timeout].Int64(), -k_LongestTimeout, k_LongestTimeout);
-    const String text = job.FormatStringWithParameters(Settings[k_DisplayMessage]);
-
-    const WindowRef window(wxPlonixFrame::s_Frame);
-    ActionQueue::Instance().Add([=] {
-        CallInWindow(window, [=] {
-            TimedMsgDlg::ShowMessage(ToWx(text),
-                                     closes ? Time::CurrentTime() + Time(seconds * 1000) : Time());
-        });
-    });
+    String text = job.FormatStringWithParameters(Settings[k_DisplayMessage]);
+    if (text.Empty())
+        text = Summary(GetEventString(), job);
+    ShowLater(text, closes ? std::optional(seconds) : std::nullopt);
 }
 
 void Notification::NotifySound(const Job& job)
