@@ -168,7 +168,8 @@ wxString MainWindow::ReasonForEmptyList() const
         return _("The job no longer exists");
     if (!m_Job)
         return _("Waiting for the job");
-    return m_Formats.empty() ? _("The job has no image formats yet")
+    return m_Formats.empty() ? _("The job has not reported any images yet.\nIf it does not do so "
+                                 "while it renders, name them with Job > Edit Image Formats.")
                              : _("The job has no frame range");
 }
 
