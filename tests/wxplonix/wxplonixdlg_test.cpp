@@ -92,7 +92,9 @@ TEST_F(Dialogs, LetEnterStartANewLine)
 TEST_F(Dialogs, ReturnToTheirPlace)
 {
     const wxRect place(200, 150, 500, 300);
-    {
+    wxRect closedAt;
+    // The window manager can still report an older size just before the dialog closes.
+    for (int tries = 0; tries < 20 && closedAt != place; ++tries) {
         Dialog dialog("Place");
         WhenShown([&] {
             dialog.SetSize(place);
@@ -100,6 +102,7 @@ TEST_F(Dialogs, ReturnToTheirPlace)
             wxUIActionSimulator().Char(WXK_ESCAPE);
         });
         dialog.ShowModal();
+        closedAt = dialog.GetRect();
     }
 
     Dialog first("Place", /*modal=*/false);
