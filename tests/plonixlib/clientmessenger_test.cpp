@@ -32,6 +32,8 @@ protected:
         Record<MessengerConnectedEvt>("connected");
         Record<MessengerDisconnectedEvt>("disconnected");
         Record<MessengerStoppedEvt>("stopped");
+        MessengerDisconnectedEvt::AddHandler(
+            &m_Receiver, [](Event&) { EXPECT_FALSE(Messenger::IsConnected()); });
     }
 
     ~ClientMessengerTest() override

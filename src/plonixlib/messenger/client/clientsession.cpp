@@ -42,7 +42,7 @@ ClientSession::Outcome ClientSession::Run()
 
     const Outcome outcome = ConnectAndServe();
     m_State.outbox.Detach();
-    if (m_State.connection.IsConnected())
+    if (m_State.connection.End())
         MessengerDisconnectedEvt().Trigger();
     else
         LogStatus("Messenger shutting down disconnected");

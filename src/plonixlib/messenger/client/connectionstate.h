@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <utility>
 
 #include <zelk/guarded.h>
 #include <zelk/uid.h>
@@ -18,6 +19,8 @@ class ConnectionState {
 public:
     /// Stores the master's description. Returns true if this begins the connection.
     [[nodiscard]] bool SetMasterInfo(std::shared_ptr<MasterInfoMsg> info);
+    /// Forgets the master. Returns false if there was no connection.
+    [[nodiscard]] bool End() { return std::exchange(m_State.Lock()->info, nullptr) != nullptr; }
     void Reset() { m_State.Exchange({}); }
 
     bool IsConnected() const { return m_State.Lock()->info != nullptr; }
