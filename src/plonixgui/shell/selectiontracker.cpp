@@ -42,9 +42,16 @@ SelectionTracker::SelectionTracker(InfoPane& pane) : m_Pane(pane)
     m_Timer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { Apply(); });
 }
 
-void SelectionTracker::OnSelected(wxListEvent& event)
+/// Returns null for the lists of other windows, whose events also reach the main window.
+ListCtrlBase* SelectionTracker::FindList(const wxListEvent& event) const
 {
     auto* const list = dynamic_cast<ListCtrlBase*>(event.GetEventObject());
+    return list && wxGetTopLevelParent(list) == wxGetTopLevelParent(&m_Pane) ? list : nullptr;
+}
+
+void SelectionTracker::OnSelected(wxListEvent& event)
+{
+    ListCtrlBase* const list = FindList(event);
     if (!list)
         return;
     if (m_Changed != list)
@@ -56,7 +63,7 @@ void SelectionTracker::OnSelected(wxListEvent& event)
 
 void SelectionTracker::OnDeselected(wxListEvent& event)
 {
-    auto* const list = dynamic_cast<ListCtrlBase*>(event.GetEventObject());
+    ListCtrlBase* const list = FindList(event);
     if (list && m_Changed == list)
         m_Timer.StartOnce(k_Delay);
 }

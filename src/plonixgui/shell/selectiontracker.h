@@ -58,6 +58,7 @@ public:
     void SelectNext();
 
 private:
+    ListCtrlBase* FindList(const wxListEvent& event) const;
     void Apply();
     void Restore(const SelectionHistory::Entry& entry);
     void MakeCurrent(ListCtrlBase* list);
