@@ -41,6 +41,7 @@ ZjobDlg::ZjobDlg() : wxPlonixFrame(_("Archived Job Manager"))
     SetClientSize(700, 500); // unless the user has chosen another size
     wxSetWindowPos(this, o_Section);
     Refresh();
+    m_List->SetFocus();
     Show();
     wxOpenUserWindow(this, "Archived Job Manager");
 }
