@@ -64,6 +64,29 @@ void wxpTabArt::DrawTab(wxDC& dc, wxWindow* window, const wxAuiNotebookPage& pag
         *outButton = DrawCloseButton(dc, window, tab, closeButtonState);
 }
 
+/// The toolkit's own arrows keep the colors of the scheme in which the program has started.
+void wxpTabArt::DrawButton(wxDC& dc, wxWindow* window, const wxRect& inRectangle, int id, int state,
+                           int orientation, wxRect* outButton)
+{
+    if (id != wxAUI_BUTTON_LEFT && id != wxAUI_BUTTON_RIGHT)
+        return wxAuiGenericTabArt::DrawButton(dc, window, inRectangle, id, state, orientation,
+                                              outButton);
+
+    constexpr int k_Size = 16;
+    const int x = orientation == wxLEFT ? inRectangle.x : inRectangle.GetRight() + 1 - k_Size;
+    const int middle = (inRectangle.y + inRectangle.height) / 2;
+    *outButton = wxRect(x, middle - k_Size / 2, k_Size, k_Size);
+
+    const bool enabled = !(state & wxAUI_BUTTON_STATE_DISABLED);
+    const wxColour color = wxpGetColor(enabled ? ColorName::Text : ColorName::TextGrey);
+    const wxDCPenChanger pen(dc, ThinPen(color));
+    const wxDCBrushChanger brush(dc, color);
+    const int tip = id == wxAUI_BUTTON_LEFT ? x + 5 : x + 10;
+    const int base = id == wxAUI_BUTTON_LEFT ? x + 9 : x + 6;
+    const wxPoint arrow[] = {{tip, middle}, {base, middle - 4}, {base, middle + 4}};
+    dc.DrawPolygon(std::size(arrow), arrow);
+}
+
 void wxpTabArt::DrawFace(wxDC& dc, const wxRect& tab, bool active) const
 {
     if (active) {

@@ -14,6 +14,8 @@ public:
     void DrawTab(wxDC& dc, wxWindow* window, const wxAuiNotebookPage& page,
                  const wxRect& inRectangle, int closeButtonState, wxRect* outTab, wxRect* outButton,
                  int* xExtent) override;
+    void DrawButton(wxDC& dc, wxWindow* window, const wxRect& inRectangle, int id, int state,
+                    int orientation, wxRect* outButton) override;
     void UpdateColoursFromSystem() override;
 
 private:
