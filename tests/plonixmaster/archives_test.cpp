@@ -48,7 +48,9 @@ TEST_F(ArchivesTest, AnArchivedJobComesBackWithItsHistoryAndSurvivesARestart)
 
     farm->watchers.AddWatch(NewJobEvt::TYPE(), client);
     Revive(id);
-    EXPECT_THAT(farm.host.Take<JobMsg>(client), SizeIs(1));
+    const auto revived = farm.host.Take<JobMsg>(client);
+    ASSERT_THAT(revived, SizeIs(1));
+    EXPECT_TRUE(revived[0]->m_WithStatus) << "clients would show a progress of 0 %";
     EXPECT_FALSE(farm->jobs.WasDeletedRecently(id));
     EXPECT_TRUE(fs::is_empty(archive.parent_path()));
 

@@ -78,8 +78,14 @@ void AnnounceLoadedJob(Farm& farm, const UID& id)
 {
     TriggerJobEvent<NewJobEvt>(farm, id);
 
-    if (const LockedJob job = farm.jobs.FindAndLock(id))
-        NotifyJob(farm, job, NewJobEvt::TYPE());
+    const LockedJob job = farm.jobs.FindAndLock(id);
+    if (!job)
+        return;
+    Notify(farm, {NewJobEvt::TYPE(), id}, [&] {
+        const auto message = JobMsg::Create(job.Shared());
+        message->m_WithStatus = true; // a part of it can be finished
+        return message;
+    });
 }
 
 void NotifyJob(Farm& farm, const LockedJob& job, const UID& eventType)
