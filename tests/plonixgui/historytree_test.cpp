@@ -54,6 +54,12 @@ protected:
         m_Tree->SetToJob(m_Job);
     }
 
+    void Replace(JobHistory& history) const
+    {
+        JobList::SetHistory(m_Job->ID(), history);
+        m_Tree->SetToJob(m_Job);
+    }
+
     /// Returns the first column, or that of the selected rows.
     std::string Rows(bool selected = false) const
     {
@@ -88,13 +94,25 @@ TEST_F(HistoryTree, KeepsItsRowsAndSelectionWhileUnitsStart)
     EXPECT_EQ(Rows(/*selected=*/true), "Run 2 ");
 }
 
-TEST_F(HistoryTree, KeepsTheExpandedRowsWhenTheHistoryIsReplaced)
+TEST_F(HistoryTree, KeepsItsRowsAndSelectionWhenTheHistoryIsReplaced)
 {
     m_Tree->ExpandItem(m_Tree->ItemAtRow(1), true);
-    JobHistory history = m_Job->History();
-    JobList::SetHistory(m_Job->ID(), history);
-    m_Tree->SetToJob(m_Job);
-    EXPECT_EQ(Rows(), "0002 0001 Run 1 Run 2 - - ");
+    m_Tree->Select(3);
+    JobHistory longer = m_Job->History();
+    Append(longer, "0001", 5, Complete);
+    Append(longer, "0003", 4, Complete);
+    Replace(longer);
+    EXPECT_EQ(Rows(), "0003 0002 0001 Run 1 Run 2 - - Run 3 - - ");
+    EXPECT_EQ(Rows(/*selected=*/true), "Run 2 ");
+}
+
+TEST_F(HistoryTree, RemovesRowsThatTheNewHistoryLacks)
+{
+    m_Tree->ExpandItem(m_Tree->ItemAtRow(1), true);
+    JobHistory shorter;
+    Append(shorter, "0001", 1, Unsuccessful);
+    Replace(shorter);
+    EXPECT_EQ(Rows(), "0001 Run 1 ");
 }
 
 }

@@ -94,19 +94,45 @@ void HistoryCtrl::SetToJob(const std::shared_ptr<JobInfo>& job)
         return Clear();
 
     const JobInfo::HistoryLog& log = job->GetHistoryLog();
-    if (!sameJob || log.version != m_Version) {
+    const bool replaced = log.version != m_Version;
+    if (!sameJob || (replaced && !HistoryHasAllRows())) {
         if (sameJob)
             PushExpandState();
         Refill();
         PopExpandState(/*redraw=*/false);
-        SortRows();
-        return;
+        return SortRows();
     }
-    if (m_ShownChanges == log.changedWork.size())
+    if (!replaced && m_ShownChanges == log.changedWork.size())
         return Redraw();
-    for (; m_ShownChanges < log.changedWork.size(); m_ShownChanges++)
-        UpdateRun(log.changedWork[m_ShownChanges]);
+
+    if (replaced) {
+        // After a refresh, the history usually is the same or longer.
+        for (const auto& [name, unit] : History()) {
+            for (const WorkRun& run : unit)
+                UpdateRun(run.WorkID());
+        }
+    } else {
+        for (size_t i = m_ShownChanges; i < log.changedWork.size(); i++)
+            UpdateRun(log.changedWork[i]);
+    }
+    m_Version = log.version;
+    m_ShownChanges = log.changedWork.size();
     SortRows();
+}
+
+/// Returns false if the tree is empty, or if the master has lost records that it shows.
+bool HistoryCtrl::HistoryHasAllRows() const
+{
+    return !m_Rows.empty() && std::ranges::all_of(m_Rows, [this](const auto& entry) {
+        const auto& [item, row] = entry;
+        switch (row.kind) {
+        case Row::Unit: return History()[item->GetKey()] != History().end();
+        case Row::Engine: return History().EngineStatistics(row.id).workCount > 0;
+        case Row::Run: return History().FindWork(row.id).ElementCount() > 0;
+        case Row::Record: return History().FindWork(row.id).ElementCount() > row.index;
+        }
+        return false;
+    });
 }
 
 void HistoryCtrl::Refill()

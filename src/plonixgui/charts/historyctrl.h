@@ -47,6 +47,7 @@ private:
     };
 
     // Rows
+    bool HistoryHasAllRows() const;
     void Refill();
     void AddChildren(wxDBTreeListItem& item) override;
     void AddRunsOf(wxDBTreeListItem& engine);
