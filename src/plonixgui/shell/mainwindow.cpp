@@ -486,8 +486,19 @@ void MainWindow::OnClose(wxCloseEvent& event)
         m_Splitter->GetInfoPane().SetToNone();
         StopEngineModePipe();
         m_ActivityFilter.reset();
+        CloseOtherFrames();
         Destroy();
     });
+}
+
+/// Frames store their places when they are closed, not when they are destroyed with this window.
+void MainWindow::CloseOtherFrames()
+{
+    const wxWindowList children = GetChildren();
+    for (wxWindow* const child : children) {
+        if (auto* const frame = dynamic_cast<wxPlonixFrame*>(child))
+            frame->Close(/*force=*/true);
+    }
 }
 
 // What lower directories ask of the window

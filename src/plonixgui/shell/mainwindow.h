@@ -69,6 +69,7 @@ private:
     void OnActivate(wxActivateEvent& event);
     void OnIdle(wxIdleEvent& event);
     void OnClose(wxCloseEvent& event);
+    void CloseOtherFrames();
     void OnSysColorChange(wxSysColourChangedEvent& event);
 
     Pane m_Pane = Pane::Searching;
