@@ -13,10 +13,15 @@ public:
     bool Enable(bool enable = true) override;
 };
 
+/// Without room for its buttons, it shows only the text, which the arrow keys change too.
 class wxpTimePickerCtrl : public wxTimePickerCtrl, public wxpColorManaged {
 public:
     explicit wxpTimePickerCtrl(wxWindow* parent, int id = wxID_ANY);
     bool Enable(bool enable = true) override;
+    int GetTextWidth() const;
+
+protected:
+    void DoMoveWindow(int x, int y, int width, int height) override;
 };
 
 } // namespace plonix

@@ -19,6 +19,9 @@ public:
     Time GetValue() const;
     void SetValue(const Time& value);
 
+    bool Enable(bool enable = true) override;
+    bool Layout() override;
+
 private:
     void EnablePickers();
 

@@ -29,6 +29,20 @@ wxpTimePickerCtrl::wxpTimePickerCtrl(wxWindow* parent, int id)
     ScrollPageWithWheel(this);
 }
 
+int wxpTimePickerCtrl::GetTextWidth() const
+{
+    return GetChildren()[0]->GetBestSize().x;
+}
+
+void wxpTimePickerCtrl::DoMoveWindow(int x, int y, int width, int height)
+{
+    wxTimePickerCtrl::DoMoveWindow(x, y, width, height);
+    const bool fits = width >= GetBestSize().x;
+    GetChildren()[1]->Show(fits);
+    if (!fits)
+        GetChildren()[0]->SetSize(0, 0, width, height);
+}
+
 bool wxpTimePickerCtrl::Enable(bool enable)
 {
     const bool changed = wxTimePickerCtrl::Enable(enable);

@@ -21,7 +21,7 @@ wxpDateTimeCtrl::wxpDateTimeCtrl(wxWindow* parent, int id)
     auto* sizer = new wxBoxSizer(wxHORIZONTAL);
     sizer->Add(m_Never, wxSizerFlags().Expand());
     sizer->AddSpacer(k_Gap);
-    sizer->Add(m_Date, wxSizerFlags(1).Expand());
+    sizer->Add(m_Date, wxSizerFlags().Expand());
     sizer->AddSpacer(k_Gap);
     sizer->Add(m_Time, wxSizerFlags(1).Expand());
     sizer->AddSpacer(k_Gap);
@@ -58,6 +58,30 @@ void wxpDateTimeCtrl::EnablePickers()
 {
     m_Date->Enable(!m_Never->GetValue());
     m_Time->Enable(!m_Never->GetValue());
+    Layout();
+}
+
+bool wxpDateTimeCtrl::Enable(bool enable)
+{
+    const bool changed = wxpPanel::Enable(enable);
+    Layout();
+    return changed;
+}
+
+/// In a narrow row, the date and the time are shown at the expense of the other controls.
+bool wxpDateTimeCtrl::Layout()
+{
+    m_Time->SetMinSize(wxDefaultSize);
+    m_Now->Show();
+    m_Never->Show();
+    const auto isTooNarrow = [this] { return GetSizer()->CalcMin().x > GetClientSize().x; };
+    if (isTooNarrow())
+        m_Time->SetMinSize(wxSize(m_Time->GetTextWidth(), -1));
+    if (isTooNarrow())
+        m_Now->Hide();
+    if (isTooNarrow() && !IsEnabled())
+        m_Never->Show(m_Never->GetValue());
+    return wxpPanel::Layout();
 }
 
 }
