@@ -33,6 +33,10 @@ public:
     /// Identifies the node among its siblings and in saved expand states.
     const String& GetKey() const { return m_Key; }
 
+    /// For the owner: what the node stands for.
+    void SetData(size_t data) { m_Data = data; }
+    size_t GetData() const { return m_Data; }
+
     /// Only for nodes that are not in a tree yet. Use wxDBTreeListCtrl::ExpandItem for others.
     void Expand(bool expand) { m_Expanded = expand; }
     bool IsExpanded() const { return m_Expanded; }
@@ -67,7 +71,9 @@ private:
     String m_Key;
     wxDBTreeListItem* m_Parent = nullptr;
     std::vector<wxDBTreeListItem*> m_Children;
-    std::unordered_map<std::string_view, wxDBTreeListItem*> m_ChildrenByKey;
+    std::unordered_map<std::string_view, wxDBTreeListItem*>
+        m_ChildrenByKey; ///< unless they are few
+    size_t m_Data = 0;
     bool m_Expanded = true;
     bool m_Deferred = false;
     int m_Row = -1; ///< -1 while an ancestor is collapsed; kept by TreeRows
@@ -84,13 +90,12 @@ public:
                               long extraHeight = 0);
     ~wxDBTreeListCtrl() override;
 
-    /// Stores a copy of the node as the last child of its parent and returns it, for example as the
+    /// Stores the node as the last child of its parent and returns it, for example as the
     /// parent of later nodes. It stays where it is until the tree is cleared. A node whose key a
     /// sibling already has is stored but not shown.
-    wxDBTreeListItem* AppendItem(const wxDBTreeListItem& item, bool redraw = false);
-    /// Stores a copy of the node before the first sibling that it comes before. Does not redraw.
-    wxDBTreeListItem* InsertItem(const wxDBTreeListItem& item,
-                                 const wxDBTreeListItem::Order& comesBefore);
+    wxDBTreeListItem* AppendItem(wxDBTreeListItem item, bool redraw = false);
+    /// Stores the node before the first sibling that it comes before. Does not redraw.
+    wxDBTreeListItem* InsertItem(wxDBTreeListItem item, const wxDBTreeListItem::Order& comesBefore);
     /// Sorts the top level only and redraws. Equal nodes keep their order.
     void Sort(const wxDBTreeListItem::Order& comesBefore);
 

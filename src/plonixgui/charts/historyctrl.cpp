@@ -123,16 +123,18 @@ void HistoryCtrl::SetToJob(const std::shared_ptr<JobInfo>& job)
 /// Returns false if the tree is empty, or if the master has lost records that it shows.
 bool HistoryCtrl::HistoryHasAllRows() const
 {
-    return !m_Rows.empty() && std::ranges::all_of(m_Rows, [this](const auto& entry) {
-        const auto& [item, row] = entry;
-        switch (row.kind) {
-        case Row::Unit: return History()[item->GetKey()] != History().end();
-        case Row::Engine: return History().EngineStatistics(row.id).workCount > 0;
-        case Row::Run: return History().FindWork(row.id).ElementCount() > 0;
-        case Row::Record: return History().FindWork(row.id).ElementCount() > row.index;
-        }
-        return false;
-    });
+    const auto hasRun = [this](const wxDBTreeListItem* run) {
+        const size_t records = History().FindWork(RowOf(*run).id).ElementCount();
+        return records > 0 && records >= run->ChildCount();
+    };
+    const auto hasAll = [&](const wxDBTreeListItem* top) {
+        const bool found = RowOf(*top).kind == Row::Engine
+            ? History().EngineStatistics(RowOf(*top).id).workCount > 0
+            : History()[top->GetKey()] != History().end();
+        return found && std::ranges::all_of(top->GetChildren(), hasRun);
+    };
+    const auto& tops = GetRoot()->GetChildren();
+    return !tops.empty() && std::ranges::all_of(tops, hasAll);
 }
 
 void HistoryCtrl::Refill()
@@ -179,25 +181,25 @@ wxDBTreeListItem* HistoryCtrl::Add(const String& key, const Row& row, wxDBTreeLi
     item.Expand(expand);
     if (!expand && row.kind != Row::Record)
         item.DeferChildren();
-    wxDBTreeListItem* const added = order ? InsertItem(item, order) : AppendItem(item);
-    m_Rows.emplace(added, row);
-    return added;
+    item.SetData(m_Rows.size());
+    m_Rows.push_back(row);
+    return order ? InsertItem(std::move(item), order) : AppendItem(std::move(item));
 }
 
-void HistoryCtrl::AddRun(wxDBTreeListItem* parent, const JobHistory::WorkIndex& entry, bool expand,
+void HistoryCtrl::AddRun(wxDBTreeListItem* parent, const WorkRun& run, bool expand,
                          const wxDBTreeListItem::Order& order)
 {
-    wxDBTreeListItem* const run =
-        Add(entry.work.ToString(), {Row::Run, entry.work}, parent, expand, order);
+    const UID& id = run.WorkID();
+    wxDBTreeListItem* const item = Add(id.ToString(), {Row::Run, id}, parent, expand, order);
     if (expand)
-        AddRecords(*run);
+        AddRecords(*item, run);
 }
 
-void HistoryCtrl::AddRecords(wxDBTreeListItem& run)
+/// Adds the records that the row of a run lacks.
+void HistoryCtrl::AddRecords(wxDBTreeListItem& item, const WorkRun& run)
 {
-    const UID& id = RowOf(run).id;
-    for (size_t i = run.ChildCount(); i < History().FindWork(id).ElementCount(); i++)
-        Add(std::to_string(i), {Row::Record, id, i}, &run);
+    for (size_t i = item.ChildCount(); i < run.ElementCount(); i++)
+        Add(std::to_string(i), {Row::Record, run.WorkID(), i}, &item);
 }
 
 void HistoryCtrl::AddChildren(wxDBTreeListItem& item)
@@ -206,12 +208,11 @@ void HistoryCtrl::AddChildren(wxDBTreeListItem& item)
     case Row::Unit:
         if (const auto unit = History()[item.GetKey()]; unit != History().end()) {
             for (const WorkRun& run : unit->second)
-                AddRun(&item, History().FindWorkIndex(run.WorkID()),
-                       /*expand=*/&run == &unit->second.LastRun());
+                AddRun(&item, run, /*expand=*/&run == &unit->second.LastRun());
         }
         break;
     case Row::Engine: AddRunsOf(item); break;
-    case Row::Run: AddRecords(item); break;
+    case Row::Run: AddRecords(item, RunOf(item)); break;
     case Row::Record: break;
     }
 }
@@ -226,7 +227,7 @@ void HistoryCtrl::AddRunsOf(wxDBTreeListItem& engine)
     }
     std::ranges::stable_sort(runs, {}, &JobHistory::WorkIndex::name);
     for (const JobHistory::WorkIndex* const entry : runs)
-        AddRun(&engine, *entry, /*expand=*/false);
+        AddRun(&engine, History().FindWork(entry->work), /*expand=*/false);
 }
 
 /// Adds the rows for what is new in a run.
@@ -241,18 +242,17 @@ void HistoryCtrl::UpdateRun(const UID& work)
     }
     if (top->HasDeferredChildren())
         return;
-    wxDBTreeListItem* const run = top->FindChild(work.ToString());
-    if (run) {
-        if (!run->HasDeferredChildren())
-            AddRecords(*run);
+    const WorkRun& run = History().FindWork(work);
+    if (wxDBTreeListItem* const item = top->FindChild(work.ToString())) {
+        if (!item->HasDeferredChildren())
+            AddRecords(*item, run);
         return;
     }
 
     const auto byUnit = [&](const wxDBTreeListItem&, const wxDBTreeListItem& other) {
         return entry.name < UnitOf(other);
     };
-    AddRun(top, entry, /*expand=*/m_GroupByWork,
-           m_GroupByWork ? wxDBTreeListItem::Order() : byUnit);
+    AddRun(top, run, /*expand=*/m_GroupByWork, m_GroupByWork ? wxDBTreeListItem::Order() : byUnit);
 }
 
 // What the rows show
@@ -420,7 +420,7 @@ void HistoryCtrl::SortRows()
     vector<SortKey> keys;
     keys.reserve(GetRoot()->ChildCount());
     for (const wxDBTreeListItem* const item : GetRoot()->GetChildren()) {
-        m_Rows.at(item).index = keys.size();
+        m_Rows[item->GetData()].index = keys.size();
         keys.push_back(GetSortKey(*item));
     }
     Sort([&](const wxDBTreeListItem& a, const wxDBTreeListItem& b) {

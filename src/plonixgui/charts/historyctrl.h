@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <unordered_map>
 
 #include <plonix/jobhistory.h>
 #include <wx/wxdbtreelistctrl.h>
@@ -51,8 +50,8 @@ private:
     void Refill();
     void AddChildren(wxDBTreeListItem& item) override;
     void AddRunsOf(wxDBTreeListItem& engine);
-    void AddRecords(wxDBTreeListItem& run);
-    void AddRun(wxDBTreeListItem* parent, const JobHistory::WorkIndex& entry, bool expand,
+    void AddRecords(wxDBTreeListItem& item, const WorkRun& run);
+    void AddRun(wxDBTreeListItem* parent, const WorkRun& run, bool expand,
                 const wxDBTreeListItem::Order& order = {});
     wxDBTreeListItem* Add(const String& key, const Row& row, wxDBTreeListItem* parent = nullptr,
                           bool expand = false, const wxDBTreeListItem::Order& order = {});
@@ -60,7 +59,7 @@ private:
     void DoClear() override;
 
     // What they show
-    const Row& RowOf(const wxDBTreeListItem& item) const { return m_Rows.at(&item); }
+    const Row& RowOf(const wxDBTreeListItem& item) const { return m_Rows[item.GetData()]; }
     const JobHistory& History() const;
     /// The run that a row stands for. For a unit that is the last one; an engine has none.
     const WorkRun& RunOf(const wxDBTreeListItem& item) const;
@@ -94,7 +93,7 @@ private:
     std::shared_ptr<JobInfo> m_Job;
     uint64 m_Version = 0; // of the history that is shown
     size_t m_ShownChanges = 0;
-    std::unordered_map<const wxDBTreeListItem*, Row> m_Rows;
+    vector<Row> m_Rows; // the data of a node is its index
 
     int m_SortColumn;
     bool m_Ascending;

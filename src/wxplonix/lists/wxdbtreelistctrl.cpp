@@ -59,10 +59,10 @@ wxDBTreeListCtrl::~wxDBTreeListCtrl() = default;
 
 // Nodes
 
-wxDBTreeListItem* wxDBTreeListCtrl::AppendItem(const wxDBTreeListItem& item, bool redraw)
+wxDBTreeListItem* wxDBTreeListCtrl::AppendItem(wxDBTreeListItem item, bool redraw)
 {
-    wxDBTreeListItem& stored = m_Items.emplace_back(item);
-    wxDBTreeListItem& parent = item.GetParent() ? *item.GetParent() : m_Root;
+    wxDBTreeListItem& stored = m_Items.emplace_back(std::move(item));
+    wxDBTreeListItem& parent = stored.GetParent() ? *stored.GetParent() : m_Root;
     if (parent.Link(stored, parent.ChildCount()))
         ShowNewItem(stored);
     if (redraw)
@@ -70,11 +70,11 @@ wxDBTreeListItem* wxDBTreeListCtrl::AppendItem(const wxDBTreeListItem& item, boo
     return &stored;
 }
 
-wxDBTreeListItem* wxDBTreeListCtrl::InsertItem(const wxDBTreeListItem& item,
+wxDBTreeListItem* wxDBTreeListCtrl::InsertItem(wxDBTreeListItem item,
                                                const wxDBTreeListItem::Order& comesBefore)
 {
-    wxDBTreeListItem& stored = m_Items.emplace_back(item);
-    wxDBTreeListItem& parent = item.GetParent() ? *item.GetParent() : m_Root;
+    wxDBTreeListItem& stored = m_Items.emplace_back(std::move(item));
+    wxDBTreeListItem& parent = stored.GetParent() ? *stored.GetParent() : m_Root;
     const auto& siblings = parent.GetChildren();
     const auto next = std::ranges::find_if(
         siblings, [&](const wxDBTreeListItem* sibling) { return comesBefore(stored, *sibling); });

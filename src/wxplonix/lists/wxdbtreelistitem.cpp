@@ -1,4 +1,7 @@
 #include <wx/wxdbtreelistctrl.h>
+
+#include <algorithm>
+
 #include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
 
@@ -15,6 +18,10 @@ wxDBTreeListItem::wxDBTreeListItem(String key, TextCallback text, ColorCallback 
 
 wxDBTreeListItem* wxDBTreeListItem::FindChild(const String& key) const
 {
+    if (m_ChildrenByKey.empty()) {
+        const auto child = std::ranges::find(m_Children, key, &wxDBTreeListItem::m_Key);
+        return child == m_Children.end() ? nullptr : *child;
+    }
     const auto found = m_ChildrenByKey.find(key);
     return found == m_ChildrenByKey.end() ? nullptr : found->second;
 }
@@ -31,10 +38,19 @@ wxColour wxDBTreeListItem::GetColor(const wxDBTreeListCtrl& tree) const
 
 bool wxDBTreeListItem::Link(wxDBTreeListItem& child, size_t index)
 {
+    // In a large tree, most nodes have few children. Searching these is faster than an index.
+    constexpr size_t k_Few = 16;
+
     child.m_Parent = this;
-    if (!m_ChildrenByKey.try_emplace(child.m_Key, &child).second)
+    if (FindChild(child.m_Key))
         return false;
     m_Children.insert(m_Children.begin() + index, &child);
+    if (!m_ChildrenByKey.empty()) {
+        m_ChildrenByKey.emplace(child.m_Key, &child);
+    } else if (m_Children.size() > k_Few) {
+        for (wxDBTreeListItem* const each : m_Children)
+            m_ChildrenByKey.emplace(each->m_Key, each);
+    }
     return true;
 }
 
