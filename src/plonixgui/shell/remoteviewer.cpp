@@ -81,6 +81,7 @@ void VNCToEngine(const std::shared_ptr<const Engine>& engine)
             "Could not VNC to Engine:\n\n'" + Expand(command, *engine) + "'\n" + e.Message();
         if (!e.DebugMessage().Empty())
             text += "\n" + e.DebugMessage();
+        text += "\n\nInstall this program, or set another VNC command in the PlonixGui options.";
         wxPlonixMessageBox(ToWx(text), "VNC Failed");
     }
 }
