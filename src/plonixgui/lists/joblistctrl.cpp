@@ -190,7 +190,13 @@ std::span<const int> JobListCtrl::DefaultColumns() const
 
 vector<UID> JobListCtrl::GetAllIDs() const
 {
-    return JobList::GetAllJobs();
+    // Unlike JobList::GetAllJobs, in the order in which the jobs can be read fastest.
+    const vector<std::shared_ptr<JobInfo>> jobs = JobList::GetAllJobInfos();
+    vector<UID> ids;
+    ids.reserve(jobs.size());
+    for (const std::shared_ptr<JobInfo>& job : jobs)
+        ids.push_back(job->ID());
+    return ids;
 }
 
 std::optional<RowOrder::Record> JobListCtrl::Describe(const UID& id, const ColumnHeader* first,

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <span>
+#include <unordered_set>
 
 namespace plonix {
 namespace {
@@ -52,12 +53,19 @@ void SortFrom(std::span<Item<Entry>> items, size_t offset)
 void RowOrder::Assign(vector<Record> records, Direction direction)
 {
     m_Direction = direction;
-    m_Entries.clear();
     m_Entries.reserve(records.size());
     m_Sorted.clear();
     m_Sorted.reserve(records.size());
-    for (const Record& record : records)
-        m_Sorted.push_back(&m_Entries.emplace(record.id, Encode(record)).first->second);
+    // Most records were there before, and their entries need no new memory.
+    for (const Record& record : records) {
+        Entry& entry = m_Entries[record.id];
+        Encode(record, entry);
+        m_Sorted.push_back(&entry);
+    }
+    if (m_Entries.size() > records.size()) {
+        const std::unordered_set<const Entry*> current(m_Sorted.begin(), m_Sorted.end());
+        std::erase_if(m_Entries, [&](const auto& item) { return !current.contains(&item.second); });
+    }
     Sort(m_Sorted);
     m_Rows = Shown(m_Sorted);
 }
@@ -72,7 +80,8 @@ void RowOrder::Update(vector<Record> changed, const vector<UID>& removed)
     }
     vector<Entry> entering;
     for (const Record& record : changed) {
-        Entry entry = Encode(record);
+        Entry entry;
+        Encode(record, entry);
         const auto found = m_Entries.find(record.id);
         if (found != m_Entries.end()) {
             if (found->second == entry)
@@ -129,18 +138,19 @@ bool RowOrder::IsShown(const UID& id) const
     return found != m_Entries.end() && found->second.shown;
 }
 
-RowOrder::Entry RowOrder::Encode(const Record& record) const
+void RowOrder::Encode(const Record& record, Entry& entry) const
 {
     const std::string_view id(reinterpret_cast<const char*>(record.id.BinaryData()), sizeof(UID));
     const std::string& first = record.first.Bytes();
     const std::string& second = record.second.Bytes();
 
-    Entry entry{.id = record.id, .key = {}, .shown = record.shown};
+    entry.id = record.id;
+    entry.shown = record.shown;
+    entry.key.clear();
     entry.key.reserve(first.size() + second.size() + id.size());
     AppendDirected(entry.key, first, m_Direction.firstAscending);
     AppendDirected(entry.key, second, m_Direction.secondAscending);
     AppendDirected(entry.key, id, m_Direction.firstAscending);
-    return entry;
 }
 
 void RowOrder::Sort(Sorted& entries)

@@ -51,13 +51,13 @@ private:
     struct Entry {
         UID id;
         std::string key; ///< Sorts like the whole record.
-        bool shown;
+        bool shown = false;
 
         bool operator==(const Entry&) const = default;
     };
     using Sorted = vector<const Entry*>;
 
-    Entry Encode(const Record& record) const;
+    void Encode(const Record& record, Entry& entry) const;
     static void Sort(Sorted& entries);
     static size_t PositionIn(const Sorted& sorted, const Entry* entry);
     static void Remove(Sorted& sorted, const Sorted& removed);
