@@ -367,7 +367,9 @@ TEST_F(FarmData, ListsLearnOfEveryRecordThatAChangeAffects)
     Receive(FinishedWorkMsg::Create(unit->ID(), JobStatus::Complete));
     EXPECT_THAT(jobs.Take().ids, ElementsAre(job->ID()));
     EXPECT_THAT(engines.Take().ids, ElementsAre(engine->ID()));
-    EXPECT_THAT(work.Take().ids, IsSupersetOf({unit->ID(), sibling->ID()}));
+    const ChangeFeed::Changes changes = work.Take();
+    EXPECT_THAT(changes.ids, Contains(unit->ID()));
+    EXPECT_THAT(changes.dependents, ElementsAre(sibling->ID()));
     EXPECT_TRUE(jobs.Empty());
 
     Receive(PoolMsg::Create());

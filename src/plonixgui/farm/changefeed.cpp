@@ -15,8 +15,8 @@ ChangeFeed::Subscription::~Subscription()
 ChangeFeed::Changes ChangeFeed::Subscription::Take()
 {
     Changes changes = std::exchange(m_Changes, {});
-    if (m_Feed.m_AddDependents && !changes.ids.empty())
-        m_Feed.m_AddDependents(changes.ids);
+    if (m_Feed.m_FindDependents && !changes.ids.empty())
+        changes.dependents = m_Feed.m_FindDependents(changes.ids);
     return changes;
 }
 
@@ -29,7 +29,7 @@ void ChangeFeed::Subscription::Add(const UID& id)
         return;
     m_Changes.ids.insert(id);
     if (m_Changes.ids.size() > k_MaxIDs)
-        m_Changes = {.all = true, .ids = {}};
+        m_Changes = {.all = true, .ids = {}, .dependents = {}};
 }
 
 void ChangeFeed::Mark(const UID& id)
@@ -41,7 +41,7 @@ void ChangeFeed::Mark(const UID& id)
 void ChangeFeed::MarkAll()
 {
     for (Subscription* subscription : m_Subscriptions)
-        subscription->m_Changes = {.all = true, .ids = {}};
+        subscription->m_Changes = {.all = true, .ids = {}, .dependents = {}};
 }
 
 }

@@ -17,6 +17,7 @@ public:
     struct Changes {
         bool all = false; ///< Every record may have changed. `ids` is then empty.
         IDs ids; ///< Also of records that no longer exist.
+        IDs dependents; ///< Other records, which show values of the changed ones.
 
         bool Empty() const { return !all && ids.empty(); }
     };
@@ -42,10 +43,10 @@ public:
         Changes m_Changes;
     };
 
-    /// `addDependents` adds the records that show values of the marked ones. It is called once for
-    /// all changes that a subscription takes.
-    explicit ChangeFeed(std::function<void(IDs&)> addDependents = {})
-        : m_AddDependents(std::move(addDependents))
+    /// `findDependents` returns the records that show values of the marked ones. It is called once
+    /// for all changes that a subscription takes.
+    explicit ChangeFeed(std::function<IDs(const IDs&)> findDependents = {})
+        : m_FindDependents(std::move(findDependents))
     {
     }
 
@@ -53,7 +54,7 @@ public:
     void MarkAll();
 
 private:
-    std::function<void(IDs&)> m_AddDependents;
+    std::function<IDs(const IDs&)> m_FindDependents;
     vector<Subscription*> m_Subscriptions;
 };
 

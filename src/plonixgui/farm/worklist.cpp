@@ -21,15 +21,15 @@ namespace {
 using Work = WorkList::Work;
 using Index = std::unordered_map<UID, vector<Work>>;
 
-/// Adds the units of the marked jobs and engines, whose values the work lists show too.
-void AddUnits(ChangeFeed::IDs& ids);
+/// Returns the other units of the marked jobs and engines, whose values the work lists show too.
+ChangeFeed::IDs FindUnits(const ChangeFeed::IDs& changed);
 
 struct WorkState {
     std::unordered_map<UID, Work> units;
     Index byJob;
     Index byEngine;
     uint64 report = 0;
-    ChangeFeed changes{AddUnits};
+    ChangeFeed changes{FindUnits};
 };
 
 WorkState& GetWorkState()
@@ -53,15 +53,19 @@ void Erase(Index& index, const UID& id, const Work& work)
         index.erase(found);
 }
 
-void AddUnits(ChangeFeed::IDs& ids)
+ChangeFeed::IDs FindUnits(const ChangeFeed::IDs& changed)
 {
     const WorkState& state = GetWorkState();
-    for (const UID& id : vector<UID>(ids.begin(), ids.end())) {
+    ChangeFeed::IDs units;
+    for (const UID& id : changed) {
         for (const Index* index : {&state.byJob, &state.byEngine}) {
-            for (const Work& work : Find(*index, id))
-                ids.insert(work->work->ID());
+            for (const Work& work : Find(*index, id)) {
+                if (const UID unit = work->work->ID(); !changed.contains(unit))
+                    units.insert(unit);
+            }
         }
     }
+    return units;
 }
 
 void Refresh(const WorkInfo& work)

@@ -50,7 +50,7 @@ public:
     /// The units whose priority is lower.
     static vector<UID> WorkUnderPriority(int priority);
 
-    /// Work lists subscribe to it. Marking a job or an engine also marks its units.
+    /// Work lists subscribe to it. The units of a marked job or engine depend on it.
     static ChangeFeed& Changes();
 
     // For the handlers of the master's messages. A change also refreshes the unit's job and engine.

@@ -1,5 +1,7 @@
 #include "lists/listctrlbase.h"
 
+#include <array>
+
 #include <wx/translation.h>
 
 #include <plonix/plonixapp.h>
@@ -88,12 +90,24 @@ void ListCtrlBase::ShowChanges()
 
     vector<RowOrder::Record> changed;
     vector<UID> removed;
-    for (const UID& id : changes.ids) {
+    const auto update = [&](const UID& id) {
         if (std::optional<RowOrder::Record> record = DescribeRow(id))
             changed.push_back(std::move(*record));
         else
             removed.push_back(id);
+    };
+    std::ranges::for_each(changes.ids, update);
+
+    const bool canMove = std::ranges::any_of(std::array{m_SortColumns.first, m_SortColumns.second},
+                                             [this](int column) {
+                                                 const ColumnHeader* header = SortColumn(column);
+                                                 return header && HasDependentKeys(*header);
+                                             });
+    for (const UID& id : changes.dependents) {
+        if (canMove || PassesFilter(id) != m_Rows.IsShown(id))
+            update(id);
     }
+
     const auto visibleIDs = [this] {
         vector<UID> visible;
         for (int row = FirstVisibleItem(); row <= LastVisibleItem(); row++)
@@ -104,7 +118,9 @@ void ListCtrlBase::ShowChanges()
     ChangeRows([&] { m_Rows.Update(std::move(changed), removed); });
 
     // Painting takes longer than all else, and most changes are outside of the visible rows.
-    const auto hasChanged = [&](const UID& id) { return changes.ids.contains(id); };
+    const auto hasChanged = [&](const UID& id) {
+        return changes.ids.contains(id) || changes.dependents.contains(id);
+    };
     if (std::ranges::any_of(before, hasChanged) || visibleIDs() != before)
         Redraw();
 }

@@ -87,6 +87,8 @@ protected:
     virtual std::optional<RowOrder::Record> Describe(const UID& id, const ColumnHeader* first,
                                                      const ColumnHeader* second) const = 0;
     virtual bool PassesFilter(const UID& id) const = 0;
+    /// True if the sort key for this column can change with the records that a record depends on.
+    virtual bool HasDependentKeys(const ColumnHeader&) const { return false; }
     /// True if each change requires all records to be read again.
     virtual bool AlwaysRefills() const { return false; }
 

@@ -109,6 +109,9 @@ constexpr Column<WorkInfo> k_Columns[] = {
 
 constexpr int k_DefaultColumns[] = {0, 1, 2, 3, 4, 5};
 
+/// The columns that read only the unit itself. The others also read its job or its engine.
+constexpr int k_OwnColumns[] = {0, k_Elapsed, 4, 5, 7, 10, 11, 12, 13, 14, 15, 16, 17};
+
 SortKey KeyOf(const WorkInfo& work, const wxDBListCtrl::ColumnHeader* header)
 {
     if (!header)
@@ -161,6 +164,11 @@ bool WorkListCtrl::PassesFilter(const UID& id) const
 {
     const WorkList::Work work = WorkList::FindWork(id);
     return work && (!m_Filter || m_Filter(*work));
+}
+
+bool WorkListCtrl::HasDependentKeys(const ColumnHeader& column) const
+{
+    return std::ranges::find(k_OwnColumns, column.m_Type) == std::end(k_OwnColumns);
 }
 
 String WorkListCtrl::GetDisplayText(int row, int column) const

@@ -27,6 +27,7 @@ protected:
     std::optional<RowOrder::Record> Describe(const UID& id, const ColumnHeader* first,
                                              const ColumnHeader* second) const override;
     bool PassesFilter(const UID& id) const override;
+    bool HasDependentKeys(const ColumnHeader& column) const override;
 
     void PrepareToDraw(int row) override;
     void CleanupAfterDraw(int row) override;
