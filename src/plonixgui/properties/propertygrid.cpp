@@ -578,12 +578,22 @@ void PropertyGrid::ShowContextMenu(int line)
 void PropertyGrid::OnSelected(wxListEvent& event)
 {
     event.Skip();
-    const int line = event.GetIndex();
-    const int x = event.GetPoint().x;
-    if ((m_GridStyle & k_CheckBoxes) && x > GetRowHeight() && x < 2 * GetRowHeight())
-        ToggleCheckBox(line);
-    else if (event.GetColumn() == k_ValueColumn)
-        OpenEditor(line); // at once, because the next key already belongs to it
+    const bool pressed = GetBody()->HasCapture(); // see OnCellPressed
+    if (!pressed && event.GetColumn() == k_ValueColumn)
+        OpenEditor(event.GetIndex());
+}
+
+/// Also called for a row that is selected already, for example because its box was just ticked.
+void PropertyGrid::OnCellPressed(int row, int column, int x, int y,
+                                 const wxKeyboardState& modifiers)
+{
+    wxDBTreeListCtrl::OnCellPressed(row, column, x, y, modifiers);
+    if (m_GridStyle & k_OutputDisplay)
+        return;
+    if ((m_GridStyle & k_CheckBoxes) && column == 0 && x > GetRowHeight() && x < 2 * GetRowHeight())
+        ToggleCheckBox(row);
+    else if (column == k_ValueColumn)
+        OpenEditor(row); // at once, because the next key already belongs to it
 }
 
 void PropertyGrid::ToggleCheckBox(int line)

@@ -132,6 +132,8 @@ private:
     // Editing
 
     void OnSelected(wxListEvent& event);
+    void OnCellPressed(int row, int column, int x, int y,
+                       const wxKeyboardState& modifiers) override;
     void OnFocus(wxFocusEvent& event);
     void OnKeyDown(wxKeyEvent& event);
     void OnEnter(wxKeyEvent& event);
