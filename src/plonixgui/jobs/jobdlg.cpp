@@ -8,6 +8,7 @@
 #include <plonix/job.h>
 #include <plonix/jobevents.h>
 #include <plonix/jobfactory.h>
+#include <plonix/jobstatus.h>
 #include <plonix/plonixapp.h>
 #include <plonix/product.h>
 #include <wx/openwindows.h>
@@ -271,8 +272,11 @@ void OpenNewJob()
 
 void OpenJobCopy(const std::shared_ptr<const Job>& job)
 {
+    const std::shared_ptr<Job> copy = SDuplicateJob(*job, /*copyDistributor=*/false);
+    if (!copy->IsPaused())
+        copy->SetStatus(JobStatus::Pending);
     auto* const window = new JobDlg;
-    window->ShowJob(*job);
+    window->ShowJob(*copy);
     RestartEngineModeTimeout();
 }
 
