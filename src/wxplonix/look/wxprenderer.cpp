@@ -148,7 +148,10 @@ void wxpRenderer::DrawRadioBitmap(wxWindow*, wxDC& dc, const wxRect& rectangle, 
 
 void wxpRenderer::DrawFocusRect(wxWindow*, wxDC& dc, const wxRect& rectangle, int)
 {
-    wxPen pen = ThinPen(Brighten(wxpGetColor(ColorName::Light3D), 50));
+    // On a light background, the highlight color would be invisible.
+    const bool light = wxpGetColor(ColorName::WindowBG).GetLuminance() > 0.5;
+    wxPen pen = ThinPen(light ? wxpGetColor(ColorName::Text)
+                              : Brighten(wxpGetColor(ColorName::Light3D), 50));
     pen.SetStyle(wxPENSTYLE_DOT);
     const wxDCPenChanger outline(dc, pen);
     const wxDCBrushChanger noBrush(dc, *wxTRANSPARENT_BRUSH);
