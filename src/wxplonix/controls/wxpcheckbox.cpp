@@ -155,8 +155,10 @@ void wxpCheckBox::Paint(wxPaintEvent&)
     dc.DrawText(m_Label, size.y + 4, 2);
 
     if (HasFocus()) {
-        const wxRect label(size.y + 2, 0, size.x - size.y - 2, size.y);
-        wxRendererNative::Get().DrawFocusRect(this, dc, label, wxCONTROL_FOCUSED);
+        const wxRect button(0, 0, size.y, size.y);
+        const wxRect label(size.y + 2, 0, dc.GetTextExtent(m_Label).x + 4, size.y);
+        wxRendererNative::Get().DrawFocusRect(this, dc, m_Label.empty() ? button : label,
+                                              wxCONTROL_FOCUSED);
     }
 }
 
