@@ -221,7 +221,7 @@ void JobDlg::OnPropertyChanged(PropertyChangedEvent& event)
         m_Detector.Start(m_Type, event.m_Name, m_Pages->GetValues());
 }
 
-/// Keeps what the user has edited since, and does not disturb an edit that goes on.
+/// Keeps what the user has edited since, and does not disturb an edit in progress.
 void JobDlg::ApplyDetected(const OptionMap& before, const OptionMap& changes)
 {
     const OptionMap current = m_Pages->GetStoredValues();

@@ -36,7 +36,7 @@ public:
     /// Returns the column at a position in the window, or -1, and the distance from its left edge.
     int ColumnAt(int x, int* offset = nullptr) const;
 
-    /// Draws a text inside `rect` and shortens it if necessary.
+    /// Draws a string inside `rect` and shortens it if necessary.
     void DrawText(wxDC& dc, const String& text, const wxRect& rect, Align::Mode align);
 
     void SetOverlay(wxWindow* window, int row, int column);
