@@ -42,6 +42,13 @@ public:
     bool IsExpanded() const { return m_Expanded; }
     /// For collapsed nodes with children that are added later, by wxDBTreeListCtrl::AddChildren.
     void DeferChildren() { m_Deferred = true; }
+    /// For nodes whose children have no children themselves. These are added when the user sees one
+    /// of them, also if the node is expanded earlier.
+    void DeferChildren(size_t count)
+    {
+        m_Deferred = true;
+        m_DeferredRows = static_cast<int>(count);
+    }
     bool HasDeferredChildren() const { return m_Deferred; }
 
     wxDBTreeListItem* GetParent() const { return m_Parent; }
@@ -76,6 +83,7 @@ private:
     size_t m_Data = 0;
     bool m_Expanded = true;
     bool m_Deferred = false;
+    int m_DeferredRows = 0;
     int m_Row = -1; ///< -1 while an ancestor is collapsed; kept by TreeRows
 };
 
@@ -124,8 +132,10 @@ public:
     String GetDisplayText(int row, int column) const override;
 
 protected:
-    /// Appends the deferred children of a node that is about to be expanded.
+    /// Appends the deferred children of a node.
     virtual void AddChildren(wxDBTreeListItem&) {}
+    /// Changes the number of children that a node has deferred.
+    void SetDeferredCount(wxDBTreeListItem& item, size_t count);
 
     // An owner that refills the tree saves the expanded nodes before and restores them afterwards.
     // Saved states are a stack, and Clear keeps them.
@@ -156,6 +166,7 @@ private:
     void OnItemDeselected(wxListEvent& event);
     void Toggle(wxDBTreeListItem* item, bool all);
 
+    void AddDeferredChildren(wxDBTreeListItem& item);
     void SetExpanded(wxDBTreeListItem& item, bool expanded);
     void ShowNewItem(wxDBTreeListItem& item);
     void SetExpanded(const std::function<bool(const wxDBTreeListItem&)>& expanded);

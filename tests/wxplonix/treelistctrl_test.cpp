@@ -89,6 +89,23 @@ TEST_F(TreeList, AsksForDeferredChildrenWhenTheyAreShown)
     EXPECT_EQ(tree->Rows(), "A child B child");
 }
 
+TEST_F(TreeList, CountsRowsBeforeTheyExist)
+{
+    wxDBTreeListItem item("A", [](auto&, auto& node, int) { return node.GetKey(); });
+    item.DeferChildren(1);
+    wxDBTreeListItem* const a = tree->AppendItem(item);
+    wxDBTreeListItem* const b = tree->Add("B");
+    EXPECT_EQ(tree->GetItemCount(), 3);
+    EXPECT_EQ(tree->RowWithItem(b), 2);
+    EXPECT_EQ(a->ChildCount(), 0u) << "nobody has seen it";
+
+    EXPECT_EQ(tree->Rows(), "A child B");
+    tree->ExpandItem(a, false);
+    EXPECT_EQ(tree->Rows(), "A B");
+    tree->ExpandAll();
+    EXPECT_EQ(tree->Rows(), "A child B");
+}
+
 TEST_F(TreeList, HiddenNodesLeaveTheSelection)
 {
     tree->Fill();

@@ -147,7 +147,7 @@ void HistoryCtrl::Refill()
 
     if (m_GroupByWork) {
         for (const auto& [name, unit] : History())
-            Add(name, {Row::Unit});
+            AddTop(name, {Row::Unit});
         return;
     }
     const UID* engine = nullptr;
@@ -155,7 +155,7 @@ void HistoryCtrl::Refill()
         if (engine && *engine == entry->engine)
             continue;
         engine = &entry->engine;
-        Add(engine->ToString(), {Row::Engine, *engine});
+        AddTop(engine->ToString(), {Row::Engine, *engine});
     }
 }
 
@@ -165,9 +165,7 @@ void HistoryCtrl::DoClear()
     wxDBTreeListCtrl::DoClear();
 }
 
-/// The children of a collapsed row are added when the user expands it.
-wxDBTreeListItem* HistoryCtrl::Add(const String& key, const Row& row, wxDBTreeListItem* parent,
-                                   bool expand, const wxDBTreeListItem::Order& order)
+wxDBTreeListItem HistoryCtrl::NewItem(const String& key, const Row& row, wxDBTreeListItem* parent)
 {
     static const auto getText = [](const wxDBTreeListCtrl& tree, const wxDBTreeListItem& item,
                                    int column) {
@@ -178,28 +176,38 @@ wxDBTreeListItem* HistoryCtrl::Add(const String& key, const Row& row, wxDBTreeLi
     };
 
     wxDBTreeListItem item(key, getText, getColor, parent);
-    item.Expand(expand);
-    if (!expand && row.kind != Row::Record)
-        item.DeferChildren();
     item.SetData(m_Rows.size());
     m_Rows.push_back(row);
-    return order ? InsertItem(std::move(item), order) : AppendItem(std::move(item));
+    return item;
+}
+
+/// Adds a row whose runs are added when the user expands it.
+void HistoryCtrl::AddTop(const String& key, const Row& row)
+{
+    wxDBTreeListItem item = NewItem(key, row, /*parent=*/nullptr);
+    item.Expand(false);
+    item.DeferChildren();
+    AppendItem(std::move(item));
 }
 
 void HistoryCtrl::AddRun(wxDBTreeListItem* parent, const WorkRun& run, bool expand,
                          const wxDBTreeListItem::Order& order)
 {
     const UID& id = run.WorkID();
-    wxDBTreeListItem* const item = Add(id.ToString(), {Row::Run, id}, parent, expand, order);
-    if (expand)
-        AddRecords(*item, run);
+    wxDBTreeListItem item = NewItem(id.ToString(), {Row::Run, id}, parent);
+    item.Expand(expand);
+    item.DeferChildren(run.ElementCount());
+    if (order)
+        InsertItem(std::move(item), order);
+    else
+        AppendItem(std::move(item));
 }
 
 /// Adds the records that the row of a run lacks.
 void HistoryCtrl::AddRecords(wxDBTreeListItem& item, const WorkRun& run)
 {
     for (size_t i = item.ChildCount(); i < run.ElementCount(); i++)
-        Add(std::to_string(i), {Row::Record, run.WorkID(), i}, &item);
+        AppendItem(NewItem(std::to_string(i), {Row::Record, run.WorkID(), i}, &item));
 }
 
 void HistoryCtrl::AddChildren(wxDBTreeListItem& item)
@@ -237,14 +245,16 @@ void HistoryCtrl::UpdateRun(const UID& work)
     const String key = m_GroupByWork ? entry.name : entry.engine.ToString();
     wxDBTreeListItem* const top = GetRoot()->FindChild(key);
     if (!top) {
-        Add(key, m_GroupByWork ? Row{Row::Unit} : Row{Row::Engine, entry.engine});
+        AddTop(key, m_GroupByWork ? Row{Row::Unit} : Row{Row::Engine, entry.engine});
         return;
     }
     if (top->HasDeferredChildren())
         return;
     const WorkRun& run = History().FindWork(work);
     if (wxDBTreeListItem* const item = top->FindChild(work.ToString())) {
-        if (!item->HasDeferredChildren())
+        if (item->HasDeferredChildren())
+            SetDeferredCount(*item, run.ElementCount());
+        else
             AddRecords(*item, run);
         return;
     }

@@ -53,8 +53,8 @@ private:
     void AddRecords(wxDBTreeListItem& item, const WorkRun& run);
     void AddRun(wxDBTreeListItem* parent, const WorkRun& run, bool expand,
                 const wxDBTreeListItem::Order& order = {});
-    wxDBTreeListItem* Add(const String& key, const Row& row, wxDBTreeListItem* parent = nullptr,
-                          bool expand = false, const wxDBTreeListItem::Order& order = {});
+    void AddTop(const String& key, const Row& row);
+    wxDBTreeListItem NewItem(const String& key, const Row& row, wxDBTreeListItem* parent);
     void UpdateRun(const UID& work);
     void DoClear() override;
 

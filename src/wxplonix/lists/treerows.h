@@ -9,7 +9,12 @@ namespace plonix {
 /// Built when they are first needed after a change, so that filling a tree costs nothing more.
 class TreeRows {
 public:
-    explicit TreeRows(wxDBTreeListItem& root) : m_Root(root) {}
+    /// `addChildren` is called for an expanded node when the first of its deferred rows is needed.
+    TreeRows(wxDBTreeListItem& root, std::function<void(wxDBTreeListItem&)> addChildren)
+        : m_Root(root),
+          m_AddChildren(std::move(addChildren))
+    {
+    }
 
     /// Must be called after each change of the tree.
     void Invalidate() { m_Valid = false; }
@@ -23,9 +28,11 @@ public:
 private:
     const std::vector<wxDBTreeListItem*>& Nodes();
     void Add(wxDBTreeListItem& parent);
+    void FillDeferredRows(wxDBTreeListItem& parent);
 
     wxDBTreeListItem& m_Root;
-    std::vector<wxDBTreeListItem*> m_Nodes;
+    const std::function<void(wxDBTreeListItem&)> m_AddChildren;
+    std::vector<wxDBTreeListItem*> m_Nodes; // a deferred row holds its parent
     bool m_Valid = true;
 };
 

@@ -48,7 +48,8 @@ void DrawExpandMark(wxDC& dc, const wxRect& rect, bool expanded)
 
 wxDBTreeListCtrl::wxDBTreeListCtrl(wxWindow* parent, int id, long style, long extraHeight)
     : wxDBListCtrl(parent, id, style, extraHeight),
-      m_Rows(std::make_unique<TreeRows>(m_Root))
+      m_Rows(std::make_unique<TreeRows>(
+          m_Root, [this](wxDBTreeListItem& item) { AddDeferredChildren(item); }))
 {
     Bind(wxEVT_LIST_ITEM_SELECTED, &wxDBTreeListCtrl::OnItemSelected, this);
     Bind(wxEVT_LIST_ITEM_ACTIVATED, &wxDBTreeListCtrl::OnItemSelected, this);
@@ -88,7 +89,7 @@ void wxDBTreeListCtrl::ShowNewItem(wxDBTreeListItem& item)
     const auto isExpanded = [](const wxDBTreeListItem& node) { return node.IsExpanded(); };
     if (AreAncestors(item, isExpanded)) {
         m_Rows->Invalidate();
-        SetItemCount(GetItemCount() + 1);
+        SetItemCount(GetItemCount() + 1 + (item.m_Expanded ? item.m_DeferredRows : 0));
     } else if (m_AlwaysInsert) {
         for (wxDBTreeListItem* node = item.m_Parent; node; node = node->m_Parent)
             node->m_Expanded = true;
@@ -153,9 +154,33 @@ void wxDBTreeListCtrl::ExpandItem(wxDBTreeListItem* item, bool expand)
 
 void wxDBTreeListCtrl::SetExpanded(wxDBTreeListItem& item, bool expanded)
 {
-    if (expanded && std::exchange(item.m_Deferred, false))
-        AddChildren(item);
+    if (expanded && item.m_Deferred && item.m_DeferredRows == 0)
+        AddDeferredChildren(item);
     item.m_Expanded = expanded;
+}
+
+void wxDBTreeListCtrl::AddDeferredChildren(wxDBTreeListItem& item)
+{
+    if (!std::exchange(item.m_Deferred, false))
+        return;
+    item.m_DeferredRows = 0;
+    // The caller counts the new rows.
+    const bool expanded = std::exchange(item.m_Expanded, false);
+    AddChildren(item);
+    item.m_Expanded = expanded;
+}
+
+void wxDBTreeListCtrl::SetDeferredCount(wxDBTreeListItem& item, size_t count)
+{
+    const int added = static_cast<int>(count) - item.m_DeferredRows;
+    if (added == 0)
+        return;
+    item.m_DeferredRows += added;
+    const auto isExpanded = [](const wxDBTreeListItem& node) { return node.IsExpanded(); };
+    if (item.m_Expanded && AreAncestors(item, isExpanded)) {
+        m_Rows->Invalidate();
+        SetItemCount(GetItemCount() + added);
+    }
 }
 
 void wxDBTreeListCtrl::ExpandAll()
