@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <ranges>
 
 #include <plonix/stringhelpers.h>
 #include <zelk/instancecount.h>
@@ -211,6 +212,12 @@ public:
     // Groups of sub-parameters. Lookups that find nothing return null.
 
     size_t GetSubParamCount() const { return m_SubParams.size(); }
+    /// The sub-parameters in order, as a range of `const Parameter&`.
+    auto GetSubParams() const
+    {
+        return m_SubParams
+            | std::views::transform([](const auto& held) -> const Parameter& { return *held; });
+    }
     std::shared_ptr<const Parameter> GetSubParam(size_t position) const;
     std::shared_ptr<const Parameter> GetSubParam(std::string_view name) const;
     String SubParam_GetSeparator() const { return Multi_GetSeparator(); }

@@ -20,8 +20,8 @@ Parameter ParameterFromRow(const ParameterRow& row)
 String SubParamNames(const Parameter& group)
 {
     String names;
-    for (size_t i = 0; i < group.GetSubParamCount(); ++i)
-        names += group.GetSubParam(i)->GetName();
+    for (const Parameter& parameter : group.GetSubParams())
+        names += parameter.GetName();
     return names;
 }
 

@@ -37,8 +37,8 @@ void PutParameter(OutStream& out, const Parameter& parameter)
         return;
 
     PutListSize(out, parameter.GetSubParamCount());
-    for (size_t i = 0; i < parameter.GetSubParamCount(); ++i)
-        PutParameter(out, *parameter.GetSubParam(i));
+    for (const Parameter& subParam : parameter.GetSubParams())
+        PutParameter(out, subParam);
 }
 
 void PutCommand(OutStream& out, const Command& command)

@@ -70,8 +70,8 @@ private:
     vector<String> SubParameters(const Parameter& group, int indent) const
     {
         vector<String> objects;
-        for (size_t i = 0; i < group.GetSubParamCount(); ++i)
-            objects.push_back(ParameterObject(*group.GetSubParam(i), indent));
+        for (const Parameter& parameter : group.GetSubParams())
+            objects.push_back(ParameterObject(parameter, indent));
         return objects;
     }
 

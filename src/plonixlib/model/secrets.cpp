@@ -1,5 +1,7 @@
 #include <plonix/secrets.h>
 
+#include <algorithm>
+
 #include <plonix/plonixobject.h>
 #include <plonix/product.h>
 #include <plonix/productmanager.h>
@@ -9,11 +11,9 @@ namespace plonix {
 bool IsSecret(const Parameter& parameter)
 {
     // The value of a group includes those of its sub-parameters.
-    for (size_t i = 0; i < parameter.GetSubParamCount(); ++i) {
-        if (IsSecret(*parameter.GetSubParam(i)))
-            return true;
-    }
-    return parameter.GetType() == Parameter::Password || IsSecret(parameter.GetName());
+    return parameter.GetType() == Parameter::Password || IsSecret(parameter.GetName())
+        || std::ranges::any_of(parameter.GetSubParams(),
+                               [](const Parameter& subParam) { return IsSecret(subParam); });
 }
 
 bool IsSecret(std::string_view name, const Product* product)

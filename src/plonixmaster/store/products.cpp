@@ -51,10 +51,9 @@ String ListMissingParameters(const Product& product, const Product& current)
         const Parameter* own = product.FindParam(parameter.GetName());
         if (!own && !parameter.IsCommand() && parameter.GetType() != Parameter::Separator)
             report(parameter.GetName());
-        for (size_t sub = 0; own && sub < parameter.GetSubParamCount(); ++sub) {
-            const String& name = parameter.GetSubParam(sub)->GetName();
-            if (!own->GetSubParam(name))
-                report(parameter.GetName() + "." + name);
+        for (const Parameter& sub : parameter.GetSubParams()) {
+            if (own && !own->GetSubParam(sub.GetName()))
+                report(parameter.GetName() + "." + sub.GetName());
         }
     }
     return names;
