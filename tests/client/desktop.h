@@ -39,8 +39,12 @@ inline void Press(const String& keys)
 /// Clicks a point of the active window.
 inline void Click(int x, int y, int button = 1)
 {
-    UseDesktop({"getactivewindow", "mousemove", "--window", "%1", std::to_string(x),
-                std::to_string(y), "click", std::to_string(button)});
+    // While the focus moves from one window to another, none is active.
+    EXPECT_TRUE(WaitFor([&] {
+        return TryDesktop({"getactivewindow", "mousemove", "--window", "%1", std::to_string(x),
+                           std::to_string(y), "click", std::to_string(button)})
+            .has_value();
+    })) << "There is no window to click";
 }
 
 /// Replaces the text of the field that has the focus.
