@@ -232,8 +232,14 @@ TEST_F(Client, EndsCleanlyWhileEverythingChanges)
     openWindows();
     EXPECT_EQ(m_Client->Stop(), 0);
     openWindows();
-    ActivateWindow(k_MainWindow);
-    Press("alt+F4");
+    // A window that opens late can get the keys instead.
+    EXPECT_TRUE(WaitFor([&] {
+        if (IsWindowActive(k_MainWindow))
+            Press("alt+F4");
+        else
+            TryDesktop({"search", "--onlyvisible", "--name", k_MainWindow, "windowactivate"});
+        return !IsWindowOpen(k_MainWindow);
+    }));
     EXPECT_EQ(m_Client->Result(), 0);
 
     stop = true;
