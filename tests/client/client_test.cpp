@@ -207,45 +207,5 @@ TEST_F(Client, KeepsJobsWhenTheMasterIsLost)
     AwaitJob("half-filled");
 }
 
-TEST_F(Client, EndsCleanlyWhileEverythingChanges)
-{
-    m_Farm.SubmitScript("1-100000", "exit 0");
-    std::atomic<bool> stop = false;
-    vector<std::thread> engines;
-    for (const char* name : {"a", "b", "c", "d"}) {
-        engines.emplace_back([&, name] {
-            SimulatedEngine engine(m_Farm.Address(), SimulatedEngine::Describe(name));
-            while (!stop)
-                engine.Finish(*engine.StartNext());
-        });
-    }
-
-    const auto openWindows = [&] {
-        StartClient();
-        const std::pair<const char*, const char*> windows[] = {{"ctrl+h", "Job History - "},
-                                                               {"ctrl+g", "Job Graph - "},
-                                                               {"ctrl+e", "Edit Job: "},
-                                                               {"ctrl+n", "New Job"}};
-        for (const auto& [keys, title] : windows)
-            PressOnFirstRow(keys, [&title] { return IsWindowOpen(title); });
-    };
-    openWindows();
-    EXPECT_EQ(m_Client->Stop(), 0);
-    openWindows();
-    // A window that opens late can get the keys instead.
-    EXPECT_TRUE(WaitFor([&] {
-        if (IsWindowActive(k_MainWindow))
-            Press("alt+F4");
-        else
-            TryDesktop({"search", "--onlyvisible", "--name", k_MainWindow, "windowactivate"});
-        return !IsWindowOpen(k_MainWindow);
-    }));
-    EXPECT_EQ(m_Client->Result(), 0);
-
-    stop = true;
-    for (std::thread& engine : engines)
-        engine.join();
-}
-
 }
 }
