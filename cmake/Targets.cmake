@@ -9,10 +9,16 @@ set(standard_headers
     <unordered_set> <variant> <vector>)
 
 # add_precompiled_header(NAME HEADERS header... [LIBRARIES library...])
+#
+# NAME.h has the same headers for unity builds. They cannot include CMake's own file, because the
+# compiler would find the precompiled header beside it, even half written.
 function(add_precompiled_header name)
     cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "HEADERS;LIBRARIES")
     set(source ${CMAKE_CURRENT_BINARY_DIR}/${name}.cpp)
     file(CONFIGURE OUTPUT ${source} CONTENT "")
+    list(TRANSFORM arg_HEADERS PREPEND "#include " OUTPUT_VARIABLE includes)
+    list(JOIN includes "\n" includes)
+    file(CONFIGURE OUTPUT ${CMAKE_CURRENT_BINARY_DIR}/${name}.h CONTENT "${includes}\n" @ONLY)
     add_library(${name} OBJECT EXCLUDE_FROM_ALL ${source})
     target_link_libraries(${name} PRIVATE ${arg_LIBRARIES})
     target_precompile_headers(${name} PRIVATE ${arg_HEADERS})
@@ -22,8 +28,7 @@ function(use_precompiled_header target header)
     get_target_property(joined ${target} UNITY_BUILD)
     if(joined)
         get_target_property(directory ${header} BINARY_DIR)
-        target_compile_options(${target} PRIVATE
-            "SHELL:-include ${directory}/CMakeFiles/${header}.dir/cmake_pch.hxx")
+        target_compile_options(${target} PRIVATE "SHELL:-include ${directory}/${header}.h")
     else()
         target_precompile_headers(${target} REUSE_FROM ${header})
     endif()
