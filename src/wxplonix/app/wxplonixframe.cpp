@@ -26,10 +26,10 @@ wxPlonixFrame::wxPlonixFrame(const wxString& title, const wxPoint& position, con
                              long style)
     : wxFrame(s_Frame, wxID_ANY, title, position, size, style)
 {
-    if (!s_Frame)
-        BecomeMainWindow();
+    if (s_Frame)
+        BecomeSecondaryWindow();
     else
-        SetIcons(s_Frame->GetIcons()); // GetIcon finds only one of the standard size
+        BecomeMainWindow();
     Manage(this);
     BindEvents();
 }
@@ -71,6 +71,16 @@ void wxPlonixFrame::BecomeMainWindow()
             return true;
         });
     }
+}
+
+void wxPlonixFrame::BecomeSecondaryWindow()
+{
+    SetIcons(s_Frame->GetIcons()); // GetIcon finds only one of the standard size
+    // Controls see the key first, for example to remove a selection.
+    wxAcceleratorEntry escape(wxACCEL_NORMAL, WXK_ESCAPE, wxID_CLOSE);
+    SetAcceleratorTable(wxAcceleratorTable(1, &escape));
+    Bind(
+        wxEVT_MENU, [this](wxCommandEvent&) { Close(); }, wxID_CLOSE);
 }
 
 bool wxPlonixFrame::Show(bool show)
