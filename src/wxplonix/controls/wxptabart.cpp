@@ -57,9 +57,11 @@ void wxpTabArt::DrawTab(wxDC& dc, wxWindow* window, const wxAuiNotebookPage& pag
 
     const int middle = tab.y + (HasTabsAtBottom() ? tab.height - 6 : tab.height - 2) / 2;
     const wxRect label = DrawLabel(dc, window, page, tab.x + 8, middle);
-    if (page.active && window->HasFocus())
-        wxRendererNative::Get().DrawFocusRect(window, dc, wxRect(label).Inflate(2),
-                                              wxCONTROL_FOCUSED);
+    if (page.active && window->HasFocus()) {
+        const wxDCPenChanger pen(dc, wxPen(*wxBLACK, 1, wxPENSTYLE_DOT)); // like the label
+        const wxDCBrushChanger noBrush(dc, *wxTRANSPARENT_BRUSH);
+        dc.DrawRectangle(wxRect(label).Inflate(2));
+    }
     if (closeButtonState != wxAUI_BUTTON_STATE_HIDDEN)
         *outButton = DrawCloseButton(dc, window, tab, closeButtonState);
 }
