@@ -88,6 +88,10 @@ public:
              [this](wxListEvent&) { SaveColumnSizes(o_Section, o_Columns); });
         Bind(wxEVT_LIST_ITEM_SELECTED, [this](wxListEvent& event) { SelectRow(event.GetIndex()); });
         Bind(wxEVT_LIST_ITEM_DESELECTED, [this](wxListEvent&) { SelectRow(-1); });
+        Bind(wxEVT_LIST_ITEM_ACTIVATED, [this](wxListEvent& event) {
+            if (event.GetIndex() >= 0)
+                ShowOutput(m_Job, m_Runs[event.GetIndex()]);
+        });
         Bind(wxEVT_LIST_ITEM_RIGHT_CLICK, [this](wxListEvent& event) {
             SelectRow(event.GetIndex());
             ShowMenu();
@@ -210,13 +214,16 @@ private:
         const FailedRun run = m_Selected >= 0 ? m_Runs[m_Selected] : FailedRun();
         switch (GetPopupMenuSelectionFromUser(menu)) {
         case k_CopyNote: wxCopyTextToClipboard(ToWx(run.note)); break;
-        case k_ViewOutput:
-            OpenRunOutput(job, run.unit, run.engine, run.log, /*isRunning=*/false);
-            break;
+        case k_ViewOutput: ShowOutput(job, run); break;
         case k_Connect: Connect(run.engine); break;
         case k_ShowHistory: OpenJobHistory(job); break;
         default: break;
         }
+    }
+
+    static void ShowOutput(const std::shared_ptr<JobInfo>& job, const FailedRun& run)
+    {
+        OpenRunOutput(job, run.unit, run.engine, run.log, /*isRunning=*/false);
     }
 
     static void Connect(const UID& id)
