@@ -11,7 +11,7 @@ namespace plonix {
 
 /// Ends in-place edits: exactly once, and before the click that ends an edit takes effect.
 ///
-/// Enter, Tab, a click elsewhere and the loss of the focus commit an edit; Escape cancels it. The
+/// Enter, Tab in its last control, a click elsewhere and the loss of the focus commit an edit; Escape cancels it. The
 /// dialog that contains the list does not see these keys. An edit continues while a modal dialog is
 /// open, since its editor may have opened the dialog. Lives as long as the list.
 class CellEditor : private wxModalDialogHook {
@@ -45,6 +45,7 @@ private:
     void Exit(wxDialog* dialog) override;
 
     void OnKey(wxKeyEvent& event);
+    wxWindow* FindNeighbor(wxWindow* focused, int direction) const;
     void OnChildFocus(wxChildFocusEvent& event);
     void OnFocusLost(wxFocusEvent& event);
 

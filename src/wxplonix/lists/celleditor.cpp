@@ -1,6 +1,10 @@
 #include <wx/celleditor.h>
 
+#include <algorithm>
+#include <vector>
+
 #include <wx/toplevel.h>
+#include <wx/wxpbutton.h>
 #include <wx/wxptextctrl.h>
 
 #include "controls/dropdownlist.h"
@@ -67,9 +71,18 @@ void CellEditor::OnKey(wxKeyEvent& event)
     }
     switch (event.GetKeyCode()) {
     case WXK_RETURN:
-    case WXK_NUMPAD_ENTER: End(Result::Commit); break;
+    case WXK_NUMPAD_ENTER:
+        if (auto* const button = dynamic_cast<wxpButton*>(focused))
+            button->EmulateClick();
+        else
+            End(Result::Commit);
+        break;
     case WXK_ESCAPE: End(Result::Cancel); break;
     case WXK_TAB:
+        if (wxWindow* const control = FindNeighbor(focused, event.ShiftDown() ? -1 : 1)) {
+            control->SetFocus();
+            break;
+        }
         if (const auto next = m_Edit.next; next && !event.ControlDown()) {
             End(Result::Commit);
             next(event.ShiftDown() ? -1 : 1);
@@ -88,6 +101,22 @@ void CellEditor::OnKey(wxKeyEvent& event)
         [[fallthrough]];
     default: event.Skip();
     }
+}
+
+/// Returns the next or previous control of an editor that consists of several, or null at its end.
+wxWindow* CellEditor::FindNeighbor(wxWindow* focused, int direction) const
+{
+    std::vector<wxWindow*> controls;
+    for (wxWindow* child : m_Editor->GetChildren()) {
+        if (child->AcceptsFocusFromKeyboard())
+            controls.push_back(child);
+    }
+    const auto found = std::ranges::find_if(
+        controls, [focused](const wxWindow* control) { return control->IsDescendant(focused); });
+    if (found == controls.end())
+        return nullptr;
+    const auto neighbor = static_cast<size_t>(found - controls.begin() + direction);
+    return neighbor < controls.size() ? controls[neighbor] : nullptr;
 }
 
 void CellEditor::OnChildFocus(wxChildFocusEvent& event)
