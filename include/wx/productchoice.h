@@ -13,6 +13,9 @@ class ProductChoice : public wxpChoice {
 public:
     ProductChoice(wxWindow* parent, int id);
 
+    /// Lists the products again if none was installed before. Returns false if nothing has changed.
+    bool FindProducts();
+
     /// The null ID if there is no such entry.
     UID GetProduct(int index) const;
     UID GetSelectedProduct() const;
@@ -20,6 +23,8 @@ public:
     void SetSelectedProduct(const UID& product);
 
 private:
+    void AppendProducts();
+
     /// One for each entry, in the same order.
     std::vector<UID> m_Products;
 };

@@ -1,9 +1,11 @@
 #include <wx/button.h>
 #include <wx/modalhook.h>
+#include <wx/weakref.h>
 #include <wx/window.h>
 
 #include <plonix/jobnames.h>
 #include <plonix/jobstatus.h>
+#include <plonix/productmessages.h>
 #include <plonix/sequencedistributor.h>
 #include <zelk/format.h>
 
@@ -120,6 +122,29 @@ TEST_F(JobWindows, SendOnlyTheValuesThatWereEditedInThem)
     EXPECT_EQ(sent[0]->m_Job->ID(), job->GetJob()->ID());
     EXPECT_EQ(sent[0]->m_Job->Priority(), 80);
     EXPECT_EQ(sent[0]->m_Job->Note(), "changed by somebody else");
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, FillThemselvesWhenTheFirstProductsArrive)
+{
+    for (const UID& type : JobFactory::ListProducts())
+        Receive(RemoveProductMsg::Create(type));
+    ASSERT_TRUE(JobFactory::ListProducts().empty());
+    wxWeakRef<JobDlg> dialog;
+    {
+        CountedMessages messages;
+        dialog = new JobDlg;
+        EXPECT_TRUE(test::PumpUntil([&] { return messages.count == 1; })); // "No Products"
+    }
+    test::InstallProduct();
+    Receive(EndProductsMsg::Create());
+
+    Type(*dialog, p_Name, "shot 8");
+    DiscardSent();
+    Press(*dialog, "Submit");
+    const auto sent = TakeSent<JobMsg>();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0]->m_Job->Name(), "shot 8");
     dialog->Destroy();
 }
 

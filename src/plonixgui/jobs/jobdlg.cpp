@@ -11,6 +11,7 @@
 #include <plonix/jobstatus.h>
 #include <plonix/plonixapp.h>
 #include <plonix/product.h>
+#include <plonix/productmessages.h>
 #include <wx/openwindows.h>
 #include <wx/productchoice.h>
 #include <wx/wxpbutton.h>
@@ -56,15 +57,9 @@ JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
     // A job without work is finished when the master first reports it.
     NewJobEvt::AddHandler(this, [this](NewJobEvt& event) { OnJobReported(*event.job); });
     FinishedJobEvt::AddHandler(this, [this](FinishedJobEvt& event) { OnJobReported(*event.job); });
+    EndProductsMsg::s_Signal.Connect(this, [this](auto&) { OnProductsReceived(); });
 
-    if (m_Job) {
-        ShowProduct(m_Job->Type());
-        ShowJob(*m_Job);
-        m_Unedited = m_Pages->GetValues();
-    } else {
-        ShowStartValues();
-    }
-    ShowMode();
+    ShowFirstValues();
     Show();
     wxOpenUserWindow(this, "Submit Job");
     CallAfter([this] { m_Pages->EditFirst(); });
@@ -155,6 +150,28 @@ void JobDlg::ShowTitle()
 }
 
 // Values
+
+void JobDlg::ShowFirstValues()
+{
+    if (m_Job) {
+        ShowProduct(m_Job->Type());
+        ShowJob(*m_Job);
+        m_Unedited = m_Pages->GetValues();
+    } else {
+        ShowStartValues();
+    }
+    ShowMode();
+}
+
+/// Fills a window that was opened before the client knew any product.
+void JobDlg::OnProductsReceived()
+{
+    if (!m_Pages->GetProductChoice().FindProducts())
+        return;
+    m_Type = UID::Null;
+    ShowFirstValues();
+    m_Pages->EditFirst();
+}
 
 /// Keeps the values if the connection to the master is lost, and the products with it.
 void JobDlg::OnProductChosen()

@@ -35,6 +35,8 @@ private:
     // The window: jobdlg.cpp
 
     wxSizer* CreateButtons();
+    void ShowFirstValues();
+    void OnProductsReceived();
     void OnProductChosen();
     void ShowProduct(const UID& type);
     void ShowMode();

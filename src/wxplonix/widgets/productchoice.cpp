@@ -12,8 +12,7 @@ namespace plonix {
 
 ProductChoice::ProductChoice(wxWindow* parent, int id) : wxpChoice(parent, id)
 {
-    const vector<UID> installed = JobFactory::ListProducts();
-    if (installed.empty()) {
+    if (JobFactory::ListProducts().empty()) {
         Append(_("None Installed"));
         SetSelection(0);
         Disable();
@@ -23,9 +22,23 @@ ProductChoice::ProductChoice(wxWindow* parent, int id) : wxpChoice(parent, id)
         });
         return;
     }
+    AppendProducts();
+}
 
+bool ProductChoice::FindProducts()
+{
+    if (!m_Products.empty() || JobFactory::ListProducts().empty())
+        return false;
+    Clear();
+    AppendProducts();
+    Enable();
+    return true;
+}
+
+void ProductChoice::AppendProducts()
+{
     map<String, UID, String::ciless> products; // by name
-    for (const UID& product : installed) {
+    for (const UID& product : JobFactory::ListProducts()) {
         const auto info = JobFactory::GetProduct(product);
         const bool hidden =
             PlonixApp::GetOptions().GetValue("Hide Products", product.ToString(), false);
