@@ -7,6 +7,7 @@
 #include <support/gui.h>
 #include <support/print.h>
 #include <wx/uiaction.h>
+#include <wx/wxpbutton.h>
 #include <wx/wxpchoice.h>
 #include <wx/wxptextctrl.h>
 
@@ -163,6 +164,67 @@ TEST_F(PropertyGrids, LeaveAValueAloneThatTheUserHasOnlyLookedAt)
         EXPECT_FALSE(editor->HasChanged()) << name << " = " << value;
         editor->Destroy();
     }
+}
+
+TEST_F(PropertyGrids, VisitEachControlOfAnEditorWithTab)
+{
+    for (int line = 0; line < m_Grid->GetItemCount(); line++) {
+        if (m_Grid->GetDisplayText(line, 0) == "Scene")
+            m_Grid->Select(line, 1);
+    }
+    const auto isEdited = [](auto* control) { return control && control->HasFocus(); };
+    ASSERT_TRUE(test::PumpUntil(
+        [&] { return isEdited(dynamic_cast<wxpTextCtrl*>(wxWindow::FindFocus())); }));
+
+    wxUIActionSimulator user;
+    user.Text("/shot");
+    user.Char(WXK_TAB);
+    ASSERT_TRUE(
+        test::PumpUntil([&] { return isEdited(dynamic_cast<wxpButton*>(wxWindow::FindFocus())); }));
+    user.Char(WXK_TAB);
+    user.Text("next");
+    user.Char(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->GetCurrentValue("Quoted") == "next"; }));
+    EXPECT_EQ(m_Grid->GetCurrentValue("Scene"), "/shot");
+}
+
+TEST_F(PropertyGrids, EditAValueRightAfterItsRowWasTicked)
+{
+    auto* const frame = new wxFrame(nullptr, wxID_ANY, "Ticked", {}, wxSize(500, 400));
+    auto* const grid = new PropertyGrid(frame, "TickedGrid", PropertyGrid::k_CheckBoxes);
+    frame->SetSizer(grid->GetLayout());
+    grid->FillParameters(JobFactory::GetProduct(m_Type), Parameter::JobParameter);
+    frame->Show();
+    ASSERT_TRUE(test::PumpUntil([frame] { return frame->IsActive(); }));
+
+    int line = 0;
+    while (line < grid->GetItemCount() && grid->GetDisplayText(line, 0) != p_Note)
+        line++;
+    wxUIActionSimulator user;
+    const auto click = [&](int column, int x) {
+        const wxRect cell = grid->GetCellRect(line, column);
+        const wxPoint place =
+            grid->GetBody()->ClientToScreen(cell.GetTopLeft() + wxPoint(x, cell.height / 2));
+        user.MouseMove(place);
+        user.MouseClick();
+    };
+    OptionMap values;
+    const auto isTicked = [&] {
+        values.clear();
+        grid->AddStoredValues(values);
+        return values.contains(p_Note);
+    };
+    click(0, grid->GetCellRect(line, 0).height * 3 / 2);
+    ASSERT_TRUE(test::PumpUntil(isTicked));
+    click(1, 20);
+    ASSERT_TRUE(test::PumpUntil([&] {
+        return dynamic_cast<wxpTextCtrl*>(wxWindow::FindFocus())
+            && grid->IsDescendant(wxWindow::FindFocus());
+    }));
+    user.Text("7");
+    user.Char(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([&] { return isTicked() && values[p_Note] == "7"; }));
+    delete frame;
 }
 
 }

@@ -114,6 +114,7 @@ void PropertyGrid::BuildFilterRow()
                                   wxDefaultPosition, wxDefaultSize, wxTE_RICH);
     m_FilterBox->SetToolTip(_("Type a parameter name or value to filter the list below and find "
                               "what you are looking for"));
+    m_FilterBox->MoveBeforeInTabOrder(this);
     row->Add(m_FilterBox, wxSizerFlags(1).CentreVertical());
     m_Layout = new wxBoxSizer(wxVERTICAL);
     m_Layout->Add(row, wxSizerFlags().Expand().Border());
@@ -249,10 +250,16 @@ void PropertyGrid::AppendRow(size_t index)
     if (isGroup)
         m_Group = item;
 
+    m_NameWidth = std::max(m_NameWidth, GetNameWidth(*row.param));
+}
+
+int PropertyGrid::GetNameWidth(const Parameter& parameter) const
+{
+    const bool isGroup = IsGroup(parameter);
     const wxFont font = isGroup ? HeadingFont(GetFont()) : GetFont();
     int width = 0;
-    GetTextExtent(ToWx(row.param->GetNiceName()), &width, nullptr, nullptr, nullptr, &font);
-    m_NameWidth = std::max(m_NameWidth, width + IndentMargin() + (isGroup ? GetRowHeight() : 5));
+    GetTextExtent(ToWx(parameter.GetNiceName()), &width, nullptr, nullptr, nullptr, &font);
+    return width + IndentMargin() + (isGroup ? GetRowHeight() : 5) + 10;
 }
 
 bool PropertyGrid::ShowsRaw() const
@@ -445,6 +452,9 @@ bool PropertyGrid::IsAtDefault() const
             return true;
         if (parameter.GetType() == Parameter::BoolOverride)
             return parameter.BoolOverride_FromString(row.value) == BoolOverride::UseOverride;
+        // Every new job without a creator gets this one.
+        if ((parameter.GetName() %= p_Creator) && row.value == GetCreator())
+            return true;
         return row.value == (parameter.HasNoParamDefault() ? String() : parameter.GetDefault());
     });
 }
@@ -463,7 +473,7 @@ void PropertyGrid::UpdateColumns(bool redraw)
     const int width = GetBody()->GetClientSize().x;
     const bool unlimited = std::ranges::all_of(
         m_Rows, [](const Row& row) { return row.param->GetType() == Parameter::None; });
-    int names = m_NameWidth + 10 + (m_GridStyle & k_CheckBoxes ? 2 * GetRowHeight() : 0);
+    int names = m_NameWidth + (m_GridStyle & k_CheckBoxes ? 2 * GetRowHeight() : 0);
     if (!unlimited)
         names = std::min(names, width / 2);
     SetColumnWidth(0, names, /*redraw=*/false);
@@ -496,16 +506,9 @@ void PropertyGrid::DrawCell(wxDC& dc, int line, int column, wxRect rect, bool ho
     const wxDCFontChanger font(dc, dc.GetFont());
     const wxDCTextColourChanger color(dc, dc.GetTextForeground());
 
-    if (parameter.GetType() == Parameter::Separator) {
-        if (column == k_ValueColumn) {
-            const int y = rect.y + 3 * rect.height / 5;
-            const wxDCPenChanger pen(dc, ThinPen(wxpGetColor(ColorName::TextGrey)));
-            dc.DrawLine(rect.x, y, rect.GetRight(), y);
-            return;
-        }
-        dc.SetFont(HeadingFont(dc.GetFont()));
-        dc.SetTextForeground(wxpGetColor(ColorName::TextGrey));
-    } else if (column == k_ValueColumn) {
+    if (parameter.GetType() == Parameter::Separator)
+        return DrawHeading(dc, line, column, rect, hot);
+    if (column == k_ValueColumn) {
         const wxColour back =
             wxpGetColor(IsRowSelected(line) ? ColorName::WindowBGDarker : ColorName::WindowBG);
         if (!ShowsRaw() && !(m_GridStyle & k_OutputDisplay)
@@ -530,6 +533,21 @@ void PropertyGrid::DrawCell(wxDC& dc, int line, int column, wxRect rect, bool ho
         dc.SetFont(dc.GetFont().Bold());
     }
     wxDBTreeListCtrl::DrawCell(dc, line, column, rect, hot);
+}
+
+/// A heading that is wider than the column of the names continues in that of the values.
+void PropertyGrid::DrawHeading(wxDC& dc, int line, int column, const wxRect& rect, bool hot)
+{
+    wxRect heading(GetCellRect(line, 0).x, rect.y, 0, rect.height);
+    heading.width = std::max(GetColumnWidth(0) - GetCellPadding(), GetNameWidth(*m_Drawn->param));
+    if (column == k_ValueColumn) {
+        const int y = rect.y + 3 * rect.height / 5;
+        const wxDCPenChanger pen(dc, ThinPen(wxpGetColor(ColorName::TextGrey)));
+        dc.DrawLine(std::max(rect.x, heading.GetRight()), y, rect.GetRight(), y);
+    }
+    dc.SetFont(HeadingFont(dc.GetFont()));
+    dc.SetTextForeground(wxpGetColor(ColorName::TextGrey));
+    wxDBTreeListCtrl::DrawCell(dc, line, 0, heading, hot);
 }
 
 String PropertyGrid::GetCellToolTip(int line, int column) const

@@ -127,7 +127,9 @@ private:
     }
     String GetCellText(const Row& row, int column) const;
     bool ShowsRaw() const;
+    int GetNameWidth(const Parameter& parameter) const;
     void UpdateColumns(bool redraw);
+    void DrawHeading(wxDC& dc, int line, int column, const wxRect& rect, bool hot);
 
     // Editing
 
