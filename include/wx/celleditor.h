@@ -22,9 +22,11 @@ public:
     /// edit was canceled, and then removes the editor from the list.
     struct Edit {
         std::function<void(Result)> end;
-        /// Called after `end` when Tab (1) or Shift+Tab (-1) was pressed, or an arrow key in a single
-        /// line of text. Without it, these keys move the focus as usual.
+        /// Called after `end` when Tab (1) or Shift+Tab (-1) was pressed. Without it, these keys move
+        /// the focus as usual.
         std::function<void(int)> next{};
+        /// The same for Down (1) and Up (-1) in a single line of text.
+        std::function<void(int)> nextRow{};
     };
 
     /// Edits in `list`, which takes the focus when an editor that had it is closed.

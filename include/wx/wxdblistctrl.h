@@ -225,6 +225,7 @@ private:
     void CommitEdit();
     void MoveEdit(int row);
     void EndEdit(CellEditor::Result result);
+    void EditNext(int cells);
     void OnKeyInOverlay(wxKeyEvent& event);
     void SendListEvent(wxEventType type, const wxPoint& point, int row, int column,
                        const wxString& text = wxString());

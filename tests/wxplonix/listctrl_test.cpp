@@ -183,6 +183,36 @@ TEST_F(ListControls, CommitAnEditBeforeTheClickThatEndsIt)
     EXPECT_EQ(events, "edited 0, ") << "exactly once";
 }
 
+TEST_F(ListControls, ContinueAnEditInTheNextCell)
+{
+    wxpListCtrl* list = ShowList(3, wxDBListCtrl::k_EditCells | wxDBListCtrl::k_SingleSelection);
+    wxWindow* editor = nullptr;
+    const auto hasNewEditor = [&] {
+        wxWindow* const focused = wxWindow::FindFocus();
+        return focused && focused != editor && focused != list->GetBody();
+    };
+    const auto type = [&](const char* text, int key, int modifiers = wxMOD_NONE) {
+        EXPECT_TRUE(test::PumpUntil(hasNewEditor)) << text;
+        editor = wxWindow::FindFocus();
+        wxUIActionSimulator().Text(text);
+        test::Press(key, modifiers);
+    };
+
+    list->Activate(0, 1);
+    type("a", WXK_TAB);
+    type("b", WXK_DOWN);
+    type("c", WXK_TAB);
+    type("d", WXK_TAB, wxMOD_SHIFT);
+    type("e", WXK_UP);
+    type("f", WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([&] { return list->GetBody()->HasFocus(); }));
+    String cells;
+    for (int row = 0; row < list->GetItemCount(); ++row)
+        cells += list->GetDisplayText(row, 0) + "," + list->GetDisplayText(row, 1) + ";";
+    EXPECT_EQ(cells, "0,a;f,;e,d;");
+    EXPECT_EQ(list->GetSelection(), std::vector{1});
+}
+
 TEST_F(ListControls, KeepAnEditInItsRowWhileOthersComeAndGo)
 {
     wxpListCtrl* list = ShowList(4, wxDBListCtrl::k_EditCells);

@@ -646,9 +646,11 @@ void PropertyGrid::OpenEditor(int line)
     if (!m_Editor)
         return;
     Overlay(m_Editor, line, k_ValueColumn);
+    const auto next = [this, line](int direction) { EditNext(line, direction); };
     m_CellEditor.Begin(*m_Editor,
                        {.end = [this](CellEditor::Result result) { EndEdit(result); },
-                        .next = [this, line](int direction) { EditNext(line, direction); }});
+                        .next = next,
+                        .nextRow = next});
 }
 
 void PropertyGrid::EndEdit(CellEditor::Result result)

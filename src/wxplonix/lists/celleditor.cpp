@@ -93,7 +93,7 @@ void CellEditor::OnKey(wxKeyEvent& event)
     case WXK_UP:
     case WXK_DOWN:
         // These keys would move the focus out of a single line.
-        if (const auto next = m_Edit.next; next && text && !text->IsMultiLine()) {
+        if (const auto next = m_Edit.nextRow; next && text && !text->IsMultiLine()) {
             End(Result::Commit);
             next(event.GetKeyCode() == WXK_UP ? -1 : 1);
             break;

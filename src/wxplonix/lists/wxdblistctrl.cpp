@@ -441,7 +441,11 @@ void wxDBListCtrl::EnableEditOverlay(int row, int column)
                                wxDefaultPosition, wxDefaultSize, wxTE_PROCESS_ENTER);
     EnsureVisible(row);
     Overlay(m_Editor, row, column);
-    m_CellEditor->Begin(*m_Editor, {.end = [this](CellEditor::Result result) { EndEdit(result); }});
+    m_CellEditor->Begin(
+        *m_Editor,
+        {.end = [this](CellEditor::Result result) { EndEdit(result); },
+         .next = [this](int direction) { EditNext(direction); },
+         .nextRow = [this](int direction) { EditNext(direction * GetColumnCount()); }});
     m_Editor->SelectAll();
 }
 
@@ -464,6 +468,18 @@ void wxDBListCtrl::EndEdit(CellEditor::Result result)
     if (commit)
         SendListEvent(wxEVT_LIST_END_LABEL_EDIT, GetCellRect(m_EditRow, m_EditColumn).GetTopLeft(),
                       m_EditRow, m_EditColumn);
+}
+
+/// Continues with another cell, counted along the rows. Leaves the list after the last.
+void wxDBListCtrl::EditNext(int cells)
+{
+    const int columns = GetColumnCount();
+    const int cell = m_EditRow * columns + m_EditColumn + cells;
+    if (cell >= 0 && cell < GetItemCount() * columns)
+        Activate(cell / columns, cell % columns);
+    else
+        m_Body->Navigate(cells > 0 ? wxNavigationKeyEvent::IsForward
+                                   : wxNavigationKeyEvent::IsBackward);
 }
 
 }
