@@ -80,7 +80,7 @@ private:
     {
         const auto failures = Failures::AllEngineFailures(engine.ID());
         vector<Line> lines = {
-            {(failures.empty() ? "No " : "") + String(" Failures on ") + engine.Name()}, {""}};
+            {(failures.empty() ? "No Failures on " : "Failures on ") + engine.Name()}, {""}};
         for (const auto& [type, items] : failures)
             AddType(lines, type, items);
         return lines;
