@@ -489,7 +489,7 @@ void PropertyGrid::PrepareColors(int line, int, int, wxColour& text, wxColour& b
 {
     text = wxpGetColor(ColorName::Text);
     back = wxpGetColor(ColorName::WindowBGLighter);
-    if (m_Drawn && IsRowSelected(line) && m_Drawn->param->GetType() != Parameter::Separator)
+    if (m_Drawn && IsRowSelected(line))
         back = Blend(back, wxpGetColor(ColorName::Selected), 0.35);
 }
 
