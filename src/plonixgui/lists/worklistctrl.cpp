@@ -39,6 +39,13 @@ String Progress(const WorkInfo& work)
     return percent >= 99 && percent < 100 ? String("99%") : SFormat("%.0f%%", percent);
 }
 
+/// Engines also keep the location of the unit's output in this value.
+String Note(const WorkInfo& work)
+{
+    const String note = work.work->Note();
+    return note.StartsWith("Served Log: ") ? String() : note;
+}
+
 String UsageLimit(const WorkInfo& work)
 {
     const int limit = work.work->UsageLimit();
@@ -76,7 +83,7 @@ constexpr Column<WorkInfo> k_Columns[] = {
     {3, "Engine", [](const WorkInfo& work) { return work.engine->Name(); },
      [](const WorkInfo& work) { return SortKey::IgnoringCase(work.engine->Name()); }},
     {4, "Pool", [](const WorkInfo& work) { return work.Pool(); }},
-    {5, "Note", [](const WorkInfo& work) { return work.work->Note(); }},
+    {5, "Note", Note},
     {6, "Summary", [](const WorkInfo& work) { return work.job->Summary(); }},
     {7, "Priority", Decimal<&Job::Priority>, Number<&Job::Priority>},
     {8, "Progress", Progress,
