@@ -2,6 +2,7 @@
 
 #include <wx/app.h>
 #include <wx/wxdblistctrl.h>
+#include <wx/wxplonixframe.h>
 #include <wx/wxpstring.h>
 
 #include "lists/listcolumns.h"
@@ -241,6 +242,8 @@ void wxDBListBody::RestartTip(const wxPoint& mouse)
 
 void wxDBListBody::OnTipTimer(wxTimerEvent&)
 {
+    if (!ParentIsActive(this))
+        return; // it would cover the dialog or menu that has opened
     const int row = MouseToLine(m_TipPosition.y);
     const int column = ColumnAt(m_TipPosition.x);
     if (row >= 0 && row < m_LineCount && column >= 0)
