@@ -8,7 +8,7 @@
 #include <plonix/jobfile.h>
 #include <support/display.h>
 
-#include "client/desktop.h"
+#include "client/fixture/desktop.h"
 #include "farm/fixture/localfarm.h"
 
 namespace test {
@@ -48,13 +48,12 @@ protected:
     /// Selects the first row of the main window's list, and presses the keys until `done`.
     static void PressOnFirstRow(const String& keys, const std::function<bool()>& done)
     {
-        EXPECT_TRUE(WaitFor([&] {
+        RepeatUntil(done, [&] {
             ActivateWindow(k_MainWindow);
             Click(100, 400); // below the last row
             Press("Down");
             Press(keys);
-            return done();
-        }));
+        });
     }
 
     void ChangeStatus(const UID& job, const String& keys, int status)
@@ -82,12 +81,12 @@ protected:
         Press("ctrl+n");
         ActivateWindow("New Job: Job");
         // The first click can come before the layout of the new window is complete.
-        EXPECT_TRUE(WaitFor([&] {
-            Click(380, 150);
-            TypeOver(name);
-            Press("Tab");
-            return IsWindowOpen("New Job: " + name);
-        }));
+        RepeatUntil([&] { return IsWindowOpen("New Job: " + name); },
+                    [&] {
+                        Click(380, 150);
+                        TypeOver(name);
+                        Press("Tab");
+                    });
     }
 
     static void ClickSubmit() { Click(666, 56); }
@@ -155,14 +154,16 @@ TEST_F(Client, RequeuesAFailedFrame)
 
     ActivateWindow("Job History - ");
     std::shared_ptr<Job> requeued;
+    const auto isRequeued = [&] {
+        requeued = FindJob([&](const Job& found) { return found.ID() != job; });
+        return requeued != nullptr;
+    };
     // Until the window has received the history, the menu lacks the command.
-    EXPECT_TRUE(WaitFor([&] {
+    RepeatUntil(isRequeued, [] {
         Click(60, 178, /*button=*/3);
         for (const char* key : {"Down", "Down", "Down", "Down", "Down", "Return"})
             Press(key);
-        requeued = FindJob([&](const Job& found) { return found.ID() != job; });
-        return requeued != nullptr;
-    }));
+    });
     EXPECT_EQ(requeued->Get(p_Range), "7");
 }
 
@@ -205,6 +206,46 @@ TEST_F(Client, KeepsJobsWhenTheMasterIsLost)
     ActivateWindow("New Job: half-filled");
     ClickSubmit();
     AwaitJob("half-filled");
+}
+
+TEST_F(Client, EndsCleanlyWhileEverythingChanges)
+{
+    m_Farm.SubmitScript("1-100000", "exit 0");
+    std::atomic<bool> stop = false;
+    vector<std::thread> engines;
+    for (const char* name : {"a", "b", "c", "d"}) {
+        engines.emplace_back([&, name] {
+            SimulatedEngine engine(m_Farm.Address(), SimulatedEngine::Describe(name));
+            while (!stop) {
+                engine.Finish(*engine.StartNext());
+                std::this_thread::sleep_for(std::chrono::milliseconds(10)); // leave time for others
+            }
+        });
+    }
+
+    const auto openWindows = [&] {
+        StartClient();
+        const std::pair<const char*, const char*> windows[] = {{"ctrl+h", "Job History - "},
+                                                               {"ctrl+g", "Job Graph - "},
+                                                               {"ctrl+e", "Edit Job: "},
+                                                               {"ctrl+n", "New Job"}};
+        for (const auto& [keys, title] : windows)
+            PressOnFirstRow(keys, [&title] { return IsWindowOpen(title); });
+    };
+    openWindows();
+    EXPECT_EQ(m_Client->Stop(), 0);
+    openWindows();
+    // A window that opens late can get the keys instead.
+    RepeatUntil([] { return !IsWindowOpen(k_MainWindow); },
+                [] {
+                    TryActivateWindow(k_MainWindow);
+                    Press("alt+F4");
+                });
+    EXPECT_EQ(m_Client->Result(), 0);
+
+    stop = true;
+    for (std::thread& engine : engines)
+        engine.join();
 }
 
 }

@@ -5,7 +5,7 @@
 #include <support/display.h>
 #include <support/files.h>
 
-#include "client/desktop.h"
+#include "client/fixture/desktop.h"
 #include "farm/fixture/localfarm.h"
 
 namespace test {
