@@ -27,7 +27,8 @@ public:
     void Redraw(const wxRect& area);
     /// Redraws every window of this kind in the program.
     static void RedrawAll();
-    /// Sets the time from the first request to the redraw, normally 75 ms. Returns the old one.
+    /// Sets the time from the first request to the redraw, normally 75 ms. Returns the old one. It is
+    /// longer after a slow drawing, so that a busy program still reacts to input.
     int SetRefreshDelay(int milliseconds);
 
     // Lines and character columns at positions in the window, and the reverse. The lines of the
@@ -114,6 +115,7 @@ private:
     bool m_NeedsDraw = false;
     wxTimer m_RefreshTimer;
     int m_RefreshDelay = 75;
+    int m_DrawTime = 0; ///< of the last drawing, in milliseconds
     wxRect m_RefreshRect;
     wxDoubleBufferedWindow* m_CoScroll = nullptr;
 };

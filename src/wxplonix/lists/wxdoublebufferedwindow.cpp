@@ -1,8 +1,10 @@
 #include <wx/wxdoublebufferedwindow.h>
 
+#include <algorithm>
 #include <set>
 
 #include <wx/dcclient.h>
+#include <wx/stopwatch.h>
 
 #include <zelk/format.h>
 #include <zelk/log.h>
@@ -66,9 +68,12 @@ void wxDoubleBufferedWindow::Redraw()
 void wxDoubleBufferedWindow::Redraw(const wxRect& area)
 {
     m_RefreshRect.Union(area);
+    constexpr int k_LongestPause = 1000;
+
     // A running timer is left alone, or a stream of changes would postpone the redraw forever.
     if (!m_RefreshTimer.IsRunning())
-        m_RefreshTimer.StartOnce(m_RefreshDelay);
+        m_RefreshTimer.StartOnce(
+            std::max(m_RefreshDelay, std::min(4 * m_DrawTime, k_LongestPause)));
 }
 
 void wxDoubleBufferedWindow::RedrawAll()
@@ -128,7 +133,9 @@ void wxDoubleBufferedWindow::Paint()
         m_NeedsDraw = true;
     }
     if (m_NeedsDraw) {
+        const wxStopWatch time;
         DrawBitmap();
+        m_DrawTime = static_cast<int>(time.Time());
         m_NeedsDraw = false;
     }
     dc.DrawBitmap(m_Bitmap, 0, 0);
