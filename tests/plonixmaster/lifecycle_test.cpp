@@ -2,7 +2,6 @@
 
 #include <filesystem>
 
-#include <plonix/archivemessages.h>
 #include <plonix/dispatchmessages.h>
 #include <plonix/infomessages.h>
 #include <plonix/processnames.h>
@@ -359,37 +358,6 @@ TEST_F(JobLifecycle, DeletedJobGoesWithARestartOfTheMaster)
     EXPECT_FALSE(StatusOf(job));
     engine.Connect({unit});
     EXPECT_THAT(engine.TakeStops(), SizeIs(1));
-}
-
-TEST_F(JobLifecycle, JobThatIsRestoredAfterItsDeletionContinues)
-{
-    SetOption("ArchiveOnDelete", "yes");
-    const auto restore = [this](const UID& job) {
-        farm->jobs.Flush();
-        farm.Receive(user, ReviveJobMsg::Create(job));
-        return StatusOf(job);
-    };
-
-    const UID running = Submit(NewSequenceJob("1-2"));
-    engine.Finish(RunUnit(engine));
-    const Unit stopped = RunUnit(engine);
-    Delete(running, /*immediately=*/true);
-    for (const int status : engine.TakeStops())
-        engine.Finish(stopped, status);
-    ASSERT_EQ(StatusOf(running), std::nullopt);
-    EXPECT_EQ(restore(running), JobStatus::InProgress);
-    const Unit again = RunUnit(engine);
-    EXPECT_EQ(again->Name(), stopped->Name());
-    engine.Finish(again);
-    EXPECT_EQ(StatusOf(running), JobStatus::Complete);
-
-    Delete(running, /*immediately=*/false);
-    EXPECT_EQ(restore(running), JobStatus::Complete);
-
-    const UID paused = Submit(NewSequenceJob("1"));
-    SetParameter(paused, p_Status, "-1");
-    Delete(paused, /*immediately=*/false);
-    EXPECT_EQ(restore(paused), JobStatus::Paused);
 }
 
 TEST_F(JobLifecycle, ImmediateDeletionDoesNotWaitForAnOfflineEngine)

@@ -13,7 +13,6 @@
 #include "lifecycle/answers.h"
 #include "lifecycle/eventsenders.h"
 #include "lifecycle/lifecycle.h"
-#include "store/jobfiles.h"
 
 namespace plonix {
 namespace {
@@ -22,7 +21,6 @@ void MarkDeleted(LockedJob& job)
 {
     if (!job->IsFinished()) {
         LogInfo("  Job '" + job->Name() + "' was not done: marked as Canceled");
-        job->Set(p_StatusBeforeDeletion, std::to_string(job->Status()));
         job->SetStatus(JobStatus::PermanentlyCanceled);
     }
     job->Set(p_JobIsDeleted, "1");

@@ -78,9 +78,6 @@ String ReturnToDistributor(LockedJob& job, Job& unit)
     // that it holds no work. An owner does, and has not done it.
     if (unit.Status() == JobStatus::Restarted || unit.Status() == JobStatus::Orphaned)
         unit.SetStatus(JobStatus::Lost);
-    // The deletion of its job has canceled the unit. A restored job still has to do it.
-    if (job->Get(p_JobIsDeleted).Bool() && unit.IsCanceled())
-        unit.SetStatus(JobStatus::UserAborted);
 
     const int before = job->Status();
     String progress;

@@ -118,7 +118,6 @@ void Jobs::Keep(const std::shared_ptr<JobEntry>& entry)
     m_RecentlyDeleted.Forget(entry->ID());
     job.State().deleteWhenFinished = false;
     job->Clear(p_JobIsDeleted);
-    job->Clear(p_StatusBeforeDeletion);
     job.Save(LockedJob::Relay::No);
     job.Unlock();
 

@@ -15,8 +15,6 @@ class Job;
 inline constexpr const char* k_JobExtension = ".job";
 inline constexpr const char* k_HistoryExtension = ".history";
 inline constexpr const char* k_ArchiveExtension = ".zjob";
-/// A value of jobs that were deleted before they had finished.
-inline constexpr const char* p_StatusBeforeDeletion = "StatusBeforeDeletion";
 
 /// A file that holds a secret is readable only by its owner.
 void WriteJobFile(const Path& file, const Job& job);

@@ -29,16 +29,6 @@ bool RepairLoadedJob(Job& job)
     return true;
 }
 
-/// A deletion marks the job, and cancels it if it is not finished.
-void UndoDeletion(Job& job)
-{
-    job.Clear(p_JobIsDeleted);
-    const String status = job.Get(p_StatusBeforeDeletion);
-    job.Clear(p_StatusBeforeDeletion);
-    if (!status.Empty())
-        job.SetStatus(status.Int());
-}
-
 }
 
 void Jobs::Load()
@@ -144,7 +134,7 @@ bool Jobs::Revive(const ArchivedJob& archived, const Path& archive)
     const Path file = m_Database.FileOf(id, k_JobExtension);
     try {
         LogStatus("Restoring: " + file);
-        UndoDeletion(*archived.job);
+        archived.job->Clear(p_JobIsDeleted); // it was, when it was archived
         if (m_Database.IsUsed()) {
             m_Histories.RestoreFile(id, archived.history);
             WriteJobFile(file, *archived.job);
