@@ -11,9 +11,10 @@ namespace plonix {
 
 /// Ends in-place edits: exactly once, and before the click that ends an edit takes effect.
 ///
-/// Enter, Tab in its last control, a click elsewhere and the loss of the focus commit an edit; Escape cancels it. The
-/// dialog that contains the list does not see these keys. An edit continues while a modal dialog is
-/// open, since its editor may have opened the dialog. Lives as long as the list.
+/// Enter, Tab in its last control, a click elsewhere and the loss of the focus commit an edit;
+/// Escape cancels it. The dialog that contains the list does not see these keys. An edit continues
+/// while a modal dialog is open, since its editor may have opened the dialog. Lives as long as the
+/// list.
 class CellEditor : private wxModalDialogHook {
 public:
     enum class Result { Commit, Cancel };

@@ -27,8 +27,8 @@ public:
     void Redraw(const wxRect& area);
     /// Redraws every window of this kind in the program.
     static void RedrawAll();
-    /// Sets the time from the first request to the redraw, normally 75 ms. Returns the old one. It is
-    /// longer after a slow drawing, so that a busy program still reacts to input.
+    /// Sets the time from the first request to the redraw, normally 75 ms, and returns the old one.
+    /// A slow drawing makes the next one wait longer, so that a busy program reacts to input.
     int SetRefreshDelay(int milliseconds);
 
     // Lines and character columns at positions in the window, and the reverse. The lines of the
