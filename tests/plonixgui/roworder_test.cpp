@@ -24,13 +24,20 @@ vector<UID> Rows(const RowOrder& order)
 }
 
 /// A few different keys, so that many records are equal in one or both columns.
-Record RandomRecord(const UID& id, std::mt19937& random)
+RowOrder::Keys RandomKeys(std::mt19937& random)
 {
     const auto digit = [&] { return static_cast<int>(random() % 4); };
-    return {.id = id,
-            .first = SortKey(digit()),
-            .second = SortKey(String(char('a' + digit()), 1)),
-            .shown = digit() > 0};
+    return {SortKey(digit()), SortKey(String(char('a' + digit()), 1))};
+}
+
+std::shared_ptr<Record> RandomRecord(const UID& id, std::mt19937& random)
+{
+    return std::make_shared<Record>(id, RandomKeys(random), random() % 4 > 0);
+}
+
+const Record& RecordOf(const RowOrder::Source& source)
+{
+    return *static_cast<const Record*>(source.get());
 }
 
 TEST(RowOrder, UpdatesLeadToTheSameRowsAsACompleteRefill)
@@ -38,12 +45,12 @@ TEST(RowOrder, UpdatesLeadToTheSameRowsAsACompleteRefill)
     for (unsigned seed = 1; seed <= 40; seed++) {
         SCOPED_TRACE("seed " + std::to_string(seed));
         std::mt19937 random(seed);
-        const RowOrder::Direction direction{random() % 2 == 0, random() % 2 == 0};
+        RowOrder::Direction direction{random() % 2 == 0, random() % 2 == 0};
         vector<UID> ids(60);
         for (UID& id : ids)
             id = UID(true);
 
-        map<UID, Record> expected;
+        map<UID, std::shared_ptr<Record>> expected;
         RowOrder order;
         order.Assign({}, direction);
         for (int step = 0; step < 50; step++) {
@@ -55,27 +62,34 @@ TEST(RowOrder, UpdatesLeadToTheSameRowsAsACompleteRefill)
                     removed.push_back(ids[i]);
                     expected.erase(ids[i]);
                 } else {
-                    changed.push_back(RandomRecord(ids[i], random));
-                    expected[ids[i]] = changed.back();
+                    expected[ids[i]] = RandomRecord(ids[i], random);
+                    changed.push_back(*expected[ids[i]]);
+                    changed.back().source = expected[ids[i]];
                 }
             }
             order.Update(changed, removed);
 
             if (random() % 5 == 0) {
                 const UID limit = ids[0];
-                order.Filter([&](const UID& id) { return id < limit; });
+                order.Filter([&](const auto& source) { return RecordOf(source).id < limit; });
                 for (auto& [id, record] : expected)
-                    record.shown = id < limit;
+                    record->shown = id < limit;
+            }
+            if (random() % 5 == 0) {
+                direction.firstAscending = !direction.firstAscending;
+                for (auto& [id, record] : expected)
+                    record->keys = RandomKeys(random);
+                order.Sort(direction, [](const auto& source) { return RecordOf(source).keys; });
             }
 
             vector<Record> all;
             for (const auto& [id, record] : expected)
-                all.push_back(record);
+                all.push_back(*record);
             RowOrder refilled;
             refilled.Assign(all, direction);
             ASSERT_EQ(Rows(order), Rows(refilled)) << "step " << step;
             for (const UID& id : ids) {
-                const bool shown = expected.contains(id) && expected[id].shown;
+                const bool shown = expected.contains(id) && expected[id]->shown;
                 const int row = order.RowOf(id);
                 ASSERT_EQ(shown, row >= 0);
                 ASSERT_EQ(shown, order.IsShown(id));
@@ -92,11 +106,11 @@ TEST(RowOrder, SortsByBothColumnsAndThenById)
         id = UID(true);
     std::ranges::sort(ids);
     const vector<Record> records = {
-        {ids[0], SortKey(2), SortKey(1)},
-        {ids[1], SortKey(1), SortKey(2)},
-        {ids[2], SortKey(1), SortKey(1)},
-        {ids[3], SortKey(1), SortKey(1)},
-        {ids[4], SortKey(std::nan("")), SortKey(0)},
+        {ids[0], {SortKey(2), SortKey(1)}},
+        {ids[1], {SortKey(1), SortKey(2)}},
+        {ids[2], {SortKey(1), SortKey(1)}},
+        {ids[3], {SortKey(1), SortKey(1)}},
+        {ids[4], {SortKey(std::nan("")), SortKey(0)}},
     };
 
     RowOrder order;

@@ -1,8 +1,5 @@
 #pragma once
 
-#include <algorithm>
-#include <span>
-
 #include "lists/sortkey.h"
 
 namespace plonix {
@@ -30,22 +27,5 @@ struct Column {
     ColumnType GetType() const { return {type, title, menuLabel ? menuLabel : title}; }
     SortKey GetKey(const Record& record) const { return key ? key(record) : SortKey(text(record)); }
 };
-
-/// Returns null for an unknown type.
-template <class Record, size_t size>
-const Column<Record>* FindColumn(const Column<Record> (&columns)[size], int type)
-{
-    const auto* const found = std::ranges::find(columns, type, &Column<Record>::type);
-    return found == std::end(columns) ? nullptr : found;
-}
-
-template <class Record, size_t size>
-vector<ColumnType> ListTypes(const Column<Record> (&columns)[size])
-{
-    vector<ColumnType> types;
-    for (const Column<Record>& column : columns)
-        types.push_back(column.GetType());
-    return types;
-}
 
 }

@@ -109,28 +109,14 @@ constexpr Column<EngineInfo> k_Columns[] = {
 
 constexpr int k_DefaultColumns[] = {0, 1, 2, 3, 4, 5};
 
-SortKey KeyOf(const EngineInfo& engine, const wxDBListCtrl::ColumnHeader* header)
-{
-    if (!header)
-        return {};
-    const Column<EngineInfo>* column = FindColumn(k_Columns, header->m_Type);
-    return (column ? *column : k_Columns[0]).GetKey(engine);
-}
-
 }
 
 EngineListCtrl::EngineListCtrl(wxWindow* parent, int id, Filter filter)
-    : ListCtrlBase(parent, id, /*name=*/{}, &EngineList::Changes()),
-      m_Filter(std::move(filter))
+    : RecordListCtrl(parent, id, /*name=*/{}, &EngineList::Changes(), k_Columns, std::move(filter))
 {
     Bind(wxEVT_LIST_ITEM_ACTIVATED, &EngineListCtrl::OnActivated, this);
     LoadColumnInfo();
     Refill();
-}
-
-vector<ColumnType> EngineListCtrl::GetColumnTypes() const
-{
-    return ListTypes(k_Columns);
 }
 
 std::span<const int> EngineListCtrl::DefaultColumns() const
@@ -138,64 +124,33 @@ std::span<const int> EngineListCtrl::DefaultColumns() const
     return k_DefaultColumns;
 }
 
-vector<UID> EngineListCtrl::GetAllIDs() const
+EngineListCtrl::Records EngineListCtrl::GetAll() const
 {
-    vector<UID> ids;
-    for (const auto& [id, engine] : EngineList::GetAllEngines())
-        ids.push_back(id);
-    return ids;
+    const EngineList::Engines& engines = EngineList::GetAllEngines();
+    return {engines.begin(), engines.end()};
 }
 
-std::optional<RowOrder::Record> EngineListCtrl::Describe(const UID& id, const ColumnHeader* first,
-                                                         const ColumnHeader* second) const
+std::shared_ptr<EngineInfo> EngineListCtrl::Find(const UID& id) const
 {
-    const std::shared_ptr<EngineInfo> engine = EngineList::FindEngine(id);
-    if (!engine)
-        return {};
-    return RowOrder::Record{
-        .id = id, .first = KeyOf(*engine, first), .second = KeyOf(*engine, second)};
-}
-
-bool EngineListCtrl::PassesFilter(const UID& id) const
-{
-    const std::shared_ptr<EngineInfo> engine = EngineList::FindEngine(id);
-    return engine && (!m_Filter || m_Filter(*engine));
-}
-
-String EngineListCtrl::GetDisplayText(int row, int column) const
-{
-    const std::shared_ptr<EngineInfo> engine =
-        m_Drawn ? m_Drawn : EngineList::FindEngine(GetID(row));
-    const Column<EngineInfo>* found = FindColumn(k_Columns, GetColumnType(column));
-    return engine && found ? found->text(*engine) : String();
-}
-
-void EngineListCtrl::PrepareToDraw(int row)
-{
-    m_Drawn = EngineList::FindEngine(GetID(row));
-}
-
-void EngineListCtrl::CleanupAfterDraw(int)
-{
-    m_Drawn.reset();
+    return EngineList::FindEngine(id);
 }
 
 wxColour EngineListCtrl::GetRowColor(int row) const
 {
-    if (!m_Drawn)
+    if (!Drawn())
         return ListCtrlBase::GetRowColor(row);
 
-    const int work = m_Drawn->RunningWork();
-    const bool restricted = m_Drawn->IsRestricted(Time::CurrentTime());
+    const int work = Drawn()->RunningWork();
+    const bool restricted = Drawn()->IsRestricted(Time::CurrentTime());
     if (work > 0)
         return wxpGetColor(restricted ? ColorName::TextDarkViolet : ColorName::TextGreen);
     if (work < 0)
         return wxpGetColor(ColorName::TextYellow);
-    if (IsAsleep(*m_Drawn))
+    if (IsAsleep(*Drawn()))
         return wxpGetColor(ColorName::TextDarkCyan);
-    if (!m_Drawn->Online())
+    if (!Drawn()->Online())
         return wxpGetColor(ColorName::TextGrey);
-    if (!m_Drawn->Enabled())
+    if (!Drawn()->Enabled())
         return wxpGetColor(ColorName::TextBlue);
     return restricted ? wxpGetColor(ColorName::TextIndigo) : ListCtrlBase::GetRowColor(row);
 }

@@ -157,30 +157,14 @@ constexpr Column<JobInfo> k_Columns[] = {
 
 constexpr int k_DefaultColumns[] = {0, 1, 2, 3, 4, 10, 6, 7, 8, 9};
 
-SortKey KeyOf(const JobInfo& job, const wxDBListCtrl::ColumnHeader* header)
-{
-    if (!header)
-        return {};
-    if (header->m_Type == k_CustomColumn)
-        return SortKey(job.GetJob()->FormatStringWithParameters(header->m_Custom));
-    const Column<JobInfo>* column = FindColumn(k_Columns, header->m_Type);
-    return (column ? *column : k_Columns[0]).GetKey(job);
-}
-
 }
 
 JobListCtrl::JobListCtrl(wxWindow* parent, int id, Filter filter)
-    : ListCtrlBase(parent, id, /*name=*/{}, &JobList::Changes()),
-      m_Filter(std::move(filter))
+    : RecordListCtrl(parent, id, /*name=*/{}, &JobList::Changes(), k_Columns, std::move(filter))
 {
     Bind(wxEVT_LIST_ITEM_ACTIVATED, &JobListCtrl::OnActivated, this);
     LoadColumnInfo();
     Refill();
-}
-
-vector<ColumnType> JobListCtrl::GetColumnTypes() const
-{
-    return ListTypes(k_Columns);
 }
 
 std::span<const int> JobListCtrl::DefaultColumns() const
@@ -188,63 +172,33 @@ std::span<const int> JobListCtrl::DefaultColumns() const
     return k_DefaultColumns;
 }
 
-vector<UID> JobListCtrl::GetAllIDs() const
+JobListCtrl::Records JobListCtrl::GetAll() const
 {
-    // Unlike JobList::GetAllJobs, in the order in which the jobs can be read fastest.
-    const vector<std::shared_ptr<JobInfo>> jobs = JobList::GetAllJobInfos();
-    vector<UID> ids;
-    ids.reserve(jobs.size());
-    for (const std::shared_ptr<JobInfo>& job : jobs)
-        ids.push_back(job->ID());
-    return ids;
+    Records records;
+    for (std::shared_ptr<JobInfo>& job : JobList::GetAllJobInfos())
+        records.emplace_back(job->ID(), std::move(job));
+    return records;
 }
 
-std::optional<RowOrder::Record> JobListCtrl::Describe(const UID& id, const ColumnHeader* first,
-                                                      const ColumnHeader* second) const
+std::shared_ptr<JobInfo> JobListCtrl::Find(const UID& id) const
 {
-    const std::shared_ptr<JobInfo> job = JobList::FindJobInfo(id);
-    if (!job)
-        return {};
-    return RowOrder::Record{.id = id, .first = KeyOf(*job, first), .second = KeyOf(*job, second)};
+    return JobList::FindJobInfo(id);
 }
 
-bool JobListCtrl::PassesFilter(const UID& id) const
+String JobListCtrl::Expand(const JobInfo& job, const String& text) const
 {
-    const std::shared_ptr<JobInfo> job = JobList::FindJobInfo(id);
-    return job && (!m_Filter || m_Filter(*job));
-}
-
-String JobListCtrl::GetDisplayText(int row, int column) const
-{
-    const std::shared_ptr<JobInfo> job = m_Drawn ? m_Drawn : JobList::FindJobInfo(GetID(row));
-    if (!job)
-        return {};
-    const ColumnHeader& header = GetColumn(column);
-    if (header.m_Type == k_CustomColumn)
-        return job->GetJob()->FormatStringWithParameters(header.m_Custom);
-    const Column<JobInfo>* found = FindColumn(k_Columns, header.m_Type);
-    return found ? found->text(*job) : String();
-}
-
-void JobListCtrl::PrepareToDraw(int row)
-{
-    m_Drawn = JobList::FindJobInfo(GetID(row));
-}
-
-void JobListCtrl::CleanupAfterDraw(int)
-{
-    m_Drawn.reset();
+    return job.GetJob()->FormatStringWithParameters(text);
 }
 
 wxColour JobListCtrl::GetRowColor(int row) const
 {
-    if (!m_Drawn)
+    if (!Drawn())
         return ListCtrlBase::GetRowColor(row);
 
-    const Job& job = *m_Drawn->GetJob();
+    const Job& job = *Drawn()->GetJob();
     if (job.IsFinished())
         return wxpGetColor(ColorName::TextBlue);
-    switch (m_Drawn->GetState()) {
+    switch (Drawn()->GetState()) {
     case JobInfo::State::Active:
         return wxpGetColor(job.IsPaused() ? ColorName::TextCyan : ColorName::TextGreen);
     case JobInfo::State::Paused: return wxpGetColor(ColorName::TextGrey);
@@ -263,7 +217,7 @@ void JobListCtrl::DrawCell(wxDC& dc, int row, int column, wxRect rect, bool hot)
 {
     if (GetColumnType(column) != k_Progress)
         return ListCtrlBase::DrawCell(dc, row, column, rect, hot);
-    if (!m_Drawn)
+    if (!Drawn())
         return;
 
     const wxDCPenChanger pen(dc, *wxBLACK_PEN);
@@ -273,7 +227,7 @@ void JobListCtrl::DrawCell(wxDC& dc, int row, int column, wxRect rect, bool hot)
 
     rect.Deflate(1);
     rect.width -= 1;
-    const double percent = m_Drawn->GetJob()->PercentDone();
+    const double percent = Drawn()->GetJob()->PercentDone();
     if (percent > 0) {
         const wxColour color = Brighten(wxpGetColor(ColorName::Selected), hot ? 10 : 0);
         wxRect bar = rect;

@@ -55,27 +55,27 @@ void ListCtrlBase::Refill()
     if (m_Changes)
         m_Changes->Take();
 
-    const vector<UID> ids = GetAllIDs();
+    const vector<std::pair<UID, Record>> all = GetAllRecords();
     vector<RowOrder::Record> records;
-    records.reserve(ids.size());
-    for (const UID& id : ids) {
-        if (std::optional<RowOrder::Record> record = DescribeRow(id))
-            records.push_back(std::move(*record));
-    }
-    const auto isAscending = [this](int column) {
-        const ColumnHeader* header = SortColumn(column);
-        return !header || header->m_Flag;
-    };
-    ChangeRows([&] {
-        m_Rows.Assign(std::move(records),
-                      {isAscending(m_SortColumns.first), isAscending(m_SortColumns.second)});
-    });
+    records.reserve(all.size());
+    for (const auto& [id, record] : all)
+        records.push_back(Describe(id, record));
+    ChangeRows([&] { m_Rows.Assign(std::move(records), GetDirection()); });
     Redraw();
 }
 
 void ListCtrlBase::Refilter()
 {
-    ChangeRows([this] { m_Rows.Filter([this](const UID& id) { return PassesFilter(id); }); });
+    ChangeRows(
+        [this] { m_Rows.Filter([this](const Record& record) { return PassesFilter(record); }); });
+    Redraw();
+}
+
+void ListCtrlBase::Sort()
+{
+    const UID anchor = GetID(GetLastSelect());
+    m_Rows.Sort(GetDirection(), [this](const Record& record) { return GetKeys(record); });
+    SetLastSelect(RowOf(anchor));
     Redraw();
 }
 
@@ -91,8 +91,8 @@ void ListCtrlBase::ShowChanges()
     vector<RowOrder::Record> changed;
     vector<UID> removed;
     const auto update = [&](const UID& id) {
-        if (std::optional<RowOrder::Record> record = DescribeRow(id))
-            changed.push_back(std::move(*record));
+        if (const Record record = FindRecord(id))
+            changed.push_back(Describe(id, record));
         else
             removed.push_back(id);
     };
@@ -103,8 +103,12 @@ void ListCtrlBase::ShowChanges()
                                                  const ColumnHeader* header = SortColumn(column);
                                                  return header && HasDependentKeys(*header);
                                              });
+    const auto passes = [this](const UID& id) {
+        const Record record = FindRecord(id);
+        return record && PassesFilter(record);
+    };
     for (const UID& id : changes.dependents) {
-        if (canMove || PassesFilter(id) != m_Rows.IsShown(id))
+        if (canMove || passes(id) != m_Rows.IsShown(id))
             update(id);
     }
 
@@ -125,20 +129,34 @@ void ListCtrlBase::ShowChanges()
         Redraw();
 }
 
-std::optional<RowOrder::Record> ListCtrlBase::DescribeRow(const UID& id) const
+RowOrder::Direction ListCtrlBase::GetDirection() const
 {
-    std::optional<RowOrder::Record> record =
-        Describe(id, SortColumn(m_SortColumns.first), SortColumn(m_SortColumns.second));
-    if (record)
-        record->shown = PassesFilter(id);
-    return record;
+    const auto isAscending = [this](int column) {
+        const ColumnHeader* header = SortColumn(column);
+        return !header || header->m_Flag;
+    };
+    return {isAscending(m_SortColumns.first), isAscending(m_SortColumns.second)};
+}
+
+RowOrder::Keys ListCtrlBase::GetKeys(const Record& record) const
+{
+    const auto keyOf = [&](int column) {
+        const ColumnHeader* header = SortColumn(column);
+        return header ? GetKey(record, *header) : SortKey();
+    };
+    return {keyOf(m_SortColumns.first), keyOf(m_SortColumns.second)};
+}
+
+RowOrder::Record ListCtrlBase::Describe(const UID& id, const Record& record) const
+{
+    return {.id = id, .keys = GetKeys(record), .shown = PassesFilter(record), .source = record};
 }
 
 void ListCtrlBase::ChangeRows(const std::function<void()>& change)
 {
     const UID anchor = GetID(GetLastSelect());
     change();
-    std::erase_if(m_Selection, [this](const UID& id) { return !m_Rows.IsShown(id); });
+    DeselectHidden();
 
     // The control would report removed rows as deselected, but they are only its last rows.
     m_ChangingRows = true;
@@ -151,6 +169,11 @@ void ListCtrlBase::ChangeRows(const std::function<void()>& change)
     m_ChangingRows = false;
 
     SetLastSelect(RowOf(anchor));
+}
+
+void ListCtrlBase::DeselectHidden()
+{
+    std::erase_if(m_Selection, [this](const UID& id) { return !m_Rows.IsShown(id); });
 }
 
 void ListCtrlBase::OnTimer()
@@ -166,21 +189,10 @@ void ListCtrlBase::DoClear()
 
 // Selection
 
-set<UID> ListCtrlBase::GetSelectedIDs() const
-{
-    set<UID> selected = m_Selection;
-    std::erase_if(selected, [this](const UID& id) { return !m_Rows.IsShown(id); });
-    return selected;
-}
-
-bool ListCtrlBase::HasSelection() const
-{
-    return std::ranges::any_of(m_Selection, [this](const UID& id) { return m_Rows.IsShown(id); });
-}
-
 void ListCtrlBase::SetSelection(set<UID> selection, const UID& focus)
 {
     m_Selection = std::move(selection);
+    DeselectHidden();
     SetLastSelect(RowOf(focus));
     Redraw();
 }
@@ -306,7 +318,7 @@ void ListCtrlBase::ColumnsChanged()
 {
     SaveColumnInfo();
     ShowSortImages();
-    Refill();
+    Sort();
 }
 
 const wxDBListCtrl::ColumnHeader* ListCtrlBase::SortColumn(int column) const

@@ -47,9 +47,9 @@ public:
 
     // Selection
 
-    /// The selected records that have a row.
-    set<UID> GetSelectedIDs() const;
-    bool HasSelection() const;
+    /// All of them have a row.
+    const set<UID>& GetSelectedIDs() const { return m_Selection; }
+    bool HasSelection() const { return !m_Selection.empty(); }
     /// Also makes the row of `focus` the one from which keys and Shift extend the selection. Sends
     /// no events.
     void SetSelection(set<UID> selection, const UID& focus = UID::Null);
@@ -81,12 +81,16 @@ protected:
 
     /// The types of the columns of a new list.
     virtual std::span<const int> DefaultColumns() const = 0;
-    virtual vector<UID> GetAllIDs() const = 0;
-    /// Returns the record's sort keys for these columns, or nothing if it no longer exists. A column
-    /// that is null needs no key.
-    virtual std::optional<RowOrder::Record> Describe(const UID& id, const ColumnHeader* first,
-                                                     const ColumnHeader* second) const = 0;
-    virtual bool PassesFilter(const UID& id) const = 0;
+
+    // Records. RecordListCtrl implements these for one type.
+
+    using Record = RowOrder::Source;
+    virtual vector<std::pair<UID, Record>> GetAllRecords() const = 0;
+    /// Returns null if the record no longer exists.
+    virtual Record FindRecord(const UID& id) const = 0;
+    virtual SortKey GetKey(const Record& record, const ColumnHeader& column) const = 0;
+    virtual bool PassesFilter(const Record& record) const = 0;
+
     /// True if the sort key for this column can change with the records that a record depends on.
     virtual bool HasDependentKeys(const ColumnHeader&) const { return false; }
     /// True if each change requires all records to be read again.
@@ -108,9 +112,13 @@ private:
     const ColumnHeader* SortColumn(int column) const;
     void ShowSortImages();
 
-    std::optional<RowOrder::Record> DescribeRow(const UID& id) const;
+    RowOrder::Direction GetDirection() const;
+    RowOrder::Keys GetKeys(const Record& record) const;
+    RowOrder::Record Describe(const UID& id, const Record& record) const;
+    void Sort();
     /// Keeps the selection and the anchor while `change` changes the rows.
     void ChangeRows(const std::function<void()>& change);
+    void DeselectHidden();
 
     const String m_Name;
     std::optional<ChangeFeed::Subscription> m_Changes;

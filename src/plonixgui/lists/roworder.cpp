@@ -84,8 +84,10 @@ void RowOrder::Update(vector<Record> changed, const vector<UID>& removed)
         Encode(record, entry);
         const auto found = m_Entries.find(record.id);
         if (found != m_Entries.end()) {
-            if (found->second == entry)
+            if (found->second.key == entry.key && found->second.shown == entry.shown) {
+                found->second = std::move(entry); // the source may have been replaced
                 continue;
+            }
             leaving.push_back(&found->second);
         }
         entering.push_back(std::move(entry));
@@ -105,10 +107,23 @@ void RowOrder::Update(vector<Record> changed, const vector<UID>& removed)
     Insert(m_Rows, Shown(added));
 }
 
-void RowOrder::Filter(const std::function<bool(const UID&)>& passes)
+void RowOrder::Sort(Direction direction, const std::function<Keys(const Source&)>& keysOf)
 {
-    for (auto& [id, entry] : m_Entries)
-        entry.shown = passes(id);
+    m_Direction = direction;
+    for (const auto& [address, entry] : InMemoryOrder()) {
+        const Source source = entry->source.lock();
+        EncodeKey(source ? keysOf(source) : Keys(), *entry);
+    }
+    Sort(m_Sorted);
+    m_Rows = Shown(m_Sorted);
+}
+
+void RowOrder::Filter(const std::function<bool(const Source&)>& passes)
+{
+    for (const auto& [address, entry] : InMemoryOrder()) {
+        const Source source = entry->source.lock();
+        entry->shown = source && passes(source);
+    }
     m_Rows = Shown(m_Sorted);
 }
 
@@ -140,12 +155,19 @@ bool RowOrder::IsShown(const UID& id) const
 
 void RowOrder::Encode(const Record& record, Entry& entry) const
 {
-    const std::string_view id(reinterpret_cast<const char*>(record.id.BinaryData()), sizeof(UID));
-    const std::string& first = record.first.Bytes();
-    const std::string& second = record.second.Bytes();
-
     entry.id = record.id;
     entry.shown = record.shown;
+    entry.source = record.source;
+    entry.address = record.source.get();
+    EncodeKey(record.keys, entry);
+}
+
+void RowOrder::EncodeKey(const Keys& keys, Entry& entry) const
+{
+    const std::string_view id(reinterpret_cast<const char*>(entry.id.BinaryData()), sizeof(UID));
+    const std::string& first = keys.first.Bytes();
+    const std::string& second = keys.second.Bytes();
+
     entry.key.clear();
     entry.key.reserve(first.size() + second.size() + id.size());
     AppendDirected(entry.key, first, m_Direction.firstAscending);
@@ -201,6 +223,16 @@ void RowOrder::Insert(Sorted& sorted, const Sorted& added)
     }
     merged.insert(merged.end(), rest, sorted.end());
     sorted = std::move(merged);
+}
+
+vector<std::pair<const void*, RowOrder::Entry*>> RowOrder::InMemoryOrder()
+{
+    vector<std::pair<const void*, Entry*>> entries;
+    entries.reserve(m_Entries.size());
+    for (auto& [id, entry] : m_Entries)
+        entries.emplace_back(entry.address, &entry);
+    std::ranges::sort(entries);
+    return entries;
 }
 
 RowOrder::Sorted RowOrder::Shown(const Sorted& entries)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <unordered_map>
 
 #include <zelk/uid.h>
@@ -16,11 +17,19 @@ using namespace zelk;
 /// compared again and a new filter sorts nothing. Records with equal keys are ordered by their ID.
 class RowOrder {
 public:
-    struct Record {
-        UID id;
+    /// What the keys and the filter are computed from. Only the caller knows its type.
+    using Source = std::shared_ptr<const void>;
+
+    struct Keys {
         SortKey first;
         SortKey second;
+    };
+
+    struct Record {
+        UID id;
+        Keys keys;
         bool shown = true; ///< Whether the record passes the filter.
+        Source source{}; ///< What Sort and Filter read.
     };
 
     struct Direction {
@@ -34,8 +43,10 @@ public:
     void Assign(vector<Record> records, Direction direction);
     /// Adds or replaces some records and removes others, and moves only those.
     void Update(vector<Record> changed, const vector<UID>& removed);
+    /// Gives all records new keys.
+    void Sort(Direction direction, const std::function<Keys(const Source&)>& keysOf);
     /// Decides again which records are shown.
-    void Filter(const std::function<bool(const UID&)>& passes);
+    void Filter(const std::function<bool(const Source&)>& passes);
     void Clear();
 
     // The rows
@@ -52,17 +63,21 @@ private:
         UID id;
         std::string key; ///< Sorts like the whole record.
         bool shown = false;
-
-        bool operator==(const Entry&) const = default;
+        std::weak_ptr<const void> source; ///< A hidden list must not keep deleted records.
+        const void* address = nullptr; ///< Of the source.
     };
     using Sorted = vector<const Entry*>;
 
     void Encode(const Record& record, Entry& entry) const;
+    void EncodeKey(const Keys& keys, Entry& entry) const;
     static void Sort(Sorted& entries);
     static size_t PositionIn(const Sorted& sorted, const Entry* entry);
     static void Remove(Sorted& sorted, const Sorted& removed);
     static void Insert(Sorted& sorted, const Sorted& added);
     static Sorted Shown(const Sorted& entries);
+    /// Returns all entries, sorted by the addresses of their sources. Reading 50,000 jobs in another
+    /// order takes half as long again.
+    vector<std::pair<const void*, Entry*>> InMemoryOrder();
 
     Direction m_Direction;
     std::unordered_map<UID, Entry> m_Entries;

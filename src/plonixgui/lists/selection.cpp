@@ -18,7 +18,7 @@ void VisitSelected(ListKind kind, const std::function<bool(const UID&)>& operati
     vector<UID> selected;
     for (const ListCtrlBase* list : ListCtrlBase::All()) {
         if (list->Kind() == kind) {
-            const set<UID> ids = list->GetSelectedIDs();
+            const set<UID>& ids = list->GetSelectedIDs();
             selected.insert(selected.end(), ids.begin(), ids.end());
         }
     }

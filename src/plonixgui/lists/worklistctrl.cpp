@@ -119,30 +119,14 @@ constexpr int k_DefaultColumns[] = {0, 1, 2, 3, 4, 5};
 /// The columns that read only the unit itself. The others also read its job or its engine.
 constexpr int k_OwnColumns[] = {0, k_Elapsed, 4, 5, 7, 10, 11, 12, 13, 14, 15, 16, 17};
 
-SortKey KeyOf(const WorkInfo& work, const wxDBListCtrl::ColumnHeader* header)
-{
-    if (!header)
-        return {};
-    if (header->m_Type == k_CustomColumn)
-        return SortKey(work.work->FormatStringWithParameters(header->m_Custom));
-    const Column<WorkInfo>* column = FindColumn(k_Columns, header->m_Type);
-    return (column ? *column : k_Columns[0]).GetKey(work);
-}
-
 }
 
 WorkListCtrl::WorkListCtrl(wxWindow* parent, int id, Filter filter)
-    : ListCtrlBase(parent, id, /*name=*/{}, &WorkList::Changes()),
-      m_Filter(std::move(filter))
+    : RecordListCtrl(parent, id, /*name=*/{}, &WorkList::Changes(), k_Columns, std::move(filter))
 {
     Bind(wxEVT_LIST_ITEM_ACTIVATED, &WorkListCtrl::OnActivated, this);
     LoadColumnInfo();
     Refill();
-}
-
-vector<ColumnType> WorkListCtrl::GetColumnTypes() const
-{
-    return ListTypes(k_Columns);
 }
 
 std::span<const int> WorkListCtrl::DefaultColumns() const
@@ -150,54 +134,27 @@ std::span<const int> WorkListCtrl::DefaultColumns() const
     return k_DefaultColumns;
 }
 
-vector<UID> WorkListCtrl::GetAllIDs() const
+WorkListCtrl::Records WorkListCtrl::GetAll() const
 {
-    vector<UID> ids;
+    Records records;
     for (const WorkList::Work& work : WorkList::GetAllWork())
-        ids.push_back(work->work->ID());
-    return ids;
+        records.emplace_back(work->work->ID(), work);
+    return records;
 }
 
-std::optional<RowOrder::Record> WorkListCtrl::Describe(const UID& id, const ColumnHeader* first,
-                                                       const ColumnHeader* second) const
+std::shared_ptr<WorkInfo> WorkListCtrl::Find(const UID& id) const
 {
-    const WorkList::Work work = WorkList::FindWork(id);
-    if (!work)
-        return {};
-    return RowOrder::Record{.id = id, .first = KeyOf(*work, first), .second = KeyOf(*work, second)};
+    return WorkList::FindWork(id);
 }
 
-bool WorkListCtrl::PassesFilter(const UID& id) const
+String WorkListCtrl::Expand(const WorkInfo& work, const String& text) const
 {
-    const WorkList::Work work = WorkList::FindWork(id);
-    return work && (!m_Filter || m_Filter(*work));
+    return work.work->FormatStringWithParameters(text);
 }
 
 bool WorkListCtrl::HasDependentKeys(const ColumnHeader& column) const
 {
     return std::ranges::find(k_OwnColumns, column.m_Type) == std::end(k_OwnColumns);
-}
-
-String WorkListCtrl::GetDisplayText(int row, int column) const
-{
-    const WorkList::Work work = m_Drawn ? m_Drawn : WorkList::FindWork(GetID(row));
-    if (!work)
-        return {};
-    const ColumnHeader& header = GetColumn(column);
-    if (header.m_Type == k_CustomColumn)
-        return work->work->FormatStringWithParameters(header.m_Custom);
-    const Column<WorkInfo>* found = FindColumn(k_Columns, header.m_Type);
-    return found ? found->text(*work) : String();
-}
-
-void WorkListCtrl::PrepareToDraw(int row)
-{
-    m_Drawn = WorkList::FindWork(GetID(row));
-}
-
-void WorkListCtrl::CleanupAfterDraw(int)
-{
-    m_Drawn.reset();
 }
 
 void WorkListCtrl::OnTimer()

@@ -23,15 +23,12 @@ constexpr Column<ZjobsMsg> k_Columns[] = {
 
 constexpr int k_DefaultColumns[] = {0, 1, 2};
 
-SortKey KeyOf(const ZjobsMsg& job, const wxDBListCtrl::ColumnHeader* header)
-{
-    const Column<ZjobsMsg>* const column = header ? FindColumn(k_Columns, header->m_Type) : nullptr;
-    return column ? column->GetKey(job) : SortKey();
 }
 
-}
-
-ZjobListCtrl::ZjobListCtrl(wxWindow* parent) : ListCtrlBase(parent, wxID_ANY, "ZjobList", &m_Feed)
+ZjobListCtrl::ZjobListCtrl(wxWindow* parent)
+    : RecordListCtrl(parent, wxID_ANY, "ZjobList", &m_Feed, k_Columns, [this](const ZjobsMsg& job) {
+          return ListItemPassesFilter({job.m_Name, Date(job)}, m_Words);
+      })
 {
     LoadColumnInfo();
 }
@@ -62,13 +59,8 @@ std::shared_ptr<ZjobsMsg> ZjobListCtrl::FindZjob(const UID& id) const
 
 void ZjobListCtrl::SetFilter(std::vector<String> words)
 {
-    m_Filter = std::move(words);
+    m_Words = std::move(words);
     Refilter();
-}
-
-vector<ColumnType> ZjobListCtrl::GetColumnTypes() const
-{
-    return ListTypes(k_Columns);
 }
 
 std::span<const int> ZjobListCtrl::DefaultColumns() const
@@ -76,34 +68,9 @@ std::span<const int> ZjobListCtrl::DefaultColumns() const
     return k_DefaultColumns;
 }
 
-vector<UID> ZjobListCtrl::GetAllIDs() const
+ZjobListCtrl::Records ZjobListCtrl::GetAll() const
 {
-    vector<UID> ids;
-    for (const auto& [id, job] : m_Jobs)
-        ids.push_back(id);
-    return ids;
-}
-
-std::optional<RowOrder::Record> ZjobListCtrl::Describe(const UID& id, const ColumnHeader* first,
-                                                       const ColumnHeader* second) const
-{
-    const std::shared_ptr<ZjobsMsg> job = FindZjob(id);
-    if (!job)
-        return {};
-    return RowOrder::Record{.id = id, .first = KeyOf(*job, first), .second = KeyOf(*job, second)};
-}
-
-bool ZjobListCtrl::PassesFilter(const UID& id) const
-{
-    const std::shared_ptr<ZjobsMsg> job = FindZjob(id);
-    return job && ListItemPassesFilter({job->m_Name, Date(*job)}, m_Filter);
-}
-
-String ZjobListCtrl::GetDisplayText(int row, int column) const
-{
-    const std::shared_ptr<ZjobsMsg> job = FindZjob(GetID(row));
-    const Column<ZjobsMsg>* const found = FindColumn(k_Columns, GetColumnType(column));
-    return job && found ? found->text(*job) : String();
+    return {m_Jobs.begin(), m_Jobs.end()};
 }
 
 }

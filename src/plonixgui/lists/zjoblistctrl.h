@@ -1,6 +1,6 @@
 #pragma once
 
-#include "lists/listctrlbase.h"
+#include "lists/recordlistctrl.h"
 
 namespace plonix {
 
@@ -12,7 +12,7 @@ struct ZjobChanges {
 };
 
 /// Shows the archived jobs that its owner adds.
-class ZjobListCtrl : private ZjobChanges, public ListCtrlBase {
+class ZjobListCtrl : private ZjobChanges, public RecordListCtrl<ZjobsMsg> {
 public:
     explicit ZjobListCtrl(wxWindow* parent);
 
@@ -25,19 +25,14 @@ public:
     /// Shows the jobs whose name or date contains the words.
     void SetFilter(std::vector<String> words);
 
-    vector<ColumnType> GetColumnTypes() const override;
-    String GetDisplayText(int row, int column) const override;
-
 protected:
     std::span<const int> DefaultColumns() const override;
-    vector<UID> GetAllIDs() const override;
-    std::optional<RowOrder::Record> Describe(const UID& id, const ColumnHeader* first,
-                                             const ColumnHeader* second) const override;
-    bool PassesFilter(const UID& id) const override;
+    Records GetAll() const override;
+    std::shared_ptr<ZjobsMsg> Find(const UID& id) const override { return FindZjob(id); }
 
 private:
     map<UID, std::shared_ptr<ZjobsMsg>> m_Jobs;
-    std::vector<String> m_Filter;
+    std::vector<String> m_Words;
 };
 
 }
