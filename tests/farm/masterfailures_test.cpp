@@ -105,6 +105,25 @@ TEST_F(MasterFailure, AMirrorTakesOverAndTheOldPrimaryBecomesItsMirror)
     AwaitSaved(job, m_Farm.Database(0));
 }
 
+TEST_F(MasterFailure, ADeletedJobWaitsForItsUnitsWhenAMirrorTakesOver)
+{
+    FarmProgram& first = m_Farm.StartMaster();
+    const FarmProgram& second = m_Farm.StartMirror();
+    StartPatientWorker();
+    const UID job = Submit("1-2");
+    AwaitRun(1);
+    Client().Send(DeleteJobMsg::Create(job));
+    AwaitInJobFile(job, m_Farm.Database(1), p_JobIsDeleted);
+
+    first.Kill();
+    m_Farm.Reconnect(1);
+    ASSERT_TRUE(second.WaitForLog("Master is now ready to dispatch work!"));
+    EXPECT_TRUE(Client().GetJob(job));
+    Release({1, 2});
+    Await("the job to be deleted", [&] { return !Client().GetJob(job); });
+    EXPECT_EQ(ContentsOf(FileNamed("rendered")), "1\n");
+}
+
 TEST_F(MasterFailure, DamagedJobFilesAreReportedAndKept)
 {
     FarmProgram& master = m_Farm.StartMaster();

@@ -135,5 +135,16 @@ TEST_F(NewPrimary, DoesNotWaitWithoutUnfinishedJobs)
     EXPECT_TRUE(EngineConnectDelay(*m_Farm, start).IsReady(start));
 }
 
+TEST_F(NewPrimary, WaitsForTheUnitsOfADeletedJob)
+{
+    if (LockedJob job = m_Farm->jobs.FindAndLock(m_Job->ID())) {
+        job->SetStatus(JobStatus::PermanentlyCanceled);
+        job->Set(p_JobIsDeleted, "1");
+        job.Save(LockedJob::Relay::No);
+    }
+    const auto start = Now();
+    EXPECT_FALSE(EngineConnectDelay(*m_Farm, start).IsReady(start));
+}
+
 }
 }

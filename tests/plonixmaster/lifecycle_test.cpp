@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include <plonix/archivemessages.h>
 #include <plonix/dispatchmessages.h>
 #include <plonix/infomessages.h>
 #include <plonix/processnames.h>
@@ -346,18 +347,69 @@ TEST_F(JobLifecycle, DeletedJobWaitsForItsUnitAndCannotBeRevivedByEdits)
     EXPECT_THAT(farm.host.Take<DeleteJobMsg>(user), SizeIs(1));
 }
 
-TEST_F(JobLifecycle, DeletedJobGoesWithARestartOfTheMaster)
+TEST_F(JobLifecycle, DeletedJobWaitsForItsUnitAcrossRestartsOfTheMaster)
 {
-    const UID job = Submit(NewSequenceJob("1-2"));
+    for (const auto& submitted : {NewSequenceJob("1-2"), NewSingleJob()}) {
+        SCOPED_TRACE(submitted->Name().c_str());
+        const auto finished = Count<FinishedJobEvt>();
+        const UID job = Submit(submitted);
+        const Unit unit = RunUnit(engine);
+        Delete(job, /*immediately=*/false);
+
+        for (int restart = 0; restart < 2; ++restart) {
+            farm.Restart();
+            engine.Connect({unit});
+            DeleteAbandonedJobs(*farm, farm->jobs.GetAllJobs());
+        }
+        EXPECT_THAT(engine.TakeStops(), IsEmpty());
+        Submit(submitted);
+        EXPECT_EQ(StatusOf(job), JobStatus::PermanentlyCanceled);
+
+        engine.Finish(unit, JobStatus::Unsuccessful);
+        EXPECT_EQ(StatusOf(job), std::nullopt);
+        EXPECT_EQ(*finished, 1);
+    }
+}
+
+TEST_F(JobLifecycle, DeletedJobWaitsAfterARestartUntilEveryEngineCouldReport)
+{
+    SetOption("ArchiveOnDelete", "yes");
+    const auto finished = Count<FinishedJobEvt>();
+    RemoteEngine late(farm, "Late");
+    late.Connect();
+    const UID job = Submit(NewSequenceJob("1-5"));
     const Unit unit = RunUnit(engine);
+    const Unit lateUnit = RunUnit(late);
+    Delete(job, /*immediately=*/false);
+
+    farm.Restart();
+    engine.Connect({unit});
+    engine.Finish(unit);
+    EXPECT_TRUE(StatusOf(job)) << "the other engine may still return";
+    DeleteAbandonedJobs(*farm, farm->jobs.GetAllJobs());
+    EXPECT_FALSE(StatusOf(job));
+    EXPECT_EQ(*finished, 1);
+
+    late.Connect({lateUnit});
+    EXPECT_THAT(late.TakeStops(), SizeIs(1));
+
+    farm->jobs.Flush();
+    farm.Receive(user, ReviveJobMsg::Create(job));
+    SetParameter(job, p_Status, "0");
+    EXPECT_EQ(Dispatch(engine).at(0)->Name(), lateUnit->Name()) << "the other frame is finished";
+}
+
+TEST_F(JobLifecycle, ImmediateDeletionDoesNotWaitForEnginesAfterARestart)
+{
+    const UID job = Submit(NewSequenceJob("1"));
+    RunUnit(engine);
+    Delete(job, /*immediately=*/false);
+    farm.Restart();
     Delete(job, /*immediately=*/false);
     EXPECT_TRUE(StatusOf(job));
 
-    farm.Restart();
-    DeleteMarkedJobs(*farm, farm->jobs.GetAllJobs());
+    Delete(job, /*immediately=*/true);
     EXPECT_FALSE(StatusOf(job));
-    engine.Connect({unit});
-    EXPECT_THAT(engine.TakeStops(), SizeIs(1));
 }
 
 TEST_F(JobLifecycle, ImmediateDeletionDoesNotWaitForAnOfflineEngine)

@@ -131,8 +131,10 @@ private:
         LockedJob job = m_Farm.jobs.FindAndLock(unit.Parent());
         if (!job || m_Farm.work.IsEnding(unit.ID()))
             return false;
-        if (job.IsDeleteWhenFinished())
+        if (job.IsDeleteWhenFinished()) {
+            job.AdoptUnit(unit.ID());
             return job.IsOwner(unit.ID());
+        }
 
         bool accepted = false;
         Attempt("resume Work", unit, [&] { accepted = job.ChildJobStarted(unit, *m_Engine); });

@@ -160,7 +160,8 @@ void LoadJobsOfNewProducts(Farm& farm)
     const vector<UID> loaded = farm.jobs.Rescan();
     for (const UID& id : loaded)
         AnnounceLoadedJob(farm, id);
-    DeleteMarkedJobs(farm, loaded);
+    if (farm.role == Role::Dispatching)
+        DeleteAbandonedJobs(farm, loaded);
 }
 
 }

@@ -12,6 +12,7 @@
 #include "handlers/handlers.h"
 #include "lifecycle/answers.h"
 #include "lifecycle/eventsenders.h"
+#include "lifecycle/jobending.h"
 #include "lifecycle/lifecycle.h"
 
 namespace plonix {
@@ -69,6 +70,10 @@ void OnDeleteJobMsg(Farm& farm, const std::shared_ptr<DeleteJobMsg>& message, co
 
     const String name = job->Name();
     LogStatus(NameOf(client) + " asked to delete Job '" + name + "' {" + id.ToString() + "}");
+    // Units that engines report after a restart of the master are stopped from now on.
+    if (message->m_Immediately && job.EndWaitForEngines() && IsDone(job))
+        return FinishJob(farm, std::move(job), Validation::Skip);
+
     const bool hasOwners = job.OwnerCount() > 0;
     if (!hasOwners && job.IsDeleteWhenFinished())
         return; // another thread is deleting it

@@ -103,13 +103,15 @@ void FinishJob(Farm& farm, LockedJob job, Validation validation)
         SendJobDeletedEvent(farm, id);
 }
 
-void DeleteMarkedJobs(Farm& farm, const vector<UID>& loaded)
+void DeleteAbandonedJobs(Farm& farm, const vector<UID>& loaded)
 {
     for (const UID& id : loaded) {
-        if (const auto job = farm.jobs.FindPublished(id); job && job->Get(p_JobIsDeleted).Bool()) {
-            LogStatus("Deleting Job '" + job->Name() + "', which was marked as deleted");
-            SendJobDeletedEvent(farm, id);
-        }
+        LockedJob job = farm.jobs.FindAndLock(id);
+        if (!job || !job.EndWaitForEngines() || !IsDone(job))
+            continue;
+
+        LogStatus("No engine works on the deleted Job '" + job->Name() + "': deleting it now");
+        FinishJob(farm, std::move(job), Validation::Skip);
     }
 }
 

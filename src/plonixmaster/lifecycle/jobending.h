@@ -24,8 +24,8 @@ void ResumeIfOnlyMarkedAsStarted(Farm& farm, LockedJob& job);
 /// that. Validation runs without the lock; a job that is reopened meanwhile continues.
 void FinishJob(Farm& farm, LockedJob job, Validation validation);
 
-/// Deletes those of the jobs just loaded that were waiting for the end of their units. An engine that
-/// still runs such a unit is told to stop it when it connects.
-void DeleteMarkedJobs(Farm& farm, const vector<UID>& loaded);
+/// Deletes those of the loaded jobs that were waiting for their units when the master stopped, and
+/// whose units no engine has reported. Call it when the engines have had time for that.
+void DeleteAbandonedJobs(Farm& farm, const vector<UID>& loaded);
 
 }

@@ -16,11 +16,11 @@ constexpr std::chrono::minutes k_StillWaitingInterval{5};
 /// How long an engine can take to notice that its master is gone, and to connect to this one.
 std::chrono::nanoseconds TimeForEnginesToReturn(const Jobs& jobs)
 {
-    const auto unfinished = [&](const UID& id) {
+    const auto mayHaveUnits = [&](const UID& id) {
         const auto job = jobs.FindPublished(id);
-        return job && !job->IsFinished();
+        return job && (!job->IsFinished() || job->Get(p_JobIsDeleted).Bool());
     };
-    if (std::ranges::none_of(jobs.GetAllJobs(), unfinished))
+    if (std::ranges::none_of(jobs.GetAllJobs(), mayHaveUnits))
         return {};
 
     return Messenger::LostClientTimeout()

@@ -170,7 +170,6 @@ void RoleMachine::LoadAndServeClients()
     m_Intake.Hold();
     MasterMessenger::Start();
     m_Farm.LoadData();
-    DeleteMarkedJobs(m_Farm, m_Farm.jobs.GetAllJobs());
     m_EngineDelay.emplace(m_Farm, std::chrono::steady_clock::now());
     m_Intake.Open();
 }
@@ -189,6 +188,7 @@ void RoleMachine::ContinueAsPrimary(TimePoint now)
         m_EngineDelay.reset();
         LogStatus("Master is now ready to dispatch work!");
         m_Farm.role = Role::Dispatching;
+        DeleteAbandonedJobs(m_Farm, m_Farm.jobs.GetAllJobs());
     }
 }
 

@@ -39,7 +39,9 @@ bool AreOfOneClass(const Job& a, const Job& b)
 
 JobEntry::JobEntry(std::shared_ptr<Job> job) : m_ID(job->ID()), m_Published(CopyToPublish(*job))
 {
-    m_State.Lock()->job = std::move(job);
+    const auto state = m_State.Lock();
+    state->deleteWhenFinished = state->awaitsEngines = job->Get(p_JobIsDeleted).Bool();
+    state->job = std::move(job);
 }
 
 LockedJob::LockedJob(Jobs& jobs, std::shared_ptr<JobEntry> entry)
@@ -203,7 +205,7 @@ void LockedJob::RemoveOwner(const UID& unit)
 
 size_t LockedJob::OwnerCount() const
 {
-    return State().owners.size();
+    return State().owners.size() + State().awaitsEngines;
 }
 
 void LockedJob::DeleteWhenFinished()
@@ -219,6 +221,20 @@ bool LockedJob::IsDeleteWhenFinished() const
 bool LockedJob::ClaimFinish()
 {
     return !std::exchange(State().finishClaimed, true);
+}
+
+void LockedJob::AdoptUnit(const UID& unit)
+{
+    if (!State().awaitsEngines)
+        return;
+
+    m_Jobs->m_Index.AddUnit(unit, m_Entry->ID());
+    AddOwner(unit);
+}
+
+bool LockedJob::EndWaitForEngines()
+{
+    return std::exchange(State().awaitsEngines, false);
 }
 
 void LockedJob::Erase()

@@ -31,6 +31,7 @@ private:
         bool listedPerEngine = false;
         set<UID> owners;
         bool deleteWhenFinished = false;
+        bool awaitsEngines = false;
         bool finishClaimed = false;
     };
 
@@ -97,6 +98,14 @@ public:
     /// Relays the erasure and queues the removal of the files, after archiving if that is on. From
     /// now on the job is recently deleted and cannot be locked.
     void Erase();
+
+    // The owners of a job that was deleted while its units ran are unknown after a restart. The job
+    // waits for the engines to report them, and that wait counts as an owner.
+
+    /// Makes a reported unit an owner if the job waits.
+    void AdoptUnit(const UID& unit);
+    /// Returns false if the job does not wait.
+    [[nodiscard]] bool EndWaitForEngines();
 
 private:
     friend class Jobs;
