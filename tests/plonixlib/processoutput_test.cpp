@@ -201,18 +201,23 @@ TEST(CapturedOutput, AnUnusableDirectoryDoesNotFailTheUnit)
 TEST(SharedLogs, RemembersSharesAcrossRestartsAndSkipsBadEntries)
 {
     const auto newID = [] { return UID(/*generate=*/true); };
-    const UID kept = newID(), deleted = newID(), first = newID(), second = newID();
+    const UID kept = newID(), deleted = newID(), stale = newID();
+    const UID first = newID(), second = newID(), missing = newID();
+    const auto exists = [&](const UID& share) { return share != missing; };
     test::Fill((File::GetAltPaths().front() / "JobLogs.ini").c_str(),
-               "[Jobs]\n!bad=1\n" + kept.ToString() + "=junk, " + first.ToString() + '\n');
+               "[Jobs]\n!bad=1\n" + kept.ToString() + "=junk, " + first.ToString() + ", "
+                   + missing.ToString() + '\n' + stale.ToString() + '=' + missing.ToString()
+                   + '\n');
     {
-        SharedLogs logs;
+        SharedLogs logs(exists);
         logs.Add(kept, second);
         logs.Add(deleted, newID());
     }
-    EXPECT_EQ(SharedLogs().Remove(deleted).size(), 1U);
+    EXPECT_EQ(SharedLogs(exists).Remove(deleted).size(), 1U);
 
-    SharedLogs logs;
+    SharedLogs logs([](const UID&) { return true; });
     EXPECT_THAT(logs.Remove(deleted), IsEmpty());
+    EXPECT_THAT(logs.Remove(stale), IsEmpty());
     EXPECT_THAT(logs.Remove(kept), ElementsAre(first, second));
 }
 

@@ -25,7 +25,8 @@ void WithdrawLogs(const std::shared_ptr<DeleteJobMsg>& message)
 
 void StartLogSharing(Receiver& library)
 {
-    TheSharedLogs().Exchange(std::make_shared<SharedLogs>());
+    const auto isShared = [](const UID& share) { return !FileServer::GetPath(share).Empty(); };
+    TheSharedLogs().Exchange(std::make_shared<SharedLogs>(isShared));
     DeleteJobMsg::s_Signal.Connect(&library, WithdrawLogs);
 }
 

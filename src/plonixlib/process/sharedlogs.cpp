@@ -38,7 +38,8 @@ vector<UID> ParseShares(const String& text)
 
 }
 
-SharedLogs::SharedLogs() : m_File("JobLogSaver", "Jobs", [this](IniFile& file) { Write(file); })
+SharedLogs::SharedLogs(const std::function<bool(const UID& share)>& exists)
+    : m_File("JobLogSaver", "Jobs", [this](IniFile& file) { Write(file); })
 {
     _CallEntry here;
 
@@ -49,6 +50,9 @@ SharedLogs::SharedLogs() : m_File("JobLogSaver", "Jobs", [this](IniFile& file) {
             continue;
         }
         vector<UID> shares = ParseShares(value);
+        std::erase_if(shares, std::not_fn(exists));
+        if (shares.empty())
+            continue;
         LogInfo("Restore " + DescribeShares(job, shares));
         m_Shares.Lock()->insert_or_assign(job, std::move(shares));
     }

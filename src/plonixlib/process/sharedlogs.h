@@ -12,8 +12,9 @@ namespace plonix {
 /// Thread-safe. The list is written in the background, and on destruction.
 class SharedLogs {
 public:
-    /// Reads "JobLogs.ini".
-    SharedLogs();
+    /// Reads "JobLogs.ini", without the shares that `exists` rejects. Their jobs were deleted while
+    /// this program was not connected.
+    explicit SharedLogs(const std::function<bool(const UID& share)>& exists);
 
     void Add(const UID& job, const UID& share);
     /// Forgets the job and returns its shares.
