@@ -160,6 +160,21 @@ TEST_F(ProductStore, APendingRemovalSurvivesATakeover)
     EXPECT_THAT(ProductManager::ListUsableProducts(), ElementsAre(kept->GetType()));
 }
 
+TEST_F(ProductStore, AMirrorThatStillDeletesAProductsLastJobRemovesTheProductToo)
+{
+    farm.Restart(Role::Mirror);
+    const UID type = InstallProduct();
+    farm.Receive(nullptr, EndProductsMsg::Create());
+    auto job = JobFactory::CreateJob(type);
+    farm.Receive(nullptr, RemoveProductMsg::Create(type));
+    farm.Receive(nullptr, MasterRemovedProductsMsg::Create(set<UID>()));
+
+    job.reset();
+    farm->role = Role::Searching;
+    StartNewTerm();
+    EXPECT_THAT(ProductManager::ListUsableProducts(), testing::IsEmpty());
+}
+
 TEST_F(ProductStore, WarnsOfParametersThatTheStoredProductsLack)
 {
     const auto product = NewProduct("Renderer");

@@ -230,6 +230,9 @@ void Products::SendPendingRemovals(const Client& mirror) const
 void Products::SetPendingRemovals(set<UID> types)
 {
     const auto sent = m_Sent.Lock();
+    // The primary is done with a product whose last job this mirror may still be deleting.
+    std::ranges::set_difference(ProductManager::ListUsableProducts(),
+                                ProductManager::ListProducts(), std::inserter(types, types.end()));
     sent->removed = std::move(types);
     MarkDirty(*sent);
 }
