@@ -13,6 +13,7 @@
 #include <plonix/plonixclientapp.h>
 #include <wx/wxplonixapp.h>
 #include <wx/wxplonixdlg.h>
+#include <wx/wxpmenu.h>
 #include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
 #include <wx/wxtextlinectrl.h>
@@ -118,9 +119,12 @@ bool RunAccelerator(const wxMenu& menu, const wxAcceleratorEntry& key)
         if (!accelerator || *accelerator != key)
             continue;
         const MenuRow* const row = FindCommand(item->GetId());
-        if (row && (!row->enabled || row->enabled()))
+        if (row && (!row->enabled || row->enabled())) {
             RunCommand(item->GetId());
-        return true;
+            return true;
+        }
+        // Alt+V, for example, then opens the View menu.
+        return key.GetFlags() != wxACCEL_ALT;
     }
     return false;
 }
@@ -405,7 +409,9 @@ void MainWindow::OnCharHook(wxKeyEvent& event)
         if (RunAccelerator(*GetMenuBar()->GetMenu(i), key))
             return;
     }
-    event.Skip();
+    // GTK itself would give the key to the disabled command.
+    if (modifiers != wxACCEL_ALT || !OpenMenuByLetter(*this, event.GetKeyCode()))
+        event.Skip();
 }
 
 void MainWindow::OnRightClick(wxListEvent& event)

@@ -18,6 +18,12 @@ void OnShow(GtkWidget*, gpointer menu)
 
 }
 
+bool OpenMenuByLetter(wxFrame& frame, int letter)
+{
+    const guint key = gdk_keyval_to_lower(gdk_unicode_to_keyval(letter));
+    return gtk_window_mnemonic_activate(GTK_WINDOW(frame.GetHandle()), key, GDK_MOD1_MASK);
+}
+
 wxpMenu::wxpMenu()
 {
     g_signal_connect(m_menu, "show", G_CALLBACK(OnShow), this);
