@@ -153,6 +153,7 @@ TEST_F(Client, RequeuesAFailedFrame)
     Press("ctrl+h");
 
     ActivateWindow("Job History - ");
+    Press("ctrl+u");
     std::shared_ptr<Job> requeued;
     const auto isRequeued = [&] {
         requeued = FindJob([&](const Job& found) { return found.ID() != job; });
@@ -165,6 +166,8 @@ TEST_F(Client, RequeuesAFailedFrame)
             Press(key);
     });
     EXPECT_EQ(requeued->Get(p_Range), "7");
+    EXPECT_EQ(m_Farm.Client().GetJob(job)->Status(), JobStatus::Paused)
+        << "the main window has taken a key of another window";
 }
 
 TEST_F(Client, EditsAnEngine)
