@@ -4,6 +4,7 @@
 #include "support/gui.h"
 #include "testfarm.h"
 #include "views/viewmanager.h"
+#include "views/viewpresets.h"
 
 using namespace plonix;
 using namespace testing;
@@ -55,6 +56,22 @@ TEST_F(ViewManagers, ApplyADefaultOfTheMasterOnce)
         ReceiveDefault(preset); // as at each refresh
         EXPECT_EQ(FirstView(), "Mine");
     }
+}
+
+TEST(ViewPresets, AreReplacedByOneWhoseNameDiffersOnlyInCase)
+{
+    ViewPresets presets;
+    const auto save = [&presets](const char* name, const char* view) {
+        ViewPresets::Views views;
+        views.push_back(std::make_unique<View>(OptionMap{{"ViewName", view}}));
+        presets.Read(presets.WithPreset(name, views));
+    };
+    save("Team", "old");
+    save("team", "new");
+    EXPECT_THAT(presets.Names(), ElementsAre("Team"));
+    const auto views = presets.Find("TEAM");
+    ASSERT_EQ(views.size(), 1u);
+    EXPECT_EQ(views[0]->Name(), "new");
 }
 
 }

@@ -85,7 +85,7 @@ void ViewPresets::Read(const OptionMap& options)
 OptionMap ViewPresets::WithPreset(const String& name, const Views& views) const
 {
     OptionMap options;
-    map<String, size_t> counts;
+    map<String, size_t, String::ciless> counts;
     for (const auto& [preset, settings] : m_Presets)
         counts[preset] = settings.size();
     counts[name] = views.size();

@@ -25,7 +25,8 @@ public:
     OptionMap WithPreset(const String& name, const Views& views) const;
 
 private:
-    map<String, vector<String>> m_Presets; // the stored settings of each view
+    /// The stored settings of each view. Options do not distinguish upper and lower case either.
+    map<String, vector<String>, String::ciless> m_Presets;
 };
 
 }
