@@ -44,7 +44,7 @@ CustomizePage::CustomizePage(wxWindow* parent, ViewManager& views)
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(BuildTopRow(), wxSizerFlags().Expand().Border(wxALL, 10));
     m_Rows = BuildRows();
-    sizer->Add(m_Rows, wxSizerFlags(1).Expand().Border(wxLEFT | wxRIGHT | wxBOTTOM, 10));
+    sizer->Add(m_Rows, wxSizerFlags(1).Expand().Border(wxLEFT | wxBOTTOM, 10));
     SetSizer(sizer);
     Bind(wxEVT_IDLE, &CustomizePage::OnIdle, this);
 }
@@ -137,7 +137,7 @@ wxSizer* CustomizePage::BuildRow(wxWindow* parent, size_t index)
         return wxSizerFlags().CentreVertical().Border(direction, width);
     };
 
-    row->Add(new wxpStaticText(box, wxID_ANY, "View Name:"), border(wxRIGHT, 10));
+    row->Add(new wxpStaticText(box, wxID_ANY, "View Name:"), border(wxRIGHT, 5));
     auto* const name = new wxpTextCtrl(box, wxID_ANY, ToWx(view.Name()));
     name->SetMinSize(wxSize(50, -1)); // so that the row fits beside the info pane
     name->Bind(wxEVT_TEXT, [this, index](wxCommandEvent& event) {
