@@ -73,9 +73,9 @@ void DrawFields(wxWindow& window, wxDC& dc, const wxRect& cell, const Parameter&
     const MultiLayout layout(window, fields, cell.width, k_TextMargin);
     wxRect place = cell;
     for (size_t i = 0; i < fields.size(); i++) {
-        place.width = layout.label;
+        place.width = layout.labels[i];
         dc.DrawLabel(ToWx(fields[i]), place, wxALIGN_RIGHT | wxALIGN_CENTRE_VERTICAL);
-        place.x += layout.label + MultiLayout::k_Gap;
+        place.x += layout.labels[i] + MultiLayout::k_Gap;
         place.width = layout.box;
         const wxDCPenChanger pen(dc, *wxTRANSPARENT_PEN);
         const wxDCBrushChanger brush(dc, background);
@@ -124,15 +124,14 @@ PropertyDisplay GetPropertyDisplay(const Parameter& parameter, const String& val
 
 MultiLayout::MultiLayout(const wxWindow& window, const vector<String>& fields, int width,
                          int padding)
-    : label(0)
 {
-    if (!fields.empty()) {
-        const int slot = width / (2 * static_cast<int>(fields.size())) - 2 * k_Gap;
-        for (const String& field : fields)
-            label = std::max(label, window.GetTextExtent(ToWx(field)).x);
-        label = std::min(label + 2 * padding, slot);
+    constexpr int k_SmallestBox = 20;
+    int rest = width;
+    for (const String& field : fields) {
+        labels.push_back(window.GetTextExtent(ToWx(field)).x + padding);
+        rest -= labels.back() + 2 * k_Gap;
     }
-    box = std::max(label, 100);
+    box = std::max(fields.empty() ? 0 : rest / static_cast<int>(fields.size()), k_SmallestBox);
 }
 
 bool DrawPropertyValue(wxWindow& window, wxDC& dc, wxRect& cell, const Parameter& parameter,

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include <plonix/parameter.h>
 
 class wxColour;
@@ -31,7 +33,7 @@ struct MultiLayout {
     MultiLayout(const wxWindow& window, const vector<String>& fields, int width, int padding);
 
     static constexpr int k_Gap = 5;
-    int label;
+    std::vector<int> labels; // their widths
     int box;
 };
 

@@ -202,7 +202,7 @@ struct PropertyEditor::Builder {
         for (const String& field : fields) {
             auto* const label = new wxpStaticText(
                 &panel, wxID_ANY, wxControl::EscapeMnemonics(ToWx(field)), wxDefaultPosition,
-                wxSize(layout.label, -1), wxALIGN_RIGHT | wxST_NO_AUTORESIZE);
+                wxSize(layout.labels[boxes.size()], -1), wxALIGN_RIGHT | wxST_NO_AUTORESIZE);
             boxes.push_back(NewText());
             boxes.back()->SetMinSize(wxSize(layout.box, -1));
             panel.GetSizer()->Add(label, wxSizerFlags().CentreVertical());
