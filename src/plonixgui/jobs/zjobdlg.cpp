@@ -111,7 +111,7 @@ void ZjobDlg::ConnectMessages()
     ZjobsEndMsg::s_Signal.Connect(this, [this](auto&) {
         if (!std::exchange(m_Receiving, false))
             return;
-        ShowState({});
+        ShowState(m_List->GetItemCount() == 0 ? _("There are no archived jobs") : wxString());
         CallAfter([this] { // messages must not wait for the user
             wxPlonixMessageBox(_("The Master has finished sending the archived jobs"),
                                "ZjobDlg-done", this);
@@ -122,11 +122,11 @@ void ZjobDlg::ConnectMessages()
 void ZjobDlg::ShowState(const wxString& state)
 {
     m_State->SetLabel(state);
-    if (state.empty())
-        m_Activity->Stop();
-    else
+    if (m_Receiving)
         m_Activity->Start();
-    m_Activity->Show(!state.empty());
+    else
+        m_Activity->Stop();
+    m_Activity->Show(m_Receiving);
     m_State->Show(!state.empty());
     m_List->GetParent()->Layout();
 }
@@ -156,6 +156,7 @@ void ZjobDlg::SendSelected()
         Messenger::Send(Request::Create(job));
         m_List->RemoveZjob(job);
     }
+    m_List->SetFocus(); // without a selection, the pressed button is disabled and loses it
 }
 
 }
