@@ -1,5 +1,6 @@
 #include "notificationdlg.h"
 
+#include <wx/msgdlg.h>
 #include <wx/sizer.h>
 
 #include <plonix/plonixapp.h>
@@ -145,7 +146,7 @@ wxSizer* NotificationDlg::CreateFilter()
 
     auto* condition = new wxBoxSizer(wxHORIZONTAL);
     condition->Add(parameter, wxSizerFlags(1));
-    condition->Add(comparison);
+    condition->Add(comparison, wxSizerFlags().Border(wxLEFT | wxRIGHT, 5));
     condition->Add(value, wxSizerFlags(2));
 
     auto* filter = new wxBoxSizer(wxVERTICAL);
@@ -188,6 +189,13 @@ Notification NotificationDlg::GetValues() const
 bool NotificationDlg::TransferDataFromWindow()
 {
     const Notification rule = GetValues();
+    if (!rule.AllJobs && rule.Parameter.Empty()) {
+        wxMessageBox(_("No job would pass this filter. Enter the job parameter to compare, for "
+                       "example Creator, or choose \"All Jobs\"."),
+                     GetTitle(), wxOK, this);
+        m_FilterControls.front()->SetFocus();
+        return false;
+    }
     RememberRule(rule);
     if (!m_Rule)
         m_Rule = std::make_shared<Notification>();

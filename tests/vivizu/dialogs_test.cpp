@@ -125,6 +125,7 @@ TEST_F(DialogTest, NewRulesStartWithTheLastValues)
 TEST_F(DialogTest, SettingsDialogContinuesWithTheTypedText)
 {
     const auto rule = std::make_shared<Notification>();
+    rule->AllJobs = true;
     rule->Action = RuleAction::Command;
     NotificationDlg dialog(nullptr, rule);
     TextBox(dialog, 110).ChangeValue("typed");
@@ -153,6 +154,7 @@ TEST_F(DialogTest, SettingsDialogContinuesWithTheTypedText)
 TEST_F(DialogTest, TypingASoundFileReplacesTheBuiltInSound)
 {
     const auto rule = std::make_shared<Notification>();
+    rule->AllJobs = true;
     rule->Action = RuleAction::Sound;
     NotificationDlg dialog(nullptr, rule);
     TextBox(dialog, 110).ChangeValue("/sounds/done.wav");
