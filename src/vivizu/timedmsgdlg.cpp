@@ -37,18 +37,13 @@ void TimedMsgDlg::ShowMessage(const wxString& text, const Time& closeTime)
 }
 
 TimedMsgDlg::TimedMsgDlg(const wxString& text, const Time& closeTime)
-    : wxPlonixFrame(_("Notification")),
+    : wxPlonixFrame(_("Notification"), wxDefaultPosition, wxDefaultSize,
+                    wxDEFAULT_FRAME_STYLE | wxSTAY_ON_TOP),
       m_CloseTime(closeTime)
 {
     Bind(wxEVT_CLOSE_WINDOW, [this](wxCloseEvent& event) {
         std::erase(s_Boxes, this);
         event.Skip();
-    });
-    // While the main window is hidden, GTK forgets the place of a box that appears.
-    Bind(wxEVT_ACTIVATE, [this](wxActivateEvent& event) {
-        event.Skip();
-        if (!std::exchange(m_Appeared, true))
-            SetSize(m_Place);
     });
     CreateControls(text);
 }
@@ -82,8 +77,7 @@ void TimedMsgDlg::CreateControls(const wxString& text)
     close->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { Close(/*force=*/true); });
     sizer->Add(close, wxSizerFlags().Right().Border(wxALL, k_Border));
 
-    Show();
-    SetFocus();
+    ShowWithoutActivating(); // the user may be typing in another program
 }
 
 void TimedMsgDlg::AddMessage(const wxString& text, const Time& closeTime)
@@ -101,7 +95,11 @@ void TimedMsgDlg::OnTimer()
 {
     if (!IsShown()) // closed, but not destroyed yet
         return;
-    SavePlace();
+    // While the main window is hidden, GTK forgets the place of a box that appears.
+    if (!std::exchange(m_Appeared, true))
+        SetSize(m_Place);
+    else
+        SavePlace();
     if (!m_CloseTime)
         return;
 
@@ -120,7 +118,7 @@ void TimedMsgDlg::SavePlace()
 {
     // Checked from time to time, because the window manager moves a new window to and fro, and saving
     // that would put each box farther away from the last one.
-    if (!m_Appeared || GetRect() == m_Place || IsIconized() || IsMaximized())
+    if (GetRect() == m_Place || IsIconized() || IsMaximized())
         return;
     m_Place = GetRect();
     wxSaveWindowPos(this, k_Section);

@@ -22,6 +22,8 @@ public:
     ~TimedMsgDlg() override;
 
     void OnTimer() override;
+    /// The base class would move the box when it becomes active, which is not when it appears.
+    bool Show(bool show = true) override { return wxFrame::Show(show); }
 
 private:
     TimedMsgDlg(const wxString& text, const Time& closeTime);
