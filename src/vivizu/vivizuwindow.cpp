@@ -135,8 +135,9 @@ wxpPanel* VivizuWindow::CreateMainInterface()
     page->SetSizer(sizer);
 
     m_List = new RuleList(page, m_Program.Notifications());
+    constexpr int k_ColumnWidth = 130; // all three fill the list
     for (int i = 0; i < std::ssize(k_Columns); ++i) {
-        const int width = PlonixApp::GetOptions().GetValue(k_Position, k_Columns[i], -1);
+        const int width = PlonixApp::GetOptions().GetValue(k_Position, k_Columns[i], k_ColumnWidth);
         m_List->InsertColumn(i, wxGetTranslation(k_Columns[i]), /*type=*/0, width);
     }
     // The list's own handlers must run first.
