@@ -89,8 +89,8 @@ void MainWindow::BuildMenus()
     };
     m_JobMenu = new JobMenu([this] { return m_List->CurrentSelection(); });
     auto* bar = new wxMenuBar;
-    bar->Append(append(new wxMenu, k_FileMenu), _("File"));
-    bar->Append(append(m_JobMenu, k_JobMenu), _("Job"));
+    bar->Append(append(new wxMenu, k_FileMenu), _("&File"));
+    bar->Append(append(m_JobMenu, k_JobMenu), _("&Job"));
     SetMenuBar(bar);
     m_JobMenu->Fill(nullptr, Command::ForParent);
 
@@ -230,6 +230,7 @@ void MainWindow::RequeueFiles(const vector<size_t>& files)
     }
     if (!frames.empty())
         m_Job.Repeat(FrameSet(std::move(frames)));
+    UpdateStatusBar();
 }
 
 void MainWindow::DeleteFiles(const vector<size_t>& files)

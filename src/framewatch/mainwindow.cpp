@@ -81,7 +81,7 @@ void MainWindow::LoadIcon()
 
 void MainWindow::BuildControls()
 {
-    CreateStatusBar(3);
+    CreateStatusBar(4);
     GetStatusBar()->SetBackgroundColour(wxpGetColor(ColorName::WindowBGLighter));
     GetStatusBar()->SetForegroundColour(wxpGetColor(ColorName::Text));
 
@@ -179,6 +179,8 @@ void MainWindow::UpdateStatusBar()
     SetStatusText(wxString::Format("%zu Files", files.Count()), 0);
     SetStatusText(wxString::Format("%zu Missing", files.CountOf(Verdict::Missing)), 1);
     SetStatusText(wxString::Format("%zu Too Small", files.CountOf(Verdict::TooSmall)), 2);
+    const size_t repeated = m_Job.CountRepeated();
+    SetStatusText(repeated ? wxString::Format("%zu Requeued", repeated) : wxString(), 3);
     m_Gauge->SetRange(std::max(1, static_cast<int>(m_Checker->FileCount())));
     m_Gauge->SetValue(static_cast<int>(m_Checker->CheckedCount()));
 }
