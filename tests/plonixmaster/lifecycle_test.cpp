@@ -399,6 +399,21 @@ TEST_F(JobLifecycle, DeletedJobWaitsAfterARestartUntilEveryEngineCouldReport)
     EXPECT_EQ(Dispatch(engine).at(0)->Name(), lateUnit->Name()) << "the other frame is finished";
 }
 
+TEST_F(JobLifecycle, DeletionBeforeTheEnginesReturnLetsTheirUnitsFinish)
+{
+    const UID job = Submit(NewSequenceJob("1-2"));
+    const Unit unit = RunUnit(engine);
+    farm.Restart();
+    farm->role = Role::WaitingForClients;
+    Delete(job, /*immediately=*/false);
+
+    engine.Connect({unit});
+    DeleteAbandonedJobs(*farm, farm->jobs.GetAllJobs());
+    EXPECT_THAT(engine.TakeStops(), IsEmpty());
+    engine.Finish(unit);
+    EXPECT_FALSE(StatusOf(job));
+}
+
 TEST_F(JobLifecycle, ImmediateDeletionDoesNotWaitForEnginesAfterARestart)
 {
     const UID job = Submit(NewSequenceJob("1"));

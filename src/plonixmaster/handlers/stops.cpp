@@ -74,6 +74,9 @@ void OnDeleteJobMsg(Farm& farm, const std::shared_ptr<DeleteJobMsg>& message, co
     if (message->m_Immediately && job.EndWaitForEngines() && IsDone(job))
         return FinishJob(farm, std::move(job), Validation::Skip);
 
+    if (!message->m_Immediately && farm.role == Role::WaitingForClients && !job->IsFinished())
+        job.AwaitEngines();
+
     const bool hasOwners = job.OwnerCount() > 0;
     if (!hasOwners && job.IsDeleteWhenFinished())
         return; // another thread is deleting it

@@ -223,6 +223,11 @@ bool LockedJob::ClaimFinish()
     return !std::exchange(State().finishClaimed, true);
 }
 
+void LockedJob::AwaitEngines()
+{
+    State().awaitsEngines = true;
+}
+
 void LockedJob::AdoptUnit(const UID& unit)
 {
     if (!State().awaitsEngines)

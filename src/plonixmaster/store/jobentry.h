@@ -102,6 +102,7 @@ public:
     // The owners of a job that was deleted while its units ran are unknown after a restart. The job
     // waits for the engines to report them, and that wait counts as an owner.
 
+    void AwaitEngines();
     /// Makes a reported unit an owner if the job waits.
     void AdoptUnit(const UID& unit);
     /// Returns false if the job does not wait.
