@@ -29,6 +29,10 @@ DriveMapperDlg::DriveMapperDlg(wxWindow* parent)
     const auto addText = [&](const wxString& label, long style) {
         auto* const text =
             new wxpTextCtrl(this, wxID_ANY, "", wxDefaultPosition, wxDefaultSize, style);
+        text->Bind(wxEVT_TEXT, [this](wxCommandEvent& event) {
+            event.Skip();
+            m_Edited = true;
+        });
         grid->Add(NewStatic(label), wxSizerFlags().CentreVertical());
         grid->Add(text, wxSizerFlags().Expand());
         return text;
@@ -48,6 +52,8 @@ DriveMapperDlg::DriveMapperDlg(wxWindow* parent)
         m_Engines->Append(ToWx(name));
         m_EngineIDs.push_back(id);
     }
+    m_Products->CheckAll();
+    m_Engines->CheckAll();
 
     wxBoxSizer* const sizer = StartControls();
     sizer->Add(NewStaticLine(_("Resource Parameters")), wxSizerFlags().Expand().Border(wxALL, 10));
@@ -63,16 +69,15 @@ DriveMapperDlg::DriveMapperDlg(wxWindow* parent)
     buttons->Add(detect, wxSizerFlags().CentreVertical().Border());
     AddButtons(buttons);
     sizer->Add(buttons, wxSizerFlags().Expand());
-    sizer->SetMinSize(500, 450);
+    sizer->SetMinSize(580, 450);
 }
 
 bool DriveMapperDlg::Validate()
 {
-    const bool typed = !m_Resources->IsEmpty() || !m_User->IsEmpty() || !m_Password->IsEmpty();
     bool anyEngine = false;
     for (unsigned i = 0; i < m_Engines->GetCount(); i++)
         anyEngine |= m_Engines->IsChecked(i);
-    if (typed && (!anyEngine || m_Products->GetChecked().empty())) {
+    if (m_Edited && (!anyEngine || m_Products->GetChecked().empty())) {
         wxMessageBox(_("Please check the Products and the Engines that need these resources."),
                      wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
         return false;
@@ -111,6 +116,8 @@ void DriveMapperDlg::DetectShares()
 
 void DriveMapperDlg::SendAll() const
 {
+    if (!m_Edited)
+        return;
     for (const UID& product : m_Products->GetChecked()) {
         // Engines with equal options share a message.
         map<OptionMap, set<UID>> engines;

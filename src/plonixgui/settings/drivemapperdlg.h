@@ -15,7 +15,7 @@ class DriveMapperDlg : public wxPlonixDlg {
 public:
     explicit DriveMapperDlg(wxWindow* parent);
 
-    /// Sends the options of the ticked products to the ticked engines. Their other options stay.
+    /// Sends what was typed to the ticked engines, for the ticked products. Their other options stay.
     void SendAll() const;
 
 private:
@@ -29,6 +29,7 @@ private:
     ProductListBox* m_Products;
     wxpCheckListBox* m_Engines;
     vector<UID> m_EngineIDs; // one for each entry
+    bool m_Edited = false; ///< Anything was typed or detected.
 };
 
 }
