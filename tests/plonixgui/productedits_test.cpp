@@ -26,7 +26,9 @@ protected:
 TEST_F(ProductEditsTest, SendOnlyWhatWasChanged)
 {
     Edit(m_First);
+    EXPECT_FALSE(m_Edits.HasChanges()) << "the user would have to confirm that nothing is sent";
     Edit(m_Second)->SetName("Other Name");
+    EXPECT_TRUE(m_Edits.HasChanges());
     m_Edits.Remove(UID("11111111-1111-1111-1111-111111111111"));
     DiscardSent();
     m_Edits.Send();

@@ -168,6 +168,8 @@ bool ProductDlg::Validate()
 
 bool ProductDlg::TransferDataFromWindow()
 {
+    if (!m_Edits.HasChanges())
+        return true;
     if (!wxConfirmDlg(this, _("Are you sure you want to submit your Product changes?"),
                       "ProductDlg-OK", /*withCancel=*/true)
              .Confirm())
@@ -179,8 +181,9 @@ bool ProductDlg::TransferDataFromWindow()
 template <class Event>
 void ProductDlg::ConfirmClose(Event& event)
 {
+    StorePage();
     event.Skip(
-        m_CloseSilently
+        m_CloseSilently || !m_Edits.HasChanges()
         || wxConfirmDlg(this,
                         _("Are you sure you want to close the Product Editor without sending your "
                           "changes?"),

@@ -74,6 +74,13 @@ void ProductEdits::Remove(const UID& id)
     m_Removed.insert(id);
 }
 
+bool ProductEdits::HasChanges() const
+{
+    return !m_Removed.empty() || std::ranges::any_of(m_Edited, [](const auto& entry) {
+        return entry.second.HasChanged();
+    });
+}
+
 ProductEdits::Conflict ProductEdits::FindConflict() const
 {
     for (const auto& [id, edited] : m_Edited) {

@@ -26,6 +26,8 @@ public:
     void Add(const std::shared_ptr<Product>& product);
     void Remove(const UID& id);
 
+    bool HasChanges() const;
+
     struct Conflict {
         String product;
         String parameter;
