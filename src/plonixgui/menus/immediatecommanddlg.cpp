@@ -100,7 +100,11 @@ ImmediateCommandDlg::ImmediateCommandDlg(Target target)
     auto* const execute = new wxpButton(this, wxID_ANY, _("Execute"));
     execute->SetDefault();
     execute->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { Execute(); });
-    sizer->Add(execute, wxSizerFlags().Right().Border(wxALL, 10));
+    auto* const buttons = new wxBoxSizer(wxHORIZONTAL);
+    buttons->Add(execute);
+    buttons->AddSpacer(5);
+    buttons->Add(new wxpButton(this, wxID_CANCEL, _("Close"))); // also for Escape
+    sizer->Add(buttons, wxSizerFlags().Right().Border(wxALL, 10));
 
     const String history = PlonixApp::GetOptions().GetValue(m_Target.name, o_History, String());
     for (const String& command : StringToStrings(history))
