@@ -10,6 +10,7 @@ wxpDatePickerCtrl::wxpDatePickerCtrl(wxWindow* parent, int id)
       wxpColorManaged(this)
 {
     SetBGColor(ColorName::WindowBG);
+    SetDisabledBGColor(ColorName::WindowBG);
     SetFGColor(ColorName::Text);
 }
 
@@ -25,6 +26,7 @@ wxpTimePickerCtrl::wxpTimePickerCtrl(wxWindow* parent, int id)
       wxpColorManaged(this)
 {
     SetBGColor(ColorName::WindowBG);
+    SetDisabledBGColor(ColorName::WindowBG);
     SetFGColor(ColorName::Text);
     ScrollPageWithWheel(this);
 }
