@@ -4,7 +4,7 @@
 #include <plonix/jobnames.h>
 #include <plonixlib/testjobs.h>
 #include <support/application.h>
-#include <support/gui.h>
+#include <support/input.h>
 #include <support/print.h>
 #include <wx/uiaction.h>
 #include <wx/wxpbutton.h>
@@ -190,23 +190,18 @@ TEST_F(PropertyGrids, VisitEachControlOfAnEditorWithTab)
 
 TEST_F(PropertyGrids, EditAValueRightAfterItsRowWasTicked)
 {
-    auto* const frame = new wxFrame(nullptr, wxID_ANY, "Ticked", {}, wxSize(500, 400));
-    auto* const grid = new PropertyGrid(frame, "TickedGrid", PropertyGrid::k_CheckBoxes);
-    frame->SetSizer(grid->GetLayout());
-    grid->FillParameters(JobFactory::GetProduct(m_Type), Parameter::JobParameter);
-    frame->Show();
-    ASSERT_TRUE(test::PumpUntil([frame] { return frame->IsActive(); }));
-
+    const auto* const grid = test::ShowInFrame([&](wxFrame* frame) {
+        auto* const created = new PropertyGrid(frame, "TickedGrid", PropertyGrid::k_CheckBoxes);
+        frame->SetSizer(created->GetLayout());
+        created->FillParameters(JobFactory::GetProduct(m_Type), Parameter::JobParameter);
+        return created;
+    });
     int line = 0;
     while (line < grid->GetItemCount() && grid->GetDisplayText(line, 0) != p_Note)
         line++;
-    wxUIActionSimulator user;
     const auto click = [&](int column, int x) {
         const wxRect cell = grid->GetCellRect(line, column);
-        const wxPoint place =
-            grid->GetBody()->ClientToScreen(cell.GetTopLeft() + wxPoint(x, cell.height / 2));
-        user.MouseMove(place);
-        user.MouseClick();
+        test::Click(*grid->GetBody(), cell.GetTopLeft() + wxPoint(x, cell.height / 2));
     };
     OptionMap values;
     const auto isTicked = [&] {
@@ -221,10 +216,10 @@ TEST_F(PropertyGrids, EditAValueRightAfterItsRowWasTicked)
         return dynamic_cast<wxpTextCtrl*>(wxWindow::FindFocus())
             && grid->IsDescendant(wxWindow::FindFocus());
     }));
-    user.Text("7");
-    user.Char(WXK_RETURN);
+    wxUIActionSimulator().Text("7");
+    test::Press(WXK_RETURN);
     EXPECT_TRUE(test::PumpUntil([&] { return isTicked() && values[p_Note] == "7"; }));
-    delete frame;
+    wxGetTopLevelParent(grid->GetBody())->Destroy();
 }
 
 }
