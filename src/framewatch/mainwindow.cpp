@@ -208,6 +208,7 @@ void MainWindow::ShowJob(WatchedJob::Change change)
     }
     m_Choice->Enable(job != nullptr);
     UpdateContent();
+    UpdateStatusBar();
 }
 
 bool MainWindow::AddFormat(const String& value)
