@@ -69,7 +69,8 @@ void wxpTextCtrl::ApplyColors()
         background = wxpGetColor(ColorName::WindowBGLighter);
     } else if (!IsEnabled()) {
         text = Faded(text);
-        background = Faded(wxpGetColor(ColorName::WindowBG));
+        // With the color of the window, an empty box would be invisible.
+        background = Blend(background, wxpGetColor(ColorName::WindowBG), 0.5);
     }
 
     SetForegroundColour(text);
