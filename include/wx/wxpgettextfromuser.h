@@ -1,12 +1,19 @@
 #pragma once
 
+#include <optional>
+
 #include <wx/string.h>
 
 class wxWindow;
 
 namespace plonix {
 
-/// Asks for one line of text. Returns an empty string if the user cancels.
+/// Asks for one line of text. Returns nothing if the user cancels.
+std::optional<wxString> wxpAskForText(const wxString& prompt, const wxString& title,
+                                      const wxString& value = wxString(),
+                                      wxWindow* parent = nullptr);
+
+/// Does the same, but returns an empty string if the user cancels.
 wxString wxpGetTextFromUser(const wxString& prompt, const wxString& title,
                             const wxString& value = wxString(), wxWindow* parent = nullptr);
 

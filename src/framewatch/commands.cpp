@@ -2,7 +2,6 @@
 
 #include <wx/menu.h>
 #include <wx/msgdlg.h>
-#include <wx/textdlg.h>
 
 #include <span>
 
@@ -11,6 +10,7 @@
 #include <plonix/messenger.h>
 #include <plonix/plonixapp.h>
 #include <plonix/rendernames.h>
+#include <wx/wxpgettextfromuser.h>
 #include <wx/wxplonixmessagebox.h>
 #include <wx/wxpstring.h>
 #include <zelk/log.h>
@@ -266,11 +266,11 @@ void MainWindow::OnCustomRange()
     }
 
     const wxString before = ToWx(range);
-    wxTextEntryDialog dialog(this, _("Set a custom range to search for files"), _("Custom Range"),
-                             before, wxOK | wxCANCEL | wxCENTRE);
-    if (dialog.ShowModal() != wxID_OK || dialog.GetValue() == before)
+    const std::optional<wxString> after =
+        wxpAskForText(_("Set a custom range to search for files"), _("Custom Range"), before, this);
+    if (!after || *after == before)
         return;
-    Messenger::Send(JobParameterMsg::Create(m_Job.ID(), p_CustomRange, FromWx(dialog.GetValue())));
+    Messenger::Send(JobParameterMsg::Create(m_Job.ID(), p_CustomRange, FromWx(*after)));
     LogInfo("Sending updated custom range");
 }
 

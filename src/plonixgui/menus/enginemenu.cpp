@@ -1,13 +1,13 @@
 #include "menus/enginemenu.h"
 
 #include <wx/intl.h>
-#include <wx/textdlg.h>
 
 #include <plonix/dispatchmessages.h>
 #include <plonix/enginemessages.h>
 #include <plonix/job.h>
 #include <plonix/machinemessages.h>
 #include <plonix/messenger.h>
+#include <wx/wxpgettextfromuser.h>
 #include <wx/wxplonixframe.h>
 #include <wx/wxpstring.h>
 
@@ -64,12 +64,11 @@ void AddNote(int)
 {
     const EnginePtr withNote =
         FindSelectedEngine([](const EngineInfo& engine) { return !engine.Note().Empty(); });
-    wxTextEntryDialog dialog(wxPlonixFrame::s_Frame, _("Text to set the Note field to be"),
-                             _("Add Engine Note"), withNote ? ToWx(withNote->Note()) : wxString());
-    if (dialog.ShowModal() != wxID_OK)
-        return;
-    const String note = FromWx(dialog.GetValue());
-    ChangeEngines([&note](Engine& engine) { engine.SetNote(note); });
+    const std::optional<wxString> note =
+        wxpAskForText(_("Text to set the Note field to be"), _("Add Engine Note"),
+                      withNote ? ToWx(withNote->Note()) : wxString(), wxPlonixFrame::s_Frame);
+    if (note)
+        ChangeEngines([text = FromWx(*note)](Engine& engine) { engine.SetNote(text); });
 }
 
 void ConnectViewer(int)

@@ -5,7 +5,6 @@
 #include <wx/intl.h>
 #include <wx/menu.h>
 #include <wx/sizer.h>
-#include <wx/textdlg.h>
 
 #include <plonix/dispatchmessages.h>
 #include <plonix/enginenames.h>
@@ -19,6 +18,7 @@
 #include <plonix/plonixapp.h>
 #include <plonix/rendernames.h>
 #include <wx/filedialogs.h>
+#include <wx/wxpgettextfromuser.h>
 #include <wx/wxplonixdlg.h>
 #include <wx/wxplonixframe.h>
 #include <wx/wxplonixmessagebox.h>
@@ -205,10 +205,11 @@ void AddJobNote(int)
 {
     const std::shared_ptr<JobInfo> withNote =
         FindSelectedJob([](const JobInfo& job) { return !job.GetJob()->Note().Empty(); });
-    wxTextEntryDialog dialog(MainFrame(), _("Text to set the Note field to be"), _("Add Job Note"),
-                             withNote ? ToWx(withNote->GetJob()->Note()) : wxString());
-    if (dialog.ShowModal() == wxID_OK)
-        SetParameter(p_Note, FromWx(dialog.GetValue()));
+    const std::optional<wxString> note =
+        wxpAskForText(_("Text to set the Note field to be"), _("Add Job Note"),
+                      withNote ? ToWx(withNote->GetJob()->Note()) : wxString(), MainFrame());
+    if (note)
+        SetParameter(p_Note, FromWx(*note));
 }
 
 void ReplaceInJob(int)

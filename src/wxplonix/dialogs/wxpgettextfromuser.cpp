@@ -20,6 +20,7 @@ public:
         const wxSizerFlags flags = wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT, k_Gap);
 
         m_Text = new wxpTextCtrl(this, wxID_ANY, value);
+        m_Text->SetMinSize(wxSize(300, -1)); // room for a sentence
         auto* sizer = StartControls();
         sizer->AddSpacer(k_Gap);
         sizer->Add(NewStatic(prompt), flags);
@@ -50,11 +51,17 @@ private:
 
 }
 
+std::optional<wxString> wxpAskForText(const wxString& prompt, const wxString& title,
+                                      const wxString& value, wxWindow* parent)
+{
+    wxpTextDlg dialog(prompt, title, value, parent);
+    return dialog.ShowModal() == wxID_OK ? std::optional(dialog.Text()) : std::nullopt;
+}
+
 wxString wxpGetTextFromUser(const wxString& prompt, const wxString& title, const wxString& value,
                             wxWindow* parent)
 {
-    wxpTextDlg dialog(prompt, title, value, parent);
-    return dialog.ShowModal() == wxID_OK ? dialog.Text() : wxString();
+    return wxpAskForText(prompt, title, value, parent).value_or(wxString());
 }
 
 }
