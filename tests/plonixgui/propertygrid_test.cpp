@@ -166,6 +166,22 @@ TEST_F(PropertyGrids, LeaveAValueAloneThatTheUserHasOnlyLookedAt)
     }
 }
 
+TEST_F(PropertyGrids, ShowOnlyTheHeadingsOfMatches)
+{
+    wxpTextCtrl* filter = nullptr;
+    for (wxWindow* const child : m_Frame->GetChildren()) {
+        if (!filter)
+            filter = dynamic_cast<wxpTextCtrl*>(child);
+    }
+    ASSERT_TRUE(filter);
+    filter->SetValue("priority");
+    ASSERT_EQ(m_Grid->GetItemCount(), 2);
+    EXPECT_EQ(m_Grid->GetDisplayText(0, 0), "Job Prioritization");
+    EXPECT_EQ(m_Grid->GetDisplayText(1, 0), p_Priority);
+    filter->Clear();
+    EXPECT_GT(m_Grid->GetItemCount(), 10);
+}
+
 TEST_F(PropertyGrids, VisitEachControlOfAnEditorWithTab)
 {
     for (int line = 0; line < m_Grid->GetItemCount(); line++) {

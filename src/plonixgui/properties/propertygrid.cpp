@@ -1,6 +1,8 @@
 #include "properties/propertygrid.h"
 
 #include <algorithm>
+#include <optional>
+#include <utility>
 
 #include <wx/dcclient.h>
 #include <wx/intl.h>
@@ -219,9 +221,18 @@ void PropertyGrid::DoRefill()
     m_AlwaysInsert = !words.empty();
     m_Group = nullptr;
     m_NameWidth = 0;
+    std::optional<size_t> heading;
     for (size_t i = 0; i < m_Rows.size(); i++) {
-        if (IsShown(m_Rows[i], words, advanced))
-            AppendRow(i);
+        if (!IsShown(m_Rows[i], words, advanced))
+            continue;
+        // While the user filters, a heading appears only with the first match below it.
+        if (!words.empty() && m_Rows[i].param->GetType() == Parameter::Separator) {
+            heading = i;
+            continue;
+        }
+        if (heading)
+            AppendRow(*std::exchange(heading, std::nullopt));
+        AppendRow(i);
     }
     SetScrollPos(wxVERTICAL, position, /*refresh=*/false);
     UpdateColumns(/*redraw=*/false);
