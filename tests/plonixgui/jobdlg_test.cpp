@@ -37,12 +37,13 @@ public:
     CountedMessages() { Register(); }
 
     int count = 0;
+    int answer = wxID_OK;
 
 private:
     int Enter(wxDialog*) override
     {
         ++count;
-        return wxID_OK;
+        return answer;
     }
 };
 
@@ -123,6 +124,32 @@ TEST_F(JobWindows, SendOnlyTheValuesThatWereEditedInThem)
     EXPECT_EQ(sent[0]->m_Job->Priority(), 80);
     EXPECT_EQ(sent[0]->m_Job->Note(), "changed by somebody else");
     dialog->Destroy();
+}
+
+TEST_F(JobWindows, AskBeforeTheyDiscardEdits)
+{
+    const wxWeakRef<JobDlg> dialog = new JobDlg(NewJob({{p_Status, "0"}}));
+    FindIn(*dialog, [](wxWindow& window) {
+        auto* const grid = dynamic_cast<PropertyGrid*>(&window);
+        if (grid) {
+            PropertyChangedEvent edited(*grid, p_Name, "shot", /*checked=*/false);
+            grid->HandleWindowEvent(edited);
+        }
+        return grid != nullptr;
+    });
+    CountedMessages messages;
+    messages.answer = wxID_CANCEL;
+    EXPECT_FALSE(dialog->Close());
+    Press(*dialog, "Cancel");
+    EXPECT_EQ(messages.count, 2);
+    ASSERT_FALSE(dialog->IsBeingDeleted());
+
+    DiscardSent();
+    Press(*dialog, "Update"); // waits for the detection of other values
+    size_t sent = 0;
+    EXPECT_TRUE(test::PumpUntil([&] { return (sent += TakeSent<JobMsg>().size()) > 0; }));
+    EXPECT_TRUE(dialog->Close());
+    EXPECT_EQ(messages.count, 2);
 }
 
 TEST_F(JobWindows, FillThemselvesWhenTheFirstProductsArrive)

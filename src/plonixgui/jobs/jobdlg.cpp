@@ -14,6 +14,7 @@
 #include <plonix/productmessages.h>
 #include <wx/openwindows.h>
 #include <wx/productchoice.h>
+#include <wx/wxconfirmdlg.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxpstring.h>
 #include <zelk/log.h>
@@ -58,6 +59,16 @@ JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
     NewJobEvt::AddHandler(this, [this](NewJobEvt& event) { OnJobReported(*event.job); });
     FinishedJobEvt::AddHandler(this, [this](FinishedJobEvt& event) { OnJobReported(*event.job); });
     EndProductsMsg::s_Signal.Connect(this, [this](auto&) { OnProductsReceived(); });
+
+    Bind(
+        wxEVT_BUTTON, [this](wxCommandEvent& event) { event.Skip(MayDiscardEdits()); },
+        wxID_CANCEL);
+    Bind(wxEVT_CLOSE_WINDOW, [this](wxCloseEvent& event) {
+        if (event.CanVeto() && !MayDiscardEdits())
+            event.Veto();
+        else
+            event.Skip();
+    });
 
     ShowFirstValues();
     Show();
@@ -115,6 +126,17 @@ wxSizer* JobDlg::CreateButtons()
             &JobDlg::OnSaveDefault);
     }
     return column;
+}
+
+/// A second Escape after an edit must not lose everything that was entered.
+bool JobDlg::MayDiscardEdits()
+{
+    return !m_Edited
+        || wxConfirmDlg(this,
+                        _("Are you sure you want to close this window without submitting your "
+                          "changes?"),
+                        "JobDlg-Cancel", /*withCancel=*/true)
+               .Confirm();
 }
 
 bool JobDlg::IsEditing() const
@@ -231,6 +253,7 @@ void JobDlg::SetParameter(const String& name, const String& value)
 
 void JobDlg::OnPropertyChanged(PropertyChangedEvent& event)
 {
+    m_Edited = true;
     ShowTitle();
     m_Pages->UpdateTitles();
     LogInfo("Property '" + event.m_Name + "' has changed");

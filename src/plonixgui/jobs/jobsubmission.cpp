@@ -137,6 +137,7 @@ void JobDlg::SubmitEdited()
 /// The job is on its way, so a failure here must not look like a failed submission.
 void JobDlg::AfterSubmission(const Job& job)
 {
+    m_Edited = false;
     RestartEngineModeTimeout();
     try {
         RepeatFile::Get().PushJob(job);
