@@ -384,7 +384,7 @@ TEST_F(FarmData, ChangesForAHiddenListNeedLittleMemory)
 {
     ChangeFeed feed;
     ChangeFeed::Subscription list(feed);
-    for (int i = 0; i < 20'000; i++)
+    for (int i = 0; i < 100'000; i++)
         feed.Mark(UID(/*generate=*/true));
     const ChangeFeed::Changes changes = list.Take();
     EXPECT_TRUE(changes.all);

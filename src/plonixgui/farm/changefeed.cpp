@@ -12,9 +12,11 @@ ChangeFeed::Subscription::~Subscription()
     std::erase(m_Feed.m_Subscriptions, this);
 }
 
-ChangeFeed::Changes ChangeFeed::Subscription::Take()
+ChangeFeed::Changes ChangeFeed::Subscription::Take(size_t limit)
 {
     Changes changes = std::exchange(m_Changes, {});
+    while (changes.ids.size() > limit)
+        m_Changes.ids.insert(changes.ids.extract(changes.ids.begin()));
     if (m_Feed.m_FindDependents && !changes.ids.empty())
         changes.dependents = m_Feed.m_FindDependents(changes.ids);
     return changes;
@@ -22,8 +24,9 @@ ChangeFeed::Changes ChangeFeed::Subscription::Take()
 
 void ChangeFeed::Subscription::Add(const UID& id)
 {
-    // A list can stay hidden for months while units of work come and go.
-    constexpr size_t k_MaxIDs = 10'000;
+    // A list can stay hidden for months while units of work come and go. Visible lists fall behind
+    // while the jobs of a large farm arrive, and reading all records again would block the window.
+    constexpr size_t k_MaxIDs = 60'000;
 
     if (m_Changes.all)
         return;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <limits>
 #include <unordered_set>
 #include <utility>
 
@@ -31,8 +32,9 @@ public:
         Subscription& operator=(const Subscription&) = delete;
 
         bool Empty() const { return m_Changes.Empty(); }
-        /// Returns what has changed since the last call.
-        Changes Take();
+        /// Returns what has changed since the last call, but only `limit` of the IDs. The others
+        /// stay for the next call.
+        Changes Take(size_t limit = std::numeric_limits<size_t>::max());
 
     private:
         friend class ChangeFeed;

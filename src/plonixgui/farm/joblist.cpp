@@ -167,7 +167,8 @@ void JobList::RefreshJob(const UID& id)
     }
     FarmStatus::MarkChanged(FarmStatus::Jobs);
     state.changes.Mark(id);
-    WorkList::Changes().Mark(id);
+    if (WorkList::GetJobCurrentCount(id) > 0)
+        WorkList::Changes().Mark(id); // its units show values of the job
     JobWatcher::MarkChanged(id);
 }
 

@@ -32,6 +32,7 @@ ListCtrlBase::ListCtrlBase(wxWindow* parent, int id, const String& name, ChangeF
     AllLists().push_back(this);
     SetImageList(&SortArrows());
 
+    m_OtherChanges.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { ShowChanges(); });
     Bind(wxEVT_LIST_COL_CLICK, &ListCtrlBase::OnColumnClick, this);
     Bind(wxEVT_LIST_COL_END_DRAG, [this](wxListEvent&) { SaveColumnInfo(); });
     Bind(wxEVT_LIST_ITEM_SELECTED, &ListCtrlBase::OnItemSelected, this);
@@ -84,9 +85,15 @@ void ListCtrlBase::ShowChanges()
     if (!m_Changes || m_Changes->Empty() || !IsShownOnScreen())
         return;
 
-    const ChangeFeed::Changes changes = m_Changes->Take();
+    // The window must answer the user while 50,000 jobs arrive.
+    constexpr size_t k_MaxChanges = 2'000;
+    constexpr int k_Pause = 25; // milliseconds
+
+    const ChangeFeed::Changes changes = m_Changes->Take(k_MaxChanges);
     if (changes.all || AlwaysRefills())
         return Refill();
+    if (!m_Changes->Empty())
+        m_OtherChanges.StartOnce(k_Pause);
 
     vector<RowOrder::Record> changed;
     vector<UID> removed;

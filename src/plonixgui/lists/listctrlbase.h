@@ -3,6 +3,7 @@
 #include <optional>
 #include <span>
 
+#include <wx/timer.h>
 #include <wx/wxdblistctrl.h>
 #include <wx/wxtimed.h>
 
@@ -42,7 +43,7 @@ public:
     void Refill();
     /// Applies the filter again. Reads and sorts nothing else.
     void Refilter();
-    /// Shows what has changed, if the list is visible.
+    /// Shows what has changed, if the list is visible. Of many changes, it shows the others later.
     void ShowChanges();
 
     // Selection
@@ -122,6 +123,7 @@ private:
 
     const String m_Name;
     std::optional<ChangeFeed::Subscription> m_Changes;
+    wxTimer m_OtherChanges;
     RowOrder m_Rows;
     set<UID> m_Selection;
     SortColumns m_SortColumns;
