@@ -149,6 +149,8 @@ TEST_F(ListUpdates, EqualACompleteRefillAfterAnyMessages)
                 ReceiveAnything();
 
             for (ListCtrlBase* const list : m_Lists) {
+                if (Number(3) == 0)
+                    list->SortBy(Number(list->GetColumnCount()));
                 list->ShowChanges();
                 const Content updated(*list);
                 list->Refill();

@@ -79,7 +79,8 @@ TEST(RowOrder, UpdatesLeadToTheSameRowsAsACompleteRefill)
                 direction.firstAscending = !direction.firstAscending;
                 for (auto& [id, record] : expected)
                     record->keys = RandomKeys(random);
-                order.Sort(direction, [](const auto& source) { return RecordOf(source).keys; });
+                order.Sort(direction,
+                           [](const auto& source, const auto&) { return RecordOf(source).keys; });
             }
 
             vector<Record> all;

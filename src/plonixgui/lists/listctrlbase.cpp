@@ -1,7 +1,5 @@
 #include "lists/listctrlbase.h"
 
-#include <array>
-
 #include <wx/translation.h>
 
 #include <plonix/plonixapp.h>
@@ -74,8 +72,23 @@ void ListCtrlBase::Refilter()
 
 void ListCtrlBase::Sort()
 {
+    using Keys = RowOrder::Keys;
+
+    // Reading all records takes most of the time. A reversed order needs none of them, and a new sort
+    // column usually leaves the old one as the second.
+    const auto old = std::exchange(
+        m_KeyContents, {ContentOf(m_SortColumns.first), ContentOf(m_SortColumns.second)});
+    const auto findOld = [&old](const auto& content) -> SortKey Keys::* {
+        return content == old[0] ? &Keys::first : content == old[1] ? &Keys::second : nullptr;
+    };
+    SortKey Keys::*const first = findOld(m_KeyContents[0]);
+    SortKey Keys::*const second = findOld(m_KeyContents[1]);
+
     const UID anchor = GetID(GetLastSelect());
-    m_Rows.Sort(GetDirection(), [this](const Record& record) { return GetKeys(record); });
+    m_Rows.Sort(GetDirection(), [&](const Record& record, const Keys& keys) {
+        return Keys{first ? keys.*first : GetKey(record, m_SortColumns.first),
+                    second ? keys.*second : GetKey(record, m_SortColumns.second)};
+    });
     SetLastSelect(RowOf(anchor));
     Redraw();
 }
@@ -145,18 +158,24 @@ RowOrder::Direction ListCtrlBase::GetDirection() const
     return {isAscending(m_SortColumns.first), isAscending(m_SortColumns.second)};
 }
 
-RowOrder::Keys ListCtrlBase::GetKeys(const Record& record) const
+SortKey ListCtrlBase::GetKey(const Record& record, int column) const
 {
-    const auto keyOf = [&](int column) {
-        const ColumnHeader* header = SortColumn(column);
-        return header ? GetKey(record, *header) : SortKey();
-    };
-    return {keyOf(m_SortColumns.first), keyOf(m_SortColumns.second)};
+    const ColumnHeader* header = SortColumn(column);
+    return header ? GetKey(record, *header) : SortKey();
+}
+
+std::pair<int, String> ListCtrlBase::ContentOf(int column) const
+{
+    const ColumnHeader* header = SortColumn(column);
+    return header ? std::pair(header->m_Type, header->m_Custom) : std::pair(-1, String());
 }
 
 RowOrder::Record ListCtrlBase::Describe(const UID& id, const Record& record) const
 {
-    return {.id = id, .keys = GetKeys(record), .shown = PassesFilter(record), .source = record};
+    return {.id = id,
+            .keys = {GetKey(record, m_SortColumns.first), GetKey(record, m_SortColumns.second)},
+            .shown = PassesFilter(record),
+            .source = record};
 }
 
 void ListCtrlBase::ChangeRows(const std::function<void()>& change)
@@ -252,6 +271,7 @@ void ListCtrlBase::LoadColumnInfo()
     m_SortColumns = {options.GetValue(m_Name, o_SortCol, 0),
                      options.GetValue(m_Name, o_Sort2Col, -1)};
     m_SortColumns.Validate(GetColumnCount());
+    m_KeyContents = {ContentOf(m_SortColumns.first), ContentOf(m_SortColumns.second)};
     ShowSortImages();
 }
 

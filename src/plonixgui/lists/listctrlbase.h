@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <optional>
 #include <span>
 
@@ -114,7 +115,9 @@ private:
     void ShowSortImages();
 
     RowOrder::Direction GetDirection() const;
-    RowOrder::Keys GetKeys(const Record& record) const;
+    SortKey GetKey(const Record& record, int column) const;
+    /// The type of a column, and its content if the user has defined it.
+    std::pair<int, String> ContentOf(int column) const;
     RowOrder::Record Describe(const UID& id, const Record& record) const;
     void Sort();
     /// Keeps the selection and the anchor while `change` changes the rows.
@@ -127,6 +130,7 @@ private:
     RowOrder m_Rows;
     set<UID> m_Selection;
     SortColumns m_SortColumns;
+    std::array<std::pair<int, String>, 2> m_KeyContents; ///< What the keys of the rows stand for.
     bool m_ChangingRows = false;
 };
 

@@ -28,7 +28,7 @@ uint64 PartOf(const std::string& key, size_t offset)
 template <class Entry>
 struct Item {
     uint64 part;
-    const Entry* entry;
+    Entry* entry;
 };
 
 /// Sorts items whose keys are equal before `offset`.
@@ -107,12 +107,13 @@ void RowOrder::Update(vector<Record> changed, const vector<UID>& removed)
     Insert(m_Rows, Shown(added));
 }
 
-void RowOrder::Sort(Direction direction, const std::function<Keys(const Source&)>& keysOf)
+void RowOrder::Sort(Direction direction,
+                    const std::function<Keys(const Source&, const Keys&)>& keysOf)
 {
     m_Direction = direction;
     for (const auto& [address, entry] : InMemoryOrder()) {
         const Source source = entry->source.lock();
-        EncodeKey(source ? keysOf(source) : Keys(), *entry);
+        SetKeys(source ? keysOf(source, entry->keys) : Keys(), *entry);
     }
     Sort(m_Sorted);
     m_Rows = Shown(m_Sorted);
@@ -159,14 +160,15 @@ void RowOrder::Encode(const Record& record, Entry& entry) const
     entry.shown = record.shown;
     entry.source = record.source;
     entry.address = record.source.get();
-    EncodeKey(record.keys, entry);
+    SetKeys(record.keys, entry);
 }
 
-void RowOrder::EncodeKey(const Keys& keys, Entry& entry) const
+void RowOrder::SetKeys(Keys keys, Entry& entry) const
 {
+    entry.keys = std::move(keys);
     const std::string_view id(reinterpret_cast<const char*>(entry.id.BinaryData()), sizeof(UID));
-    const std::string& first = keys.first.Bytes();
-    const std::string& second = keys.second.Bytes();
+    const std::string& first = entry.keys.first.Bytes();
+    const std::string& second = entry.keys.second.Bytes();
 
     entry.key.clear();
     entry.key.reserve(first.size() + second.size() + id.size());
@@ -179,7 +181,7 @@ void RowOrder::Sort(Sorted& entries)
 {
     vector<Item<Entry>> items;
     items.reserve(entries.size());
-    for (const Entry* entry : entries)
+    for (Entry* const entry : entries)
         items.push_back({0, entry});
     SortFrom(std::span(items), 0);
     std::ranges::transform(items, entries.begin(), &Item<Entry>::entry);
@@ -214,7 +216,7 @@ void RowOrder::Insert(Sorted& sorted, const Sorted& added)
     Sorted merged;
     merged.reserve(sorted.size() + added.size());
     auto rest = sorted.begin();
-    for (const Entry* entry : added) {
+    for (Entry* const entry : added) {
         const auto place =
             std::ranges::lower_bound(rest, sorted.end(), entry->key, {}, &Entry::key);
         merged.insert(merged.end(), rest, place);
@@ -225,12 +227,12 @@ void RowOrder::Insert(Sorted& sorted, const Sorted& added)
     sorted = std::move(merged);
 }
 
-vector<std::pair<const void*, RowOrder::Entry*>> RowOrder::InMemoryOrder()
+vector<std::pair<const void*, RowOrder::Entry*>> RowOrder::InMemoryOrder() const
 {
     vector<std::pair<const void*, Entry*>> entries;
-    entries.reserve(m_Entries.size());
-    for (auto& [id, entry] : m_Entries)
-        entries.emplace_back(entry.address, &entry);
+    entries.reserve(m_Sorted.size());
+    for (Entry* const entry : m_Sorted)
+        entries.emplace_back(entry->address, entry);
     std::ranges::sort(entries);
     return entries;
 }

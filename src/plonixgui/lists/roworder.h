@@ -43,8 +43,9 @@ public:
     void Assign(vector<Record> records, Direction direction);
     /// Adds or replaces some records and removes others, and moves only those.
     void Update(vector<Record> changed, const vector<UID>& removed);
-    /// Gives all records new keys.
-    void Sort(Direction direction, const std::function<Keys(const Source&)>& keysOf);
+    /// Gives all records new keys. `keysOf` also receives the old ones.
+    void Sort(Direction direction,
+              const std::function<Keys(const Source& source, const Keys& old)>& keysOf);
     /// Decides again which records are shown.
     void Filter(const std::function<bool(const Source&)>& passes);
     void Clear();
@@ -61,15 +62,16 @@ public:
 private:
     struct Entry {
         UID id;
+        Keys keys;
         std::string key; ///< Sorts like the whole record.
         bool shown = false;
         std::weak_ptr<const void> source; ///< A hidden list must not keep deleted records.
         const void* address = nullptr; ///< Of the source.
     };
-    using Sorted = vector<const Entry*>;
+    using Sorted = vector<Entry*>;
 
     void Encode(const Record& record, Entry& entry) const;
-    void EncodeKey(const Keys& keys, Entry& entry) const;
+    void SetKeys(Keys keys, Entry& entry) const;
     static void Sort(Sorted& entries);
     static size_t PositionIn(const Sorted& sorted, const Entry* entry);
     static void Remove(Sorted& sorted, const Sorted& removed);
@@ -77,7 +79,7 @@ private:
     static Sorted Shown(const Sorted& entries);
     /// Returns all entries, sorted by the addresses of their sources. Reading 50,000 jobs in another
     /// order takes half as long again.
-    vector<std::pair<const void*, Entry*>> InMemoryOrder();
+    vector<std::pair<const void*, Entry*>> InMemoryOrder() const;
 
     Direction m_Direction;
     std::unordered_map<UID, Entry> m_Entries;
