@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <ranges>
 #include <span>
 #include <unordered_set>
 
@@ -209,22 +210,19 @@ void RowOrder::Remove(Sorted& sorted, const Sorted& removed)
 
 void RowOrder::Insert(Sorted& sorted, const Sorted& added)
 {
-    if (added.empty())
-        return;
-
-    // Few records are added to many, so each place is searched for, and the rest is only copied.
-    Sorted merged;
-    merged.reserve(sorted.size() + added.size());
-    auto rest = sorted.begin();
-    for (Entry* const entry : added) {
+    // Few records are added to many, so each place is searched for, and the rest only moves. That
+    // begins at the end, because there is room.
+    auto rest = static_cast<std::ptrdiff_t>(sorted.size());
+    sorted.resize(sorted.size() + added.size());
+    auto free = sorted.end();
+    for (Entry* const entry : std::views::reverse(added)) {
+        const auto end = sorted.begin() + rest;
         const auto place =
-            std::ranges::lower_bound(rest, sorted.end(), entry->key, {}, &Entry::key);
-        merged.insert(merged.end(), rest, place);
-        merged.push_back(entry);
-        rest = place;
+            std::ranges::lower_bound(sorted.begin(), end, entry->key, {}, &Entry::key);
+        free = std::move_backward(place, end, free);
+        *--free = entry;
+        rest = place - sorted.begin();
     }
-    merged.insert(merged.end(), rest, sorted.end());
-    sorted = std::move(merged);
 }
 
 vector<std::pair<const void*, RowOrder::Entry*>> RowOrder::InMemoryOrder() const
