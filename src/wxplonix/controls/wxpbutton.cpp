@@ -145,6 +145,7 @@ bool wxpButton::Enable(bool enable)
     if (!enable && IsDefault()) {
         TopLevelOf(this)->SetDefaultItem(nullptr);
         m_SavedDefault = this;
+        SetNormal(); // grey text could not be read on the accent color
     } else if (enable && m_SavedDefault == this) {
         m_SavedDefault = nullptr;
         // A button that has become the default in the meantime keeps that role.
