@@ -61,9 +61,11 @@ void StartUnits(LocalFarm& farm, const Swarm& engines)
         throw std::runtime_error("The units do not start");
 }
 
-unsigned long AwaitWindow()
+unsigned long AwaitWindow(const char* title)
 {
-    return std::stoul(RunShell("xdotool search --sync --onlyvisible --name 'PlonixGui - '"));
+    // "--sync" would wait for half a second between two attempts.
+    return std::stoul(RunShell(
+        SFormat("until xdotool search --onlyvisible --name '%s'; do sleep 0.01; done", title)));
 }
 
 /// Sends real input to the view "Overview", which shows units of work at the top, then jobs, then
@@ -96,6 +98,36 @@ void UseClient(Seconds time)
     }
 }
 
+/// Selects the first job, and then all up to the last.
+void SelectAllJobs()
+{
+    RunShell("xdotool mousemove 300 470 click 1 key Home sleep 0.5 click 1 sleep 0.5 "
+             "key End sleep 0.5 mousemove 300 560 keydown Shift click 1 keyup Shift sleep 3");
+}
+
+void SelectAllEngines()
+{
+    RunShell("xdotool mousemove 300 800 click 1 key Home sleep 0.5 mousemove 300 780 click 1 "
+             "sleep 0.5 key End sleep 0.5 mousemove 300 850 keydown Shift click 1 keyup Shift "
+             "sleep 1");
+}
+
+/// Opens the menu of the jobs, and the others from there.
+void OpenMenus()
+{
+    RunShell("xdotool key alt+j sleep 1 key --delay 700 --repeat 5 Right sleep 1 "
+             "key Escape sleep 0.2 key Escape sleep 1");
+}
+
+void PrintAnswers(const String& workload, Seconds target, ResponseTime& response)
+{
+    const ResponseTime::Longest longest = response.Take();
+    Print({.workload = workload,
+           .target = SFormat("%.0f ms", target / 1ms),
+           .result = longest.ToString(),
+           .met = longest.IsWithin(target)});
+}
+
 /// Returns the part of one core that the program uses.
 double MeasureLoad(const FarmProgram& program, Seconds time)
 {
@@ -105,12 +137,75 @@ double MeasureLoad(const FarmProgram& program, Seconds time)
     return (Usage(program).cpu - before.cpu) / (Clock::now() - start);
 }
 
+/// Returns the window, once everything has arrived.
+unsigned long MeasureStart(FarmProgram& client)
+{
+    constexpr Seconds k_Tick = 250ms; // in which lists show what has arrived
+
+    const Clock::time_point start = Clock::now();
+    client.Start();
+    const unsigned long window = AwaitWindow("PlonixGui - ");
+    ResponseTime::AwaitAnswer(window);
+    const Seconds starting = Clock::now() - start;
+    Print({.workload = "client can be used after its start",
+           .target = "1 s",
+           .result = SFormat("%.2f s", starting.count()),
+           .baseline = SFormat("%.2f s of CPU", Usage(client).cpu.count()),
+           .met = starting <= 1s});
+
+    ResponseTime response(client, window);
+    if (!client.WaitForLog("Received all data from Master"))
+        throw std::runtime_error("The client does not receive the farm");
+    const Seconds loading = Clock::now() - start + k_Tick;
+    Print({.workload = "shows 50,000 jobs, 1,200 engines, 5,000 units",
+           .target = "3 s",
+           .result = SFormat("%.1f s", loading.count()),
+           .baseline = SFormat("%.1f s of CPU", Usage(client).cpu.count()),
+           .met = loading <= 3s});
+    std::this_thread::sleep_for(5s);
+    PrintAnswers("its slowest answer while they arrive", 50ms, response);
+    return window;
+}
+
+void MeasureIdleClient(const FarmProgram& client, const Swarm& engines)
+{
+    const size_t finished = engines.FinishedUnits();
+    const double load = MeasureLoad(client, 30s);
+    Print({.workload = "its processor time while nobody uses it",
+           .target = "25 % of a core",
+           .result = SFormat("%.0f %%", 100 * load),
+           .baseline = SFormat("%.0f units start and end a second",
+                               (engines.FinishedUnits() - finished) / 30.),
+           .met = load <= 0.25});
+}
+
+void MeasureUse(ResponseTime& response)
+{
+    UseClient(1min);
+    PrintAnswers("its slowest answer in a minute of use", 100ms, response);
+
+    SelectAllJobs();
+    response.Take();
+    OpenMenus();
+    PrintAnswers("opening menus for 50,000 selected jobs", 100ms, response);
+    RunShell("xdotool key ctrl+Up sleep 2");
+    PrintAnswers("raising their priority", 500ms, response);
+
+    SelectAllEngines();
+    const Seconds opening = TimeOf([] {
+        RunShell("xdotool key alt+e");
+        ResponseTime::AwaitAnswer(AwaitWindow("Configure Engine"));
+    });
+    Print({.workload = "opening the settings of 1,200 engines",
+           .target = "1 s",
+           .result = SFormat("%.2f s", opening.count()),
+           .met = opening <= 1s});
+}
+
 }
 
 void MeasureClient(const Options&)
 {
-    constexpr Seconds k_Tick = 250ms; // in which lists show what has arrived
-
     LocalFarm farm;
     StoreJobs(farm);
     farm.StartMaster();
@@ -122,34 +217,10 @@ void MeasureClient(const Options&)
                                           {"-StartMaster", "0", "-StartEngine", "0", "-StartVivizu",
                                            "0", "-StartRamparo", "0", "-StartVistoral", "0"});
     client.SetOption("Window", "IsMaximized", "1");
-    const Clock::time_point start = Clock::now();
-    client.Start();
-    const unsigned long window = AwaitWindow();
-    if (!client.WaitForLog("Received all data from Master"))
-        throw std::runtime_error("The client does not receive the farm");
-    const Seconds loading = Clock::now() - start + k_Tick;
-    Print({.workload = "client shows 50,000 jobs, 1,200 engines, 5,000 units",
-           .target = "3 s",
-           .result = SFormat("%.1f s", loading.count()),
-           .baseline = SFormat("%.1f s of CPU", Usage(client).cpu.count()),
-           .met = loading <= 3s});
-    std::this_thread::sleep_for(5s);
-
-    const size_t finished = engines.FinishedUnits();
-    const double load = MeasureLoad(client, 30s);
-    Print({.workload = "its processor time while nobody uses it",
-           .target = "25 % of a core",
-           .result = SFormat("%.0f %%", 100 * load),
-           .baseline = SFormat("%.0f units start and end a second",
-                               (engines.FinishedUnits() - finished) / 30.),
-           .met = load <= 0.25});
-
-    const ResponseTime response(window);
-    UseClient(1min);
-    Print({.workload = "its slowest answer in a minute of use",
-           .target = "100 ms",
-           .result = SFormat("%.0f ms", response.Longest() / 1ms),
-           .met = response.Longest() <= 100ms});
+    const unsigned long window = MeasureStart(client);
+    MeasureIdleClient(client, engines);
+    ResponseTime response(client, window);
+    MeasureUse(response);
 
     const Usage usage(client);
     Print({.workload = "its memory after that",

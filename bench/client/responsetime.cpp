@@ -4,10 +4,10 @@
 
 #include <stdexcept>
 
+#include <zelk/format.h>
+
 namespace bench {
 namespace {
-
-using Clock = std::chrono::steady_clock;
 
 /// One connection to the display.
 class Pinger {
@@ -49,7 +49,17 @@ private:
 
 }
 
-ResponseTime::ResponseTime(unsigned long window) : m_Thread(&ResponseTime::Measure, this, window) {}
+String ResponseTime::Longest::ToString() const
+{
+    return SFormat("%.0f ms, %.0f ms of CPU", elapsed / 1ms, cpu / 1ms);
+}
+
+ResponseTime::ResponseTime(const FarmProgram& program, unsigned long window)
+    : m_Statistics(
+        SFormat("/proc/%lu/task/%lu/schedstat", program.ProcessID(), program.ProcessID())),
+      m_Thread(&ResponseTime::Measure, this, window)
+{
+}
 
 ResponseTime::~ResponseTime()
 {
@@ -57,16 +67,35 @@ ResponseTime::~ResponseTime()
     m_Thread.join();
 }
 
+void ResponseTime::AwaitAnswer(unsigned long window)
+{
+    Pinger(window).Ping();
+}
+
+ResponseTime::Longest ResponseTime::Take()
+{
+    const std::lock_guard lock(m_Mutex);
+    return std::exchange(m_Longest, {});
+}
+
 void ResponseTime::Measure(unsigned long window)
 {
-    constexpr std::chrono::milliseconds k_Pause{5};
-
     Pinger pinger(window);
-    for (; !m_Stopped; std::this_thread::sleep_for(k_Pause)) {
-        const Clock::time_point start = Clock::now();
-        pinger.Ping();
-        m_Longest = std::max<std::chrono::duration<double>>(m_Longest, Clock::now() - start);
+    for (; !m_Stopped; std::this_thread::sleep_for(5ms)) {
+        const Seconds before = ReadProcessorTime();
+        const Seconds elapsed = TimeOf([&pinger] { pinger.Ping(); });
+        const Seconds cpu = ReadProcessorTime() - before;
+
+        const std::lock_guard lock(m_Mutex);
+        m_Longest.elapsed = std::max(m_Longest.elapsed, elapsed);
+        m_Longest.cpu = std::max(m_Longest.cpu, cpu);
     }
+}
+
+/// The program's main thread handles the window's events.
+Seconds ResponseTime::ReadProcessorTime() const
+{
+    return std::stoull(ContentsOf(m_Statistics)) * 1ns;
 }
 
 }

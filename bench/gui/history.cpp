@@ -1,6 +1,3 @@
-#include <cstdio>
-#include <ctime>
-
 #include <wx/frame.h>
 #include <wx/listctrl.h>
 #include <wx/uiaction.h>
@@ -18,16 +15,17 @@
 #include "farm/joblist.h"
 #include "farm/watcher.h"
 #include "farm/windows.h"
+#include "gui/events.h"
 
 // The longest event while a user works with the history and the charts of a job that has 20,000 units
 // of work and 100,000 status records. None should take longer than 100 ms. Needs no display of its
-// own: build/release/bench/history_bench
+// own: build/farm/bench/history_bench
 
 namespace {
 
 using namespace plonix;
 using namespace std::chrono_literals;
-using Clock = std::chrono::steady_clock;
+using namespace bench;
 
 constexpr int k_Units = 20'000;
 constexpr int k_Engines = 500;
@@ -60,46 +58,6 @@ JobHistory MakeHistory(const Job& job)
     return history;
 }
 
-/// Returns the processor time of a call in milliseconds, which other programs do not affect.
-template <class Call>
-double Measure(const Call& call)
-{
-    const std::clock_t start = std::clock();
-    call();
-    return 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
-}
-
-/// Handles events for a while, and returns the time of the longest.
-double HandleEvents(std::chrono::milliseconds duration)
-{
-    wxGUIEventLoop loop;
-    const wxEventLoopActivator active(&loop);
-    double longest = 0;
-    const auto handle = [&longest](const auto& call) {
-        longest = std::max(longest, Measure(call));
-    };
-    for (const auto end = Clock::now() + duration; Clock::now() < end;) {
-        while (loop.Pending())
-            handle([&] { loop.Dispatch(); });
-        handle([] { wxTheApp->ProcessPendingEvents(); });
-        handle([&] { loop.ProcessIdle(); });
-        std::this_thread::sleep_for(1ms);
-    }
-    return longest;
-}
-
-void Report(const char* what, double longest)
-{
-    std::printf("%-24s %6.1f ms\n", what, longest);
-}
-
-/// Reports the longest of an event, which calls `act`, and those that follow it.
-void Report(const char* what, const std::function<void()>& act)
-{
-    const double direct = Measure(act);
-    Report(what, std::max(direct, HandleEvents(700ms)));
-}
-
 template <class Window>
 Window* Find(wxWindow& parent)
 {
@@ -126,7 +84,7 @@ void MeasureTree(const std::shared_ptr<JobInfo>& job)
         JobWatcher::UpdateMarked();
     });
     for (int column = 0; column < 5; column++) {
-        Report(SFormat("sort by column %d", column).c_str(), [&] {
+        Report(SFormat("sort by column %d", column), [&] {
             wxListEvent event(wxEVT_LIST_COL_CLICK, tree.GetId());
             event.m_col = column;
             tree.ProcessWindowEvent(event);
