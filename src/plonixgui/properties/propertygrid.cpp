@@ -225,8 +225,8 @@ void PropertyGrid::DoRefill()
     for (size_t i = 0; i < m_Rows.size(); i++) {
         if (!IsShown(m_Rows[i], words, advanced))
             continue;
-        // While the user filters, a heading appears only with the first match below it.
-        if (!words.empty() && m_Rows[i].param->GetType() == Parameter::Separator) {
+        // A heading appears only with the first row below it.
+        if (m_Rows[i].param->GetType() == Parameter::Separator) {
             heading = i;
             continue;
         }
