@@ -71,6 +71,7 @@ private:
     void OnKeyDown(wxKeyEvent& event);
     void SetAll(bool checked);
     void MoveSelection(int row);
+    int RowsPerPage() const;
     void SendEvent(int state);
     void UpdateVirtualHeight();
 

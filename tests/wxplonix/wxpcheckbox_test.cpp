@@ -94,6 +94,11 @@ TEST_F(CheckBox, ListChecksEntriesByMouseAndKeyboard)
     EXPECT_EQ(list->GetSelection(), visible);
     EXPECT_EQ(m_Events, (std::vector{1, 0, 1, 1}));
 
+    for (const auto& [key, row] : {std::pair{WXK_END, 19}, {WXK_HOME, 0}}) {
+        test::Press(key);
+        EXPECT_TRUE(test::PumpUntil([=] { return list->GetSelection() == row; })) << row;
+    }
+
     auto* next = new wxTextCtrl(m_Panel, wxID_ANY);
     test::Press(WXK_TAB);
     EXPECT_TRUE(test::PumpUntil([=] { return next->HasFocus(); }));

@@ -246,6 +246,10 @@ void wxpCheckListBox::OnKeyDown(wxKeyEvent& event)
         if (m_Selection < last)
             MoveSelection(m_Selection + 1);
         break;
+    case WXK_PAGEUP: MoveSelection(std::max(m_Selection - RowsPerPage(), 0)); break;
+    case WXK_PAGEDOWN: MoveSelection(std::min(m_Selection + RowsPerPage(), last)); break;
+    case WXK_HOME: MoveSelection(0); break;
+    case WXK_END: MoveSelection(last); break;
     case WXK_SPACE:
         if (selected)
             Toggle(m_Selection);
@@ -268,10 +272,15 @@ void wxpCheckListBox::OnKeyDown(wxKeyEvent& event)
 /// Also scrolls to the row, which the keyboard could not reach otherwise.
 void wxpCheckListBox::MoveSelection(int row)
 {
+    if (row < 0 || row >= int(GetCount()))
+        return;
     SetSelection(row);
-    const int first = GetViewStart().y;
-    const int rows = std::max(1, GetClientSize().y / m_RowHeight);
-    Scroll(-1, std::clamp(first, row - rows + 1, row));
+    Scroll(-1, std::clamp(GetViewStart().y, row - RowsPerPage() + 1, row));
+}
+
+int wxpCheckListBox::RowsPerPage() const
+{
+    return std::max(1, GetClientSize().y / m_RowHeight);
 }
 
 }
