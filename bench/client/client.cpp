@@ -145,6 +145,7 @@ unsigned long MeasureStart(FarmProgram& client)
     const Clock::time_point start = Clock::now();
     client.Start();
     const unsigned long window = AwaitWindow("PlonixGui - ");
+    ResponseTime::AwaitPainting(window);
     ResponseTime::AwaitAnswer(window);
     const Seconds starting = Clock::now() - start;
     Print({.workload = "client can be used after its start",

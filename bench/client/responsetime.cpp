@@ -1,6 +1,7 @@
 #include "responsetime.h"
 
 #include <X11/Xlib.h>
+#include <X11/Xutil.h>
 
 #include <stdexcept>
 
@@ -39,6 +40,18 @@ public:
         } while (event.type != ClientMessage || event.xclient.data.l[1] != m_Count);
     }
 
+    /// Looks at the window's middle.
+    bool IsBlack() const
+    {
+        XWindowAttributes window;
+        XGetWindowAttributes(m_Display, m_Window, &window);
+        XImage* const image = XGetImage(m_Display, m_Window, window.width / 2, window.height / 2, 1,
+                                        1, AllPlanes, ZPixmap);
+        const bool isBlack = XGetPixel(image, 0, 0) == 0;
+        XDestroyImage(image);
+        return isBlack;
+    }
+
 private:
     ::Atom Atom(const char* name) const { return XInternAtom(m_Display, name, False); }
 
@@ -70,6 +83,13 @@ ResponseTime::~ResponseTime()
 void ResponseTime::AwaitAnswer(unsigned long window)
 {
     Pinger(window).Ping();
+}
+
+void ResponseTime::AwaitPainting(unsigned long window)
+{
+    Pinger pinger(window);
+    while (pinger.IsBlack())
+        std::this_thread::sleep_for(5ms);
 }
 
 ResponseTime::Longest ResponseTime::Take()

@@ -26,6 +26,8 @@ public:
 
     /// Returns once the window has answered.
     static void AwaitAnswer(unsigned long window);
+    /// Returns once the window's middle is no longer black, as it is until it has been painted.
+    static void AwaitPainting(unsigned long window);
     /// Returns the longest times since the last call.
     Longest Take();
 
