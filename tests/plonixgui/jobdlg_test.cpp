@@ -2,6 +2,7 @@
 #include <wx/modalhook.h>
 #include <wx/weakref.h>
 #include <wx/window.h>
+#include <wx/wxpchecklistbox.h>
 
 #include <plonix/jobnames.h>
 #include <plonix/jobstatus.h>
@@ -128,28 +129,31 @@ TEST_F(JobWindows, SendOnlyTheValuesThatWereEditedInThem)
 
 TEST_F(JobWindows, AskBeforeTheyDiscardEdits)
 {
+    AddEngine();
     const wxWeakRef<JobDlg> dialog = new JobDlg(NewJob({{p_Status, "0"}}));
-    FindIn(*dialog, [](wxWindow& window) {
-        auto* const grid = dynamic_cast<PropertyGrid*>(&window);
-        if (grid) {
-            PropertyChangedEvent edited(*grid, p_Name, "shot", /*checked=*/false);
-            grid->HandleWindowEvent(edited);
-        }
-        return grid != nullptr;
-    });
+    const auto tickFirstEngine = [&](bool checked) {
+        EXPECT_TRUE(FindIn(*dialog, [&](wxWindow& window) {
+            auto* const list = dynamic_cast<wxpCheckListBox*>(&window);
+            if (list && list->GetCount() > 0)
+                list->Check(0, checked);
+            return list && list->GetCount() > 0;
+        }));
+    };
     CountedMessages messages;
     messages.answer = wxID_CANCEL;
+    Type(*dialog, p_Name, "shot");
     EXPECT_FALSE(dialog->Close());
     Press(*dialog, "Cancel");
     EXPECT_EQ(messages.count, 2);
     ASSERT_FALSE(dialog->IsBeingDeleted());
 
-    DiscardSent();
-    Press(*dialog, "Update"); // waits for the detection of other values
-    size_t sent = 0;
-    EXPECT_TRUE(test::PumpUntil([&] { return (sent += TakeSent<JobMsg>().size()) > 0; }));
+    Press(*dialog, "Update");
+    tickFirstEngine(true);
+    EXPECT_FALSE(dialog->Close());
+    EXPECT_EQ(messages.count, 3);
+    tickFirstEngine(false);
     EXPECT_TRUE(dialog->Close());
-    EXPECT_EQ(messages.count, 2);
+    EXPECT_EQ(messages.count, 3);
 }
 
 TEST_F(JobWindows, FillThemselvesWhenTheFirstProductsArrive)

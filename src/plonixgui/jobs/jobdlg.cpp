@@ -131,12 +131,17 @@ wxSizer* JobDlg::CreateButtons()
 /// A second Escape after an edit must not lose everything that was entered.
 bool JobDlg::MayDiscardEdits()
 {
-    return !m_Edited
+    return !HasEdits()
         || wxConfirmDlg(this,
                         _("Are you sure you want to close this window without submitting your "
                           "changes?"),
                         "JobDlg-Cancel", /*withCancel=*/true)
                .Confirm();
+}
+
+bool JobDlg::HasEdits()
+{
+    return m_Pages->GetValues() != m_Unedited;
 }
 
 bool JobDlg::IsEditing() const
@@ -178,10 +183,10 @@ void JobDlg::ShowFirstValues()
     if (m_Job) {
         ShowProduct(m_Job->Type());
         ShowJob(*m_Job);
-        m_Unedited = m_Pages->GetValues();
     } else {
         ShowStartValues();
     }
+    m_Unedited = m_Pages->GetValues();
     ShowMode();
 }
 
@@ -202,8 +207,13 @@ void JobDlg::OnProductChosen()
     const UID type = products.GetSelectedProduct();
     if (type == m_Type)
         return;
-    if (JobFactory::GetProduct(type))
-        return ShowProduct(type);
+    if (JobFactory::GetProduct(type)) {
+        const bool edited = HasEdits();
+        ShowProduct(type);
+        if (!edited)
+            m_Unedited = m_Pages->GetValues();
+        return;
+    }
     wxMessageBox(_("This product is not available at the moment."),
                  wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
     products.SetSelectedProduct(m_Type);
@@ -231,6 +241,8 @@ void JobDlg::ShowJob(const Job& job)
     if (!IsEditing())
         ShowProduct(job.Type());
     m_Pages->ShowJob(job);
+    if (!IsEditing())
+        m_Unedited = m_Pages->GetValues();
     ShowTitle();
 }
 
@@ -253,7 +265,6 @@ void JobDlg::SetParameter(const String& name, const String& value)
 
 void JobDlg::OnPropertyChanged(PropertyChangedEvent& event)
 {
-    m_Edited = true;
     ShowTitle();
     m_Pages->UpdateTitles();
     LogInfo("Property '" + event.m_Name + "' has changed");

@@ -43,6 +43,7 @@ private:
     void ShowTitle();
     bool IsEditing() const;
     bool MayDiscardEdits();
+    bool HasEdits();
     /// Leaves the edit mode when the edited job has finished.
     void OnJobReported(const Job& job);
     void SetParameter(const String& name, const String& value);
@@ -88,8 +89,7 @@ private:
 
     UID m_Type; // of the shown values; the list of products may lack it
     std::shared_ptr<Job> m_Job; // the window's own copy of the job that it was opened for, or null
-    OptionMap m_Unedited; // the values that this job had when they were shown
-    bool m_Edited = false; // by the user, since the last submission
+    OptionMap m_Unedited; // the values that were last shown or submitted
     ValueDetector m_Detector;
 };
 

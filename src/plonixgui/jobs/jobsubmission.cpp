@@ -109,6 +109,8 @@ void JobDlg::SubmitNew(const std::shared_ptr<Job>& job)
     RequireFrames(*job);
     SetMissingCreator(*job);
     SubmitJob(job);
+    if (!IsEditing()) // a copy leaves the edits of the original
+        m_Unedited = m_Pages->GetValues();
     AfterSubmission(*job);
 }
 
@@ -137,7 +139,6 @@ void JobDlg::SubmitEdited()
 /// The job is on its way, so a failure here must not look like a failed submission.
 void JobDlg::AfterSubmission(const Job& job)
 {
-    m_Edited = false;
     RestartEngineModeTimeout();
     try {
         RepeatFile::Get().PushJob(job);
@@ -212,7 +213,6 @@ void JobDlg::OnSubmit()
         if (m_Job && m_Job->Type() == m_Type)
             return; // a finished job, of which the user may want several variants
         m_Job = job;
-        m_Unedited = m_Pages->GetValues();
     });
     ShowMode();
 }
