@@ -194,6 +194,14 @@ TEST_F(PropertyGrids, VisitEachControlOfAnEditorWithTab)
 
     wxUIActionSimulator user;
     user.Text("/shot");
+    bool canTurnPage = false;
+    m_Grid->GetParent()->Bind(wxEVT_CHAR_HOOK, [&](wxKeyEvent& event) {
+        const bool turns = event.ControlDown() && event.GetKeyCode() == WXK_TAB;
+        canTurnPage |= turns;
+        event.Skip(!turns);
+    });
+    user.Char(WXK_TAB, wxMOD_CONTROL);
+    ASSERT_TRUE(test::PumpUntil([&] { return canTurnPage; }));
     user.Char(WXK_TAB);
     ASSERT_TRUE(
         test::PumpUntil([&] { return isEdited(dynamic_cast<wxpButton*>(wxWindow::FindFocus())); }));

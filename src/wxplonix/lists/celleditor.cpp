@@ -79,11 +79,15 @@ void CellEditor::OnKey(wxKeyEvent& event)
         break;
     case WXK_ESCAPE: End(Result::Cancel); break;
     case WXK_TAB:
+        if (event.ControlDown()) { // turns the pages of a notebook
+            event.Skip();
+            break;
+        }
         if (wxWindow* const control = FindNeighbor(focused, event.ShiftDown() ? -1 : 1)) {
             control->SetFocus();
             break;
         }
-        if (const auto next = m_Edit.next; next && !event.ControlDown()) {
+        if (const auto next = m_Edit.next) {
             End(Result::Commit);
             next(event.ShiftDown() ? -1 : 1);
             break;
