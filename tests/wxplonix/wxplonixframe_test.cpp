@@ -75,6 +75,10 @@ TEST_F(Frames, CloseWithEscapeExceptTheMainWindow)
     ASSERT_TRUE(test::PumpUntil([&] { return second->IsActive() && text->HasFocus(); }));
 
     wxUIActionSimulator user;
+    text->SetValue("a filter");
+    user.Char(WXK_ESCAPE);
+    ASSERT_TRUE(test::PumpUntil([&] { return text->IsEmpty(); }));
+    ASSERT_FALSE(second->IsBeingDeleted());
     user.Char(WXK_ESCAPE);
     ASSERT_TRUE(test::PumpUntil([&] { return !second && main->IsActive(); }));
     user.Char(WXK_ESCAPE);

@@ -7,6 +7,7 @@
 
 #include <plonix/plonixapp.h>
 #include <wx/windowhelpers.h>
+#include <wx/wxptextctrl.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
@@ -76,11 +77,21 @@ void wxPlonixFrame::BecomeMainWindow()
 void wxPlonixFrame::BecomeSecondaryWindow()
 {
     SetIcons(s_Frame->GetIcons()); // GetIcon finds only one of the standard size
-    // Controls see the key first, for example to remove a selection.
+    // Most controls see the key first, for example to remove a selection.
     wxAcceleratorEntry escape(wxACCEL_NORMAL, WXK_ESCAPE, wxID_CLOSE);
     SetAcceleratorTable(wxAcceleratorTable(1, &escape));
     Bind(
-        wxEVT_MENU, [this](wxCommandEvent&) { Close(); }, wxID_CLOSE);
+        wxEVT_MENU, [this](wxCommandEvent&) { OnEscape(); }, wxID_CLOSE);
+}
+
+/// The key first empties a text box, such as a filter.
+void wxPlonixFrame::OnEscape()
+{
+    auto* const text = dynamic_cast<wxpTextCtrl*>(FindFocus());
+    if (text && text->IsEditable() && !text->IsEmpty())
+        text->Clear();
+    else
+        Close();
 }
 
 bool wxPlonixFrame::Show(bool show)
