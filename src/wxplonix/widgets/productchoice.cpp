@@ -32,7 +32,7 @@ bool ProductChoice::FindProducts()
     Clear();
     AppendProducts();
     Enable();
-    return true;
+    return !m_Products.empty(); // all of them can be hidden
 }
 
 void ProductChoice::AppendProducts()
