@@ -75,8 +75,8 @@ ProductDlg::ProductDlg(wxWindow* parent)
     sizer->Add(CreateButtons(), wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT | wxBOTTOM, 10));
 
     Bind(
-        wxEVT_BUTTON, [this](wxCommandEvent& event) { ConfirmClose(event); }, wxID_CANCEL);
-    Bind(wxEVT_CLOSE_WINDOW, [this](wxCloseEvent& event) { ConfirmClose(event); });
+        wxEVT_BUTTON, [this](wxCommandEvent& event) { event.Skip(MayDiscardEdits()); },
+        wxID_CANCEL); // also for the window's close button
     ShowLevel(Level::Products);
 }
 
@@ -178,17 +178,15 @@ bool ProductDlg::TransferDataFromWindow()
     return true;
 }
 
-template <class Event>
-void ProductDlg::ConfirmClose(Event& event)
+bool ProductDlg::MayDiscardEdits()
 {
     StorePage();
-    event.Skip(
-        m_CloseSilently || !m_Edits.HasChanges()
+    return m_CloseSilently || !m_Edits.HasChanges()
         || wxConfirmDlg(this,
                         _("Are you sure you want to close the Product Editor without sending your "
                           "changes?"),
                         "ProductDlg-Cancel", /*withCancel=*/true)
-               .Confirm());
+               .Confirm();
 }
 
 void ProductDlg::ResetToDefault()

@@ -28,8 +28,7 @@ private:
     wxSizer* CreateButtons();
     bool Validate() override;
     bool TransferDataFromWindow() override;
-    template <class Event>
-    void ConfirmClose(Event& event);
+    bool MayDiscardEdits();
     void ResetToDefault();
 
     // The items of the shown level. Positions are those in the product, as the list can be filtered.
