@@ -27,9 +27,10 @@ scrollbar, scrollbar trough { background-color: @darker; border-color: @darker; 
 scrollbar slider { background-color: mix(@face, @text, 0.3); }
 tooltip, tooltip.background { background-color: @darker; text-shadow: none; }
 tooltip * { color: @text; }
+#pathbarbox { background-color: @window; }
 frame > border { border-color: mix(@window, @text, 0.25); }
 check, radio { background-color: @darker; background-image: none; border-color: @face; color: @text; }
-check:checked, radio:checked { background-color: @accent; color: @darker; }
+check:checked, radio:checked { background-color: @accent; color: black; }
 scale highlight, progressbar progress {
     background-color: @accent; background-image: none; border-color: @accent; }
 
