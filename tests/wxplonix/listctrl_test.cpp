@@ -244,6 +244,21 @@ TEST_F(ListControls, KeepAnEditInItsRowWhileOthersComeAndGo)
     EXPECT_EQ(names(), (std::vector<String>{"very first", "1", "edited"}));
 }
 
+TEST_F(ListControls, HaveTheFocusWhenTheUserReturnsFromAnotherWindow)
+{
+    wxpListCtrl* list = ShowList(1, wxDBListCtrl::k_EditCells);
+    list->Activate(0);
+    test::PumpUntil([&] { return !list->GetBody()->HasFocus() && wxWindow::FindFocus(); });
+    const std::string& events = Record(*list);
+
+    auto* other = new wxFrame(nullptr, wxID_ANY, "Other");
+    other->Show();
+    EXPECT_TRUE(test::PumpUntil([&] { return events == "edited 0, "; }));
+    EXPECT_FALSE(list->GetBody()->HasFocus());
+    other->Destroy();
+    EXPECT_TRUE(test::PumpUntil([&] { return list->GetBody()->HasFocus(); }));
+}
+
 TEST_F(ListControls, KeepAnEditWhileItsEditorShowsADialog)
 {
     wxpListCtrl* list = ShowList(1, wxDBListCtrl::k_EditCells);

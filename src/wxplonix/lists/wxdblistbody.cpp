@@ -1,5 +1,7 @@
 #include "lists/wxdblistbody.h"
 
+#include <gtk/gtk.h>
+
 #include <wx/app.h>
 #include <wx/wxdblistctrl.h>
 #include <wx/wxplonixframe.h>
@@ -8,6 +10,17 @@
 #include "lists/listcolumns.h"
 
 namespace plonix {
+namespace {
+
+/// True if the window gets the keys once its top-level window is active again.
+bool IsFocusOfInactiveWindow(const wxWindow& window)
+{
+    GtkWidget* widget = window.GetHandle();
+    GtkWidget* focus = gtk_window_get_focus(GTK_WINDOW(gtk_widget_get_toplevel(widget)));
+    return focus && (focus == widget || gtk_widget_is_ancestor(focus, widget));
+}
+
+}
 
 wxDBListBody::wxDBListBody(wxDBListCtrl& list, wxDoubleBufferedWindow* header, int lineHeight,
                            int charWidth, bool single)
@@ -304,6 +317,8 @@ void wxDBListBody::SetOverlay(wxWindow* window, int row, int column)
         wxWindow* old = std::exchange(m_Overlay, nullptr);
         if (old->IsDescendant(FindFocus()))
             SetFocus();
+        else if (IsFocusOfInactiveWindow(*old))
+            gtk_widget_grab_focus(m_wxwindow); // after SetFocus, FindFocus would return this list
         old->Hide();
         old->Close();
         wxTheApp->ScheduleForDestruction(old);
