@@ -27,8 +27,7 @@ long WithoutBorder(long style)
 
 void DrawListText(wxDC& dc, const wxRect& rectangle, const wxString& text, ListText look)
 {
-    wxColour color =
-        wxpGetColor(look == ListText::Selected ? ColorName::WindowBGDarker : ColorName::Text);
+    wxColour color = look == ListText::Selected ? *wxBLACK : wxpGetColor(ColorName::Text);
     if (look == ListText::Disabled)
         color = Faded(color);
     dc.SetTextForeground(color);
