@@ -302,8 +302,9 @@ void MainWindow::FocusFarm()
 
 void MainWindow::ShowKeyProblem(const wxString& problem)
 {
+    constexpr int k_TextWidth = 600; // the window may not have its size yet
     m_KeyProblem->SetLabelText(problem);
-    m_KeyProblem->Wrap(GetClientSize().x * 3 / 4);
+    m_KeyProblem->Wrap(k_TextWidth);
     m_KeyProblem->Show(!problem.empty());
     m_SearchingPane->Layout();
 }
