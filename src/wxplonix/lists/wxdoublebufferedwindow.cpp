@@ -67,9 +67,9 @@ void wxDoubleBufferedWindow::Redraw()
 
 void wxDoubleBufferedWindow::Redraw(const wxRect& area)
 {
-    m_RefreshRect.Union(area);
-    constexpr int k_LongestPause = 1000;
+    constexpr int k_LongestPause = 250;
 
+    m_RefreshRect.Union(area);
     // A running timer is left alone, or a stream of changes would postpone the redraw forever.
     if (!m_RefreshTimer.IsRunning())
         m_RefreshTimer.StartOnce(
