@@ -3,6 +3,7 @@
 #include <chrono>
 #include <memory>
 
+#include <plonix/paths.h>
 #include <zelk/string.h>
 #include <zelk/time.h>
 #include <zelk/uid.h>
@@ -86,6 +87,8 @@ public:
 
     // Settings
 
+    /// Where the master is searched for, in this order. "*" means by broadcast.
+    static Paths MasterAddresses();
     static unsigned short MasterPort();
     /// The "KeepAlive" period.
     static std::chrono::milliseconds KeepAliveInterval();

@@ -19,6 +19,7 @@
 #include <wx/wxtextlinectrl.h>
 #include <zelk/executable.h>
 #include <zelk/file.h>
+#include <zelk/format.h>
 #include <zelk/log.h>
 #include <zelk/optionsfile.h>
 #include <zelk/platform.h>
@@ -177,6 +178,7 @@ MainWindow::MainWindow(const wxString& title, const wxSize& size)
     Bind(wxEVT_ACTIVATE, &MainWindow::OnActivate, this);
     Bind(wxEVT_CLOSE_WINDOW, &MainWindow::OnClose, this);
     Bind(wxEVT_SYS_COLOUR_CHANGED, &MainWindow::OnSysColorChange, this);
+    m_SearchTimer.Bind(wxEVT_TIMER, &MainWindow::OnSearchTimer, this);
 
     const bool engineMode =
         PlonixApp::GetOptions().GetValue(o_Configuration, o_InEngineMode, false);
@@ -205,14 +207,14 @@ void MainWindow::BuildPanes()
     m_Toolbar = new wxPlonixToolbar(this);
     m_Toolbar->Show(PlonixApp::GetOptions().GetValue(o_Window, "Toolbar", true));
 
-    m_KeyProblem = text("");
-    m_KeyProblem->SetFGColor(ColorName::TextOrange);
-    m_KeyProblem->Hide();
+    m_ConnectionProblem = text("");
+    m_ConnectionProblem->SetFGColor(ColorName::TextOrange);
+    m_ConnectionProblem->Hide();
     m_SearchingPane = NewMessagePane(
         {text(_("Hi!"), /*bold=*/true),
          text(_("I'm currently searching for the Master. It may take me a minute to find one.")),
          text(_("If I seem to be having trouble, try using the options in the System Menu.")),
-         text(_("Thank you for your patience.")), m_KeyProblem});
+         text(_("Thank you for your patience.")), m_ConnectionProblem});
 
     m_Splitter = new MainSplitter(this);
     m_Selection = std::make_unique<SelectionTracker>(m_Splitter->GetInfoPane());
@@ -256,6 +258,8 @@ wxWindow* MainWindow::NewMessagePane(std::initializer_list<wxpStaticText*> lines
 
 void MainWindow::ShowPane(Pane pane)
 {
+    constexpr int k_UsualSearch = 10'000; // milliseconds
+
     // Engine mode ends the connection itself, so its end is no reason to search for a master.
     if (pane == Pane::Searching
         && PlonixApp::GetOptions().GetValue(o_Configuration, o_InEngineMode, false))
@@ -267,12 +271,15 @@ void MainWindow::ShowPane(Pane pane)
         m_Pane == Pane::Farm && m_Splitter->IsDescendant(focus))
         m_FarmFocus = focus;
     m_Pane = pane;
+    m_SearchTimer.Stop();
+    if (pane == Pane::Searching)
+        m_SearchTimer.StartOnce(k_UsualSearch);
     m_SearchingPane->Show(pane == Pane::Searching);
     m_Splitter->Show(pane == Pane::Farm);
     m_EngineModePane->Show(pane == Pane::EngineMode);
     if (pane == Pane::Farm) {
         m_FirstRun = false;
-        m_KeyProblem->Hide();
+        m_ConnectionProblem->Hide();
         RestartEngineModeTimeout();
         if (Messenger::MasterID() == Platform::GetUniqueSystemID())
             PlonixApp::GetOptions().SetValue(o_Configuration, o_WasTheMaster, true);
@@ -300,12 +307,27 @@ void MainWindow::FocusFarm()
         text->SetInsertionPoint(position); // the focus has selected all text
 }
 
-void MainWindow::ShowKeyProblem(const wxString& problem)
+/// Says where no master answers, unless a more certain reason is known.
+void MainWindow::OnSearchTimer(wxTimerEvent&)
+{
+    if (m_ConnectionProblem->IsShown())
+        return;
+    String places;
+    for (const Path& address : Messenger::MasterAddresses())
+        places += (places.Empty() ? "" : ", ")
+            + (address == "*" ? String("in this network") : "at " + address);
+    ShowConnectionProblem(
+        ToWx(SFormat("No Master answers %s. Check that PlonixMaster is running, and that no "
+                     "firewall blocks port %u.",
+                     places.c_str(), Messenger::MasterPort())));
+}
+
+void MainWindow::ShowConnectionProblem(const wxString& problem)
 {
     constexpr int k_TextWidth = 600; // the window may not have its size yet
-    m_KeyProblem->SetLabelText(problem);
-    m_KeyProblem->Wrap(k_TextWidth);
-    m_KeyProblem->Show(!problem.empty());
+    m_ConnectionProblem->SetLabelText(problem);
+    m_ConnectionProblem->Wrap(k_TextWidth);
+    m_ConnectionProblem->Show(!problem.empty());
     m_SearchingPane->Layout();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <wx/timer.h>
 #include <wx/weakref.h>
 #include <wx/wxplonixframe.h>
 
@@ -31,7 +32,7 @@ public:
     /// Nothing but Reconnect ends engine mode.
     void ShowPane(Pane pane);
     /// Says in the searching pane why the client cannot connect.
-    void ShowKeyProblem(const wxString& problem);
+    void ShowConnectionProblem(const wxString& problem);
 
     /// Rebuilds menus and toolbar as soon as no menu and no modal dialog is open.
     void RebuildMenus();
@@ -57,6 +58,7 @@ private:
     void BuildStatusBar();
     void BuildPanes();
     void FocusFarm();
+    void OnSearchTimer(wxTimerEvent&);
     void BuildMenusNow();
     wxWindow* NewMessagePane(std::initializer_list<wxpStaticText*> lines);
 
@@ -80,7 +82,8 @@ private:
     wxWeakRef<wxWindow> m_FarmFocus; // what had the focus when the farm was last shown
     bool m_FocusFarm = false; // not before the user returns: he may be typing in another window
     wxWindow* m_SearchingPane = nullptr;
-    wxpStaticText* m_KeyProblem = nullptr;
+    wxpStaticText* m_ConnectionProblem = nullptr;
+    wxTimer m_SearchTimer;
     wxWindow* m_EngineModePane = nullptr;
     std::unique_ptr<SelectionTracker> m_Selection;
     std::unique_ptr<EngineModeTimeout> m_EngineModeTimeout;

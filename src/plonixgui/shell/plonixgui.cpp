@@ -165,7 +165,7 @@ void PlonixGui::OnKeyProblem(const String& problem)
 {
     CallAfter([this, problem] {
         if (m_MainWindow)
-            m_MainWindow->ShowKeyProblem(ToWx(problem));
+            m_MainWindow->ShowConnectionProblem(ToWx(problem));
     });
 }
 

@@ -169,6 +169,11 @@ String Messenger::MasterMessage()
     return MasterInfoField(&MasterInfoMsg::m_Message);
 }
 
+Paths Messenger::MasterAddresses()
+{
+    return CurrentSettings()->MasterAddresses(AppQueries::GetOptions());
+}
+
 unsigned short Messenger::MasterPort()
 {
     return CurrentSettings()->MasterPort(AppQueries::GetOptions());
