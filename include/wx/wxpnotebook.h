@@ -23,6 +23,11 @@ public:
     /// Returns false, and keeps the current arrangement, if the string is unusable.
     bool LoadPerspective(const wxString& perspective);
 
+    bool IsShownOnScreen() const override;
+
+protected:
+    int DoModifySelection(size_t page, bool events) override;
+
 private:
     void OnKey(wxKeyEvent& event);
     wxAuiTabCtrl* TabsOf(wxWindow* pane);
@@ -30,6 +35,7 @@ private:
     void MovePage(size_t page, wxAuiTabCtrl* to);
 
     String m_LayoutKey;
+    bool m_KeepFocus = false;
 };
 
 } // namespace plonix

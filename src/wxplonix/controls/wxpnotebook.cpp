@@ -5,6 +5,7 @@
 #include <wx/wupdlock.h>
 
 #include <plonix/plonixapp.h>
+#include <wx/wxplonixframe.h>
 #include <wx/wxpstring.h>
 #include <zelk/log.h>
 #include <zelk/optionsfile.h>
@@ -58,6 +59,26 @@ void wxpNotebook::OnKey(wxKeyEvent& event)
         AdvanceSelection(key == WXK_TAB ? !event.ShiftDown() : key == WXK_PAGEDOWN);
     else
         event.Skip();
+}
+
+/// The toolkit also gives the page the focus, which would raise an inactive window above the one
+/// that the user works in.
+int wxpNotebook::DoModifySelection(size_t page, bool events)
+{
+    if (ParentIsActive(this))
+        return wxAuiNotebook::DoModifySelection(page, events);
+    if (static_cast<int>(page) == m_curPage)
+        return m_curPage;
+    m_KeepFocus = true;
+    const int previous = wxAuiNotebook::DoModifySelection(page, events);
+    m_KeepFocus = false;
+    return previous;
+}
+
+/// Pages that are not on the screen don't get the focus.
+bool wxpNotebook::IsShownOnScreen() const
+{
+    return !m_KeepFocus && wxAuiNotebook::IsShownOnScreen();
 }
 
 bool wxpNotebook::LoadLayout()
