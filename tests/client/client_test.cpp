@@ -52,8 +52,6 @@ protected:
             ActivateWindow(k_MainWindow);
             Click(100, 400); // below the last row
             Press("Down");
-            // The info pane follows the selection, and would take the focus from a new window.
-            std::this_thread::sleep_for(std::chrono::milliseconds(300));
             Press(keys);
         });
     }

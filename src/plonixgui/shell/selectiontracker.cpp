@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <wx/listbase.h>
+#include <wx/wxplonixframe.h>
 
 #include "farm/enginelist.h"
 #include "farm/joblist.h"
@@ -92,7 +93,8 @@ void SelectionTracker::Apply()
     if (!ShowInfo(*list, record))
         m_Pane.SetToNone();
     m_History.Push({list, record, std::move(selection)});
-    list->SetFocus();
+    if (ParentIsActive(list)) // otherwise, this would raise the window above the one in use
+        list->SetFocus();
 }
 
 void SelectionTracker::MakeCurrent(ListCtrlBase* list)
