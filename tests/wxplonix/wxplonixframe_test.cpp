@@ -5,6 +5,7 @@
 
 #include <plonix/plonixapp.h>
 #include <wx/openwindows.h>
+#include <wx/windowhelpers.h>
 #include <wx/wxpstring.h>
 #include <wx/wxptextctrl.h>
 
@@ -51,6 +52,17 @@ TEST_F(Frames, ReturnToTheirPlaceAlsoAfterBeingMaximized)
     frame->Maximize(false);
     EXPECT_TRUE(test::PumpUntil([&] { return frame->GetSize() == place.GetSize(); }));
     EXPECT_TRUE(test::PumpUntil([&] { return frame->GetRestoredSize() == place.GetSize(); }));
+    delete frame;
+}
+
+TEST_F(Frames, FitSmallerDisplays)
+{
+    PlonixApp::GetOptions().SetValue("Old", "Window", String("50, 40, 9000, 300"));
+    auto* const frame = new wxFrame(nullptr, wxID_ANY, "Frame");
+    wxSetWindowPos(frame, "Old", /*offset=*/0);
+    EXPECT_EQ(frame->GetPosition(), wxPoint(50, 40));
+    EXPECT_EQ(frame->GetSize(), wxSize(wxGetDisplaySize().x - 50, 300));
+    delete frame;
 }
 
 TEST_F(Frames, CloseWithTheMainWindow)

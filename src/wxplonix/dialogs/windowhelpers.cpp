@@ -25,14 +25,25 @@ wxRect ParsePlace(const String& text)
             parts.GetChunk(3).Int()};
 }
 
+/// Cuts off what exceeds all displays together: they may have been larger when the place was saved.
+wxRect FitToDisplays(const wxRect& place, const vector<wxRect>& workAreas)
+{
+    wxRect all;
+    for (const wxRect& area : workAreas)
+        all.Union(area);
+    const bool fits = place.width <= all.width && place.height <= all.height;
+    return fits ? place : place.Intersect(all);
+}
+
 }
 
 void wxSetWindowPos(wxWindow* window, const String& section, int offset)
 {
     wxRect place = ParsePlace(PlonixApp::GetOptions().GetValue(section, k_PlaceKey, String::Null));
     place.Offset(offset, offset);
-    if (!place.IsEmpty() && IsReachable(place, WorkAreas()))
-        window->SetSize(place);
+    const vector<wxRect> workAreas = WorkAreas();
+    if (!place.IsEmpty() && IsReachable(place, workAreas))
+        window->SetSize(FitToDisplays(place, workAreas));
     else
         window->CentreOnParent();
 
