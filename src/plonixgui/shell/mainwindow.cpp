@@ -271,14 +271,14 @@ void MainWindow::ShowPane(Pane pane)
         m_Pane == Pane::Farm && m_Splitter->IsDescendant(focus))
         m_FarmFocus = focus;
     m_Pane = pane;
-    m_SearchTimer.Stop();
-    if (pane == Pane::Searching)
-        m_SearchTimer.StartOnce(k_UsualSearch);
+    if (pane == Pane::Searching && !m_ConnectionProblem->IsShown())
+        m_SearchTimer.Start(k_UsualSearch);
     m_SearchingPane->Show(pane == Pane::Searching);
     m_Splitter->Show(pane == Pane::Farm);
     m_EngineModePane->Show(pane == Pane::EngineMode);
     if (pane == Pane::Farm) {
         m_FirstRun = false;
+        m_SearchTimer.Stop();
         m_ConnectionProblem->Hide();
         RestartEngineModeTimeout();
         if (Messenger::MasterID() == Platform::GetUniqueSystemID())
@@ -307,22 +307,26 @@ void MainWindow::FocusFarm()
         text->SetInsertionPoint(position); // the focus has selected all text
 }
 
-/// Says where no master answers, unless a more certain reason is known.
+/// Says where no master answers. The user can change the addresses meanwhile.
 void MainWindow::OnSearchTimer(wxTimerEvent&)
 {
-    if (m_ConnectionProblem->IsShown())
-        return;
     String places;
     for (const Path& address : Messenger::MasterAddresses())
         places += (places.Empty() ? "" : ", ")
             + (address == "*" ? String("in this network") : "at " + address);
-    ShowConnectionProblem(
+    SetConnectionProblem(
         ToWx(SFormat("No Master answers %s. Check that PlonixMaster is running, and that no "
                      "firewall blocks port %u.",
                      places.c_str(), Messenger::MasterPort())));
 }
 
 void MainWindow::ShowConnectionProblem(const wxString& problem)
+{
+    m_SearchTimer.Stop(); // whose reason is only a guess
+    SetConnectionProblem(problem);
+}
+
+void MainWindow::SetConnectionProblem(const wxString& problem)
 {
     constexpr int k_TextWidth = 600; // the window may not have its size yet
     m_ConnectionProblem->SetLabelText(problem);

@@ -59,6 +59,7 @@ private:
     void BuildPanes();
     void FocusFarm();
     void OnSearchTimer(wxTimerEvent&);
+    void SetConnectionProblem(const wxString& problem);
     void BuildMenusNow();
     wxWindow* NewMessagePane(std::initializer_list<wxpStaticText*> lines);
 
