@@ -46,6 +46,16 @@ TEST_F(Button, ReactsToClicksAndKeys)
     EXPECT_EQ(m_Clicks, std::vector<int>(3, wxID_CANCEL));
 }
 
+TEST_F(Button, CountsEachOfSeveralQuickClicks)
+{
+    test::MoveMouse(*m_Cancel, wxPoint(50, 20));
+    for (int i = 0; i < 3; ++i)
+        wxUIActionSimulator().MouseClick();
+    test::Press(WXK_SPACE); // the last event, with the focus in the button
+    ASSERT_TRUE(test::PumpUntil([this] { return !m_Clicks.empty(); }));
+    EXPECT_TRUE(PumpUntilClicks(4));
+}
+
 TEST_F(Button, IgnoresAReleaseWithoutItsPress)
 {
     wxUIActionSimulator input;

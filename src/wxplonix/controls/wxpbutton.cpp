@@ -53,8 +53,8 @@ wxpButton::wxpButton(wxWindow* parent, int id, const wxString& label, const wxPo
     Bind(wxEVT_PAINT, &wxpButton::Paint, this);
     for (const auto& type : {wxEVT_SET_FOCUS, wxEVT_KILL_FOCUS})
         Bind(type, &wxpButton::Focus, this);
-    for (const auto& type :
-         {wxEVT_ENTER_WINDOW, wxEVT_LEAVE_WINDOW, wxEVT_LEFT_DOWN, wxEVT_LEFT_UP})
+    for (const auto& type : {wxEVT_ENTER_WINDOW, wxEVT_LEAVE_WINDOW, wxEVT_LEFT_DOWN,
+                             wxEVT_LEFT_DCLICK, wxEVT_LEFT_UP})
         Bind(type, &wxpButton::Mouse, this);
     for (const auto& type : {wxEVT_KEY_DOWN, wxEVT_KEY_UP})
         Bind(type, &wxpButton::Key, this);
@@ -211,7 +211,7 @@ void wxpButton::Focus(wxFocusEvent& event)
 
 void wxpButton::Mouse(wxMouseEvent& event)
 {
-    if (event.LeftDown()) {
+    if (event.LeftDown() || event.LeftDClick()) {
         m_Pressed = true;
         event.Skip(); // the toolkit moves the focus here
     } else if (event.LeftUp()) {
