@@ -139,4 +139,21 @@ TEST_F(Frames, AreListedInTheWindowMenuUntilTheyClose)
     EXPECT_THAT(MenuLabels(*wxGetOpenWindowMenu()), testing::ElementsAre("No open windows"));
 }
 
+TEST_F(Frames, StayInTheWindowMenuIfTheyDoNotClose)
+{
+    OpenMainWindow();
+    auto* frame = new wxPlonixFrame("Edited");
+    frame->Bind(wxEVT_CLOSE_WINDOW, [](wxCloseEvent& event) {
+        if (event.CanVeto())
+            event.Veto();
+        else
+            event.Skip();
+    });
+    wxOpenUserWindow(frame, "");
+    EXPECT_FALSE(frame->Close());
+    EXPECT_THAT(MenuLabels(*wxGetOpenWindowMenu()), testing::Contains("Edited"));
+    frame->Close(/*force=*/true);
+    EXPECT_THAT(MenuLabels(*wxGetOpenWindowMenu()), testing::ElementsAre("No open windows"));
+}
+
 }

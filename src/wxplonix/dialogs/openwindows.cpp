@@ -73,10 +73,7 @@ void OpenWindows::Add(wxTopLevelWindow* window, const String& group)
 {
     constexpr int k_Small = 100;
 
-    window->Bind(wxEVT_CLOSE_WINDOW, [this, window](wxCloseEvent& event) {
-        event.Skip();
-        std::erase_if(m_Entries, [=](const Entry& entry) { return entry.window == window; });
-    });
+    RemoveClosed();
     m_Entries.push_back({window, group});
 
     const wxSize size = window->GetSize();
@@ -137,7 +134,7 @@ void OpenWindows::OnCommand(wxCommandEvent& event)
     }
 
     for (const Entry& entry : vector<Entry>(m_Entries)) {
-        if (!entry.window) // closing one window can close others
+        if (IsClosed(entry.window)) // closing one window can close others
             continue;
         if (id == k_CloseAll)
             entry.window->Close();
