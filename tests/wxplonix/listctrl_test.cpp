@@ -125,6 +125,23 @@ TEST_F(ListControls, TakeTheirPlaceInTheTabOrder)
     EXPECT_TRUE(test::PumpUntil([&] { return list->GetBody()->HasFocus(); }));
 }
 
+TEST_F(ListControls, ForgetTheAnchorWithTheirRows)
+{
+    wxpListCtrl* list = ShowList(5);
+    list->Select(3);
+    list->Clear();
+    for (int i = 0; i < 5; ++i)
+        list->InsertItem(i, "new");
+
+    for (const auto& type : {wxEVT_LEFT_DOWN, wxEVT_LEFT_UP}) {
+        wxMouseEvent click(type);
+        click.SetShiftDown(true);
+        click.SetPosition(list->GetCellRect(1, 0).GetPosition() + wxPoint(5, 5));
+        list->GetBody()->ProcessWindowEvent(click);
+    }
+    EXPECT_EQ(list->GetSelection(), std::vector<int>{1});
+}
+
 TEST_F(ListControls, SendEventsForExistingRowsOnly)
 {
     wxpListCtrl* list = ShowList(3);

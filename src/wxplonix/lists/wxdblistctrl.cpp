@@ -225,6 +225,7 @@ void wxDBListCtrl::Clear()
     Overlay(nullptr);
     DoClear();
     SetItemCount(0);
+    SetLastSelect(-1);
     m_Body->Redraw();
 }
 
