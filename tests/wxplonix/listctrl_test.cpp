@@ -142,6 +142,44 @@ TEST_F(ListControls, ForgetTheAnchorWithTheirRows)
     EXPECT_EQ(list->GetSelection(), std::vector<int>{1});
 }
 
+/// Sends an event of the left mouse button, or of a motion, to the column heads.
+void SendToHeader(wxDBListCtrl& list, wxEventType type, int x)
+{
+    wxMouseEvent event(type);
+    event.SetPosition({x, 5});
+    list.GetChildren().front()->ProcessWindowEvent(event);
+}
+
+TEST_F(ListControls, StopResizingAColumnWhenTheyLoseTheMouse)
+{
+    wxpListCtrl* list = ShowList(1);
+    const int width = list->GetColumnWidth(0);
+    SendToHeader(*list, wxEVT_LEFT_DOWN, width);
+    SendToHeader(*list, wxEVT_MOTION, width + 10);
+    EXPECT_EQ(list->GetColumnWidth(0), width + 10);
+
+    // As when a message opens meanwhile.
+    wxMouseCaptureLostEvent lost;
+    list->GetChildren().front()->ProcessWindowEvent(lost);
+    SendToHeader(*list, wxEVT_MOTION, width + 50);
+    SendToHeader(*list, wxEVT_LEFT_UP, width + 50);
+    EXPECT_EQ(list->GetColumnWidth(0), width + 10);
+}
+
+TEST_F(ListControls, ReportNoClickBesideTheirColumns)
+{
+    wxpListCtrl* list = ShowList(1);
+    std::vector<int> clicks;
+    list->Bind(wxEVT_LIST_COL_CLICK,
+               [&](wxListEvent& event) { clicks.push_back(event.GetColumn()); });
+    const int end = list->GetColumnWidth(0) + list->GetColumnWidth(1);
+    for (const int x : {50, end + 50}) {
+        SendToHeader(*list, wxEVT_LEFT_DOWN, 50);
+        SendToHeader(*list, wxEVT_LEFT_UP, x);
+    }
+    EXPECT_EQ(clicks, std::vector<int>{0});
+}
+
 TEST_F(ListControls, SendEventsForExistingRowsOnly)
 {
     wxpListCtrl* list = ShowList(3);

@@ -31,7 +31,7 @@ ListCtrlBase::ListCtrlBase(wxWindow* parent, int id, const String& name, ChangeF
     SetImageList(&SortArrows());
 
     m_OtherChanges.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { ShowChanges(); });
-    Bind(wxEVT_LIST_COL_CLICK, &ListCtrlBase::OnColumnClick, this);
+    Bind(wxEVT_LIST_COL_CLICK, [this](wxListEvent& event) { SortBy(event.GetColumn()); });
     Bind(wxEVT_LIST_COL_END_DRAG, [this](wxListEvent&) { SaveColumnInfo(); });
     Bind(wxEVT_LIST_ITEM_SELECTED, &ListCtrlBase::OnItemSelected, this);
     Bind(wxEVT_LIST_ITEM_DESELECTED, &ListCtrlBase::OnItemDeselected, this);
@@ -333,12 +333,6 @@ void ListCtrlBase::SortBy(int column)
     else
         m_SortColumns.Choose(column);
     ColumnsChanged();
-}
-
-void ListCtrlBase::OnColumnClick(wxListEvent& event)
-{
-    if (event.GetColumn() >= 0)
-        SortBy(event.GetColumn());
 }
 
 void ListCtrlBase::ColumnsChanged()

@@ -103,7 +103,6 @@ protected:
     void DoClear() override;
 
 private:
-    void OnColumnClick(wxListEvent& event);
     void OnItemSelected(wxListEvent& event);
     void OnItemDeselected(wxListEvent& event);
 

@@ -184,8 +184,6 @@ private:
 
     void SortBy(int column)
     {
-        if (column < 0)
-            return;
         if (m_Sort != 0)
             SetColumnImage(std::abs(m_Sort) - 1, k_NoArrow);
         m_Sort = std::abs(m_Sort) == column + 1 ? -m_Sort : column + 1;

@@ -34,7 +34,10 @@ wxDBListHeader::wxDBListHeader(wxDBListCtrl& list, int height)
     Bind(wxEVT_LEFT_UP, &wxDBListHeader::OnLeftUp, this);
     Bind(wxEVT_RIGHT_DOWN, &wxDBListHeader::OnRightDown, this);
     Bind(wxEVT_LEAVE_WINDOW, &wxDBListHeader::OnLeave, this);
-    Bind(wxEVT_MOUSE_CAPTURE_LOST, [](wxMouseCaptureLostEvent&) {});
+    Bind(wxEVT_MOUSE_CAPTURE_LOST, [this](wxMouseCaptureLostEvent&) {
+        m_PressedColumn = m_ResizedColumn = -1;
+        Redraw();
+    });
 }
 
 wxDBListHeader::~wxDBListHeader()
@@ -101,7 +104,9 @@ void wxDBListHeader::OnLeftUp(wxMouseEvent& event)
         ReleaseMouse();
     if (std::exchange(m_PressedColumn, -1) >= 0) {
         Redraw();
-        Send(wxEVT_LIST_COL_CLICK, event, m_List.m_Body->ColumnAt(event.GetX()));
+        // Released beside the columns, the button has clicked none.
+        if (const int column = m_List.m_Body->ColumnAt(event.GetX()); column >= 0)
+            Send(wxEVT_LIST_COL_CLICK, event, column);
     } else if (m_ResizedColumn >= 0) {
         Resize(event.GetX());
         Send(wxEVT_LIST_COL_END_DRAG, event, std::exchange(m_ResizedColumn, -1));
