@@ -69,9 +69,18 @@ int wxpNotebook::DoModifySelection(size_t page, bool events)
         return wxAuiNotebook::DoModifySelection(page, events);
     if (static_cast<int>(page) == m_curPage)
         return m_curPage;
+
     m_KeepFocus = true;
-    const int previous = wxAuiNotebook::DoModifySelection(page, events);
+    const int previous = wxAuiNotebook::DoModifySelection(page, /*events=*/false);
     m_KeepFocus = false;
+    // The handlers update only what is on the screen.
+    if (events) {
+        wxAuiNotebookEvent event(wxEVT_AUINOTEBOOK_PAGE_CHANGED, GetId());
+        event.SetEventObject(this);
+        event.SetSelection(static_cast<int>(page));
+        event.SetOldSelection(previous);
+        ProcessWindowEvent(event);
+    }
     return previous;
 }
 
