@@ -120,10 +120,11 @@ public:
         SetToolTip(wxGetTranslation(button.tooltip));
 
         Bind(wxEVT_PAINT, [this](wxPaintEvent&) { Paint(); });
-        Bind(wxEVT_LEFT_DOWN, [this](wxMouseEvent&) { Press(); });
-        Bind(wxEVT_LEFT_DCLICK, [this](wxMouseEvent&) { Press(); });
+        // The pressed window gets the release without a capture. A button that is disabled while it is
+        // pressed gets none, so a capture would keep the mouse for ever.
+        Bind(wxEVT_LEFT_DOWN, [this](wxMouseEvent&) { SetPressed(true); });
+        Bind(wxEVT_LEFT_DCLICK, [this](wxMouseEvent&) { SetPressed(true); });
         Bind(wxEVT_LEFT_UP, [this](wxMouseEvent&) { Release(); });
-        Bind(wxEVT_MOUSE_CAPTURE_LOST, [this](wxMouseCaptureLostEvent&) { SetPressed(false); });
         const auto repaint = [this](wxEvent& event) {
             event.Skip();
             Refresh();
@@ -139,6 +140,7 @@ public:
     {
         const bool wasEnabled = IsThisEnabled();
         wxControl::DoUpdateWindowUI(event);
+        m_Pressed &= IsThisEnabled();
         const bool checked = event.GetSetChecked() && event.GetChecked();
         if (wasEnabled != IsThisEnabled() || checked != std::exchange(m_Checked, checked))
             Refresh();
@@ -153,16 +155,8 @@ private:
         Refresh();
     }
 
-    void Press()
-    {
-        CaptureMouse();
-        SetPressed(true);
-    }
-
     void Release()
     {
-        if (HasCapture())
-            ReleaseMouse();
         const bool clicked = m_Pressed && HasMouse();
         SetPressed(false);
         if (!clicked)
