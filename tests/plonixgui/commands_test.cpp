@@ -160,4 +160,22 @@ TEST_F(Commands, SetThePoolThatTheOpenMenuShows)
     EXPECT_THAT(Sent(), ElementsAre("shot Pool=" + high.ToString()));
 }
 
+TEST_F(Commands, TellTheUserWhyTheyFail)
+{
+    struct Unique : test::TestJob {
+        void Copy(const Job&, bool) override
+        {
+            throw Exception("Test", "Copy", Err::NotCreated, "This job cannot be copied");
+        }
+    };
+    const auto job = test::NewJob(test::InstallProduct<Unique>());
+    Receive(JobMsg::Create(job));
+    Select(*m_Jobs, {job->ID()});
+    DiscardSent();
+    const test::CountedMessages messages;
+    EXPECT_TRUE(RunCommand(12024)); // resubmit
+    EXPECT_EQ(messages.count, 1);
+    EXPECT_THAT(Sent(), IsEmpty());
+}
+
 }

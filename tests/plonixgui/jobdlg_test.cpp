@@ -1,5 +1,4 @@
 #include <wx/button.h>
-#include <wx/modalhook.h>
 #include <wx/weakref.h>
 #include <wx/window.h>
 #include <wx/wxpchecklistbox.h>
@@ -31,22 +30,6 @@ bool FindIn(wxWindow& window, const std::function<bool(wxWindow&)>& use)
     }
     return false;
 }
-
-/// Counts message boxes and closes them at once.
-class CountedMessages final : public wxModalDialogHook {
-public:
-    CountedMessages() { Register(); }
-
-    int count = 0;
-    int answer = wxID_OK;
-
-private:
-    int Enter(wxDialog*) override
-    {
-        ++count;
-        return answer;
-    }
-};
 
 class JobWindows : public test::ClientFarm {
 protected:
@@ -99,7 +82,7 @@ TEST_F(JobWindows, RefuseANewJobThatWouldBeCompleteWithoutRenderingAnything)
         new JobDlg(test::NewJob(type, {{p_Status, SFormat("%d", JobStatus::Complete)}}));
     DiscardSent();
     {
-        const CountedMessages messages;
+        const test::CountedMessages messages;
         Press(*dialog, "Submit");
         EXPECT_EQ(messages.count, 1);
     }
@@ -139,7 +122,7 @@ TEST_F(JobWindows, AskBeforeTheyDiscardEdits)
             return list && list->GetCount() > 0;
         }));
     };
-    CountedMessages messages;
+    test::CountedMessages messages;
     messages.answer = wxID_CANCEL;
     Type(*dialog, p_Name, "shot");
     EXPECT_FALSE(dialog->Close());
@@ -163,7 +146,7 @@ TEST_F(JobWindows, FillThemselvesWhenTheFirstProductsArrive)
     ASSERT_TRUE(JobFactory::ListProducts().empty());
     wxWeakRef<JobDlg> dialog;
     {
-        CountedMessages messages;
+        test::CountedMessages messages;
         dialog = new JobDlg;
         EXPECT_TRUE(test::PumpUntil([&] { return messages.count == 1; })); // "No Products"
     }

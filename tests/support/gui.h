@@ -6,6 +6,7 @@
 #include <wx/app.h>
 #include <wx/evtloop.h>
 #include <wx/init.h>
+#include <wx/modalhook.h>
 #include <wx/timer.h>
 #include <wx/window.h>
 
@@ -61,6 +62,22 @@ inline bool PumpUntil(const std::function<bool()>& condition)
     loop.Run();
     return condition();
 }
+
+/// Counts message boxes and closes them at once.
+class CountedMessages final : public wxModalDialogHook {
+public:
+    CountedMessages() { Register(); }
+
+    int count = 0;
+    int answer = wxID_OK;
+
+private:
+    int Enter(wxDialog*) override
+    {
+        ++count;
+        return answer;
+    }
+};
 
 /// A fixture for tests of single windows, which need no application of their own. Failed assertions
 /// of the toolkit fail the test.

@@ -6,8 +6,11 @@
 #include <wx/menu.h>
 #include <wx/translation.h>
 
+#include <wx/wxplonixmessagebox.h>
 #include <wx/wxpmenu.h>
+#include <wx/wxpstring.h>
 #include <zelk/calltrace.h>
+#include <zelk/exception.h>
 
 #include "farm/mastersettings.h"
 #include "menus/enginemenu.h"
@@ -104,6 +107,14 @@ bool OffersCommand(std::span<const MenuRow> rows, int id, const MenuState& state
     });
 }
 
+void ReportFailure(const MenuRow& command, const Exception* e)
+{
+    const wxString name = wxMenuItem::GetLabelText(wxGetTranslation(command.label));
+    const wxString reason = e ? ToWx(e->Message()) : _("The reason is unknown.");
+    wxPlonixMessageBox(name.empty() ? reason : name + ":\n\n" + reason,
+                       "CommandFailed-" + std::to_string(command.id));
+}
+
 void CollectCommands(std::span<const MenuRow> rows, std::vector<const MenuRow*>& commands)
 {
     for (const MenuRow& row : rows) {
@@ -197,7 +208,11 @@ bool RunCommand(int id)
     const MenuRow* row = FindCommand(id);
     if (!row || !row->handler)
         return RunProductCommand(id);
-    row->handler(id);
+    try {
+        row->handler(id);
+    } catch (...) {
+        Exception::Current([&](const Exception* e) { ReportFailure(*row, e); });
+    }
     return true;
 }
 
