@@ -76,25 +76,28 @@ void SampleChart::AttachJob(const std::shared_ptr<JobInfo>& job)
     }
 }
 
+template <class Option>
+void SampleChart::AppendChoice(wxMenu& menu, const wxString& label, const char* key, Option& option,
+                               Option value)
+{
+    const auto choose = [this, key, &option, value] {
+        if (!GetJob()) // the info pane has changed while the menu was open
+            return;
+        option = value;
+        PlonixApp::GetOptions().SetValue(OptionsSection(), key, static_cast<int>(value));
+        ResetScale();
+        Rebuild();
+    };
+    wxMenuItem* const item = AppendItem(menu, label, choose, wxITEM_RADIO);
+    item->Check(value == option);
+    item->Enable(GetJob());
+}
+
 void SampleChart::AppendOptions(wxMenu& menu)
 {
-    const auto append = [&](const wxString& label, Sample sample) {
-        wxMenuItem* const item = AppendItem(
-            menu, label,
-            [this, sample] {
-                m_Sample = sample;
-                PlonixApp::GetOptions().SetValue(OptionsSection(), m_SampleKey,
-                                                 static_cast<int>(sample));
-                ResetScale();
-                Rebuild();
-            },
-            wxITEM_RADIO);
-        item->Check(sample == m_Sample);
-        item->Enable(GetJob());
-    };
-    append(_("Total Time"), Sample::TotalTime);
-    append(_("Last Run Time"), Sample::LastRunTime);
-    append(_("Number of Tries"), Sample::Tries);
+    AppendChoice(menu, _("Total Time"), m_SampleKey, m_Sample, Sample::TotalTime);
+    AppendChoice(menu, _("Last Run Time"), m_SampleKey, m_Sample, Sample::LastRunTime);
+    AppendChoice(menu, _("Number of Tries"), m_SampleKey, m_Sample, Sample::Tries);
 }
 
 wxColour SampleChart::GetColor(double value, const ColorScale& scale, RunState state) const
@@ -121,21 +124,8 @@ void HistogramCtrl::AppendOptions(wxMenu& menu)
 {
     SampleChart::AppendOptions(menu);
     menu.AppendSeparator();
-    const auto append = [&](const wxString& label, bool logarithmic) {
-        wxMenuItem* const item = AppendItem(
-            menu, label,
-            [this, logarithmic] {
-                m_Logarithmic = logarithmic;
-                PlonixApp::GetOptions().SetValue(OptionsSection(), o_Scale, logarithmic ? 1 : 0);
-                ResetScale();
-                Rebuild();
-            },
-            wxITEM_RADIO);
-        item->Check(logarithmic == m_Logarithmic);
-        item->Enable(GetJob());
-    };
-    append(_("Logarithmic"), true);
-    append(_("Linear"), false);
+    AppendChoice(menu, _("Logarithmic"), o_Scale, m_Logarithmic, true);
+    AppendChoice(menu, _("Linear"), o_Scale, m_Logarithmic, false);
 }
 
 double HistogramCtrl::Scaled(double value) const

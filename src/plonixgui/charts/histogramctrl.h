@@ -22,6 +22,10 @@ public:
 
 protected:
     void AppendOptions(wxMenu& menu) override;
+    /// Appends an item that gives `option` a value, and stores it for the job's product.
+    template <class Option>
+    void AppendChoice(wxMenu& menu, const wxString& label, const char* key, Option& option,
+                      Option value);
     /// The options of the job's product.
     String OptionsSection() const;
     /// Called when the samples are others than before.
