@@ -10,7 +10,9 @@
 #include <plonix/rendernames.h>
 #include <wx/jobcommandmenu.h>
 #include <wx/windowhelpers.h>
+#include <wx/wxplonixmessagebox.h>
 #include <wx/wxpstring.h>
+#include <zelk/exception.h>
 #include <zelk/log.h>
 #include <zelk/optionsfile.h>
 
@@ -101,22 +103,27 @@ void HistoryCtrl::ShowMenu()
     const int chosen = GetPopupMenuSelectionFromUser(menu);
     if (m_Job != job) // the info pane has changed to another job while the menu was open
         return;
-    switch (chosen) {
-    case k_ByWork:
-    case k_ByEngine: SetGroupByWork(chosen == k_ByWork); break;
-    case k_LastRun:
-    case k_AllRuns: SetUseTotalTime(chosen == k_AllRuns); break;
-    case k_Requeue: RequeueSelectedWork(); break;
-    case k_CopyNote: CopyNote(); break;
-    case k_Connect:
-        if (const wxDBTreeListItem* const item = GetCommandItem())
-            VNCToEngine(EngineList::FindEngine(EngineOf(*item)));
-        break;
-    case k_History: OpenJobHistory(job); break;
-    case k_Histogram: OpenJobChart(job, ChartKind::Histogram); break;
-    case k_HeatMap: OpenJobChart(job, ChartKind::HeatMap); break;
-    case k_WorkChart: OpenJobChart(job, ChartKind::WorkChart); break;
-    default: menu.TryCommand(chosen); break;
+    try {
+        switch (chosen) {
+        case k_ByWork:
+        case k_ByEngine: SetGroupByWork(chosen == k_ByWork); break;
+        case k_LastRun:
+        case k_AllRuns: SetUseTotalTime(chosen == k_AllRuns); break;
+        case k_Requeue: RequeueSelectedWork(); break;
+        case k_CopyNote: CopyNote(); break;
+        case k_Connect:
+            if (const wxDBTreeListItem* const item = GetCommandItem())
+                VNCToEngine(EngineList::FindEngine(EngineOf(*item)));
+            break;
+        case k_History: OpenJobHistory(job); break;
+        case k_Histogram: OpenJobChart(job, ChartKind::Histogram); break;
+        case k_HeatMap: OpenJobChart(job, ChartKind::HeatMap); break;
+        case k_WorkChart: OpenJobChart(job, ChartKind::WorkChart); break;
+        default: menu.TryCommand(chosen); break;
+        }
+    } catch (const Exception& e) {
+        wxPlonixMessageBox(_("The command failed:") + "\n\n" + ToWx(e.Message()),
+                           "HistoryCommandFailed");
     }
 }
 
