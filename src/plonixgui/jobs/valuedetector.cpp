@@ -4,6 +4,7 @@
 
 #include <plonix/jobfactory.h>
 #include <wx/runlater.h>
+#include <wx/wxplonixdlg.h>
 #include <zelk/exception.h>
 #include <zelk/log.h>
 
@@ -11,6 +12,7 @@ namespace plonix {
 namespace {
 
 constexpr int k_LongestWait = 30'000; // milliseconds
+constexpr int k_DialogPoll = 100; // milliseconds
 
 /// Returns the values that detection has changed, except for the edited one.
 OptionMap DetectChanges(const UID& type, const String& edited, const OptionMap& before)
@@ -52,8 +54,9 @@ void ValueDetector::Start(const UID& type, const String& edited, const OptionMap
 
 void ValueDetector::OnDetected(const OptionMap& before, const OptionMap& changes)
 {
+    m_Running--;
     m_Apply(before, changes);
-    if (--m_Running == 0)
+    if (!IsBusy())
         EndWaiting();
 }
 
@@ -69,6 +72,11 @@ void ValueDetector::WhenDone(std::function<void()> then)
 void ValueDetector::EndWaiting()
 {
     m_Limit.Stop();
+    // The call may close the window, which must outlive the questions that it asks.
+    if (m_Then && wxPlonixDlg::IsModalShown()) {
+        m_Limit.StartOnce(k_DialogPoll);
+        return;
+    }
     if (const auto then = std::exchange(m_Then, nullptr))
         then();
 }

@@ -22,8 +22,8 @@ public:
 
     void Start(const UID& type, const String& edited, const OptionMap& values);
     bool IsBusy() const { return m_Running > 0; }
-    /// Calls `then` when everything has been detected, but at the latest after 30 seconds. Replaces
-    /// an earlier call that still waits.
+    /// Calls `then` when everything has been detected, but at the latest after 30 seconds, and not
+    /// while a modal dialog is open. Replaces an earlier call that still waits.
     void WhenDone(std::function<void()> then);
 
 private:
