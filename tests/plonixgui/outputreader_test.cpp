@@ -4,9 +4,15 @@
 
 #include <gmock/gmock.h>
 
+#include <plonix/appevents.h>
+#include <plonix/filemessages.h>
+#include <plonixlib/testjobs.h>
 #include <support/application.h>
+#include <support/bytes.h>
 #include <support/print.h>
 #include <zelk/exception.h>
+#include <zelk/guarded.h>
+#include <zelk/socket.h>
 
 #include "output/outputreader.h"
 #include "output/textsources.h"
@@ -79,6 +85,38 @@ TEST(OutputReaderTest, FollowsAFileThatGrows)
     EXPECT_THAT(TakeAtLeast(reader, 1), ElementsAre("tw"));
     file << "o\n" << std::flush;
     EXPECT_THAT(TakeAtLeast(reader, 1), ElementsAre("two"));
+}
+
+TEST(OutputReaderTest, ReceivesOnlyItsOwnCopyOfASharedFile)
+{
+    const test::FakeProgram master(test::FakeProgram::k_Master); // receives what it sends
+    Guarded<vector<IPPeer>> waiting;
+    Receiver receiver;
+    MessageReceivedEvt::AddHandler(&receiver, [&](const MessageReceivedEvt& event) {
+        if (const auto request = std::dynamic_pointer_cast<FileRequestMsg>(event.message))
+            waiting.Lock()->push_back(request->m_Peer);
+    });
+    const auto awaitRequests = [&](size_t count) {
+        while (waiting.Lock()->size() < count)
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    };
+    const UID share(/*generate=*/true);
+    OutputReader first(ReadSharedFile(UID::Null, share, /*follow=*/false));
+    awaitRequests(1);
+    OutputReader second(ReadSharedFile(UID::Null, share, /*follow=*/false));
+    awaitRequests(2);
+
+    const auto answer = [&](size_t request, const std::string& text) {
+        TCPSocket owner(IPPeer("127.0.0.1", waiting.Copy()[request].Port()));
+        owner.BeginUsing();
+        const std::string bytes =
+            test::Fields(0, Path("log"), static_cast<int64>(text.size())) + text;
+        owner.Write(test::Bytes(bytes.data()), static_cast<int>(bytes.size()));
+    };
+    answer(0, "one");
+    EXPECT_THAT(TakeAtLeast(first, 1), ElementsAre("one"));
+    answer(1, "two");
+    EXPECT_THAT(TakeAtLeast(second, 1), ElementsAre("two"));
 }
 
 }

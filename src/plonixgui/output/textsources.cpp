@@ -83,13 +83,13 @@ public:
     ~SharedFile() override
     {
         DisconnectAll();
-        if (m_Request)
-            m_Request->Signal(0);
+        if (const auto request = m_Transfer.Lock()->request)
+            request->Signal(0);
     }
 
     bool Read(String& text) override
     {
-        if (!m_Request)
+        if (!m_Transfer.Lock()->request)
             Request();
         const Transfer transfer = m_Transfer.Copy();
         if (transfer.file && Append(text, *transfer.file))
@@ -104,6 +104,7 @@ public:
 
 private:
     struct Transfer {
+        std::shared_ptr<FileRequest> request;
         std::shared_ptr<File> file; // null until the owner has answered
         bool ended = false;
         String error;
@@ -112,17 +113,18 @@ private:
     void Request()
     {
         FileReceivingEvt::AddHandler(this, [this](FileReceivingEvt& event) {
-            if (event.shareID != m_Share || m_Transfer.Lock()->file)
+            const auto transfer = m_Transfer.Lock();
+            if (event.request != transfer->request.get())
                 return;
             const auto file = std::make_shared<File>(event.localFile);
             file->BeginUsing();
             File::Delete(event.localFile); // it stays readable
-            m_Transfer.Lock()->file = file;
+            transfer->file = file;
         });
         FileReceivedEvt::AddHandler(this, [this](FileReceivedEvt& event) {
-            if (event.shareID != m_Share)
-                return;
             const auto transfer = m_Transfer.Lock();
+            if (event.request != transfer->request.get())
+                return;
             transfer->ended = true;
             if (event.status == 0)
                 return;
@@ -131,13 +133,15 @@ private:
             transfer->error =
                 "Could not download requested log file\n" + event.statusText + "\n" + event.detail;
         });
-        m_Request = FileServer::Request(m_Owner, m_Share, m_Follow);
+        // Under the lock, because the file can arrive before the function returns.
+        m_Transfer.With([this](Transfer& transfer) {
+            transfer.request = FileServer::Request(m_Owner, m_Share, m_Follow);
+        });
     }
 
     const UID m_Owner;
     const UID m_Share;
     const bool m_Follow;
-    std::shared_ptr<FileRequest> m_Request;
     Guarded<Transfer> m_Transfer;
 };
 
