@@ -142,6 +142,9 @@ TEST_F(FarmMirrorTest, KnowsTheNamesOfPoolsAndEngines)
     EventsOf<EngineMsg>(engine);
     EXPECT_EQ(m_Farm.FindEngineName(engine.ID()), "node7");
     EXPECT_EQ(m_Farm.FindPoolName(engine.ID()), "node7");
+    engine.SetName("node8");
+    EventsOf<EngineMsg>(engine);
+    EXPECT_EQ(m_Farm.FindEngineName(engine.ID()), "node8");
 }
 
 }
