@@ -37,6 +37,7 @@ void EngineCheckList::SetChecked(const String& ids)
         if (const UID id(text, /*throwOnError=*/false); id)
             m_Unlisted.insert(id);
     }
+    const wxEventBlocker silent(this, wxEVT_CHECKLISTBOX);
     for (unsigned i = 0; i < GetCount(); i++)
         Check(i, m_Unlisted.erase(m_IDs[i]) > 0);
     Refresh();
