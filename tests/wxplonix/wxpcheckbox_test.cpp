@@ -137,7 +137,7 @@ TEST_F(CheckBox, ListInsertsAndCountsEntries)
     list->Delete(5);
 
     list->CheckAll();
-    EXPECT_EQ(m_Events, (std::vector{1, 1, 1, 1, 1, -1}));
+    EXPECT_EQ(m_Events, std::vector{-1});
     wxArrayInt checked;
     checked.Add(99);
     EXPECT_EQ(list->GetCheckedItems(checked), 6U);

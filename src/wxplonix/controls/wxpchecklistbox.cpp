@@ -83,8 +83,8 @@ void wxpCheckListBox::CheckNone()
 
 void wxpCheckListBox::SetAll(bool checked)
 {
-    for (unsigned i = 0; i < GetCount(); i++)
-        Check(i, checked);
+    for (Entry& entry : m_Entries)
+        entry.checked = checked;
     Refresh();
     SendEvent(-1);
 }
