@@ -55,8 +55,6 @@ public:
         });
     }
 
-    ~Pages() { m_Filling = true; }
-
     wxWindow* GetWindow() const { return m_Book; }
 
     void Show(Kind kind)
