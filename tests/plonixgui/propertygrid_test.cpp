@@ -212,6 +212,37 @@ TEST_F(PropertyGrids, VisitEachControlOfAnEditorWithTab)
     EXPECT_EQ(m_Grid->GetCurrentValue("Scene"), "/shot");
 }
 
+/// A tap on a touchpad is released before its press has been handled.
+TEST_F(PropertyGrids, EditTheClickedValueAfterAnotherControlHadTheFocus)
+{
+    wxpButton* button = nullptr;
+    auto* const grid = test::ShowInFrame([&](wxFrame* frame) {
+        auto* const created = new PropertyGrid(frame, "ClickedGrid");
+        frame->SetSizer(created->GetLayout());
+        button = new wxpButton(frame, wxID_ANY, "Update");
+        created->GetLayout()->Add(button);
+        created->FillParameters(JobFactory::GetProduct(m_Type), Parameter::JobParameter);
+        return created;
+    });
+    button->SetFocus();
+    ASSERT_TRUE(test::PumpUntil([&] { return button->HasFocus(); }));
+
+    int line = 0;
+    while (line < grid->GetItemCount() && grid->GetDisplayText(line, 0) != p_Note)
+        line++;
+    const wxRect row = grid->GetCellRect(line, 0);
+    test::Click(*grid->GetBody(),
+                {grid->GetBody()->GetClientSize().x - 30, row.y + row.height / 2});
+    ASSERT_TRUE(test::PumpUntil([&] {
+        return dynamic_cast<wxpTextCtrl*>(wxWindow::FindFocus())
+            && grid->IsDescendant(wxWindow::FindFocus());
+    }));
+    wxUIActionSimulator().Text("7");
+    test::Press(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([&] { return grid->GetCurrentValue(p_Note) == "7"; }));
+    wxGetTopLevelParent(button)->Destroy();
+}
+
 TEST_F(PropertyGrids, EditAValueRightAfterItsRowWasTicked)
 {
     const auto* const grid = test::ShowInFrame([&](wxFrame* frame) {

@@ -701,7 +701,7 @@ void PropertyGrid::OnFocus(wxFocusEvent& event)
     event.Skip();
     wxWindow* const from = event.GetWindow();
     if (!from || IsDescendant(from) || wxGetTopLevelParent(from) != wxGetTopLevelParent(this)
-        || wxGetMouseState().LeftIsDown())
+        || GetBody()->HasCapture())
         return;
     if (m_GridStyle & k_CheckBoxes)
         CallAfter([this] { Select(0); });

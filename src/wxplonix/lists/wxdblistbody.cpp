@@ -164,9 +164,9 @@ void wxDBListBody::Send(wxEventType type, const wxPoint& point, int row, const M
 void wxDBListBody::OnLeftDown(wxMouseEvent& event)
 {
     m_List.CommitEdit();
-    SetFocus();
     if (!HasCapture())
-        CaptureMouse();
+        CaptureMouse(); // first, so that handlers of the focus know that the mouse was pressed
+    SetFocus();
     m_Mouse = event.GetPosition();
     const int row = MouseToLine(event.GetY());
     m_Selection.LeftPress(row, ModifiersOf(event));
