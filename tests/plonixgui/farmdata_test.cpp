@@ -246,6 +246,20 @@ TEST_F(FarmData, AJobThatTheMasterLacksIsSentAgain)
     EXPECT_THAT(TakeSent<JobMsg>(), IsEmpty());
 }
 
+TEST_F(FarmData, AJobIsKeptIfTheNextConnectionBreaksTooEarlyToReportIt)
+{
+    const auto lost = NewJob();
+    SubmitJob(lost);
+    const auto now = Submissions::Clock::now();
+    Refresh::OnDisconnected(now);
+    Refresh::OnConnected();
+    Refresh::OnDisconnected(now + std::chrono::hours(1));
+    Refresh::OnConnected();
+    DiscardSent();
+    EndRefresh();
+    EXPECT_THAT(TakeSent<JobMsg>(), SizeIs(1));
+}
+
 TEST(Submissions, RefusedJobsAreForgotten)
 {
     SubmitJob(test::NewJob());

@@ -52,7 +52,7 @@ private:
 };
 
 bool s_Connected = false;
-bool s_Resend = false; // jobs that were submitted into an earlier connection
+bool s_Resend = true; // until the master has reported all its jobs in this connection
 Answers s_EngineAnswers;
 Answers s_JobAnswers;
 
@@ -158,16 +158,17 @@ void RequestEngineHistory(const UID& engine)
 void Refresh::OnConnected()
 {
     s_Connected = true;
-    s_Resend = true;
     s_EngineAnswers = {};
     s_JobAnswers = {};
     RefreshData();
 }
 
-void Refresh::OnDisconnected()
+void Refresh::OnDisconnected(Submissions::Clock::time_point now)
 {
     s_Connected = false;
-    Submissions::OnDisconnected(Submissions::Clock::now());
+    // Before its full report has ended, the master may not even have received them.
+    if (!std::exchange(s_Resend, true))
+        Submissions::OnDisconnected(now);
 }
 
 bool Refresh::OnStartEngineInfo()

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+
 #include <zelk/uid.h>
 
 namespace plonix {
@@ -27,7 +29,7 @@ void RequestEngineHistory(const UID& engine);
 namespace Refresh {
 
 void OnConnected();
-void OnDisconnected();
+void OnDisconnected(std::chrono::steady_clock::time_point now = std::chrono::steady_clock::now());
 /// Returns true if a restriction has been lifted.
 bool OnStartEngineInfo();
 void OnEndEngineInfo();
