@@ -20,6 +20,14 @@ constexpr size_t k_MaxEntries = 8191;
 constexpr size_t k_MaxSelected = 1'000'000;
 constexpr int k_Delay = 100; // milliseconds
 
+/// New pages of the info pane have taken the focus.
+void ReturnFocus(ListCtrlBase& list)
+{
+    // Otherwise, this would raise the window above the one in use.
+    if (list.IsShownOnScreen() && ParentIsActive(&list))
+        list.SetFocus();
+}
+
 }
 
 void SelectionHistory::Push(Entry entry)
@@ -93,8 +101,7 @@ void SelectionTracker::Apply()
     if (!ShowInfo(*list, record))
         m_Pane.SetToNone();
     m_History.Push({list, record, std::move(selection)});
-    if (ParentIsActive(list)) // otherwise, this would raise the window above the one in use
-        list->SetFocus();
+    ReturnFocus(*list);
 }
 
 void SelectionTracker::MakeCurrent(ListCtrlBase* list)
@@ -141,6 +148,7 @@ void SelectionTracker::Restore(const SelectionHistory::Entry& entry)
     MakeCurrent(entry.list);
     entry.list->SetSelection(entry.selection, entry.focus);
     ShowInfo(*entry.list, entry.focus);
+    ReturnFocus(*entry.list);
 }
 
 }

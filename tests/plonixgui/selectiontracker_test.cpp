@@ -1,0 +1,81 @@
+#include "shell/selectiontracker.h"
+
+#include <wx/button.h>
+#include <wx/frame.h>
+#include <wx/listbase.h>
+#include <wx/sizer.h>
+
+#include "lists/enginelistctrl.h"
+#include "lists/joblistctrl.h"
+#include "panels/infopane.h"
+#include "support/input.h"
+#include "testfarm.h"
+
+using namespace plonix;
+using namespace testing;
+
+namespace {
+
+class SelectionTrackers : public test::ClientFarm {
+protected:
+    void SetUp() override
+    {
+        if (!wxTheApp)
+            test::StartGui(new wxApp);
+        EndRefresh();
+        AddJob();
+        AddEngine();
+
+        m_Frame = new wxFrame(nullptr, wxID_ANY, "Farm", wxDefaultPosition, wxSize(900, 700));
+        m_Jobs = new JobListCtrl(m_Frame, 2600, {});
+        m_Engines = new EngineListCtrl(m_Frame, 2500, {});
+        m_Button = new wxButton(m_Frame, wxID_ANY, "Other");
+        auto* const pane = new InfoPane(m_Frame);
+        auto* const sizer = new wxBoxSizer(wxVERTICAL);
+        for (wxWindow* const child : m_Frame->GetChildren())
+            sizer->Add(child, wxSizerFlags(1).Expand());
+        m_Frame->SetSizer(sizer);
+        m_Tracker.emplace(*pane);
+        m_Frame->Bind(wxEVT_LIST_ITEM_SELECTED, &SelectionTracker::OnSelected, &*m_Tracker);
+        m_Frame->Bind(wxEVT_LIST_ITEM_DESELECTED, &SelectionTracker::OnDeselected, &*m_Tracker);
+        test::Show(*m_Frame);
+    }
+
+    void TearDown() override
+    {
+        delete m_Frame;
+        m_Tracker.reset();
+    }
+
+    /// Selects the first row and waits until the info pane has followed, which moves the focus.
+    void Select(ListCtrlBase& list)
+    {
+        m_Button->SetFocus();
+        list.Select(0);
+        EXPECT_TRUE(test::PumpUntil([&list] { return HasFocus(list); }));
+    }
+
+    static bool HasFocus(const ListCtrlBase& list)
+    {
+        return list.IsDescendant(wxWindow::FindFocus());
+    }
+
+    wxFrame* m_Frame = nullptr;
+    JobListCtrl* m_Jobs = nullptr;
+    EngineListCtrl* m_Engines = nullptr;
+    wxButton* m_Button = nullptr;
+    std::optional<SelectionTracker> m_Tracker;
+};
+
+TEST_F(SelectionTrackers, ReturnTheFocusWithTheSelection)
+{
+    Select(*m_Jobs);
+    Select(*m_Engines);
+    EXPECT_FALSE(m_Jobs->HasSelection());
+    m_Tracker->SelectPrevious();
+    EXPECT_TRUE(m_Jobs->HasSelection());
+    EXPECT_FALSE(m_Engines->HasSelection());
+    EXPECT_TRUE(HasFocus(*m_Jobs));
+}
+
+}
