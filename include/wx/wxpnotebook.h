@@ -30,6 +30,8 @@ protected:
 
 private:
     void OnKey(wxKeyEvent& event);
+    void OnTabDragged(wxAuiNotebookEvent& event);
+    void OnTabDropped(wxAuiNotebookEvent& event);
     wxAuiTabCtrl* TabsOf(wxWindow* pane);
     wxAuiTabCtrl* TabsOfPage(size_t page);
     void MovePage(size_t page, wxAuiTabCtrl* to);

@@ -100,6 +100,40 @@ TEST_F(Notebook, SavesItsLayoutWhenASashIsDragged)
         [] { return !PlonixApp::GetOptions().GetValue("Window", "Layout", String()).Empty(); }));
 }
 
+TEST_F(Notebook, KeepsTheNumbersOfItsPagesWhenATabIsDragged)
+{
+    auto* const notebook = Create("Layout");
+    Show();
+    wxAuiTabCtrl* tabs = nullptr;
+    for (wxWindow* const child : notebook->GetChildren()) {
+        if (!tabs)
+            tabs = dynamic_cast<wxAuiTabCtrl*>(child);
+    }
+    ASSERT_TRUE(tabs);
+    wxWindow* const work = notebook->GetPage(2);
+    const auto middleOf = [&](int position) {
+        const wxRect tab = tabs->GetPages()[position].rect;
+        return tabs->ClientToScreen(tab.GetPosition() + tab.GetSize() / 2);
+    };
+    ASSERT_TRUE(test::PumpUntil([&] { return !tabs->GetPages()[2].rect.IsEmpty(); }));
+    const wxPoint from = middleOf(2);
+    const wxPoint to = middleOf(0);
+    wxUIActionSimulator input;
+    input.MouseMove(from);
+    input.MouseDown();
+    ASSERT_TRUE(test::PumpUntil([&] { return notebook->GetSelection() == 2; }));
+    for (int step = 1; step <= 4; step++)
+        input.MouseMove(from + (to - from) * step / 4);
+    EXPECT_TRUE(test::PumpUntil([&] { return tabs->GetIdxFromWindow(work) == 0; }));
+    input.MouseUp();
+    EXPECT_TRUE(test::PumpUntil([] {
+        const String saved = PlonixApp::GetOptions().GetValue("Window", "Layout", String());
+        return saved.Contains("=*2,0,1,3@");
+    }));
+    EXPECT_EQ(notebook->GetPage(2), work);
+    EXPECT_EQ(notebook->GetSelection(), 2);
+}
+
 TEST_F(Notebook, LeavesOtherWindowsActive)
 {
     auto* const notebook = Create("");

@@ -49,9 +49,9 @@ public:
         CreatePanels();
         Fill();
         m_Book->Bind(wxEVT_AUINOTEBOOK_PAGE_CHANGED, &Pages::OnPageChanged, this);
-        m_Book->Bind(wxEVT_AUINOTEBOOK_DRAG_DONE, [this](wxAuiNotebookEvent& event) {
+        m_Book->Bind(wxEVT_AUINOTEBOOK_END_DRAG, [this](wxAuiNotebookEvent& event) {
             event.Skip();
-            SavePerspective();
+            m_Book->CallAfter([this] { SavePerspective(); });
         });
     }
 

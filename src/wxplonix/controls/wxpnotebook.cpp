@@ -35,10 +35,8 @@ wxpNotebook::wxpNotebook(wxWindow* parent, int id, const String& layoutKey)
                    | wxAUI_MGR_NO_VENETIAN_BLINDS_FADE | wxAUI_MGR_LIVE_RESIZE);
     m_mgr.SetArtProvider(new wxpDockArt);
 
-    Bind(wxEVT_AUINOTEBOOK_DRAG_DONE, [this](wxAuiNotebookEvent& event) {
-        event.Skip();
-        SaveLayout();
-    });
+    Bind(wxEVT_AUINOTEBOOK_DRAG_MOTION, &wxpNotebook::OnTabDragged, this);
+    Bind(wxEVT_AUINOTEBOOK_END_DRAG, &wxpNotebook::OnTabDropped, this);
     Bind(wxEVT_CHAR_HOOK, &wxpNotebook::OnKey, this);
     // The manager ends the drag of a sash here, and sends no event for it.
     m_mgr.Bind(wxEVT_LEFT_UP, [this](wxMouseEvent& event) {
@@ -59,6 +57,26 @@ void wxpNotebook::OnKey(wxKeyEvent& event)
         AdvanceSelection(key == WXK_TAB ? !event.ShiftDown() : key == WXK_PAGEDOWN);
     else
         event.Skip();
+}
+
+/// The toolkit would also give the pages new numbers, by which their owners know them.
+void wxpNotebook::OnTabDragged(wxAuiNotebookEvent& event)
+{
+    std::vector<wxWindow*> pages(GetPageCount());
+    for (size_t page = 0; page < pages.size(); page++)
+        pages[page] = GetPage(page);
+    wxAuiNotebook::OnTabDragMotion(event);
+    for (size_t page = 0; page < pages.size(); page++)
+        m_tabs.MovePage(pages[page], page);
+}
+
+/// The toolkit would take the position of the tab for the number of its page.
+void wxpNotebook::OnTabDropped(wxAuiNotebookEvent& event)
+{
+    const int page = m_curPage;
+    wxAuiNotebook::OnTabEndDrag(event);
+    m_curPage = page;
+    SaveLayout();
 }
 
 /// The toolkit also gives the page the focus, which would raise an inactive window above the one
