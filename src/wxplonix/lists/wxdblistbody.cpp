@@ -234,15 +234,15 @@ void wxDBListBody::Hover(const wxPoint& mouse)
     if (std::exchange(m_Cursor, cursor) != cursor)
         SetCursor(*cursor);
 
-    const int before = std::exchange(m_HoverRow, row);
-    if (before != row)
-        m_List.RedrawItems(before < 0 ? row : before, row);
+    // The row drawn as the one under the mouse can be any, because the list may have been scrolled.
+    if (std::exchange(m_HoverRow, row) != row)
+        Redraw();
 }
 
 void wxDBListBody::OnLeave(wxMouseEvent&)
 {
-    if (m_HoverRow >= 0)
-        m_List.RedrawItem(std::exchange(m_HoverRow, -1));
+    m_HoverRow = -1;
+    Redraw();
 }
 
 void wxDBListBody::RestartTip(const wxPoint& mouse)
