@@ -455,6 +455,10 @@ TEST_F(FarmData, TheStatusBarCountsEverything)
     EXPECT_EQ(FarmStatus::GetText(),
               "2 Engines (2 Available, 1 Active)   |   "
               "3 Jobs (1 Active, 1 Finished)   |   1 Work");
+
+    ClearFarmData(); // in engine mode
+    EXPECT_FALSE(FarmStatus::Update());
+    EXPECT_EQ(FarmStatus::GetText(), "");
 }
 
 TEST_F(FarmData, TheStatusOfAnEngineNamesItsStateAndWorkers)

@@ -13,6 +13,7 @@
 #include <zelk/log.h>
 
 #include "farm/enginelist.h"
+#include "farm/farmstatus.h"
 #include "farm/joblist.h"
 #include "farm/mastersettings.h"
 #include "farm/pools.h"
@@ -132,6 +133,7 @@ void ClearFarmData()
     EngineList::Clear();
     Pools::Clear();
     MasterSettings::Clear();
+    FarmStatus::Clear(); // nothing is known, which is not the same as an empty farm
 }
 
 void RequestJob(const UID& job)
