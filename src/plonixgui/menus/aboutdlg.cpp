@@ -82,7 +82,9 @@ void AboutDlg::AddMaster(wxSizer& sizer)
 
     sizer.Add(NewLine(), wxSizerFlags().Expand().Border(wxALL, 10));
     sizer.AddStretchSpacer();
-    sizer.Add(NewStatic(ToWx(Messenger::MasterMessage())), sides);
+    wxpStaticText* const message = NewStatic(ToWx(Messenger::MasterMessage()));
+    message->Wrap(400);
+    sizer.Add(message, sides);
 }
 
 }
