@@ -9,9 +9,13 @@
 #include <plonix/sequencedistributor.h>
 #include <zelk/format.h>
 
+#include "farm/mastersettings.h"
+#include "farm/windows.h"
 #include "jobs/jobdlg.h"
 #include "properties/propertygrid.h"
+#include "support/files.h"
 #include "support/gui.h"
+#include "support/sandbox.h"
 #include "testfarm.h"
 
 using namespace plonix;
@@ -160,6 +164,21 @@ TEST_F(JobWindows, FillThemselvesWhenTheFirstProductsArrive)
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(sent[0]->m_Job->Name(), "shot 8");
     dialog->Destroy();
+}
+
+TEST_F(JobWindows, LoadedJobsBelongToTheirUser)
+{
+    const std::string file = test::Folder() + "/shots.pj";
+    const std::string type = "]\nType=" + m_Type.ToString() + "\n";
+    test::Fill(file,
+               "[00000000-0000-0000-0000-000000000001" + type
+                   + "[00000000-0000-0000-0000-000000000002" + type + "Creator=Ann\n");
+    DiscardSent();
+    LoadJobFile(Path(file), /*submit=*/true);
+    vector<String> creators;
+    for (const std::shared_ptr<JobMsg>& message : TakeSent<JobMsg>())
+        creators.push_back(message->m_Job->Creator());
+    EXPECT_THAT(creators, UnorderedElementsAre(GetCreator(), "Ann"));
 }
 
 }

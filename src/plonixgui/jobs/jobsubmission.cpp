@@ -333,6 +333,7 @@ void LoadJobFile(const Path& file, bool submit)
         RequireJobs(jobs, file);
         for (const std::shared_ptr<Job>& job : jobs) {
             MakePending(*job);
+            SetMissingCreator(*job);
             if (submit)
                 SubmitJob(job);
             else
