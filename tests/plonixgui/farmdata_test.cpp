@@ -246,6 +246,26 @@ TEST_F(FarmData, AJobThatTheMasterLacksIsSentAgain)
     EXPECT_THAT(TakeSent<JobMsg>(), IsEmpty());
 }
 
+TEST_F(FarmData, LostJobsAreSentAgainInTheirOrder)
+{
+    vector<UID> ids;
+    for (char last = '9'; last > '0'; last--)
+        ids.emplace_back(String("00000000-0000-0000-0000-00000000000") + last);
+    for (const UID& id : ids) {
+        const auto job = NewJob();
+        job->SetID(id);
+        SubmitJob(job);
+    }
+    Refresh::OnDisconnected();
+    Refresh::OnConnected();
+    DiscardSent();
+    EndRefresh();
+    vector<UID> sent;
+    for (const std::shared_ptr<JobMsg>& message : TakeSent<JobMsg>())
+        sent.push_back(message->m_Job->ID());
+    EXPECT_EQ(sent, ids);
+}
+
 TEST_F(FarmData, AJobIsKeptIfTheNextConnectionBreaksTooEarlyToReportIt)
 {
     const auto lost = NewJob();

@@ -1,5 +1,7 @@
 #include "farm/submission.h"
 
+#include <algorithm>
+
 #include <plonix/job.h>
 #include <plonix/jobmessages.h>
 #include <plonix/messenger.h>
@@ -52,10 +54,17 @@ void Submissions::Resend()
 {
     _CallEntry here;
 
-    const auto submissions = Unreported(); // sending can change the table
-    for (const auto& [id, submission] : submissions) {
-        LogWarning("The master has not received Job {" + id.ToString() + "} '"
-                   + submission.message->m_Job->Name() + "'. Sending it again");
+    // Sending can change the table.
+    vector<Submission> submissions;
+    for (const auto& [id, submission] : Unreported())
+        submissions.push_back(submission);
+    // A job would not wait for one that the master does not know yet.
+    std::ranges::sort(submissions, {}, &Submission::sent);
+
+    for (const Submission& submission : submissions) {
+        const Job& job = *submission.message->m_Job;
+        LogWarning("The master has not received Job {" + job.ID().ToString() + "} '" + job.Name()
+                   + "'. Sending it again");
         Send(submission.message);
     }
 }
