@@ -6,6 +6,7 @@
 #include <plonix/clientmessages.h>
 #include <plonix/communicationoptions.h>
 #include <plonix/locatemaster.h>
+#include <zelk/file.h>
 #include <zelk/optionsfile.h>
 
 #include "messenger/client/clientsession.h"
@@ -195,8 +196,8 @@ std::optional<String> ClientSession::ServerKey()
         LogDebug("Loaded Master public key: " + file);
     else if (file.Empty())
         ReportKeyProblemOnce(SFormat("Cannot connect without the Master's key. Copy %s from the "
-                                     "Master's machine",
-                                     k_PublicKeyFile));
+                                     "Master's machine to %s",
+                                     k_PublicKeyFile, File::GetAppDir().c_str()));
     else
         ReportKeyProblemOnce("The Master's key is unreadable or invalid: " + file);
     return key;
