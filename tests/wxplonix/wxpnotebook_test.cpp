@@ -76,9 +76,11 @@ TEST_F(Notebook, ShowsItsPagesIfTheLayoutIsIncomplete)
 {
     for (const char* sizes : {"", "layout2|", "layout2|name=Other;caption=;state=2044|"}) {
         auto* notebook = Create("");
-        EXPECT_TRUE(notebook->LoadPerspective(wxString("A=*0,1|B=2,+3@") + sizes));
-        for (const size_t page : {0, 3})
+        EXPECT_TRUE(notebook->LoadPerspective(wxString("A=+1,2|B=0,*3@") + sizes));
+        for (const size_t page : {1, 3}) {
+            EXPECT_TRUE(notebook->GetPage(page)->IsShown()) << page;
             EXPECT_GT(notebook->GetPage(page)->GetSize().x, 100) << sizes;
+        }
     }
 }
 

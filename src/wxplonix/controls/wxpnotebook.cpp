@@ -195,9 +195,11 @@ bool wxpNotebook::LoadPerspective(const wxString& text)
         tabs.push_back(TabsOfPage(group.pages.front()));
     }
     for (size_t i = 0; i < tabs.size(); i++) {
-        const TabGroup& group = perspective->groups[i];
-        for (const size_t page : group.pages)
+        for (const size_t page : perspective->groups[i].pages)
             MovePage(page, tabs[i]);
+    }
+    for (size_t i = 0; i < tabs.size(); i++) {
+        const TabGroup& group = perspective->groups[i];
         m_mgr.GetPane(GetTabFrameFromTabCtrl(tabs[i])).name = group.name;
         tabs[i]->SetActivePage(group.active);
         tabs[i]->DoShowHide();
