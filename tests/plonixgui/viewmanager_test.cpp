@@ -58,6 +58,24 @@ TEST_F(ViewManagers, ApplyADefaultOfTheMasterOnce)
     }
 }
 
+TEST_F(ViewManagers, StayInTheirGroupsOfTabsWhileViewsAreEdited)
+{
+    const auto arrangement = [this] {
+        // Each group starts with its name.
+        wxString text = m_Views->SavePerspective().BeforeFirst('@');
+        return (text.BeforeFirst('|').AfterFirst('=') + "|" + text.AfterFirst('|').AfterFirst('='))
+            .ToStdString();
+    };
+    m_Views->Split(2, wxRIGHT);
+    m_Views->SelectView(0);
+    EXPECT_EQ(arrangement(), "*0,1,3,4|+2");
+    m_Views->SetLists(2, View::Jobs);
+    EXPECT_EQ(arrangement(), "*0,1,3,4|+2");
+    m_Views->RemoveView(1);
+    EXPECT_EQ(FirstView(), "Overview");
+    EXPECT_EQ(arrangement(), "*0,2,3,4|+1");
+}
+
 TEST(ViewPresets, AreReplacedByOneWhoseNameDiffersOnlyInCase)
 {
     ViewPresets presets;

@@ -39,14 +39,25 @@ CustomizePage::CustomizePage(wxWindow* parent, ViewManager& views)
     : wxpPanel(parent),
       m_Views(views)
 {
-    const wxWindowUpdateLocker freeze(this);
     SetBGColor(ColorName::WindowBG);
-    auto* const sizer = new wxBoxSizer(wxVERTICAL);
-    sizer->Add(BuildTopRow(), wxSizerFlags().Expand().Border(wxALL, 10));
-    m_Rows = BuildRows();
-    sizer->Add(m_Rows, wxSizerFlags(1).Expand().Border(wxLEFT | wxBOTTOM, 10));
-    SetSizer(sizer);
+    SetSizer(new wxBoxSizer(wxVERTICAL));
+    Rebuild();
     Bind(wxEVT_IDLE, &CustomizePage::OnIdle, this);
+}
+
+void CustomizePage::Rebuild()
+{
+    const wxWindowUpdateLocker freeze(this);
+    const bool hadFocus = IsDescendant(FindFocus());
+    if (m_Rows)
+        m_ScrollTo = m_Rows->GetViewStart(); // later, because the new rows have no size yet
+    GetSizer()->Clear(/*delete_windows=*/true);
+    GetSizer()->Add(BuildTopRow(), wxSizerFlags().Expand().Border(wxALL, 10));
+    m_Rows = BuildRows();
+    GetSizer()->Add(m_Rows, wxSizerFlags(1).Expand().Border(wxLEFT | wxBOTTOM, 10));
+    Layout();
+    if (hadFocus)
+        SetFocus();
 }
 
 void CustomizePage::OnIdle(wxIdleEvent& event)
@@ -57,8 +68,8 @@ void CustomizePage::OnIdle(wxIdleEvent& event)
     // The vertical scroll bar appears after the layout and takes a part of the width.
     if (m_Rows->GetVirtualSize() != m_Rows->GetBestVirtualSize())
         m_Rows->FitInside();
-    if (m_ScrollTo > 0)
-        m_Rows->Scroll(0, std::exchange(m_ScrollTo, 0));
+    if (m_ScrollTo != wxPoint())
+        m_Rows->Scroll(std::exchange(m_ScrollTo, {}));
 }
 
 wxSizer* CustomizePage::BuildTopRow()
@@ -100,16 +111,6 @@ void CustomizePage::SavePreset()
         wxpGetTextFromUser(_("Please supply a name for this preset"), _("Save Preset"));
     if (!name.empty())
         m_Views.SavePreset(FromWx(name));
-}
-
-int CustomizePage::GetScrollPosition() const
-{
-    return m_Rows->GetViewStart().y;
-}
-
-void CustomizePage::SetScrollPosition(int position)
-{
-    m_ScrollTo = position; // the rows have no size yet
 }
 
 wxScrolledWindow* CustomizePage::BuildRows()

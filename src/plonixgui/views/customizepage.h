@@ -15,10 +15,8 @@ class CustomizePage : public wxpPanel {
 public:
     CustomizePage(wxWindow* parent, ViewManager& views);
 
-    // In scroll units. The page is built again after each change of the set of views.
-
-    int GetScrollPosition() const;
-    void SetScrollPosition(int position);
+    /// Shows the current views and presets.
+    void Rebuild();
 
 private:
     wxSizer* BuildTopRow();
@@ -30,8 +28,8 @@ private:
 
     ViewManager& m_Views;
     wxpButton* m_SavePreset;
-    wxScrolledWindow* m_Rows;
-    int m_ScrollTo = 0;
+    wxScrolledWindow* m_Rows = nullptr;
+    wxPoint m_ScrollTo; // in scroll units
 };
 
 }

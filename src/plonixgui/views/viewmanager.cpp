@@ -82,7 +82,7 @@ ViewManager::ViewManager(wxWindow* parent)
     : wxpNotebook(parent, k_WindowID, "ViewManager"),
       m_Views(StoredViews())
 {
-    BuildPages(0);
+    UpdatePages(0);
     LoadLayout();
     SelectView(PlonixApp::GetOptions().GetValue(o_Window, o_View, 0u));
 
@@ -127,28 +127,30 @@ void ViewManager::ShowCustomize(bool show)
 void ViewManager::AddView()
 {
     ChangeLater(m_Views.size(),
-                [](Views& views) { views.push_back(NewView(_("New View"), View::k_AllLists)); });
+                [this] { m_Views.push_back(NewView(_("New View"), View::k_AllLists)); });
 }
 
 void ViewManager::RemoveView(size_t index)
 {
-    ChangeLater(index, [index](Views& views) {
-        if (index < views.size())
-            views.erase(views.begin() + index);
+    ChangeLater(index, [this, index] {
+        if (index < m_Views.size()) {
+            DeletePage(index);
+            m_Views.erase(m_Views.begin() + index);
+        }
     });
 }
 
 void ViewManager::MoveViewUp(size_t index)
 {
-    ChangeLater(index - 1, [index](Views& views) {
-        if (index < views.size())
-            std::swap(views[index - 1], views[index]);
+    ChangeLater(index - 1, [this, index] {
+        if (index < m_Views.size())
+            std::swap(m_Views[index - 1], m_Views[index]);
     });
 }
 
 void ViewManager::RestoreDefaultViews()
 {
-    ChangeLater(0, [](Views& views) { views = DefaultViews(); });
+    ChangeLater(0, [this] { ReplaceViews(DefaultViews()); });
 }
 
 void ViewManager::ApplyPreset(const String& name)
@@ -160,35 +162,31 @@ void ViewManager::ApplyPreset(const String& name)
     }
     // std::function requires a copyable closure.
     const auto shared = std::make_shared<Views>(std::move(views));
-    ChangeLater(0, [shared](Views& current) { current = std::move(*shared); });
+    ChangeLater(0, [this, shared] { ReplaceViews(std::move(*shared)); });
 }
 
-void ViewManager::ChangeLater(size_t first, std::function<void(Views&)> change)
+void ViewManager::ReplaceViews(Views views)
+{
+    for (size_t i = 0; i < m_Views.size(); ++i)
+        DeletePage(0); // which refers to its view
+    m_Views = std::move(views);
+}
+
+void ViewManager::ChangeLater(size_t first, std::function<void()> change)
 {
     m_Changes.push_back([this, first, change] {
         const wxWindowUpdateLocker freeze(GetParent());
-        const bool customize = IsCustomizeShown();
-        const size_t selected = std::max(GetSelection(), 0);
-        const bool isEditing = customize && selected == m_Views.size();
-        const int scrollPosition = customize ? m_Customize->GetScrollPosition() : 0;
+        const int selected = std::max(GetSelection(), 0);
+        const wxWindow* const page = GetCurrentPage();
         m_Building = true;
-        ShowCustomize(false);
-
-        // Pages refer to their views, so they are removed first.
-        while (GetPageCount() > first)
-            DeletePage(GetPageCount() - 1);
-        change(m_Views);
-        BuildPages(first);
-        SelectView(selected);
-        SaveViews(); // the stored layout has no tab "Customize"
-        ShowCustomize(customize);
-        if (customize)
-            m_Customize->SetScrollPosition(scrollPosition);
-        if (isEditing)
-            m_Customize->SetFocus();
-        else
-            SelectView(selected);
+        change();
+        UpdatePages(first);
+        if (m_Customize)
+            m_Customize->Rebuild();
+        if (const int found = FindPage(page); found != GetSelection()) // or the tab gets the focus
+            SelectView(found == wxNOT_FOUND ? selected : found);
         m_Building = false;
+        SaveViews();
         RebuildMenus();
     });
     wxWakeUpIdle();
@@ -203,17 +201,18 @@ void ViewManager::OnIdle(wxIdleEvent& event)
         change();
 }
 
-void ViewManager::BuildPages(size_t first)
+void ViewManager::UpdatePages(size_t first)
 {
-    for (size_t i = first; i < m_Views.size(); ++i)
-        BuildPage(i);
-}
-
-void ViewManager::BuildPage(size_t index)
-{
-    View& view = *m_Views[index];
-    auto* const page = new ViewPage(this, view, index, [&view, index] { view.Save(index); });
-    InsertPage(index, page, ToWx(view.Name()));
+    const size_t count = GetPageCount() - IsCustomizeShown();
+    for (size_t i = std::min(first, count); i < m_Views.size(); ++i) {
+        const wxString name = ToWx(m_Views[i]->Name());
+        if (i < count) {
+            GetViewPage(i)->SetTo(*m_Views[i], i);
+            SetPageText(i, name);
+        } else {
+            InsertPage(i, new ViewPage(this, *m_Views[i], i), name);
+        }
+    }
 }
 
 ViewPage* ViewManager::GetViewPage(size_t index) const
@@ -256,13 +255,9 @@ void ViewManager::SetLists(size_t index, int lists)
     if (m_Views[index]->Lists() == lists)
         return;
 
-    const wxWindowUpdateLocker freeze(GetParent());
-    m_Building = true;
     m_Views[index]->SetLists(lists);
     m_Views[index]->Save(index);
-    DeletePage(index);
-    BuildPage(index);
-    m_Building = false;
+    GetViewPage(index)->SetTo(*m_Views[index], index);
 }
 
 void ViewManager::SetMainFilter(size_t index, const ViewFilter& filter)
@@ -293,7 +288,7 @@ void ViewManager::OnMasterOptions(const std::shared_ptr<SetMasterOptionsMsg>& me
     const vector<String> names = m_Presets.Names();
     m_Presets.Read(message->m_Values);
     if (IsCustomizeShown() && m_Presets.Names() != names)
-        ChangeLater(m_Views.size(), [](Views&) {}); // shows the new names
+        ChangeLater(m_Views.size(), [] {}); // shows the new names
 
     const auto prescribed = message->m_Values.find(o_Default);
     if (prescribed != message->m_Values.end())

@@ -64,10 +64,10 @@ private:
     void OnPageChanged(wxAuiNotebookEvent& event);
     void OnIdle(wxIdleEvent& event);
 
-    /// Runs `change` on the views later, and then builds the tabs from `first` on again.
-    void ChangeLater(size_t first, std::function<void(Views&)> change);
-    void BuildPages(size_t first);
-    void BuildPage(size_t index);
+    /// Runs `change` later. The tabs from `first` on then show the views that are at their places.
+    void ChangeLater(size_t first, std::function<void()> change);
+    void ReplaceViews(Views views);
+    void UpdatePages(size_t first);
     ViewPage* GetViewPage(size_t index) const;
     void SaveViews();
 

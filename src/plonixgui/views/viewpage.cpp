@@ -87,31 +87,37 @@ private:
     bool m_Dragged = false;
 };
 
-ViewPage::ViewPage(wxWindow* parent, View& view, size_t index, std::function<void()> save)
-    : wxpPanel(parent),
-      m_View(view),
-      m_Index(index),
-      m_Save(std::move(save))
+ViewPage::ViewPage(wxWindow* parent, View& view, size_t index) : wxpPanel(parent)
 {
-    const wxWindowUpdateLocker freeze(this);
     SetBGColor(ColorName::WindowBG);
     SetSizer(new wxBoxSizer(wxVERTICAL));
+    SetTo(view, index);
+}
+
+void ViewPage::SetTo(View& view, size_t index)
+{
+    m_View = &view;
+    m_Index = index;
+    const wxWindowUpdateLocker freeze(this);
+    m_Lists.clear();
+    GetSizer()->Clear(/*delete_windows=*/true);
     AddFilterBar();
     if (wxWindow* const lists = BuildLists())
         GetSizer()->Add(lists, wxSizerFlags(1).Expand().Border());
+    Layout();
 }
 
 void ViewPage::AddFilterBar()
 {
     const auto onChange = [this](const ViewFilterCtrl& bar) {
-        m_View.SetListFilter(bar.GetFilter());
-        m_View.Set(View::FilterBarOpen, bar.IsExpanded());
+        m_View->SetListFilter(bar.GetFilter());
+        m_View->Set(View::FilterBarOpen, bar.IsExpanded());
         Refilter();
-        m_Save();
+        m_View->Save(m_Index);
     };
     auto* const bar =
-        new ViewFilterCtrl(this, m_View.ListFilter(), View::SectionOf(m_Index), onChange);
-    m_View.Set(View::FilterBarOpen, bar->IsExpanded());
+        new ViewFilterCtrl(this, m_View->ListFilter(), View::SectionOf(m_Index), onChange);
+    m_View->Set(View::FilterBarOpen, bar->IsExpanded());
     GetSizer()->Add(bar, wxSizerFlags().Expand().Border());
 }
 
@@ -120,7 +126,7 @@ wxWindow* ViewPage::BuildLists()
 {
     vector<View::Flag> kinds;
     for (const View::Flag kind : {View::Work, View::Jobs, View::Engines}) {
-        if (m_View.Has(kind))
+        if (m_View->Has(kind))
             kinds.push_back(kind);
     }
     if (kinds.empty())
@@ -149,7 +155,7 @@ ListCtrlBase* ViewPage::NewList(wxWindow* parent, View::Flag kind)
     const auto id = [this](ListKind first) {
         return static_cast<int>(first) + static_cast<int>(m_Index);
     };
-    const auto filter = [this](const auto& record) { return m_View.Passes(record); };
+    const auto filter = [this](const auto& record) { return m_View->Passes(record); };
 
     ListCtrlBase* list = nullptr;
     if (kind == View::Work)

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 #include <wx/wxppanel.h>
 
 #include "views/view.h"
@@ -13,9 +11,10 @@ class ListCtrlBase;
 /// The content of a view's tab: a filter bar above the lists that the view shows.
 class ViewPage : public wxpPanel {
 public:
-    /// `save` is called when the user has changed the list filter.
-    ViewPage(wxWindow* parent, View& view, size_t index, std::function<void()> save);
+    ViewPage(wxWindow* parent, View& view, size_t index);
 
+    /// Shows the lists of a view. Its settings are stored under `index`.
+    void SetTo(View& view, size_t index);
     /// Shows the records that pass the filters now.
     void Refilter();
     /// The lists show what has changed while they were hidden, and the first one gets the focus.
@@ -28,9 +27,8 @@ private:
     wxWindow* BuildLists();
     ListCtrlBase* NewList(wxWindow* parent, View::Flag kind);
 
-    View& m_View;
-    const size_t m_Index;
-    std::function<void()> m_Save;
+    View* m_View;
+    size_t m_Index;
     vector<ListCtrlBase*> m_Lists; // the first one takes the focus
 };
 
