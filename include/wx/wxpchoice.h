@@ -18,6 +18,9 @@ public:
               const wxArrayString& choices, long style = 0,
               const wxValidator& validator = wxDefaultValidator,
               const wxString& name = wxASCII_STR(wxChoiceNameStr));
+    ~wxpChoice() override;
+
+    void SetFocus() override;
 
     /// The selected entry, or an empty string.
     wxString GetStringSelection() const override;

@@ -46,6 +46,24 @@ protected:
 
     void TearDown() override { delete m_Frame; }
 
+    /// Opens the list of the row "Status".
+    void OpenList()
+    {
+        const auto isListOpen = [] {
+            for (wxWindow* window = wxWindow::FindFocus(); window; window = window->GetParent()) {
+                const auto* const choice = dynamic_cast<wxpChoice*>(window);
+                if (choice && choice->IsPopupShown())
+                    return true;
+            }
+            return false;
+        };
+        for (int line = 0; line < m_Grid->GetItemCount(); line++) {
+            if (m_Grid->GetDisplayText(line, 0) == p_Status)
+                m_Grid->Select(line, 1);
+        }
+        ASSERT_TRUE(test::PumpUntil(isListOpen));
+    }
+
     const UID m_Type = test::InstallProduct(k_GridRows);
     wxFrame* m_Frame = nullptr;
     PropertyGrid* m_Grid = nullptr;
@@ -128,26 +146,30 @@ TEST_F(PropertyGrids, KeepAnEditorOpenWhileTheirStoredValuesAreRead)
 
 TEST_F(PropertyGrids, TakeOverAChoiceThatWasMadeWithTheKeyboard)
 {
-    const auto isListOpen = [] {
-        for (wxWindow* window = wxWindow::FindFocus(); window; window = window->GetParent()) {
-            const auto* const choice = dynamic_cast<wxpChoice*>(window);
-            if (choice && choice->IsPopupShown())
-                return true;
-        }
-        return false;
-    };
     m_Grid->FromMap({{p_Status, "0"}});
-    for (int line = 0; line < m_Grid->GetItemCount(); line++) {
-        if (m_Grid->GetDisplayText(line, 0) == p_Status)
-            m_Grid->Select(line, 1);
-    }
-    ASSERT_TRUE(test::PumpUntil(isListOpen));
+    ASSERT_NO_FATAL_FAILURE(OpenList());
 
     wxUIActionSimulator user;
     user.Char(WXK_UP);
     user.Char(WXK_RETURN);
     EXPECT_TRUE(test::PumpUntil([&] { return m_Grid->GetCurrentValue(p_Status) == "-1"; }));
     EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->IsDescendant(wxWindow::FindFocus()); }));
+}
+
+TEST_F(PropertyGrids, LeaveAnotherWindowActiveWhenTheirOpenListCloses)
+{
+    ASSERT_NO_FATAL_FAILURE(OpenList());
+    const auto open = [this] {
+        auto* const window = new wxFrame(m_Frame, wxID_ANY, "Another");
+        window->Show();
+        EXPECT_TRUE(test::PumpUntil([window] { return window->IsActive(); }));
+    };
+    open();
+    bool activated = false;
+    m_Frame->Bind(wxEVT_ACTIVATE, [&](wxActivateEvent& event) { activated |= event.GetActive(); });
+    EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->GetBody()->GetChildren().empty(); }));
+    open(); // the window manager has answered earlier requests by then
+    EXPECT_FALSE(activated);
 }
 
 TEST_F(PropertyGrids, LeaveAValueAloneThatTheUserHasOnlyLookedAt)

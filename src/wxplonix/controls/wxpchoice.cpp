@@ -35,6 +35,19 @@ wxpChoice::wxpChoice(wxWindow* parent, int id, const wxPoint& position, const wx
     SetMinSize(wxpChoice::DoGetBestSize());
 }
 
+wxpChoice::~wxpChoice()
+{
+    HidePopup(); // the base class would call its own SetFocus
+}
+
+/// A list that closes gives the focus to its control. If that is destroyed because the user has
+/// turned to another window, its own would jump to the front.
+void wxpChoice::SetFocus()
+{
+    if (!IsBeingDeleted())
+        wxOwnerDrawnComboBox::SetFocus();
+}
+
 void wxpChoice::Initialize(const wxArrayString& choices)
 {
     SetPopupControl(new DropDownList); // must precede the entries
