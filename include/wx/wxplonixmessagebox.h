@@ -2,6 +2,7 @@
 
 #include <wx/string.h>
 
+#include <zelk/exception.h>
 #include <zelk/string.h>
 
 class wxWindow;
@@ -12,5 +13,8 @@ using namespace zelk;
 /// Logs the message and shows it, unless the user does not want to see messages with this
 /// confirmation key again. Returns false if the user closed the box without OK.
 bool wxPlonixMessageBox(const wxString& message, const String& key, wxWindow* parent = nullptr);
+
+/// Returns the exception's message, with its details in a second line if it has any.
+String ReasonOf(const Exception& e);
 
 }

@@ -72,8 +72,7 @@ void TaskBarIcon::OnMenuGui(wxCommandEvent& event)
     try {
         Components::Start(program->component);
     } catch (const ProcessException& e) {
-        wxPlonixMessageBox(_("Unable to launch GUI:\n")
-                               + ToWx(e.Message() + "\n" + e.DebugMessage()),
+        wxPlonixMessageBox(_("Unable to launch GUI:\n") + ToWx(ReasonOf(e)),
                            String(program->name) + "Failed");
     }
 }

@@ -12,6 +12,7 @@
 #include <wx/wxpcheckbox.h>
 #include <wx/wxplistctrl.h>
 #include <wx/wxplonixapp.h>
+#include <wx/wxplonixmessagebox.h>
 #include <wx/wxppanel.h>
 #include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
@@ -326,8 +327,7 @@ void VivizuWindow::DoLoad()
 
 void VivizuWindow::ReportFailure(const wxString& what, const Path& file, const Exception& e)
 {
-    wxMessageBox(what + ToWx(file + "\n\n" + e.Message() + "\n" + e.DebugMessage()), _("Message"),
-                 wxOK | wxCENTRE, this);
+    wxMessageBox(what + ToWx(file + "\n\n" + ReasonOf(e)), _("Message"), wxOK | wxCENTRE, this);
 }
 
 // Hiding and closing

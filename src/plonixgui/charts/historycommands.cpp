@@ -122,7 +122,7 @@ void HistoryCtrl::ShowMenu()
         default: menu.TryCommand(chosen); break;
         }
     } catch (const Exception& e) {
-        wxPlonixMessageBox(_("The command failed:") + "\n\n" + ToWx(e.Message()),
+        wxPlonixMessageBox(_("The command failed:") + "\n\n" + ToWx(ReasonOf(e)),
                            "HistoryCommandFailed");
     }
 }

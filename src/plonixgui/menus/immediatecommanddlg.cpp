@@ -57,7 +57,7 @@ void RunForJobs(const String& command, const vector<std::shared_ptr<const Job>>&
         try {
             RunForJob(command, *job);
         } catch (const Exception& e) {
-            failures.push_back(job->Name() + ": " + e.Message() + "\n" + e.DebugMessage());
+            failures.push_back(job->Name() + ": " + ReasonOf(e));
         }
     }
     if (!failures.empty()) {

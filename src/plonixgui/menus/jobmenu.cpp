@@ -447,7 +447,7 @@ void CheckFrames(int)
                                    "NoFramewatchs");
             }
         } catch (const Exception& e) {
-            wxPlonixMessageBox(_("Unable to start Framewatch:\n") + ToWx(e.DebugMessage()),
+            wxPlonixMessageBox(_("Unable to start Framewatch:\n") + ToWx(ReasonOf(e)),
                                "Framewatchs");
         }
     });

@@ -110,7 +110,7 @@ bool OffersCommand(std::span<const MenuRow> rows, int id, const MenuState& state
 void ReportFailure(const MenuRow& command, const Exception* e)
 {
     const wxString name = wxMenuItem::GetLabelText(wxGetTranslation(command.label));
-    const wxString reason = e ? ToWx(e->Message()) : _("The reason is unknown.");
+    const wxString reason = e ? ToWx(ReasonOf(*e)) : _("The reason is unknown.");
     wxPlonixMessageBox(name.empty() ? reason : name + ":\n\n" + reason,
                        "CommandFailed-" + std::to_string(command.id));
 }

@@ -119,11 +119,9 @@ void Run(const Chosen& chosen, Job& job)
         job.ProcessCommand(chosen.command, const_cast<char*>(chosen.item.c_str()));
     } catch (const Exception& e) {
         const char* kind = chosen.target == Target::Jobs ? "Job" : "Work";
-        String text = String("Unable to execute ") + kind + " command: '" + chosen.command + "'\n"
-            + e.Message();
-        if (!e.DebugMessage().Empty())
-            text += "\n" + e.DebugMessage();
-        wxPlonixMessageBox(ToWx(text), chosen.command);
+        wxPlonixMessageBox(ToWx(String("Unable to execute ") + kind + " command: '" + chosen.command
+                                + "'\n" + ReasonOf(e)),
+                           chosen.command);
     }
 }
 

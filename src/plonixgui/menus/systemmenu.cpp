@@ -238,11 +238,6 @@ bool ConfirmProgram(const String& verb, const Program& program)
                    (verb + name).c_str());
 }
 
-String Describe(const Exception& e)
-{
-    return e.DebugMessage().Empty() ? e.Message() : e.Message() + "\n" + e.DebugMessage();
-}
-
 void StartProgram(int id)
 {
     const Program& program = *std::ranges::find(k_Programs, id, &Program::startID);
@@ -252,7 +247,7 @@ void StartProgram(int id)
     try {
         Components::Start(program.component);
     } catch (const Exception& e) {
-        wxPlonixMessageBox(ToWx("Failed to start " + name + ":\n" + Describe(e)),
+        wxPlonixMessageBox(ToWx("Failed to start " + name + ":\n" + ReasonOf(e)),
                            "Start" + name + "Failed");
     }
     RestartEngineModeTimeout();
@@ -276,7 +271,7 @@ String TryToRemoveLockFile(const Path& file)
         if (!owner.Create(file))
             return file.Leaf(/*withExtension=*/false) + " is running.";
     } catch (const Exception& e) {
-        return Describe(e);
+        return ReasonOf(e);
     }
     // The owner of the lock has deleted the file, unless it belongs to another user.
     return File::Exists(file) ? "It belongs to another user, but it no longer locks anything."

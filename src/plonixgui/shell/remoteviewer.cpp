@@ -77,11 +77,9 @@ void VNCToEngine(const std::shared_ptr<const Engine>& engine)
         process.Start(arguments);
     } catch (const Exception& e) {
         LogWarning("Could not VNC to Engine " + engine->Name());
-        String text =
-            "Could not VNC to Engine:\n\n'" + Expand(command, *engine) + "'\n" + e.Message();
-        if (!e.DebugMessage().Empty())
-            text += "\n" + e.DebugMessage();
-        text += "\n\nInstall this program, or set another VNC command in the PlonixGui options.";
+        const String text = "Could not VNC to Engine:\n\n'" + Expand(command, *engine) + "'\n"
+            + ReasonOf(e)
+            + "\n\nInstall this program, or set another VNC command in the PlonixGui options.";
         wxPlonixMessageBox(ToWx(text), "VNC Failed");
     }
 }

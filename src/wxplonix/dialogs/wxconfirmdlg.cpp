@@ -110,4 +110,9 @@ bool wxPlonixMessageBox(const wxString& message, const String& key, wxWindow* pa
     return wxConfirmDlg(parent, message, key, /*withCancel=*/false).Confirm();
 }
 
+String ReasonOf(const Exception& e)
+{
+    return e.DebugMessage().Empty() ? e.Message() : e.Message() + "\n" + e.DebugMessage();
+}
+
 }

@@ -7,6 +7,7 @@
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
 #include <wx/commandids.h>
+#include <wx/wxplonixmessagebox.h>
 #include <wx/wxpstring.h>
 #include <zelk/log.h>
 #include <zelk/tokenizer.h>
@@ -96,11 +97,8 @@ void JobCommandMenu::DoProcessCommand(const String& command, const String& item)
     try {
         m_Job->ProcessCommand(command, const_cast<char*>(item.c_str()));
     } catch (const Exception& e) {
-        wxString text =
-            _("Unable to execute Job command: '") + ToWx(command) + "'\n" + ToWx(e.Message());
-        if (!e.DebugMessage().Empty())
-            text += "\n" + ToWx(e.DebugMessage());
-        wxMessageBox(text, _("PlonixGui Error"));
+        wxMessageBox(_("Unable to execute Job command: '") + ToWx(command + "'\n" + ReasonOf(e)),
+                     _("PlonixGui Error"));
     }
 }
 
