@@ -4,17 +4,15 @@
 #include <wx/sizer.h>
 
 #include <plonix/job.h>
-#include <plonix/stringhelpers.h>
 #include <wx/openwindows.h>
 #include <wx/windowhelpers.h>
 #include <wx/wxplonixframe.h>
-#include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
-#include <wx/wxptextctrl.h>
 
 #include "charts/heatmapctrl.h"
 #include "charts/histogramctrl.h"
 #include "charts/workchartctrl.h"
+#include "panels/filterrow.h"
 
 namespace plonix {
 namespace {
@@ -38,16 +36,10 @@ JobGraphDisplay::JobGraphDisplay(wxWindow* parent, ChartKind kind, bool inWindow
     : wxpPanel(parent),
       m_Chart(NewChart(this, kind, inWindow))
 {
-    auto* const filter = new wxpTextCtrl(this, wxID_ANY);
-    filter->Bind(wxEVT_TEXT, [this, filter](wxCommandEvent&) {
-        m_Chart->SetFilter(StringToStrings(FromWx(filter->GetValue()), ' '));
-    });
-    auto* const row = new wxBoxSizer(wxHORIZONTAL);
-    row->Add(new wxpStaticText(this, wxID_ANY, _("Filter:")),
-             wxSizerFlags().CentreVertical().Border(wxRIGHT));
-    row->Add(filter, wxSizerFlags(1));
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
-    sizer->Add(row, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT | wxTOP));
+    sizer->Add(NewFilterRow(this, /*tooltip=*/"",
+                            [this](const vector<String>& words) { m_Chart->SetFilter(words); }),
+               wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT | wxTOP));
     sizer->Add(m_Chart, wxSizerFlags(1).Expand().Border());
     SetSizer(sizer);
 }

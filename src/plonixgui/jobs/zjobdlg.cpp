@@ -6,7 +6,6 @@
 
 #include <plonix/archivemessages.h>
 #include <plonix/messenger.h>
-#include <plonix/stringhelpers.h>
 #include <wx/openwindows.h>
 #include <wx/windowhelpers.h>
 #include <wx/wxconfirmdlg.h>
@@ -15,9 +14,9 @@
 #include <wx/wxppanel.h>
 #include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
-#include <wx/wxptextctrl.h>
 
 #include "lists/zjoblistctrl.h"
+#include "panels/filterrow.h"
 
 namespace plonix {
 namespace {
@@ -60,20 +59,14 @@ void ZjobDlg::CreateControls()
     state->Add(m_Activity, wxSizerFlags().CentreVertical().Border(wxRIGHT));
     state->Add(m_State, wxSizerFlags().CentreVertical());
 
-    auto* const filter = new wxpTextCtrl(panel, wxID_ANY);
-    filter->SetToolTip(_("Type here to filter the list below by the job name or date"));
-    filter->Bind(wxEVT_TEXT, [this, filter](wxCommandEvent&) {
-        m_List->SetFilter(StringToStrings(FromWx(filter->GetValue()), ' '));
-    });
-    auto* const filterRow = new wxBoxSizer(wxHORIZONTAL);
-    filterRow->Add(new wxpStaticText(panel, wxID_ANY, _("Filter:")),
-                   wxSizerFlags().CentreVertical().Border(wxRIGHT));
-    filterRow->Add(filter, wxSizerFlags(1));
+    wxSizer* const filter =
+        NewFilterRow(panel, _("Type here to filter the list below by the job name or date"),
+                     [this](const vector<String>& words) { m_List->SetFilter(words); });
     m_List = new ZjobListCtrl(panel);
 
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(state, wxSizerFlags().Expand().Border());
-    sizer->Add(filterRow, wxSizerFlags().Expand().Border());
+    sizer->Add(filter, wxSizerFlags().Expand().Border());
     sizer->Add(m_List, wxSizerFlags(1).Expand().Border(wxLEFT | wxRIGHT));
     panel->SetSizer(sizer);
     sizer->Add(CreateButtons(), wxSizerFlags().Expand().Border());
