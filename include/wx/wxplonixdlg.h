@@ -47,6 +47,10 @@ public:
     /// Returns true while a modal dialog or a message box is open, also one of the toolkit's.
     static bool IsModalShown();
 
+    /// `sizeChange` is in points.
+    static wxpStaticText* _NewStatic(wxWindow* parent, const wxString& label, bool bold = false,
+                                     bool italic = false, int sizeChange = 0, long style = 0);
+
 protected:
     /// Returns a vertical sizer that has been set as the dialog's sizer.
     wxBoxSizer* StartControls();
@@ -61,8 +65,6 @@ protected:
     /// `sizeChange` is in points.
     wxpStaticText* NewStatic(const wxString& label, bool bold, bool italic = false,
                              int sizeChange = 0, long style = 0, wxWindow* parent = nullptr);
-    static wxpStaticText* _NewStatic(wxWindow* parent, const wxString& label, bool bold = false,
-                                     bool italic = false, int sizeChange = 0, long style = 0);
     /// Returns a horizontal separator line.
     wxpPanel* NewLine(wxWindow* parent = nullptr);
     /// Returns a row with an italic label and a separator line. Stores the label in `text`.

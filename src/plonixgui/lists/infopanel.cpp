@@ -1,6 +1,6 @@
 #include "lists/infopanel.h"
 
-#include <wx/wxpstatictext.h>
+#include <wx/wxplonixdlg.h>
 
 namespace plonix {
 
@@ -23,15 +23,7 @@ void InfoPanel::Redraw()
 wxpStaticText* InfoPanel::NewStatic(wxWindow* parent, const wxString& label, bool bold, bool italic,
                                     int sizeChange)
 {
-    auto* const text = new wxpStaticText(parent, wxID_ANY, wxControl::EscapeMnemonics(label));
-    wxFont font = text->GetFont();
-    if (bold)
-        font.MakeBold();
-    if (italic)
-        font.MakeItalic();
-    font.SetPointSize(font.GetPointSize() + sizeChange);
-    text->SetFont(font);
-    return text;
+    return wxPlonixDlg::_NewStatic(parent, label, bold, italic, sizeChange);
 }
 
 }
