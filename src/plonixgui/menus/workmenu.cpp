@@ -3,6 +3,7 @@
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
 
+#include <plonix/distributornames.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobmessages.h>
@@ -25,8 +26,6 @@
 
 namespace plonix {
 namespace {
-
-constexpr const char* p_PacketSize = "PacketSize";
 
 void StopAndRequeue(int)
 {
