@@ -172,10 +172,8 @@ void EngineListCtrl::OnTimer()
 
     if (m_Ticks % k_TicksPerUptime != 0 || GetItemCount() == 0)
         return;
-    for (int column = 0; column < GetColumnCount(); column++) {
-        if (GetColumnType(column) == k_Uptime)
-            return RedrawColumn(column);
-    }
+    if (const int column = FindColumnByType(k_Uptime); column >= 0)
+        RedrawColumn(column);
 }
 
 void EngineListCtrl::OnActivated(wxListEvent&)

@@ -91,16 +91,6 @@ String Staggering(const JobInfo& info)
     }
 }
 
-String FinishDisposition(const JobInfo& job)
-{
-    switch (job.GetJob()->FinishDisposition()) {
-    case -1: return FromWx(_("Let the Master decide"));
-    case 0: return FromWx(_("Keep in the system"));
-    case 1: return FromWx(_("Delete immediately"));
-    default: return {};
-    }
-}
-
 String Finished(const JobInfo& job)
 {
     const Time time = job.GetJob()->FinishedTime();
@@ -151,12 +141,22 @@ constexpr Column<JobInfo> k_Columns[] = {
                         job.GetJob()->StaggerStart());
      }},
     {15, "Wait For", [](const JobInfo& job) { return job.WaitForString(); }},
-    {16, "Finish Disposition", FinishDisposition},
+    {16, "Finish Disposition", [](const JobInfo& job) { return DescribeFinish(*job.GetJob()); }},
     {17, "Finished", Finished, Moment<&Job::FinishedTime>},
 };
 
 constexpr int k_DefaultColumns[] = {0, 1, 2, 3, 4, 10, 6, 7, 8, 9};
 
+}
+
+String DescribeFinish(const Job& job)
+{
+    switch (job.FinishDisposition()) {
+    case -1: return FromWx(_("Let the Master decide"));
+    case 0: return FromWx(_("Keep in the system"));
+    case 1: return FromWx(_("Delete immediately"));
+    default: return {};
+    }
 }
 
 JobListCtrl::JobListCtrl(wxWindow* parent, int id, Filter filter)

@@ -4,7 +4,11 @@
 
 namespace plonix {
 
+class Job;
 class JobInfo;
+
+/// Tells what becomes of a finished job or unit of work.
+String DescribeFinish(const Job& job);
 
 /// Shows the farm's jobs.
 class JobListCtrl : public RecordListCtrl<JobInfo> {

@@ -3,15 +3,14 @@
 #include <cmath>
 
 #include <wx/event.h>
-#include <wx/translation.h>
 
 #include <plonix/job.h>
-#include <wx/wxpstring.h>
 #include <zelk/format.h>
 
 #include "farm/engineinfo.h"
 #include "farm/jobinfo.h"
 #include "farm/worklist.h"
+#include "lists/joblistctrl.h"
 
 namespace plonix {
 namespace {
@@ -51,16 +50,6 @@ String UsageLimit(const WorkInfo& work)
     const int limit = work.work->UsageLimit();
     return SFormat("%d %s%s", std::abs(limit), limit < 0 ? "engine" : "work",
                    std::abs(limit) == 1 ? "" : "s");
-}
-
-String FinishDisposition(const WorkInfo& work)
-{
-    switch (work.work->FinishDisposition()) {
-    case -1: return FromWx(_("Let the Master decide"));
-    case 0: return FromWx(_("Keep in the system"));
-    case 1: return FromWx(_("Delete immediately"));
-    default: return {};
-    }
 }
 
 /// Returns a function that shows a number of the unit.
@@ -110,7 +99,7 @@ constexpr Column<WorkInfo> k_Columns[] = {
      [](const WorkInfo& work) {
          return SortKey(work.work->StaggerCount(), work.work->StaggerStart());
      }},
-    {17, "Finish Disposition", FinishDisposition,
+    {17, "Finish Disposition", [](const WorkInfo& work) { return DescribeFinish(*work.work); },
      [](const WorkInfo& work) { return SortKey(-work.work->FinishDisposition()); }},
 };
 
@@ -160,10 +149,8 @@ bool WorkListCtrl::HasDependentKeys(const ColumnHeader& column) const
 void WorkListCtrl::OnTimer()
 {
     ListCtrlBase::OnTimer();
-    for (int column = 0; column < GetColumnCount(); column++) {
-        if (GetColumnType(column) == k_Elapsed)
-            return RedrawColumn(column);
-    }
+    if (const int column = FindColumnByType(k_Elapsed); column >= 0)
+        RedrawColumn(column);
 }
 
 void WorkListCtrl::OnActivated(wxListEvent&)
