@@ -92,6 +92,18 @@ TEST_F(Button, IsTheDefaultWhileItHasTheFocus)
     EXPECT_EQ(m_Cancel->GetBGColor(), ColorName::ButtonFace);
 }
 
+TEST_F(Button, CanHaveTheFocusWhileItsDialogIsDestroyed)
+{
+    auto* const dialog = new wxDialog(nullptr, wxID_ANY, "Dialog");
+    auto* const ok = new wxpButton(dialog, wxID_OK, "OK");
+    auto* const cancel = new wxpButton(dialog, wxID_CANCEL, "Cancel");
+    ok->SetDefault();
+    dialog->Show();
+    cancel->SetFocus();
+    ASSERT_TRUE(test::PumpUntil([&] { return cancel->IsDefault(); }));
+    delete dialog; // a failed assertion of the toolkit fails the test
+}
+
 TEST_F(Button, IsNotTheDefaultWhileDisabled)
 {
     m_OK->Enable(false);

@@ -186,12 +186,12 @@ void wxpButton::Focus(wxFocusEvent& event)
     Refresh(false);
     if (event.GetEventType() == wxEVT_KILL_FOCUS)
         m_Pressed = false;
-    if (HasFlag(k_IgnoreFocus))
+    const wxTopLevelWindow* top = TopLevelOf(this);
+    if (!top || HasFlag(k_IgnoreFocus)) // a window that is being destroyed is no top-level window
         return;
 
     if (event.GetEventType() == wxEVT_SET_FOCUS) {
-        const wxTopLevelWindow* top = TopLevelOf(this);
-        m_SavedDefault = top && top->GetDefaultItem() ? SetDefault() : this;
+        m_SavedDefault = top->GetDefaultItem() ? SetDefault() : this;
         if (m_SavedDefault == this)
             Hilight(true);
         else if (auto* previous = dynamic_cast<wxpButton*>(m_SavedDefault.get()))
