@@ -78,6 +78,25 @@ TEST_F(Dialogs, AreAnsweredWithTheKeyboard)
     EXPECT_EQ(Press(dialog, WXK_ESCAPE), wxID_OK) << "Escape answers a dialog that only has OK";
 }
 
+TEST_F(Dialogs, IgnoreTheKeysOfTheirQuestions)
+{
+    Dialog dialog;
+    int clicks = 0;
+    (new wxpButton(&dialog, wxID_ANY, "&Load"))->Bind(wxEVT_BUTTON, [&](wxCommandEvent&) {
+        ++clicks;
+    });
+    wxConfirmDlg question(&dialog, "Discard the edits?", "Discard", /*withCancel=*/true);
+    for (wxPlonixDlg* const focused : std::initializer_list<wxPlonixDlg*>{&question, &dialog}) {
+        EXPECT_EQ(clicks, 0);
+        wxKeyEvent key(wxEVT_CHAR_HOOK);
+        key.m_keyCode = 'L';
+        key.SetAltDown(true);
+        key.SetEventObject(focused);
+        focused->ProcessWindowEvent(key);
+    }
+    EXPECT_EQ(clicks, 1);
+}
+
 TEST_F(Dialogs, LetEnterStartANewLine)
 {
     Dialog dialog;

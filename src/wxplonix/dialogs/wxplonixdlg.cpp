@@ -205,6 +205,10 @@ void wxPlonixDlg::SavePosition()
 
 void wxPlonixDlg::OnKey(wxKeyEvent& event)
 {
+    // The keys of the dialogs that this one has opened arrive here too.
+    if (wxGetTopLevelParent(dynamic_cast<wxWindow*>(event.GetEventObject())) != this)
+        return event.Skip();
+
     wxWindow* focused = FindFocus();
     const int key = event.GetKeyCode();
     if (event.GetModifiers() == wxMOD_ALT) {
