@@ -1,5 +1,7 @@
+#include <plonix/plonixapp.h>
 #include <plonix/settingmessages.h>
 #include <wx/frame.h>
+#include <zelk/optionsfile.h>
 
 #include "support/gui.h"
 #include "testfarm.h"
@@ -17,6 +19,7 @@ protected:
     {
         if (!wxTheApp)
             test::StartGui(new wxApp);
+        PlonixApp::GetOptions().ClearSection("Window"); // of the previous test
         m_Frame = new wxFrame(nullptr, wxID_ANY, "Views");
         m_Views = new ViewManager(m_Frame);
         m_Frame->Show();
