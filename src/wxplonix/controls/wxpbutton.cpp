@@ -27,7 +27,7 @@ wxFont DefaultButtonFont()
 
 wxTopLevelWindow* TopLevelOf(wxWindow* button)
 {
-    return wxDynamicCast(wxGetTopLevelParent(button), wxTopLevelWindow);
+    return dynamic_cast<wxTopLevelWindow*>(wxGetTopLevelParent(button));
 }
 
 bool IsClickKey(int key)
