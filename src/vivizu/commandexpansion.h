@@ -12,10 +12,7 @@ struct ExpandedCommand {
     bool holdsSecret; ///< If so, the arguments must not be logged.
 };
 
-/// Expands the references of a command and splits it into arguments, like Process::Start.
-///
-/// What stands between double quotes in the template stays one argument, or a part of one, whatever
-/// the job's values contain. Otherwise anybody who can name a job could add arguments.
+/// Expands the references of a command in the environment of the job, with ExpandArguments.
 ExpandedCommand ExpandCommand(const String& command, Job& job);
 
 }

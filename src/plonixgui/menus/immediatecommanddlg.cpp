@@ -3,6 +3,7 @@
 #include <wx/intl.h>
 #include <wx/sizer.h>
 
+#include <plonix/commandarguments.h>
 #include <plonix/job.h>
 #include <plonix/machinemessages.h>
 #include <plonix/messenger.h>
@@ -13,7 +14,6 @@
 #include <wx/wxplonixmessagebox.h>
 #include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
-#include <zelk/commandstring.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 #include <zelk/optionsfile.h>
@@ -35,14 +35,11 @@ const char* Plural(size_t count)
     return count == 1 ? "" : "s";
 }
 
-/// The values are inserted into the separate arguments, so they cannot change what the command does.
 void RunForJob(const String& command, const Job& job)
 {
-    vector<String> arguments = SplitCommand(command);
-    for (String& argument : arguments)
-        argument = job.FormatStringWithParameters(argument);
     Process process(Process::k_ShowWindow);
-    process.Start(arguments);
+    process.Start(ExpandArguments(
+        command, [&job](const String& text) { return job.FormatStringWithParameters(text); }));
 }
 
 void RunForJobs(const String& command, const vector<std::shared_ptr<const Job>>& jobs)
