@@ -131,16 +131,18 @@ TEST_F(JobWindows, AskBeforeTheyDiscardEdits)
     Type(*dialog, p_Name, "shot");
     EXPECT_FALSE(dialog->Close());
     Press(*dialog, "Cancel");
-    EXPECT_EQ(messages.count, 2);
+    EXPECT_FALSE(JobDlg::MayCloseAll());
+    EXPECT_EQ(messages.count, 3);
     ASSERT_FALSE(dialog->IsBeingDeleted());
 
     Press(*dialog, "Update");
     tickFirstEngine(true);
     EXPECT_FALSE(dialog->Close());
-    EXPECT_EQ(messages.count, 3);
+    EXPECT_EQ(messages.count, 4);
     tickFirstEngine(false);
+    EXPECT_TRUE(JobDlg::MayCloseAll());
     EXPECT_TRUE(dialog->Close());
-    EXPECT_EQ(messages.count, 3);
+    EXPECT_EQ(messages.count, 4);
 }
 
 TEST_F(JobWindows, FillThemselvesWhenTheFirstProductsArrive)

@@ -1,5 +1,7 @@
 #include "jobs/jobdlg.h"
 
+#include <algorithm>
+
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
 #include <wx/sizer.h>
@@ -137,6 +139,15 @@ bool JobDlg::MayDiscardEdits()
                           "changes?"),
                         "JobDlg-Cancel", /*withCancel=*/true)
                .Confirm();
+}
+
+bool JobDlg::MayCloseAll()
+{
+    const wxWindowList windows = wxTopLevelWindows; // the questions are added to it
+    return std::ranges::all_of(windows, [](wxWindow* window) {
+        auto* const job = dynamic_cast<JobDlg*>(window);
+        return !job || job->MayDiscardEdits();
+    });
 }
 
 bool JobDlg::HasEdits()

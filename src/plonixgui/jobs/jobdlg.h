@@ -28,6 +28,10 @@ public:
     explicit JobDlg(const std::shared_ptr<const Job>& job = nullptr);
     ~JobDlg() override;
 
+    /// Asks about each window whose edits would be lost if the program ended now. Returns false if the
+    /// user wants to keep one.
+    static bool MayCloseAll();
+
     /// Replaces all values. While a job is edited, its type stays.
     void ShowJob(const Job& job);
 

@@ -26,6 +26,7 @@
 
 #include "farm/farmstatus.h"
 #include "farm/mastersettings.h"
+#include "jobs/jobdlg.h"
 #include "lists/infopanel.h"
 #include "lists/listctrlbase.h"
 #include "menus/listmenus.h"
@@ -507,7 +508,8 @@ void MainWindow::ShowPart(WindowPart part, bool show)
 void MainWindow::OnClose(wxCloseEvent& event)
 {
     // A program that was asked to stop does not ask the user.
-    if (Executable::GetExecutable()->Running() && !ConfirmCloseDlg::Confirm(this))
+    if (Executable::GetExecutable()->Running()
+        && (!JobDlg::MayCloseAll() || !ConfirmCloseDlg::Confirm(this)))
         return event.Veto();
 
     wxPlonixApp::DisableMessageProcessing();
