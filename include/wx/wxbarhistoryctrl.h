@@ -22,7 +22,7 @@ public:
                 const wxSize& size = wxDefaultSize, long style = 0);
 
     void SetBounds(unsigned int lower, unsigned int upper, bool refresh);
-    /// The meter changes its colour at this value.
+    /// The meter changes its color at this value.
     void SetMidBound(unsigned int middle, bool refresh);
     /// The control keeps at least as many values as it has columns.
     void LimitHistory(unsigned int limit, bool refresh);

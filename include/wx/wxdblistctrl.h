@@ -28,8 +28,8 @@ enum Mode { Left = 0, Right = 2 };
 }
 
 /// The table of the graphical programs. It holds columns but no rows: a derived class supplies the
-/// texts, the colours and the selection, and calls Insert, Remove and Clear to keep the number of
-/// rows up to date. Texts and colours are requested for visible rows only.
+/// texts, the colors and the selection, and calls Insert, Remove and Clear to keep the number of
+/// rows up to date. Texts and colors are requested for visible rows only.
 ///
 /// The control reports what the user does by the toolkit's list events (wxEVT_LIST_ITEM_SELECTED,
 /// _DESELECTED, _ACTIVATED, _RIGHT_CLICK, _COL_CLICK, _COL_RIGHT_CLICK, _COL_BEGIN_DRAG,
@@ -165,11 +165,11 @@ protected:
     virtual wxColour GetRowColor(int row) const;
     /// Also called for the empty rows below the last one.
     virtual wxColour GetRowBGColor(int row) const;
-    /// Combines the row's colours with its state. `endRow` is the end of the rows being drawn,
+    /// Combines the row's colors with its state. `endRow` is the end of the rows being drawn,
     /// which may exceed the number of rows, and `hotRow` the row under the mouse or -1.
     virtual void PrepareColors(int row, int endRow, int hotRow, wxColour& text, wxColour& back);
     virtual void CleanupAfterDraw(int /*row*/) {}
-    /// `dc` has the colours of the row and is clipped to `rect`. `hot` is true for the row under
+    /// `dc` has the colors of the row and is clipped to `rect`. `hot` is true for the row under
     /// the mouse.
     virtual void DrawCell(wxDC& dc, int row, int column, wxRect rect, bool hot);
     /// Returns the cursor for a position in a cell. It must remain valid.

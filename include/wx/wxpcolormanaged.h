@@ -8,10 +8,10 @@ class wxWindow;
 
 namespace plonix {
 
-/// Gives a window its colours by name, and again after each change of the colour scheme.
+/// Gives a window its colors by name, and again after each change of the color scheme.
 ///
 /// Derive from the toolkit's class first and from this one second, and pass `this` to the
-/// constructor. A new window takes the names of its parent if that is colour-managed too.
+/// constructor. A new window takes the names of its parent if that is color-managed too.
 class wxpColorManaged {
 public:
     /// Call Manage later.

@@ -23,7 +23,7 @@ wxColour Faded(const wxColour& color);
 /// A solid pen, one pixel wide, with sharp corners.
 wxPen ThinPen(const wxColour& color);
 
-/// Which rows of a graded rectangle have the edge colour.
+/// Which rows of a graded rectangle have the edge color.
 enum class GradedEdges { None, Top, Bottom, Both };
 
 /// Fills the rectangle with `inner`, which turns into `edge` towards the given edges. A larger

@@ -52,21 +52,21 @@ enum class ColorName : int {
 constexpr int k_ColorCount = 27;
 constexpr int k_ColorSchemeCount = 5;
 
-/// The label of a colour in the settings, such as "3DLight".
+/// The label of a color in the settings, such as "3DLight".
 const char* wxpGetColorLabel(ColorName name);
 
-/// The colour in the current scheme. Ask again at each paint, because the scheme can change.
+/// The color in the current scheme. Ask again at each paint, because the scheme can change.
 wxColour wxpGetColor(ColorName name);
 const wxColour& wxpGetColor(ColorScheme scheme, ColorName name);
 
-/// Neither saves the colour nor refreshes any window; wxpSetColorScheme(ColorScheme::Custom) does.
+/// Neither saves the color nor refreshes any window; wxpSetColorScheme(ColorScheme::Custom) does.
 void wxpSetCustomColor(ColorName name, const wxColour& color);
 
 /// Switches to the scheme, saves it, recolours all windows and notifies the programs that this one
 /// has started. Returns the current scheme.
 ColorScheme wxpSetColorScheme(ColorScheme scheme);
 
-/// Reads the scheme and the custom colours that the user's graphical programs share, and applies
+/// Reads the scheme and the custom colors that the user's graphical programs share, and applies
 /// them to all windows.
 void wxpLoadColorScheme();
 

@@ -14,7 +14,7 @@ public:
                  long style = 0, const wxString& name = wxASCII_STR(wxStaticBoxNameStr));
 };
 
-/// Manages the colours of the box that it draws around its items.
+/// Manages the colors of the box that it draws around its items.
 class wxpStaticBoxSizer : public wxStaticBoxSizer, public wxpColorManaged {
 public:
     wxpStaticBoxSizer(wxStaticBox* box, int orientation);

@@ -38,7 +38,7 @@ constexpr const char* k_FileTypes =
 constexpr const char* k_Columns[] = {wxTRANSLATE("Jobs"), wxTRANSLATE("Event"),
                                      wxTRANSLATE("Action")};
 
-/// Draws disabled rules in a reddish colour that can be read in every colour scheme.
+/// Draws disabled rules in a reddish color that can be read in every color scheme.
 class RuleList final : public wxpListCtrl {
 public:
     RuleList(wxWindow* parent, const NotificationList& rules) : wxpListCtrl(parent), m_Rules(rules)

@@ -28,7 +28,7 @@ enum class RunState { None, Active, Finished, Canceled, Failed };
 /// `status` is a status of the job's units.
 RunState GetRunState(const Job& job, int status);
 
-/// Three values between which colours change gradually.
+/// Three values between which colors change gradually.
 struct ColorScale {
     double low = 0;
     double mid = 0;
@@ -36,7 +36,7 @@ struct ColorScale {
 };
 
 wxColour GetValueColor(double value, const ColorScale& scale, RunState state);
-/// For a number of tries. One try has the pure colour of the state.
+/// For a number of tries. One try has the pure color of the state.
 wxColour GetTriesColor(double tries, double most, RunState state);
 
 }

@@ -43,7 +43,7 @@
 namespace plonix {
 namespace {
 
-// Colours
+// Colors
 
 constexpr int k_FirstScheme = 10010;
 

@@ -9,12 +9,12 @@ class wxColourPickerCtrl;
 
 namespace plonix {
 
-/// Edits the colours of the custom scheme.
+/// Edits the colors of the custom scheme.
 class ColorsDlg : public wxPlonixDlg {
 public:
     explicit ColorsDlg(wxWindow* parent);
 
-    /// Switches to the custom scheme, with the chosen colours.
+    /// Switches to the custom scheme, with the chosen colors.
     void UpdateColors() const;
 
 private:

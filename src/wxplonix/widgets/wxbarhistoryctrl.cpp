@@ -16,7 +16,7 @@ namespace {
 const wxColour k_Curve(0, 0, 255);
 const wxColour k_CurveArea(0, 0, 127);
 
-/// The colours of the meter: its segments and its tip.
+/// The colors of the meter: its segments and its tip.
 struct MeterColors {
     wxColour segment;
     wxColour tip;
