@@ -131,7 +131,7 @@ void FarmMirror::OnDeletePoolMsg(const std::shared_ptr<DeletePoolMsg>& message)
 void FarmMirror::OnEngineMsg(const std::shared_ptr<EngineMsg>& message)
 {
     m_Names.Lock()->engines.insert_or_assign(message->ID(), message->Name());
-    LogDebug("Engine '" + message->Name() + "' " + InBraces(message->ID()));
+    LogDebug("New Engine '" + message->Name() + "' " + InBraces(message->ID()));
 }
 
 std::shared_ptr<Job> FarmMirror::Store(const std::shared_ptr<Job>& job)
