@@ -6,6 +6,7 @@
 #include <wx/msgdlg.h>
 #include <wx/sizer.h>
 #include <wx/utils.h>
+#include <wx/weakref.h>
 
 #include <plonix/job.h>
 #include <plonix/jobevents.h>
@@ -143,9 +144,10 @@ bool JobDlg::MayDiscardEdits()
 
 bool JobDlg::MayCloseAll()
 {
-    const wxWindowList windows = wxTopLevelWindows; // the questions are added to it
-    return std::ranges::all_of(windows, [](wxWindow* window) {
-        auto* const job = dynamic_cast<JobDlg*>(window);
+    // Windows can open and close while a question waits for its answer.
+    const vector<wxWeakRef<wxWindow>> windows(wxTopLevelWindows.begin(), wxTopLevelWindows.end());
+    return std::ranges::all_of(windows, [](const wxWeakRef<wxWindow>& window) {
+        auto* const job = dynamic_cast<JobDlg*>(window.get());
         return !job || job->MayDiscardEdits();
     });
 }
