@@ -41,11 +41,13 @@ String BarText(double percent)
 SortKey StatusKey(const JobInfo& info)
 {
     const Job& job = *info.GetJob();
-    if (job.IsFinished())
-        return SortKey(3, job.IsFailed() ? 2 : job.IsCanceled() ? 1 : 0);
+    const int status = job.Status();
+    if (job.IsFinished(status))
+        return SortKey(3, job.IsFailed(status) ? 2 : job.IsCanceled(status) ? 1 : 0);
+    const bool paused = job.IsPaused(status);
     if (const size_t work = WorkList::GetJobCurrentCount(info.ID()))
-        return SortKey(2, job.IsPaused() ? 0 : 1, work);
-    return SortKey(job.IsPaused() ? 0 : 1);
+        return SortKey(2, paused ? 0 : 1, work);
+    return SortKey(paused ? 0 : 1);
 }
 
 String FailureCounts(const JobInfo& job)

@@ -11,8 +11,12 @@ namespace {
 
 void AppendDirected(std::string& key, std::string_view bytes, bool ascending)
 {
-    for (const char byte : bytes)
-        key += ascending ? byte : static_cast<char>(~byte);
+    const size_t begin = key.size();
+    key += bytes;
+    if (!ascending) {
+        for (char& byte : std::span(key).subspan(begin))
+            byte = static_cast<char>(~byte);
+    }
 }
 
 /// Returns eight bytes of a key as a number that sorts like them.
