@@ -19,7 +19,7 @@ using ValueDetection = test::Gui;
 TEST_F(ValueDetection, DoesNotEndTheWaitDuringAQuestion)
 {
     wxFrame frame(nullptr, wxID_ANY, "Job");
-    ValueDetector detector(frame, [](const OptionMap&, const OptionMap&) {});
+    ValueDetector detector(frame, [](auto&&...) {});
     bool done = false;
     EXPECT_FALSE(wxPlonixDlg::IsModalShown());
 

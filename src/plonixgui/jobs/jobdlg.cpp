@@ -40,9 +40,10 @@ constexpr const char* o_LastJob = "LastJob";
 JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
     : wxPlonixDlg(nullptr, _("New Job"), "JobDlg", /*modal=*/false),
       m_Job(job ? SDuplicateJob(*job, /*copyDistributor=*/true) : nullptr),
-      m_Detector(*this, [this](const OptionMap& before, const OptionMap& changes) {
-          ApplyDetected(before, changes);
-      })
+      m_Detector(*this,
+                 [this](const String& edited, const OptionMap& before, const OptionMap& changes) {
+                     ApplyDetected(edited, before, changes);
+                 })
 {
     const wxBusyCursor busy;
     m_Pages = new JobPages(this);
@@ -286,13 +287,15 @@ void JobDlg::OnPropertyChanged(PropertyChangedEvent& event)
 }
 
 /// Keeps what the user has edited since, and does not disturb an edit in progress.
-void JobDlg::ApplyDetected(const OptionMap& before, const OptionMap& changes)
+void JobDlg::ApplyDetected(const String& edited, const OptionMap& before, const OptionMap& changes)
 {
     const OptionMap current = m_Pages->GetStoredValues();
     const auto get = [](const OptionMap& values, const String& name) {
         const auto found = values.find(name);
         return found == values.end() ? String() : found->second;
     };
+    if (get(current, edited) != get(before, edited))
+        return; // they belong to another scene
     for (const auto& [name, value] : changes) {
         if (get(current, name) == get(before, name))
             SetParameter(name, value);

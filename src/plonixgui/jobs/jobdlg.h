@@ -52,7 +52,7 @@ private:
     void OnJobReported(const Job& job);
     void SetParameter(const String& name, const String& value);
     void OnPropertyChanged(PropertyChangedEvent& event);
-    void ApplyDetected(const OptionMap& before, const OptionMap& changes);
+    void ApplyDetected(const String& edited, const OptionMap& before, const OptionMap& changes);
     void OnRepeat();
     void OnCopy();
     void OnReplace();

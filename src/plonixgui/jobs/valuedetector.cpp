@@ -48,14 +48,16 @@ void ValueDetector::Start(const UID& type, const String& edited, const OptionMap
     m_Running++;
     std::thread([this, window = WindowRef(&m_Window), type, edited, values] {
         const OptionMap changes = DetectChanges(type, edited, values);
-        CallInWindow(window, [this, values, changes] { OnDetected(values, changes); });
+        CallInWindow(window,
+                     [this, edited, values, changes] { OnDetected(edited, values, changes); });
     }).detach();
 }
 
-void ValueDetector::OnDetected(const OptionMap& before, const OptionMap& changes)
+void ValueDetector::OnDetected(const String& edited, const OptionMap& before,
+                               const OptionMap& changes)
 {
     m_Running--;
-    m_Apply(before, changes);
+    m_Apply(edited, before, changes);
     if (!IsBusy())
         EndWaiting();
 }

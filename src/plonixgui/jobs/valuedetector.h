@@ -14,8 +14,9 @@ namespace plonix {
 /// take long, because it may read a large file or run a renderer, so it happens on other threads.
 class ValueDetector {
 public:
-    /// Receives the values that have changed.
-    using Apply = std::function<void(const OptionMap& before, const OptionMap& changes)>;
+    /// Receives the name of the edited value, all values at that time, and those that follow.
+    using Apply = std::function<void(const String& edited, const OptionMap& before,
+                                     const OptionMap& changes)>;
 
     /// Lives as long as the window.
     ValueDetector(wxWindow& window, Apply apply);
@@ -27,7 +28,7 @@ public:
     void WhenDone(std::function<void()> then);
 
 private:
-    void OnDetected(const OptionMap& before, const OptionMap& changes);
+    void OnDetected(const String& edited, const OptionMap& before, const OptionMap& changes);
     void EndWaiting();
 
     wxWindow& m_Window;
