@@ -46,22 +46,24 @@ protected:
 
     void TearDown() override { delete m_Frame; }
 
+    static bool IsListOpen()
+    {
+        for (wxWindow* window = wxWindow::FindFocus(); window; window = window->GetParent()) {
+            const auto* const choice = dynamic_cast<wxpChoice*>(window);
+            if (choice && choice->IsPopupShown())
+                return true;
+        }
+        return false;
+    }
+
     /// Opens the list of the row "Status".
     void OpenList()
     {
-        const auto isListOpen = [] {
-            for (wxWindow* window = wxWindow::FindFocus(); window; window = window->GetParent()) {
-                const auto* const choice = dynamic_cast<wxpChoice*>(window);
-                if (choice && choice->IsPopupShown())
-                    return true;
-            }
-            return false;
-        };
         for (int line = 0; line < m_Grid->GetItemCount(); line++) {
             if (m_Grid->GetDisplayText(line, 0) == p_Status)
                 m_Grid->Select(line, 1);
         }
-        ASSERT_TRUE(test::PumpUntil(isListOpen));
+        ASSERT_TRUE(test::PumpUntil(IsListOpen));
     }
 
     const UID m_Type = test::InstallProduct(k_GridRows);
@@ -154,6 +156,21 @@ TEST_F(PropertyGrids, TakeOverAChoiceThatWasMadeWithTheKeyboard)
     user.Char(WXK_RETURN);
     EXPECT_TRUE(test::PumpUntil([&] { return m_Grid->GetCurrentValue(p_Status) == "-1"; }));
     EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->IsDescendant(wxWindow::FindFocus()); }));
+}
+
+TEST_F(PropertyGrids, KeepAListOpenWhileTheUserTypes)
+{
+    m_Grid->FromMap({{p_Status, "-1"}});
+    ASSERT_NO_FATAL_FAILURE(OpenList());
+
+    wxUIActionSimulator user;
+    for (const char key : {'P', 'E', 'N'}) {
+        user.Char(key);
+        wxYield();
+        EXPECT_TRUE(IsListOpen()) << "Enter would now press the window's default button";
+    }
+    user.Char(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([&] { return m_Grid->GetCurrentValue(p_Status) == "0"; }));
 }
 
 TEST_F(PropertyGrids, LeaveAnotherWindowActiveWhenTheirOpenListCloses)

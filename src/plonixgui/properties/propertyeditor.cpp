@@ -278,7 +278,9 @@ struct PropertyEditor::Builder {
 
     void EndWhenChosen(wxpChoice* choice)
     {
-        choice->Bind(wxEVT_COMBOBOX, [this_panel = &panel](wxCommandEvent&) {
+        choice->Bind(wxEVT_COMBOBOX, [this_panel = &panel, choice](wxCommandEvent&) {
+            if (choice->IsPopupShown())
+                return; // a letter has moved the selection, and more can follow
             this_panel->m_Chosen = true;
             this_panel->CallAfter(this_panel->m_Options.commit);
         });
