@@ -114,6 +114,7 @@ TEST_F(FarmData, ARefreshKeepsWhatStillExistsAndRemovesTheRest)
     const auto lostJob = AddJob({{p_Name, "lost"}});
     const auto unit = StartUnit(*job, *engine);
     const auto lostUnit = StartUnit(*job, *engine);
+    EngineList::SetOptions(engine->ID(), UID(/*generate=*/true), {{"Threads", "4"}});
 
     Refresh::OnDisconnected();
     Refresh::OnConnected();
@@ -130,6 +131,7 @@ TEST_F(FarmData, ARefreshKeepsWhatStillExistsAndRemovesTheRest)
     Receive(EndJobInfoMsg::Create());
 
     EXPECT_EQ(EngineList::FindEngine(engine->ID()), engine);
+    EXPECT_THAT(engine->Options(), IsEmpty()) << "they have been reset";
     EXPECT_EQ(EngineList::FindEngine(lostEngine->ID()), nullptr);
     EXPECT_EQ(JobList::FindJobInfo(job->ID()), job);
     EXPECT_EQ(JobList::FindJobInfo(lostJob->ID()), nullptr);

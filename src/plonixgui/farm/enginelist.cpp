@@ -97,7 +97,9 @@ void EngineList::InsertEngine(const Engine& engine)
     } else {
         info->Clone(engine);
     }
-    info->m_Report = state.report;
+    // A report contains no options that have been reset.
+    if (std::exchange(info->m_Report, state.report) != state.report)
+        info->m_Options.clear();
     RefreshEngine(id);
 
     const String address = engine.InfoPeer().PeerAsString();
