@@ -437,6 +437,9 @@ void ProductDlg::CopyItem()
 
 void ProductDlg::DeleteItem()
 {
+    // The button is disabled a moment after a press, and a second one can come before.
+    if (!(m_Level == Level::Products ? m_Product != nullptr : m_Item.has_value()))
+        return;
     switch (m_Level) {
     case Level::Products:
         m_Edits.Remove(m_Product->GetType());
@@ -480,12 +483,13 @@ void ProductDlg::MoveItem(MoveTo place)
 
 void ProductDlg::ChangeClass()
 {
-    if (!m_Product)
+    if (!m_Product || m_ProductPage->GetClass() == m_Product->Class())
         return;
     const std::shared_ptr<Product> changed =
-        wxPlonixMessageBox(
-            _("Changing the class will reset all parameters and commands to the defaults"),
-            "ChangeClass", this)
+        wxConfirmDlg(this,
+                     _("Changing the class will reset all parameters and commands to the defaults"),
+                     "ChangeClass", /*withCancel=*/true)
+            .Confirm()
         ? CreateProduct(m_ProductPage->GetClass())
         : nullptr;
     if (changed) {

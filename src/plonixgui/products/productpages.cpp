@@ -249,6 +249,8 @@ wxSizer* ProductPage::CreateRules()
                    },
                    [this] {
                        const int rule = m_RuleNames->GetSingleSelection();
+                       if (rule < 0)
+                           return;
                        ShowRule(-1);
                        m_Rules.erase(m_Rules.begin() + rule);
                        m_RuleNames->Delete(rule);
