@@ -104,7 +104,7 @@ void ZjobDlg::ConnectMessages()
     ZjobsEndMsg::s_Signal.Connect(this, [this](auto&) {
         if (!std::exchange(m_Receiving, false))
             return;
-        ShowState(m_List->GetItemCount() == 0 ? _("There are no archived jobs") : wxString());
+        ShowState(m_List->CountZjobs() == 0 ? _("There are no archived jobs") : wxString());
         CallAfter([this] { // messages must not wait for the user
             wxPlonixMessageBox(_("The Master has finished sending the archived jobs"),
                                "ZjobDlg-done", this);

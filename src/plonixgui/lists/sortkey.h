@@ -18,7 +18,12 @@ public:
     {
         (Append(static_cast<double>(values)), ...);
     }
-    /// Compares bytes.
+    /// Compares bytes, and then the numbers.
+    explicit SortKey(const String& string, std::convertible_to<double> auto... values)
+        : SortKey(string)
+    {
+        (Append(static_cast<double>(values)), ...);
+    }
     explicit SortKey(const String& string);
     static SortKey IgnoringCase(String string) { return SortKey(string.MakeLower()); }
 

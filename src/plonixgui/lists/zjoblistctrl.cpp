@@ -12,7 +12,10 @@ String Date(const ZjobsMsg& job)
 }
 
 constexpr Column<ZjobsMsg> k_Columns[] = {
-    {0, "Name", [](const ZjobsMsg& job) { return job.m_Name; }},
+    {0, "Name", [](const ZjobsMsg& job) { return job.m_Name; },
+     [](const ZjobsMsg& job) {
+         return SortKey(job.m_Name, job.m_Date.TotalMilliseconds(), job.m_Size);
+     }},
     {1, "Date", Date,
      [](const ZjobsMsg& job) {
          return SortKey(job.m_Date.TotalMilliseconds(), static_cast<double>(job.m_Size));

@@ -20,6 +20,8 @@ public:
     void RemoveZjob(const UID& id);
     /// Removes all jobs, because the master sends the list again.
     void RemoveAll();
+    /// Also counts the jobs that the filter hides.
+    size_t CountZjobs() const { return m_Jobs.size(); }
     /// Returns null for an unknown job.
     std::shared_ptr<ZjobsMsg> FindZjob(const UID& id) const;
     /// Shows the jobs whose name or date contains the words.
