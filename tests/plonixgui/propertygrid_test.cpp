@@ -176,16 +176,11 @@ TEST_F(PropertyGrids, KeepAListOpenWhileTheUserTypes)
 TEST_F(PropertyGrids, LeaveAnotherWindowActiveWhenTheirOpenListCloses)
 {
     ASSERT_NO_FATAL_FAILURE(OpenList());
-    const auto open = [this] {
-        auto* const window = new wxFrame(m_Frame, wxID_ANY, "Another");
-        window->Show();
-        EXPECT_TRUE(test::PumpUntil([window] { return window->IsActive(); }));
-    };
-    open();
+    test::ShowAnother(*m_Frame);
     bool activated = false;
     m_Frame->Bind(wxEVT_ACTIVATE, [&](wxActivateEvent& event) { activated |= event.GetActive(); });
     EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->GetBody()->GetChildren().empty(); }));
-    open(); // the window manager has answered earlier requests by then
+    test::ShowAnother(*m_Frame); // the window manager has answered earlier requests by then
     EXPECT_FALSE(activated);
 }
 

@@ -18,6 +18,14 @@ inline void Show(wxFrame& frame)
     }));
 }
 
+/// Opens another window of the same program, and waits until it is active.
+inline void ShowAnother(wxFrame& frame)
+{
+    auto* const window = new wxFrame(&frame, wxID_ANY, "Another");
+    window->Show();
+    EXPECT_TRUE(PumpUntil([window] { return window->IsActive(); }));
+}
+
 /// Opens a frame with a window, made by `create` from its parent, and waits until it is active.
 template <class Create>
 auto* ShowInFrame(Create create, const wxSize& size = {600, 400})

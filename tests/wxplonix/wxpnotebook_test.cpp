@@ -140,19 +140,14 @@ TEST_F(Notebook, LeavesOtherWindowsActive)
 {
     auto* const notebook = Create("");
     Show();
-    const auto open = [this] {
-        auto* const window = new wxFrame(m_Frame, wxID_ANY, "Another");
-        window->Show();
-        EXPECT_TRUE(test::PumpUntil([window] { return window->IsActive(); }));
-    };
-    open();
+    test::ShowAnother(*m_Frame);
 
     bool activated = false;
     m_Frame->Bind(wxEVT_ACTIVATE, [&](wxActivateEvent& event) { activated |= event.GetActive(); });
     notebook->SetSelection(1);
     notebook->SetSelection(1);
     notebook->AddPage(new wxpPanel(notebook), "Errors", /*select=*/true);
-    open(); // the window manager has answered earlier requests by then
+    test::ShowAnother(*m_Frame); // the window manager has answered earlier requests by then
     EXPECT_FALSE(activated);
     EXPECT_EQ(notebook->GetSelection(), 4);
     EXPECT_TRUE(notebook->GetPage(4)->IsShownOnScreen());
