@@ -33,6 +33,8 @@ protected:
     long DoInsertCommand(wxMenu& menu, const String& command, const String& item,
                          const String& help);
 
+    /// Returns false to leave out a command.
+    virtual bool Offers(const Command&) const { return true; }
     /// Returns false to cancel the command.
     virtual bool PreProcessCommand(const String& command, const String& item);
     virtual void DoProcessCommand(const String& command, const String& item);

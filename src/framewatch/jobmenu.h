@@ -2,7 +2,9 @@
 
 #include <functional>
 
+#include <plonix/command.h>
 #include <plonix/job.h>
+#include <plonix/processnames.h>
 #include <wx/jobcommandmenu.h>
 
 namespace plonix {
@@ -16,6 +18,11 @@ public:
     const std::shared_ptr<Job>& GetJob() const { return m_Job; }
 
 protected:
+    /// Output is shown by the client, which supplies the socket that these commands connect.
+    bool Offers(const Command& command) const override
+    {
+        return command.GetName() != c_Output && command.GetName() != c_OutputTrunc;
+    }
     bool PreProcessCommand(const String&, const String&) override
     {
         m_Job->SetNote(m_Selection());

@@ -29,6 +29,8 @@ protected:
         const auto product = test::NewProduct<SequenceJob>();
         SequenceDistributor::FillProduct(*product);
         AddRow(*product, {.name = p_ImageFormat, .flags = Parameter::JobParameter});
+        for (const char* name : {"View Process Output", "Open Frame"})
+            product->AddCommand(Command::ForHistory)->SetName(name);
         JobFactory::InstallProduct(product);
         m_Job = test::NewJob(product->GetType(),
                              {{p_Range, "1-9"}, {p_ImageFormat, (m_Frames / "%d.exr").string()}});
@@ -104,6 +106,14 @@ TEST_F(MainWindowTest, CommandsForBadFramesSpareAllOthers)
         unfinished += m_Watched.Unfinished().Has(frame) ? '1' : '0';
     EXPECT_EQ(unfinished, "000100111");
     EXPECT_THAT(test::Logged(), testing::HasSubstr(" + Requeue range: 4,7"));
+}
+
+TEST_F(MainWindowTest, OffersOnlyCommandsThatItCanRun)
+{
+    Report(*m_Job);
+    EXPECT_TRUE(test::PumpUntil(
+        [&] { return m_Window->GetMenuBar()->FindMenuItem("Job", "Open Frame") != wxNOT_FOUND; }));
+    EXPECT_EQ(m_Window->GetMenuBar()->FindMenuItem("Job", "View Process Output"), wxNOT_FOUND);
 }
 
 }

@@ -33,7 +33,7 @@ void JobCommandMenu::Fill(const std::shared_ptr<Job>& job, int flags)
         AppendSeparator();
     for (unsigned i = 0; i < product->GetCommandCount(); ++i) {
         const std::shared_ptr<const Command> command = product->GetCommand(i);
-        if (command->GetFlags() & flags)
+        if ((command->GetFlags() & flags) && Offers(*command))
             InsertCommand(*command);
     }
 }
