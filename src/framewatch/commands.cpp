@@ -3,6 +3,7 @@
 #include <wx/menu.h>
 #include <wx/msgdlg.h>
 
+#include <cerrno>
 #include <span>
 
 #include <plonix/command.h>
@@ -13,6 +14,7 @@
 #include <wx/wxpgettextfromuser.h>
 #include <wx/wxplonixmessagebox.h>
 #include <wx/wxpstring.h>
+#include <zelk/exception.h>
 #include <zelk/log.h>
 #include <zelk/process.h>
 
@@ -30,7 +32,8 @@ FileScan::Found DeleteFrame(const Path& path)
 {
     if (RegularFile::Find(path)) {
         LogInfo("  Delete: " + path);
-        RegularFile::Delete(path);
+        if (!RegularFile::Delete(path))
+            LogWarning("  Not deleted: " + Exception::TranslateOSError(errno));
     }
     return RegularFile::Find(path);
 }
