@@ -1,3 +1,5 @@
+#include <future>
+
 #include <wx/button.h>
 #include <wx/weakref.h>
 #include <wx/window.h>
@@ -6,6 +8,7 @@
 #include <plonix/jobnames.h>
 #include <plonix/jobstatus.h>
 #include <plonix/productmessages.h>
+#include <plonix/rendernames.h>
 #include <plonix/sequencedistributor.h>
 #include <zelk/format.h>
 
@@ -50,6 +53,19 @@ protected:
             auto* const grid = dynamic_cast<PropertyGrid*>(&window);
             return grid && grid->SetParameter(name, value);
         })) << name;
+    }
+
+    /// Also tells the dialog, as the end of a real edit does.
+    static void Edit(wxWindow& dialog, const String& name, const String& value)
+    {
+        Type(dialog, name, value);
+        EXPECT_TRUE(FindIn(dialog, [&](wxWindow& window) {
+            auto* const grid = dynamic_cast<PropertyGrid*>(&window);
+            if (!grid)
+                return false;
+            PropertyChangedEvent event(*grid, name, value, /*checked=*/false);
+            return grid->ProcessWindowEvent(event);
+        }));
     }
 
     static void Press(wxWindow& dialog, const wxString& label)
@@ -111,6 +127,42 @@ TEST_F(JobWindows, SendOnlyTheValuesThatWereEditedInThem)
     EXPECT_EQ(sent[0]->m_Job->ID(), job->GetJob()->ID());
     EXPECT_EQ(sent[0]->m_Job->Priority(), 80);
     EXPECT_EQ(sent[0]->m_Job->Note(), "changed by somebody else");
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, IgnoreTheFramesOfASceneThatIsNoLongerChosen)
+{
+    struct SceneJob : test::TestJob {};
+    static constexpr const char* k_Frames = "Frames";
+    const UID type = test::InstallProduct<SceneJob>(
+        std::array{ParameterRow{.name = p_Scene, .flags = Parameter::JobParameter},
+                   ParameterRow{.name = k_Frames, .flags = Parameter::JobParameter}});
+    std::promise<void> chosenAnother;
+    JobFactory::InstallClass(
+        typeid(SceneJob).name(), [](const UID&) { return std::make_shared<SceneJob>(); },
+        [&, read = chosenAnother.get_future().share()](const UID&, const String& edited,
+                                                       OptionMap& values) {
+            if (edited != p_Scene || values[p_Scene] != "slow")
+                return;
+            read.wait();
+            values[k_Frames] = "1-100";
+        });
+
+    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Status, "0"}}));
+    Edit(*dialog, p_Scene, "slow");
+    Edit(*dialog, p_Scene, "another");
+    DiscardSent();
+    Press(*dialog, "Update"); // waits until both scenes have been read
+    EXPECT_TRUE(TakeSent<JobMsg>().empty());
+    chosenAnother.set_value();
+    vector<std::shared_ptr<JobMsg>> sent;
+    ASSERT_TRUE(test::PumpUntil([&] {
+        if (sent.empty())
+            sent = TakeSent<JobMsg>();
+        return !sent.empty();
+    }));
+    EXPECT_EQ(sent[0]->m_Job->Get(p_Scene), "another");
+    EXPECT_EQ(sent[0]->m_Job->Get(k_Frames), "");
     dialog->Destroy();
 }
 
