@@ -1,12 +1,14 @@
 #include <future>
 
 #include <wx/button.h>
+#include <wx/frame.h>
 #include <wx/weakref.h>
 #include <wx/window.h>
 #include <wx/wxpchecklistbox.h>
 
 #include <plonix/jobnames.h>
 #include <plonix/jobstatus.h>
+#include <plonix/poolmessages.h>
 #include <plonix/productmessages.h>
 #include <plonix/rendernames.h>
 #include <plonix/sequencedistributor.h>
@@ -15,6 +17,7 @@
 #include "farm/mastersettings.h"
 #include "farm/windows.h"
 #include "jobs/jobdlg.h"
+#include "properties/propertyeditor.h"
 #include "properties/propertygrid.h"
 #include "support/files.h"
 #include "support/gui.h"
@@ -164,6 +167,21 @@ TEST_F(JobWindows, IgnoreTheFramesOfASceneThatIsNoLongerChosen)
     EXPECT_EQ(sent[0]->m_Job->Get(p_Scene), "another");
     EXPECT_EQ(sent[0]->m_Job->Get(k_Frames), "");
     dialog->Destroy();
+}
+
+TEST_F(JobWindows, KeepThePoolOfAJobWhenItIsDeleted)
+{
+    const UID pool(/*generate=*/true);
+    const auto pools = PoolMsg::Create();
+    pools->m_Pools[pool] = "fast";
+    Receive(pools);
+    const auto parameter = JobFactory::GetProduct(m_Type)->GetParam(p_Pool);
+    wxFrame frame(nullptr, wxID_ANY, "Job");
+    const PropertyEditor* const editor = PropertyEditor::Create(
+        &frame, parameter, pool.ToString(), 200, {.section = "Job", .commit = {}});
+    ASSERT_TRUE(editor);
+    Receive(DeletePoolMsg::Create(pool));
+    EXPECT_FALSE(editor->HasChanged());
 }
 
 TEST_F(JobWindows, AskBeforeTheyDiscardEdits)

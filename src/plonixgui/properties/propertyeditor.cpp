@@ -68,11 +68,7 @@ struct PropertyEditor::Builder {
         };
     }
 
-    Show Text()
-    {
-        const bool secret = parameter.GetType() == Parameter::Password;
-        return ShowAndReadText(Fill(NewText(secret ? wxTE_PASSWORD : 0)));
-    }
+    Show Text() { return ShowAndReadText(Fill(NewText(IsSecret(parameter) ? wxTE_PASSWORD : 0))); }
 
     /// A text box with a button that opens a dialog for the value.
     Show TextWithButton(std::function<void(wxpTextCtrl& text)> open)
@@ -326,10 +322,13 @@ struct PropertyEditor::Builder {
     {
         auto* const selector = Fill(new PoolSelector(&panel));
         EndWhenChosen(selector);
-        panel.m_Read = [selector] { return selector->GetPool().ToString(); };
-        return [selector](const String& shown) {
-            selector->SelectPool(UID(shown, /*throwOnError=*/false));
+        // Nothing is selected if the pool does not exist, or is deleted meanwhile.
+        const UID stored(value, /*throwOnError=*/false);
+        panel.m_Read = [selector, stored] {
+            const bool selected = selector->GetSelection() != wxNOT_FOUND;
+            return (selected ? selector->GetPool() : stored).ToString();
         };
+        return [selector, stored](const String&) { selector->SelectPool(stored); };
     }
 };
 
