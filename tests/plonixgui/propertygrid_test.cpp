@@ -29,6 +29,7 @@ constexpr ParameterRow k_GridRows[] = {
     {.name = "Threads", .type = Parameter::Int, .flags = k_GridFlags, .defaultValue = "4"},
     {.name = "Gamma", .type = Parameter::Float, .flags = k_GridFlags},
     {.name = "Verbose", .type = Parameter::Bool, .flags = k_GridFlags},
+    {.name = "Login", .type = Parameter::Password, .flags = k_GridFlags},
     {.name = "Layers", .type = Parameter::TextList, .flags = k_GridFlags},
 };
 
@@ -54,6 +55,16 @@ protected:
                 return true;
         }
         return false;
+    }
+
+    /// Narrows the grid to the rows that match.
+    void Filter(const char* words)
+    {
+        for (wxWindow* const child : m_Frame->GetChildren()) {
+            if (auto* const filter = dynamic_cast<wxpTextCtrl*>(child))
+                return filter->SetValue(words);
+        }
+        FAIL() << "There is no filter";
     }
 
     /// Opens the list of the row "Status".
@@ -202,18 +213,23 @@ TEST_F(PropertyGrids, LeaveAValueAloneThatTheUserHasOnlyLookedAt)
 
 TEST_F(PropertyGrids, ShowOnlyTheHeadingsOfMatches)
 {
-    wxpTextCtrl* filter = nullptr;
-    for (wxWindow* const child : m_Frame->GetChildren()) {
-        if (!filter)
-            filter = dynamic_cast<wxpTextCtrl*>(child);
-    }
-    ASSERT_TRUE(filter);
-    filter->SetValue("priority");
+    Filter("priority");
     ASSERT_EQ(m_Grid->GetItemCount(), 2);
     EXPECT_EQ(m_Grid->GetDisplayText(0, 0), "Job Prioritization");
     EXPECT_EQ(m_Grid->GetDisplayText(1, 0), p_Priority);
-    filter->Clear();
+    Filter("");
     EXPECT_GT(m_Grid->GetItemCount(), 10);
+}
+
+TEST_F(PropertyGrids, DoNotRevealSecretsToTheFilter)
+{
+    m_Grid->FromMap({{"Login", "opensesame"}, {"Scene", "opensesame.scene"}});
+    Filter("sesame");
+    ASSERT_EQ(m_Grid->GetItemCount(), 2); // with their heading
+    EXPECT_EQ(m_Grid->GetDisplayText(1, 0), "Scene");
+    Filter("login");
+    ASSERT_EQ(m_Grid->GetItemCount(), 2);
+    EXPECT_EQ(m_Grid->GetDisplayText(1, 1), "**********");
 }
 
 TEST_F(PropertyGrids, VisitEachControlOfAnEditorWithTab)

@@ -6,6 +6,7 @@
 #include <wx/sizer.h>
 
 #include <plonix/plonixapp.h>
+#include <plonix/secrets.h>
 #include <wx/filedialogs.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxpcheckbox.h>

@@ -16,6 +16,7 @@
 #include <plonix/job.h>
 #include <plonix/plonixapp.h>
 #include <plonix/product.h>
+#include <plonix/secrets.h>
 #include <wx/listfilter.h>
 #include <wx/windowhelpers.h>
 #include <wx/wxpcheckbox.h>
@@ -38,12 +39,16 @@ constexpr const char* o_Filter = "Filter";
 constexpr const char* o_ShowAdvanced = "ShowAdvanced";
 constexpr const char* o_ShowRaw = "ShowRaw";
 
-constexpr const char* k_Masked = "**********";
 constexpr int k_ValueColumn = 1;
 
 wxFont HeadingFont(const wxFont& font)
 {
     return font.Bold().Italic();
+}
+
+String GetVisibleValue(const PropertyGrid::Row& row)
+{
+    return row.value.Empty() || !IsSecret(*row.param) ? row.value : k_SecretMask;
 }
 
 bool IsEnter(const wxKeyEvent& event)
@@ -244,7 +249,8 @@ bool PropertyGrid::IsShown(const Row& row, const vector<String>& words, bool adv
     if ((!advanced && row.param->IsAdvanced()) || IsRestricted(row.param->GetRestriction()))
         return false;
     return IsGroup(*row.param)
-        || ListItemPassesFilter({row.param->GetName(), row.param->GetNiceName(), row.value}, words);
+        || ListItemPassesFilter(
+               {row.param->GetName(), row.param->GetNiceName(), GetVisibleValue(row)}, words);
 }
 
 /// The key of a tree item is the index of its row.
@@ -282,9 +288,7 @@ String PropertyGrid::GetCellText(const Row& row, int column) const
 {
     if (column != k_ValueColumn)
         return ShowsRaw() ? row.param->GetName() : row.param->GetNiceName();
-    if (row.param->GetType() == Parameter::Password && !row.value.Empty())
-        return k_Masked;
-    return row.raw || row.display.Empty() || ShowsRaw() ? row.value : row.display;
+    return row.raw || row.display.Empty() || ShowsRaw() ? GetVisibleValue(row) : row.display;
 }
 
 PropertyGrid::Row* PropertyGrid::FindRow(const String& name)
@@ -591,8 +595,7 @@ void PropertyGrid::ShowContextMenu(int line)
     menu.Append(k_RawValue, _("Copy Raw Value"));
 
     // Secrets never reach the clipboard.
-    const bool secret = row.param->GetType() == Parameter::Password && !row.value.Empty();
-    const String value = secret ? String(k_Masked) : row.value;
+    const String value = GetVisibleValue(row);
     switch (GetPopupMenuSelectionFromUser(menu)) {
     case k_Name: wxCopyTextToClipboard(ToWx(row.param->GetName())); break;
     case k_NiceName: wxCopyTextToClipboard(ToWx(row.param->GetNiceName())); break;
