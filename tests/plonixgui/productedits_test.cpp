@@ -59,13 +59,19 @@ TEST_F(ProductEditsTest, ListBothProductsWithTheSameNameUntilOneIsRemoved)
 
 TEST_F(ProductEditsTest, RefuseTwoParametersWithTheSameName)
 {
-    const auto product = Edit(m_First);
-    EXPECT_EQ(m_Edits.FindConflict().parameter, "");
-    for (int i = 0; i < 2; i++)
-        product->NewParam(Parameter::Text).SetName("Parameter");
-    EXPECT_EQ(m_Edits.FindConflict().parameter, "Parameter");
-    product->DeleteParam(product->GetParamCount() - 1);
-    EXPECT_EQ(m_Edits.FindConflict().parameter, "");
+    for (const char* name : {"Parameter", ""}) {
+        SCOPED_TRACE(name);
+        ProductEdits edits;
+        const auto product = edits.Edit(m_First);
+        EXPECT_FALSE(edits.FindConflict());
+        for (int i = 0; i < 2; i++)
+            product->NewParam(Parameter::Text).SetName(name);
+        const auto conflict = edits.FindConflict();
+        ASSERT_TRUE(conflict);
+        EXPECT_EQ(conflict->parameter, name);
+        product->DeleteParam(product->GetParamCount() - 1);
+        EXPECT_FALSE(edits.FindConflict());
+    }
 }
 
 }

@@ -157,11 +157,11 @@ wxSizer* ProductDlg::CreateButtons()
 bool ProductDlg::Validate()
 {
     StorePage();
-    const ProductEdits::Conflict conflict = m_Edits.FindConflict();
-    if (conflict.parameter.Empty())
+    const auto conflict = m_Edits.FindConflict();
+    if (!conflict)
         return true;
-    wxMessageBox(ToWx("Customized Product '" + conflict.product
-                      + "' has duplicate parameter named: " + conflict.parameter),
+    wxMessageBox(ToWx("Customized Product '" + conflict->product
+                      + "' has duplicate parameter named: " + conflict->parameter),
                  _("Invalid Product"), wxOK | wxCENTRE, this);
     return false;
 }

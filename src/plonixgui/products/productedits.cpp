@@ -81,7 +81,7 @@ bool ProductEdits::HasChanges() const
     });
 }
 
-ProductEdits::Conflict ProductEdits::FindConflict() const
+std::optional<ProductEdits::Conflict> ProductEdits::FindConflict() const
 {
     for (const auto& [id, edited] : m_Edited) {
         if (!edited.HasChanged())
@@ -89,10 +89,10 @@ ProductEdits::Conflict ProductEdits::FindConflict() const
         set<String> names;
         for (const Parameter& parameter : edited.product->GetParams()) {
             if (!names.insert(parameter.GetName()).second)
-                return {edited.product->Name(), parameter.GetName()};
+                return Conflict{edited.product->Name(), parameter.GetName()};
         }
     }
-    return {};
+    return std::nullopt;
 }
 
 void ProductEdits::Send() const

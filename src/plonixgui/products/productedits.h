@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include <zelk/uid.h>
@@ -32,9 +33,8 @@ public:
         String product;
         String parameter;
     };
-    /// Finds a changed product with two parameters of the same name. The names are empty if there is
-    /// none.
-    Conflict FindConflict() const;
+    /// Finds a changed product with two parameters of the same name.
+    std::optional<Conflict> FindConflict() const;
     /// Sends the removals and then the changed products to the master.
     void Send() const;
 
