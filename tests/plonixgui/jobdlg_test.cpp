@@ -16,7 +16,10 @@
 
 #include "farm/mastersettings.h"
 #include "farm/windows.h"
+#include "findwindow.h"
 #include "jobs/jobdlg.h"
+#include "jobs/repeatdlg.h"
+#include "jobs/repeatfile.h"
 #include "properties/propertyeditor.h"
 #include "properties/propertygrid.h"
 #include "support/files.h"
@@ -26,20 +29,11 @@
 
 using namespace plonix;
 using namespace testing;
+using test::FindIn;
+using test::Press;
+using test::Select;
 
 namespace {
-
-/// Calls `use` for the window and everything in it until it returns true.
-bool FindIn(wxWindow& window, const std::function<bool(wxWindow&)>& use)
-{
-    if (use(window))
-        return true;
-    for (wxWindow* const child : window.GetChildren()) {
-        if (FindIn(*child, use))
-            return true;
-    }
-    return false;
-}
 
 class JobWindows : public test::ClientFarm {
 protected:
@@ -69,17 +63,6 @@ protected:
             PropertyChangedEvent event(*grid, name, value, /*checked=*/false);
             return grid->ProcessWindowEvent(event);
         }));
-    }
-
-    static void Press(wxWindow& dialog, const wxString& label)
-    {
-        EXPECT_TRUE(FindIn(dialog, [&](wxWindow& window) {
-            if (window.GetLabel() != label || !window.IsShown())
-                return false;
-            wxCommandEvent event(wxEVT_BUTTON, window.GetId());
-            event.SetEventObject(&window);
-            return window.ProcessWindowEvent(event);
-        })) << label;
     }
 };
 
@@ -251,6 +234,27 @@ TEST_F(JobWindows, LoadedJobsBelongToTheirUser)
     for (const std::shared_ptr<JobMsg>& message : TakeSent<JobMsg>())
         creators.push_back(message->m_Job->Creator());
     EXPECT_THAT(creators, UnorderedElementsAre(GetCreator(), "Ann"));
+}
+
+TEST_F(JobWindows, RepeatOnlyAJobThatTheUserHasChosen)
+{
+    RepeatFile& file = RepeatFile::Get();
+    file.LoadJobs();
+    file.PushJob(*NewJob({{p_Name, "shot 1"}}));
+    auto* const dialog = new RepeatDlg(nullptr, /*modal=*/false);
+    const auto canRepeat = [&] {
+        return FindIn(*dialog, [](wxWindow& window) {
+            return window.GetLabel() == "Repeat" && window.IsEnabled();
+        });
+    };
+    EXPECT_FALSE(canRepeat());
+    Select(*dialog, "shot 1  :  ");
+    EXPECT_TRUE(canRepeat());
+
+    file.PushJob(*NewJob({{p_Name, "shot 2"}}));
+    RepeatDlg::UpdateList();
+    EXPECT_FALSE(canRepeat()) << "another job has taken the place of the chosen one";
+    dialog->Destroy();
 }
 
 }

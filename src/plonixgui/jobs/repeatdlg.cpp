@@ -59,8 +59,6 @@ void RepeatDlg::Fill()
 {
     m_List->Clear();
     RepeatFile::Get().FillList(*m_List);
-    if (m_List->GetCount() > 0)
-        m_List->SetSelection(0); // the last job, which is repeated most often
     const auto count = RepeatFile::Get().SectionCount();
     m_Label->SetLabel(wxString::Format(_("Last %u Job%s submitted from this program"), count,
                                        count == 1 ? "" : "s"));

@@ -20,6 +20,7 @@
 #include <zelk/optionsfile.h>
 
 #include "farm/mastersettings.h"
+#include "jobs/repeatdlg.h"
 #include "jobs/repeatfile.h"
 #include "properties/propertygrid.h"
 #include "settings/productlistbox.h"
@@ -61,6 +62,7 @@ void StoreRepeatCount(const String& text)
 {
     Set("RepeatCount", text.Uint());
     RepeatFile::Get().SetRepeatCount(text.Uint());
+    RepeatDlg::UpdateList();
     try {
         RepeatFile::Get().Save();
     } catch (const Exception& e) {
