@@ -142,6 +142,8 @@ bool wxpButton::Enable(bool enable)
     if (!wxControl::Enable(enable))
         return false;
 
+    if (!enable)
+        Hilight(false); // a disabled button does not notice that the pointer leaves
     if (!enable && IsDefault()) {
         TopLevelOf(this)->SetDefaultItem(nullptr);
         m_SavedDefault = this;
