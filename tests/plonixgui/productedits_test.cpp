@@ -39,6 +39,19 @@ TEST_F(ProductEditsTest, SendOnlyWhatWasChanged)
     EXPECT_EQ(JobFactory::GetProduct(m_Second)->Name(), "Same Name");
 }
 
+TEST_F(ProductEditsTest, ShowWhatOthersHaveChangedSinceTheLastLook)
+{
+    Edit(m_First);
+    Edit(m_Second)->SetName("Edited Here");
+    for (const UID& id : {m_First, m_Second}) {
+        const auto changed = JobFactory::GetProduct(id)->DeepCopy();
+        changed->SetName("Edited Elsewhere");
+        JobFactory::InstallProduct(changed);
+    }
+    EXPECT_EQ(Edit(m_First)->Name(), "Edited Elsewhere");
+    EXPECT_EQ(Edit(m_Second)->Name(), "Edited Here");
+}
+
 TEST_F(ProductEditsTest, ListBothProductsWithTheSameNameUntilOneIsRemoved)
 {
     const auto listed = [this] {

@@ -51,6 +51,8 @@ vector<ProductEdits::Entry> ProductEdits::List() const
 
 std::shared_ptr<Product> ProductEdits::Edit(const UID& id)
 {
+    // Others may have changed the products that were only looked at.
+    std::erase_if(m_Edited, [](const auto& entry) { return !entry.second.HasChanged(); });
     if (const auto found = m_Edited.find(id); found != m_Edited.end())
         return found->second.product;
     const std::shared_ptr<const Product> installed = JobFactory::GetProduct(id);

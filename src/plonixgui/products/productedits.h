@@ -22,6 +22,7 @@ public:
     /// The installed and the new products without the removed ones, ordered by name.
     vector<Entry> List() const;
     /// Returns the copy of a product that may be changed, or null if there is no such product.
+    /// Unchanged copies that were returned before are no longer used.
     std::shared_ptr<Product> Edit(const UID& id);
     /// Adds a product, or replaces the one with the same ID.
     void Add(const std::shared_ptr<Product>& product);
