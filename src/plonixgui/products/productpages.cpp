@@ -134,7 +134,7 @@ wxSizer* WithButtons(wxWindow* page, wxDBListCtrl* list, std::function<void()> a
     buttons->AddSpacer(5);
     buttons->Add(NewButton(page, " - ", "", std::move(remove),
                            [list] { return !list->GetSelection().empty(); }));
-    list->SetMinSize(wxSize(-1, 80));
+    list->SetMinSize(wxSize(100, 80)); // the best width would follow the content
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(list, wxSizerFlags(1).Expand());
     sizer->AddSpacer(3);
@@ -368,7 +368,9 @@ String ProductPage::GetClass() const
 
 // A parameter
 
-ParameterPage::ParameterPage(wxWindow* parent, const Actions& actions) : wxpPanel(parent)
+ParameterPage::ParameterPage(wxWindow* parent, const Actions& actions)
+    : wxpPanel(parent),
+      m_Rename(actions.rename)
 {
     Form form(*this, /*gap=*/10);
     m_Type = form.Add(_("Type:"), NewChoice(this, Translate(k_TypeLabels)));
@@ -389,12 +391,18 @@ ParameterPage::ParameterPage(wxWindow* parent, const Actions& actions) : wxpPane
                        [this] { return m_Type->GetSelection() == Parameter::Parameters; }));
     form.Add(_("Order"), NewOrderButtons(this, actions.move, [this] { return m_HasParameter; }));
 
-    m_Settings->Bind(wxEVT_LIST_END_LABEL_EDIT,
-                     [this, rename = actions.rename](wxListEvent& event) {
-                         event.Skip();
-                         if (m_Settings->GetDisplayText(event.GetIndex(), 0) == Setting::Name)
-                             rename(ToWx(m_Settings->GetDisplayText(event.GetIndex(), 1)));
-                     });
+    m_Settings->Bind(wxEVT_LIST_END_LABEL_EDIT, [this](wxListEvent& event) {
+        event.Skip();
+        SendName();
+    });
+}
+
+/// The name is one of the settings, and any edit of these can change it.
+void ParameterPage::SendName() const
+{
+    const OptionMap settings = Read().settings;
+    const auto name = settings.find(Setting::Name);
+    m_Rename(name == settings.end() ? wxString() : ToWx(name->second));
 }
 
 wxSizer* ParameterPage::CreateTable(wxpListCtrl*& list, const char* first, const char* second,
@@ -412,7 +420,11 @@ wxSizer* ParameterPage::CreateTable(wxpListCtrl*& list, const char* first, const
     list = table;
     return WithButtons(
         this, table, [=] { AppendNewRow(*table, newFirst, newSecond); },
-        [=] { DeleteSelected(*table); }, [this] { return m_HasParameter; });
+        [this, table] {
+            DeleteSelected(*table);
+            SendName();
+        },
+        [this] { return m_HasParameter; });
 }
 
 void ParameterPage::Fill(const Parameter* parameter)

@@ -98,7 +98,9 @@ private:
     wxSizer* CreateTable(wxpListCtrl*& list, const char* first, const char* second,
                          const char* newFirst, const char* newSecond, const char* widths);
     Content Read() const;
+    void SendName() const;
 
+    const std::function<void(const wxString& name)> m_Rename;
     wxpChoice* m_Type;
     wxpCheckListBox* m_Flags;
     wxpListCtrl* m_Settings;
