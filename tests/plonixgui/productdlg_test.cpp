@@ -105,6 +105,17 @@ TEST_F(ProductEditor, DeletesOneRuleIfTheButtonIsPressedTwice)
     EXPECT_THAT(product->GetAutoDetectStrings(), ElementsAre(Key("Rule 2")));
 }
 
+TEST_F(ProductEditor, IgnoresProductsThatOthersHaveRemoved)
+{
+    const UID removed = test::InstallProduct({}, "Removed");
+    Press(*m_Dialog, "New"); // lists it
+    Receive(RemoveProductMsg::Create(removed));
+    Select(*m_Dialog, "Removed");
+    Press(*m_Dialog, "Copy");
+    Press(*m_Dialog, "Delete");
+    EXPECT_FALSE(Send());
+}
+
 TEST_F(ProductEditor, KeepsTheParametersUnlessTheUserAcceptsAnotherClass)
 {
     Receiver modules;

@@ -94,16 +94,16 @@ wxSizer* ProductDlg::CreateList()
     m_List = new wxpListBox(this, wxID_ANY, {}, wxLB_SINGLE);
     m_List->Bind(wxEVT_LISTBOX, [this](wxCommandEvent&) { OnSelected(); });
 
-    const auto isSelected = [this] { return m_List->GetSingleSelection() >= 0; };
+    const auto hasCurrent = [this] { return HasCurrent(); };
     auto* const buttons = new wxBoxSizer(wxHORIZONTAL);
     buttons->Add(NewButton(this, _("New"), "", [this] { AddItem(); }), wxSizerFlags(1));
     buttons->AddSpacer(5);
     buttons->Add(NewButton(
-                     this, _("Copy"), "", [this] { CopyItem(); }, isSelected),
+                     this, _("Copy"), "", [this] { CopyItem(); }, hasCurrent),
                  wxSizerFlags(1));
     buttons->AddSpacer(5);
     buttons->Add(NewButton(
-                     this, _("Delete"), "", [this] { DeleteItem(); }, isSelected),
+                     this, _("Delete"), "", [this] { DeleteItem(); }, hasCurrent),
                  wxSizerFlags(1));
 
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
@@ -150,7 +150,9 @@ wxSizer* ProductDlg::CreateButtons()
     sizer->Add(NewButton(this, _("Reset to Default"), "", [this] { ResetToDefault(); }),
                wxSizerFlags().CentreVertical());
     sizer->AddSpacer(20);
-    AddButtons(sizer, /*ownRow=*/false);
+    auto* const closing = new wxBoxSizer(wxHORIZONTAL);
+    AddButtons(closing);
+    sizer->Add(closing);
     return sizer;
 }
 
@@ -238,6 +240,11 @@ String ProductDlg::GetItemName(size_t position)
     return m_Product->GetCommand(position)->GetName();
 }
 
+bool ProductDlg::HasCurrent() const
+{
+    return m_Level == Level::Products ? m_Product != nullptr : m_Item.has_value();
+}
+
 bool ProductDlg::IsCurrent(size_t position) const
 {
     if (m_Level == Level::Products)
@@ -313,7 +320,10 @@ void ProductDlg::FillList()
 void ProductDlg::OnSelected()
 {
     StorePage();
-    SetCurrent(GetSelectedPosition());
+    const auto position = GetSelectedPosition();
+    SetCurrent(position);
+    if (position && !HasCurrent()) // the product has been removed by others
+        CallAfter([this] { FillList(); });
 }
 
 /// Keeps the row where it is, so that a click on another one does not miss it.
@@ -341,6 +351,7 @@ void ProductDlg::ShowLevel(Level level)
     FillList();
     FillPage();
     Layout();
+    m_List->SetFocus(); // the button that was pressed may be hidden now
 }
 
 void ProductDlg::Enter(Level level)
@@ -392,6 +403,7 @@ void ProductDlg::ShowLastItem()
 void ProductDlg::AddItem()
 {
     StorePage();
+    m_Filter->SetValue(""); // it would hide the new item
     switch (m_Level) {
     case Level::Products:
         if (const auto product = CreateProduct(m_Product ? m_Product->Class() : "Virtual Module")) {
@@ -412,6 +424,8 @@ void ProductDlg::AddItem()
 
 void ProductDlg::CopyItem()
 {
+    if (!HasCurrent())
+        return;
     StorePage();
     if (m_Level == Level::Products) {
         const std::shared_ptr<Product> copy = m_Product->DeepCopy();
@@ -438,8 +452,9 @@ void ProductDlg::CopyItem()
 void ProductDlg::DeleteItem()
 {
     // The button is disabled a moment after a press, and a second one can come before.
-    if (!(m_Level == Level::Products ? m_Product != nullptr : m_Item.has_value()))
+    if (!HasCurrent())
         return;
+    const int row = m_List->GetSingleSelection();
     switch (m_Level) {
     case Level::Products:
         m_Edits.Remove(m_Product->GetType());
@@ -455,6 +470,8 @@ void ProductDlg::DeleteItem()
     }
     m_Item.reset();
     FillList();
+    m_List->EnsureVisible(std::min(row, int(m_List->GetCount()) - 1));
+    m_List->SetFocus(); // without a selection, the pressed button is disabled and loses it
 }
 
 /// Moves the item to the place of its neighbour in the list, past those that the filter hides.
@@ -535,6 +552,7 @@ void ProductDlg::Import()
         return;
     }
     product->ExpandHelp();
+    m_Filter->ChangeValue("");
     ShowNewProduct(product);
 }
 

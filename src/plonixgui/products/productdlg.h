@@ -38,6 +38,7 @@ private:
     MutableParameterInfo GetParameter(size_t position);
     /// The group whose parameters are shown. Empty for the parameters of the product.
     MutableParameterInfo GetGroup();
+    bool HasCurrent() const;
     bool IsCurrent(size_t position) const;
     /// Makes an item the current one, or none, and fills the page.
     void SetCurrent(std::optional<size_t> position);
