@@ -82,6 +82,9 @@ void MainWindow::LoadIcon()
 void MainWindow::BuildControls()
 {
     CreateStatusBar(4);
+    const int widths[] = {-2, -2, -2, -5};
+    SetStatusWidths(4, widths);
+    SetStatusBarPane(3); // the help of the menu's commands needs the most space
     GetStatusBar()->SetBackgroundColour(wxpGetColor(ColorName::WindowBGLighter));
     GetStatusBar()->SetForegroundColour(wxpGetColor(ColorName::Text));
 
@@ -199,6 +202,7 @@ void MainWindow::ShowJob(WatchedJob::Change change)
     const std::shared_ptr<Job>& job = m_Job.Get();
     m_JobMenuOutdated |= change.formats || m_JobMenu->GetJob() != job;
     if (job) {
+        SetTitle(_("Framewatch") + " - " + ToWx(job->Name()));
         const bool otherFormat =
             change.formats && AddFormat(job->GetParameterString(p_ImageFormat));
         if (otherFormat || change.frames)
