@@ -247,7 +247,10 @@ void StartProgram(int id)
     try {
         Components::Start(program.component);
     } catch (const Exception& e) {
-        wxPlonixMessageBox(ToWx("Failed to start " + name + ":\n" + ReasonOf(e)),
+        const Path program = File::GetAppDir() / name;
+        const String reason =
+            File::Exists(program) ? ReasonOf(e) : "It is not installed. There is no " + program;
+        wxPlonixMessageBox(ToWx("Failed to start " + name + ":\n" + reason),
                            "Start" + name + "Failed");
     }
     RestartEngineModeTimeout();
