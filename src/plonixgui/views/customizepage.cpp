@@ -7,6 +7,7 @@
 #include <wx/sizer.h>
 #include <wx/wupdlock.h>
 
+#include <wx/wxconfirmdlg.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxpcheckbox.h>
 #include <wx/wxpchoice.h>
@@ -94,9 +95,16 @@ wxSizer* CustomizePage::BuildTopRow()
     m_SavePreset = NewButton(box, _("Save Preset"), [this] { SavePreset(); });
     row->Add(m_SavePreset, flags);
     row->AddStretchSpacer();
-    row->Add(NewButton(box, _("Reset to default"), [this] { m_Views.RestoreDefaultViews(); }),
-             flags);
+    row->Add(NewButton(box, _("Reset to default"), [this] { ResetViews(); }), flags);
     return row;
+}
+
+void CustomizePage::ResetViews()
+{
+    const wxString question =
+        _("This replaces all your views, with their filters, by the default ones.");
+    if (wxConfirmDlg(this, question, "ResetViews", /*withCancel=*/true).Confirm())
+        m_Views.RestoreDefaultViews();
 }
 
 void CustomizePage::ChoosePreset(wxCommandEvent& event)

@@ -23,6 +23,7 @@ private:
     wxScrolledWindow* BuildRows();
     wxSizer* BuildRow(wxWindow* parent, size_t view);
     void OnIdle(wxIdleEvent& event);
+    void ResetViews();
     void ChoosePreset(wxCommandEvent& event);
     void SavePreset();
 
