@@ -16,6 +16,9 @@ public:
                 long style = 0, const wxValidator& validator = wxDefaultValidator,
                 const wxString& name = wxASCII_STR(wxTextCtrlNameStr));
 
+    /// For filters: Escape first empties the box, and closes its window only if it is empty.
+    void EmptyWithEscape();
+
     bool Enable(bool enable = true) override;
     /// True while Enter and Escape belong to the list of completions.
     bool IsCompletionListShown() const;

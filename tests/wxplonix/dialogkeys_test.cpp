@@ -2,6 +2,7 @@
 #include <wx/weakref.h>
 #include <wx/wxpchoice.h>
 #include <wx/wxplonixdlg.h>
+#include <wx/wxptextctrl.h>
 
 #include "support/application.h"
 #include "support/gui.h"
@@ -43,6 +44,23 @@ TEST_F(DialogKeysTest, EnterBelongsToAnOpenList)
     EXPECT_EQ(dialog->m_Choice->GetSelection(), 1);
 
     user.Char(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([&] { return !dialog; }));
+}
+
+TEST_F(DialogKeysTest, EscapeEmptiesAFilterBeforeItClosesTheDialog)
+{
+    const wxWeakRef<ChoiceDialog> dialog(new ChoiceDialog);
+    auto* const filter = new wxpTextCtrl(dialog, wxID_ANY, "text");
+    filter->EmptyWithEscape();
+    dialog->Show();
+    ASSERT_TRUE(test::PumpUntil([&] { return dialog->IsActive(); }));
+    filter->SetFocus();
+
+    wxUIActionSimulator user;
+    user.Char(WXK_ESCAPE);
+    EXPECT_TRUE(test::PumpUntil([&] { return !dialog || filter->IsEmpty(); }));
+    ASSERT_TRUE(dialog);
+    user.Char(WXK_ESCAPE);
     EXPECT_TRUE(test::PumpUntil([&] { return !dialog; }));
 }
 

@@ -14,6 +14,7 @@ wxSizer* NewFilterRow(wxWindow* parent, const wxString& tooltip,
 {
     auto* const box =
         new wxpTextCtrl(parent, wxID_ANY, "", wxDefaultPosition, wxDefaultSize, wxTE_RICH);
+    box->EmptyWithEscape();
     if (!tooltip.empty())
         box->SetToolTip(tooltip);
     box->Bind(wxEVT_TEXT, [changed](wxCommandEvent& event) {

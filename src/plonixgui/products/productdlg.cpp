@@ -84,6 +84,7 @@ wxSizer* ProductDlg::CreateList()
 {
     auto* const filter = new wxBoxSizer(wxHORIZONTAL);
     m_Filter = new wxpTextCtrl(this, wxID_ANY, "", wxDefaultPosition, wxDefaultSize, wxTE_RICH);
+    m_Filter->EmptyWithEscape();
     m_Filter->Bind(wxEVT_TEXT, [this](wxCommandEvent&) {
         StorePage();
         FillList();

@@ -119,6 +119,7 @@ void PropertyGrid::BuildFilterRow()
     m_FilterBox = new wxpTextCtrl(GetParent(), wxID_ANY,
                                   ToWx(options.GetValue(m_OptionsSection, o_Filter, String())),
                                   wxDefaultPosition, wxDefaultSize, wxTE_RICH);
+    m_FilterBox->EmptyWithEscape();
     m_FilterBox->SetToolTip(_("Type a parameter name or value to filter the list below and find "
                               "what you are looking for"));
     m_FilterBox->MoveBeforeInTabOrder(this);

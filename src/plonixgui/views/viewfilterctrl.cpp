@@ -52,6 +52,7 @@ void ViewFilterCtrl::AddControls(const ViewFilter& filter)
 {
     m_Text = new wxpTextCtrl(this, k_TextID, ToWx(filter.Text()), wxDefaultPosition, wxDefaultSize,
                              wxTE_RICH);
+    m_Text->EmptyWithEscape();
     m_Text->SetToolTip(
         "Type to search by name. Each word you type must be found.\n"
         "\tfoo bar\t\tfinds items with both 'foo' and 'bar' in the name\n"

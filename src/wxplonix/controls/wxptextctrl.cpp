@@ -50,6 +50,16 @@ wxpTextCtrl::wxpTextCtrl(wxWindow* parent, int id, const wxString& value, const 
         AddClearButton();
 }
 
+void wxpTextCtrl::EmptyWithEscape()
+{
+    Bind(wxEVT_CHAR_HOOK, [this](wxKeyEvent& event) {
+        if (event.GetKeyCode() == WXK_ESCAPE && !IsEmpty())
+            Clear();
+        else
+            event.Skip();
+    });
+}
+
 bool wxpTextCtrl::Enable(bool enable)
 {
     if (!wxTextCtrl::Enable(enable))
