@@ -155,6 +155,17 @@ TEST_F(FarmData, TheAnswerAboutOneJobDoesNotEndARefresh)
     EXPECT_EQ(JobList::FindJobInfo(job->ID()), nullptr);
 }
 
+TEST_F(FarmData, NothingIsRequestedOnceTheConnectionIsLost)
+{
+    const auto job = AddJob();
+    const auto engine = AddEngine();
+    DiscardSent();
+    MessengerDisconnectedEvt().Trigger(); // the GUI thread has not noticed yet
+    RequestJob(job->ID());
+    engine->RequestHistory();
+    EXPECT_THAT(TakeAllSent(), IsEmpty());
+}
+
 TEST_F(FarmData, AChangeOfAnUnknownJobRequestsItUnlessARefreshWillReportIt)
 {
     DiscardSent();

@@ -179,9 +179,8 @@ FarmMessageHandlers::FarmMessageHandlers(std::function<void()> restrictionsChang
     ConnectSettings();
     Ignore<StartJobInfoMsg, FirstWorkStartedMsg, ZjobsMsg>(this);
 
-    // On the messenger's thread, because a new connection may follow at once.
     MessengerDisconnectedEvt::AddHandler(
-        this, [](MessengerDisconnectedEvt&) { Messenger::PurgeMessageQueues(); });
+        this, [](MessengerDisconnectedEvt&) { Refresh::OnConnectionLost(); });
 }
 
 FarmMessageHandlers::~FarmMessageHandlers()

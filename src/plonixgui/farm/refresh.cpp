@@ -1,5 +1,6 @@
 #include "farm/refresh.h"
 
+#include <atomic>
 #include <utility>
 
 #include <plonix/dispatchmessages.h>
@@ -52,7 +53,7 @@ private:
     uint64 m_All = 0; // the number of the latest request for all records, until it is answered
 };
 
-bool s_Connected = false;
+std::atomic<bool> s_Connected = false;
 bool s_Resend = true; // until the master has reported all its jobs in this connection
 Answers s_EngineAnswers;
 Answers s_JobAnswers;
@@ -163,6 +164,14 @@ void Refresh::OnConnected()
     s_EngineAnswers = {};
     s_JobAnswers = {};
     RefreshData();
+}
+
+void Refresh::OnConnectionLost()
+{
+    // A later request would stay queued, and the next connection would take its answer for that about
+    // all records.
+    s_Connected = false;
+    Messenger::PurgeMessageQueues();
 }
 
 void Refresh::OnDisconnected(Submissions::Clock::time_point now)

@@ -29,6 +29,9 @@ void RequestEngineHistory(const UID& engine);
 namespace Refresh {
 
 void OnConnected();
+/// Called on the messenger's thread, because a new connection may follow before the GUI thread notices
+/// the loss.
+void OnConnectionLost();
 void OnDisconnected(std::chrono::steady_clock::time_point now = std::chrono::steady_clock::now());
 /// Returns true if a restriction has been lifted.
 bool OnStartEngineInfo();
