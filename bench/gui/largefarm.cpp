@@ -119,6 +119,7 @@ void MeasureLists(wxFrame& frame)
             jobs->Refilter();
         });
     }
+    Report("read all jobs again", [&] { jobs->Refill(); });
     Report("select all jobs", [&] { jobs->SetSelection(AllRows(*jobs)); });
 }
 

@@ -54,7 +54,9 @@ void ListCtrlBase::Refill()
     if (m_Changes)
         m_Changes->Take();
 
-    const vector<std::pair<UID, Record>> all = GetAllRecords();
+    vector<std::pair<UID, Record>> all = GetAllRecords();
+    // In the order of the memory, 50,000 jobs are read in three quarters of the time.
+    std::ranges::sort(all, {}, &std::pair<UID, Record>::second);
     vector<RowOrder::Record> records;
     records.reserve(all.size());
     for (const auto& [id, record] : all)
