@@ -3,6 +3,7 @@
 #include "farm/mastersettings.h"
 #include "lists/joblistctrl.h"
 #include "lists/selection.h"
+#include "lists/worklistctrl.h"
 #include "support/gui.h"
 #include "testfarm.h"
 
@@ -32,7 +33,7 @@ protected:
         return list;
     }
 
-    static std::vector<String> Names(const JobListCtrl& list)
+    static std::vector<String> Names(const ListCtrlBase& list)
     {
         std::vector<String> names;
         for (int row = 0; row < list.GetItemCount(); row++)
@@ -140,6 +141,23 @@ TEST_F(JobLists, LeaveOutOtherUsersJobsIfTheMasterSaysSo)
     vector<UID> visited;
     OperateOnJobs(JobChoice::Changeable, [&](auto& job) { visited.push_back(job->ID()); });
     EXPECT_THAT(visited, ElementsAre(own->ID()));
+}
+
+TEST_F(JobLists, DrawUnitsOfWorkThatHaveEndedUntilTheirRowsGo)
+{
+    const auto job = AddJob();
+    const auto unit = StartUnit(*job, *AddEngine("node"), "frame 7");
+    auto* const list = new WorkListCtrl(m_Frame, 2700, {});
+    m_Frame->Show();
+
+    const std::weak_ptr<WorkInfo> record = WorkList::FindWork(unit->ID());
+    Receive(FinishedWorkMsg::Create(unit->ID(), JobStatus::Complete));
+    EXPECT_EQ(list->GetDisplayText(0, 0), "frame 7");
+    EXPECT_EQ(list->GetDisplayText(0, 3), "node");
+
+    list->ShowChanges();
+    EXPECT_EQ(list->GetItemCount(), 0);
+    EXPECT_TRUE(record.expired());
 }
 
 } // namespace

@@ -2,7 +2,9 @@
 
 namespace plonix {
 
-ChangeFeed::Subscription::Subscription(ChangeFeed& feed) : m_Feed(feed)
+ChangeFeed::Subscription::Subscription(ChangeFeed& feed, std::function<void(const UID&)> onMark)
+    : m_Feed(feed),
+      m_OnMark(std::move(onMark))
 {
     m_Feed.m_Subscriptions.push_back(this);
 }
@@ -28,6 +30,8 @@ void ChangeFeed::Subscription::Add(const UID& id)
     // while the jobs of a large farm arrive, and reading all records again would block the window.
     constexpr size_t k_MaxIDs = 60'000;
 
+    if (m_OnMark)
+        m_OnMark(id);
     if (m_Changes.all)
         return;
     m_Changes.ids.insert(id);

@@ -26,7 +26,8 @@ public:
     /// Collects the changes for one list, from its construction on.
     class Subscription {
     public:
-        explicit Subscription(ChangeFeed& feed);
+        /// `onMark` is called for each ID that Mark receives.
+        explicit Subscription(ChangeFeed& feed, std::function<void(const UID&)> onMark = {});
         ~Subscription();
         Subscription(const Subscription&) = delete;
         Subscription& operator=(const Subscription&) = delete;
@@ -42,6 +43,7 @@ public:
         void Add(const UID& id);
 
         ChangeFeed& m_Feed;
+        const std::function<void(const UID&)> m_OnMark;
         Changes m_Changes;
     };
 
@@ -52,6 +54,7 @@ public:
     {
     }
 
+    /// Mark a record before its collection releases it, so that lists can keep it for a moment.
     void Mark(const UID& id);
     void MarkAll();
 

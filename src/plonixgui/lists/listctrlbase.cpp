@@ -26,7 +26,10 @@ ListCtrlBase::ListCtrlBase(wxWindow* parent, int id, const String& name, ChangeF
       m_Name(name.Empty() ? String(std::to_string(id)) : name)
 {
     if (feed)
-        m_Changes.emplace(*feed);
+        m_Changes.emplace(*feed, [this](const UID& id) {
+            if (IsShownOnScreen())
+                m_Rows.KeepSource(id);
+        });
     AllLists().push_back(this);
     SetImageList(&SortArrows());
 

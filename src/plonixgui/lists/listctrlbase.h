@@ -87,6 +87,9 @@ protected:
     // Records. RecordListCtrl implements these for one type.
 
     using Record = RowOrder::Source;
+    /// Returns the record of a row. A visible list keeps those that have left their collection until
+    /// it removes their rows.
+    Record GetRecord(int row) const { return row < 0 ? nullptr : m_Rows.SourceOf(row); }
     virtual vector<std::pair<UID, Record>> GetAllRecords() const = 0;
     /// Returns null if the record no longer exists.
     virtual Record FindRecord(const UID& id) const = 0;

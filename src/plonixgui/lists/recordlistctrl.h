@@ -23,7 +23,7 @@ public:
 
     String GetDisplayText(int row, int column) const override
     {
-        const std::shared_ptr<RecordType> record = m_Drawn ? m_Drawn : Find(GetID(row));
+        const std::shared_ptr<const RecordType> record = m_Drawn ? m_Drawn : FindInRow(row);
         if (!record)
             return {};
         const ColumnHeader& header = GetColumn(column);
@@ -53,11 +53,16 @@ protected:
     virtual String Expand(const RecordType&, const String&) const { return {}; }
 
     /// The record whose row is being drawn. Null at other times.
-    const std::shared_ptr<RecordType>& Drawn() const { return m_Drawn; }
-    void PrepareToDraw(int row) override { m_Drawn = Find(GetID(row)); }
+    const std::shared_ptr<const RecordType>& Drawn() const { return m_Drawn; }
+    void PrepareToDraw(int row) override { m_Drawn = FindInRow(row); }
     void CleanupAfterDraw(int) override { m_Drawn.reset(); }
 
 private:
+    std::shared_ptr<const RecordType> FindInRow(int row) const
+    {
+        return std::static_pointer_cast<const RecordType>(GetRecord(row));
+    }
+
     static const RecordType& Cast(const Record& record)
     {
         return *static_cast<const RecordType*>(record.get());
@@ -88,7 +93,7 @@ private:
 
     const Columns m_Columns;
     const Filter m_Filter;
-    std::shared_ptr<RecordType> m_Drawn;
+    std::shared_ptr<const RecordType> m_Drawn;
 };
 
 }

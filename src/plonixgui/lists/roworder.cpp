@@ -133,6 +133,12 @@ void RowOrder::Filter(const std::function<bool(const Source&)>& passes)
     m_Rows = Shown(m_Sorted);
 }
 
+void RowOrder::KeepSource(const UID& id)
+{
+    if (const auto found = m_Entries.find(id); found != m_Entries.end())
+        found->second.kept = found->second.source.lock();
+}
+
 void RowOrder::Clear()
 {
     m_Rows.clear();
@@ -159,12 +165,18 @@ bool RowOrder::IsShown(const UID& id) const
     return found != m_Entries.end() && found->second.shown;
 }
 
+RowOrder::Source RowOrder::SourceOf(size_t row) const
+{
+    return row < m_Rows.size() ? m_Rows[row]->source.lock() : nullptr;
+}
+
 void RowOrder::Encode(const Record& record, Entry& entry) const
 {
     entry.id = record.id;
     entry.shown = record.shown;
     entry.source = record.source;
     entry.address = record.source.get();
+    entry.kept.reset();
     SetKeys(record.keys, entry);
 }
 

@@ -48,6 +48,8 @@ public:
               const std::function<Keys(const Source& source, const Keys& old)>& keysOf);
     /// Decides again which records are shown.
     void Filter(const std::function<bool(const Source&)>& passes);
+    /// Keeps the source of a record alive until the record is next updated or removed.
+    void KeepSource(const UID& id);
     void Clear();
 
     // The rows
@@ -58,6 +60,8 @@ public:
     /// Returns -1 if the record is unknown or hidden.
     int RowOf(const UID& id) const;
     bool IsShown(const UID& id) const;
+    /// Returns null beyond the last row, and if the source no longer exists.
+    Source SourceOf(size_t row) const;
 
 private:
     struct Entry {
@@ -67,6 +71,7 @@ private:
         bool shown = false;
         std::weak_ptr<const void> source; ///< A hidden list must not keep deleted records.
         const void* address = nullptr; ///< Of the source.
+        Source kept; ///< The source or null.
     };
     using Sorted = vector<Entry*>;
 

@@ -38,14 +38,14 @@ ZjobListCtrl::ZjobListCtrl(wxWindow* parent)
 
 void ZjobListCtrl::AddZjob(const std::shared_ptr<ZjobsMsg>& job)
 {
-    m_Jobs.insert_or_assign(job->m_ID, job);
     m_Feed.Mark(job->m_ID);
+    m_Jobs.insert_or_assign(job->m_ID, job);
 }
 
 void ZjobListCtrl::RemoveZjob(const UID& id)
 {
-    m_Jobs.erase(id);
     m_Feed.Mark(id);
+    m_Jobs.erase(id);
 }
 
 void ZjobListCtrl::RemoveAll()
