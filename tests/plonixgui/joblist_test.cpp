@@ -1,9 +1,12 @@
 #include <wx/frame.h>
 
+#include <plonix/archivemessages.h>
+
 #include "farm/mastersettings.h"
 #include "lists/joblistctrl.h"
 #include "lists/selection.h"
 #include "lists/worklistctrl.h"
+#include "lists/zjoblistctrl.h"
 #include "support/gui.h"
 #include "testfarm.h"
 
@@ -158,6 +161,44 @@ TEST_F(JobLists, DrawUnitsOfWorkThatHaveEndedUntilTheirRowsGo)
     list->ShowChanges();
     EXPECT_EQ(list->GetItemCount(), 0);
     EXPECT_TRUE(record.expired());
+}
+
+TEST_F(JobLists, OrderArchivedJobsOfTheSameNameByDateAndSize)
+{
+    struct Archive {
+        const char* name;
+        int64 date;
+        uint64 size;
+    };
+    // In ascending order. As text, the numbers would sort otherwise.
+    constexpr Archive k_Archives[] = {
+        {"shot", 900'000, 7}, {"shot", 1'000'000, 9}, {"shot", 1'000'000, 10}, {"shot 2", 5, 1}};
+
+    auto* const list = new ZjobListCtrl(m_Frame);
+    m_Frame->Show();
+    vector<UID> expected(std::size(k_Archives));
+    std::ranges::generate(expected, [] { return UID(/*generate=*/true); });
+    std::ranges::sort(expected, std::greater()); // their IDs alone would reverse the order
+    for (const int i : {2, 0, 3, 1}) {
+        const auto job = ZjobsMsg::Create();
+        job->m_ID = expected[i];
+        job->m_Name = k_Archives[i].name;
+        job->m_Date = Time(k_Archives[i].date);
+        job->m_Size = k_Archives[i].size;
+        list->AddZjob(job);
+    }
+    list->ShowChanges();
+
+    const auto rows = [&] {
+        vector<UID> ids;
+        for (int row = 0; row < list->GetItemCount(); row++)
+            ids.push_back(list->GetID(row));
+        return ids;
+    };
+    EXPECT_EQ(rows(), expected);
+    list->SortBy(0);
+    std::ranges::reverse(expected);
+    EXPECT_EQ(rows(), expected);
 }
 
 } // namespace
