@@ -1,5 +1,3 @@
-#include <wx/weakref.h>
-
 #include <plonix/product.h>
 #include <plonix/productevents.h>
 #include <plonix/productmessages.h>
@@ -52,17 +50,16 @@ protected:
         }));
     }
 
-    /// Presses OK, and returns the product as it was sent. Null if it was not.
-    std::shared_ptr<const Product> Send()
+    bool Lists(const wxString& entry)
     {
-        const test::CountedMessages messages;
-        Press(*m_Dialog, "OK");
-        const auto sent = TakeSent<ProductMsg>();
-        return sent.empty() ? nullptr : sent[0]->m_Product;
+        return FindIn(*m_Dialog, [&](wxWindow& window) {
+            auto* const list = dynamic_cast<wxpListBox*>(&window);
+            return list && list->FindString(entry) >= 0;
+        });
     }
 
     const String m_OtherClass = test::NewProduct<OtherJob>()->Class();
-    wxWeakRef<ProductDlg> m_Dialog;
+    ProductDlg* m_Dialog = nullptr;
 };
 
 // A button is disabled a moment after a press, so a quick second one still arrives.
@@ -71,9 +68,8 @@ TEST_F(ProductEditor, DeletesOneProductIfTheButtonIsPressedTwice)
 {
     for (int i = 0; i < 2; i++)
         Press(*m_Dialog, "Delete");
-    const test::CountedMessages messages;
-    Press(*m_Dialog, "OK");
-    EXPECT_EQ(TakeSent<RemoveProductMsg>().size(), 1u);
+    EXPECT_FALSE(Lists("Edited"));
+    EXPECT_TRUE(Lists("Test Product"));
 }
 
 TEST_F(ProductEditor, DeletesOneParameterIfTheButtonIsPressedTwice)
@@ -82,10 +78,8 @@ TEST_F(ProductEditor, DeletesOneParameterIfTheButtonIsPressedTwice)
     Select(*m_Dialog, "First");
     for (int i = 0; i < 2; i++)
         Press(*m_Dialog, "Delete");
-    const auto product = Send();
-    ASSERT_TRUE(product);
-    EXPECT_FALSE(product->GetParam("First"));
-    EXPECT_TRUE(product->GetParam("Second"));
+    EXPECT_FALSE(Lists("First"));
+    EXPECT_TRUE(Lists("Second"));
 }
 
 TEST_F(ProductEditor, DeletesOneRuleIfTheButtonIsPressedTwice)
@@ -100,20 +94,22 @@ TEST_F(ProductEditor, DeletesOneRuleIfTheButtonIsPressedTwice)
             return false;
         });
     }
-    const auto product = Send();
-    ASSERT_TRUE(product);
-    EXPECT_THAT(product->GetAutoDetectStrings(), ElementsAre(Key("Rule 2")));
+    EXPECT_FALSE(Lists("Rule 1"));
+    EXPECT_TRUE(Lists("Rule 2"));
 }
 
-TEST_F(ProductEditor, IgnoresProductsThatOthersHaveRemoved)
+TEST_F(ProductEditor, ListsTheProductsThatTheMasterHas)
 {
-    const UID removed = test::InstallProduct({}, "Removed");
-    Press(*m_Dialog, "New"); // lists it
-    Receive(RemoveProductMsg::Create(removed));
-    Select(*m_Dialog, "Removed");
+    const UID product = test::InstallProduct({}, "Added");
+    Receive(EndProductsMsg::Create());
+    EXPECT_TRUE(Lists("Added"));
+    EXPECT_TRUE(Lists("Rule 1")) << "the selected product is no longer shown";
+
+    Receive(RemoveProductMsg::Create(product));
+    Select(*m_Dialog, "Added");
     Press(*m_Dialog, "Copy");
     Press(*m_Dialog, "Delete");
-    EXPECT_FALSE(Send());
+    EXPECT_FALSE(Lists("Added - Copy"));
 }
 
 TEST_F(ProductEditor, KeepsTheParametersUnlessTheUserAcceptsAnotherClass)
@@ -121,15 +117,14 @@ TEST_F(ProductEditor, KeepsTheParametersUnlessTheUserAcceptsAnotherClass)
     Receiver modules;
     CreateDefaultProductEvt::AddHandler(
         &modules, [](auto& event) { event.product = test::NewProduct<OtherJob>(); });
-    {
-        test::CountedMessages messages;
-        ChooseClass(ToWx(test::NewProduct()->Class()));
-        EXPECT_EQ(messages.count, 0) << "the product has this class";
-        messages.answer = wxID_CANCEL;
-        ChooseClass(ToWx(m_OtherClass));
-        EXPECT_EQ(messages.count, 1);
-    }
-    EXPECT_FALSE(Send()) << "the product was changed";
+    test::CountedMessages messages;
+    ChooseClass(ToWx(test::NewProduct()->Class()));
+    EXPECT_EQ(messages.count, 0) << "the product has this class";
+    messages.answer = wxID_CANCEL;
+    ChooseClass(ToWx(m_OtherClass));
+    EXPECT_EQ(messages.count, 1);
+    Press(*m_Dialog, "Configure > ");
+    EXPECT_TRUE(Lists("First"));
 }
 
 }

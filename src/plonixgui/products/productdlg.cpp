@@ -77,7 +77,19 @@ ProductDlg::ProductDlg(wxWindow* parent)
     Bind(
         wxEVT_BUTTON, [this](wxCommandEvent& event) { event.Skip(MayDiscardEdits()); },
         wxID_CANCEL); // also for the window's close button
+    // After a lost connection there are no products until the master has sent them again.
+    EndProductsMsg::s_Signal.Connect(this, [this](auto&) {
+        if (m_Level != Level::Products)
+            return;
+        StorePage();
+        FillList();
+    });
     ShowLevel(Level::Products);
+}
+
+ProductDlg::~ProductDlg()
+{
+    DisconnectAll();
 }
 
 wxSizer* ProductDlg::CreateList()
@@ -173,6 +185,8 @@ bool ProductDlg::TransferDataFromWindow()
 {
     if (!m_Edits.HasChanges())
         return true;
+    if (!ConfirmConnected(this))
+        return false;
     if (!wxConfirmDlg(this, _("Are you sure you want to submit your Product changes?"),
                       "ProductDlg-OK", /*withCancel=*/true)
              .Confirm())
@@ -194,9 +208,10 @@ bool ProductDlg::MayDiscardEdits()
 
 void ProductDlg::ResetToDefault()
 {
-    if (!wxConfirmDlg(this, _("Are you sure you want to reset to the default Products?"),
-                      "ProductDlg-Reset", /*withCancel=*/true)
-             .Confirm())
+    if (!ConfirmConnected(this)
+        || !wxConfirmDlg(this, _("Are you sure you want to reset to the default Products?"),
+                         "ProductDlg-Reset", /*withCancel=*/true)
+                .Confirm())
         return;
     Messenger::Send(RemoveProductMsg::Create()); // the null ID stands for all products
     m_CloseSilently = true;

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include <plonix/handlerlist.h>
 #include <wx/wxplonixdlg.h>
 
 #include "products/productedits.h"
@@ -14,9 +15,10 @@ class wxpButton;
 /// The window in which administrators define products. Its list shows the products, or one level of
 /// the current product: its parameters, those of a group, or its commands. The page at the right
 /// edits the selected item. The farm learns of the changes on OK.
-class ProductDlg : public wxPlonixDlg {
+class ProductDlg : public wxPlonixDlg, private Receiver {
 public:
     explicit ProductDlg(wxWindow* parent);
+    ~ProductDlg() override;
 
 private:
     enum class Level { Products, Parameters, Commands };
