@@ -50,6 +50,18 @@ TEST(ParameterPresetsTest, AreFoundAgainAndReplacedWithoutRegardToCase)
     EXPECT_TRUE(ParameterPresets(product, "Other").Names().empty());
 }
 
+TEST(ParameterPresetsTest, KeepThoseOfOtherWindows)
+{
+    const UID product(/*generate=*/true);
+    ParameterPresets window(product, "Render");
+    ParameterPresets other(product, "Render");
+    window.Store("Fast", "-s 1");
+    other.Store("Slow", "-s 9");
+    EXPECT_THAT(ParameterPresets(product, "Render").Names(), ElementsAre("Fast", "Slow"));
+    window.Delete(0);
+    EXPECT_THAT(ParameterPresets(product, "Render").Names(), ElementsAre("Slow"));
+}
+
 TEST(ViewPresetsTest, ReadWhatTheyHaveWritten)
 {
     ViewPresets::Views views;

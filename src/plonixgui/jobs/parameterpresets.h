@@ -22,11 +22,12 @@ public:
 
 private:
     String KeyOf(const String& name) const { return m_Parameter + " " + name; }
-    void SaveNames() const;
+    vector<String> LoadNames() const;
+    void SaveNames(const vector<String>& names) const;
 
     const String m_Section;
     const String m_Parameter;
-    vector<String> m_Names;
+    vector<String> m_Names; // those of other windows are only in the file
 };
 
 }
