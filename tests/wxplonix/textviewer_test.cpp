@@ -60,6 +60,9 @@ TEST_F(TextViewer, SearchesWithItsPanel)
         test::Press(WXK_RETURN);
         EXPECT_TRUE(test::PumpUntil([&] { return isVisible(line); })) << line;
     }
+    const wxWindow* const box = wxWindow::FindFocus();
+    test::Press(WXK_TAB);
+    EXPECT_TRUE(test::PumpUntil([&] { return wxWindow::FindFocus() != box; }));
     test::Press(WXK_ESCAPE);
     EXPECT_TRUE(test::PumpUntil([&] { return !panel->IsShown() && viewer->HasFocus(); }));
 }

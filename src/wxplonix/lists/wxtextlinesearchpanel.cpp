@@ -75,7 +75,7 @@ wxTextLineSearchPanel::wxTextLineSearchPanel(wxTextLineCtrl& viewer, wxWindow* p
     up->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { Search(/*down=*/false); });
     down->Bind(wxEVT_BUTTON, [this](wxCommandEvent&) { Search(/*down=*/true); });
     m_Text->Bind(wxEVT_TEXT_ENTER, [this](wxCommandEvent&) { Search(/*down=*/true); });
-    m_Text->Bind(wxEVT_KEY_DOWN, &wxTextLineSearchPanel::OnKey, this);
+    Bind(wxEVT_CHAR_HOOK, &wxTextLineSearchPanel::OnKey, this); // also those of the buttons
     m_MatchCase->Bind(wxEVT_CHECKBOX, [this](wxCommandEvent&) {
         PlonixApp::GetOptions().SetValue(k_Section, k_CaseSensitive, m_MatchCase->GetValue());
     });
