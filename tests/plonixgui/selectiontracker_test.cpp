@@ -5,6 +5,8 @@
 #include <wx/listbase.h>
 #include <wx/sizer.h>
 
+#include <wx/wxpnotebook.h>
+
 #include "lists/enginelistctrl.h"
 #include "lists/joblistctrl.h"
 #include "panels/infopane.h"
@@ -30,12 +32,12 @@ protected:
         m_Jobs = new JobListCtrl(m_Frame, 2600, {});
         m_Engines = new EngineListCtrl(m_Frame, 2500, {});
         m_Button = new wxButton(m_Frame, wxID_ANY, "Other");
-        auto* const pane = new InfoPane(m_Frame);
+        m_Pane = new InfoPane(m_Frame);
         auto* const sizer = new wxBoxSizer(wxVERTICAL);
         for (wxWindow* const child : m_Frame->GetChildren())
             sizer->Add(child, wxSizerFlags(1).Expand());
         m_Frame->SetSizer(sizer);
-        m_Tracker.emplace(*pane);
+        m_Tracker.emplace(*m_Pane);
         m_Frame->Bind(wxEVT_LIST_ITEM_SELECTED, &SelectionTracker::OnSelected, &*m_Tracker);
         m_Frame->Bind(wxEVT_LIST_ITEM_DESELECTED, &SelectionTracker::OnDeselected, &*m_Tracker);
         test::Show(*m_Frame);
@@ -60,7 +62,22 @@ protected:
         return list.IsDescendant(wxWindow::FindFocus());
     }
 
+    /// As Ctrl and the right mouse button do.
+    static void Deselect(ListCtrlBase& list, int row)
+    {
+        wxListEvent event(wxEVT_LIST_ITEM_DESELECTED, list.GetId());
+        event.SetEventObject(&list);
+        event.m_itemIndex = row;
+        list.ProcessWindowEvent(event);
+    }
+
+    wxString FirstTab() const
+    {
+        return dynamic_cast<wxpNotebook&>(*m_Pane->GetChildren().front()).GetPageText(0);
+    }
+
     wxFrame* m_Frame = nullptr;
+    InfoPane* m_Pane = nullptr;
     JobListCtrl* m_Jobs = nullptr;
     EngineListCtrl* m_Engines = nullptr;
     wxButton* m_Button = nullptr;
@@ -76,6 +93,16 @@ TEST_F(SelectionTrackers, ReturnTheFocusWithTheSelection)
     EXPECT_TRUE(m_Jobs->HasSelection());
     EXPECT_FALSE(m_Engines->HasSelection());
     EXPECT_TRUE(HasFocus(*m_Jobs));
+}
+
+TEST_F(SelectionTrackers, FollowARestoredSelectionThatIsChanged)
+{
+    Select(*m_Jobs);
+    Select(*m_Engines);
+    m_Tracker->SelectPrevious();
+    EXPECT_EQ(FirstTab(), "Details");
+    Deselect(*m_Jobs, 0);
+    EXPECT_TRUE(test::PumpUntil([this] { return FirstTab() == "Nothing Selected"; }));
 }
 
 }

@@ -146,6 +146,10 @@ void SelectionTracker::Restore(const SelectionHistory::Entry& entry)
     if (!entry.list) // its view was removed
         return;
     MakeCurrent(entry.list);
+    // The next click may add to this selection, or deselect a part of it.
+    m_Changed = entry.list;
+    m_Selected.assign(entry.selection.begin(), entry.selection.end());
+    m_Selected.push_back(entry.focus);
     entry.list->SetSelection(entry.selection, entry.focus);
     ShowInfo(*entry.list, entry.focus);
     ReturnFocus(*entry.list);
