@@ -87,36 +87,59 @@ TEST(OutputReaderTest, FollowsAFileThatGrows)
     EXPECT_THAT(TakeAtLeast(reader, 1), ElementsAre("two"));
 }
 
-TEST(OutputReaderTest, ReceivesOnlyItsOwnCopyOfASharedFile)
-{
-    const test::FakeProgram master(test::FakeProgram::k_Master); // receives what it sends
-    Guarded<vector<IPPeer>> waiting;
-    Receiver receiver;
-    MessageReceivedEvt::AddHandler(&receiver, [&](const MessageReceivedEvt& event) {
-        if (const auto request = std::dynamic_pointer_cast<FileRequestMsg>(event.message))
-            waiting.Lock()->push_back(request->m_Peer);
-    });
-    const auto awaitRequests = [&](size_t count) {
-        while (waiting.Lock()->size() < count)
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    };
-    const UID share(/*generate=*/true);
-    OutputReader first(ReadSharedFile(UID::Null, share, /*follow=*/false));
-    awaitRequests(1);
-    OutputReader second(ReadSharedFile(UID::Null, share, /*follow=*/false));
-    awaitRequests(2);
+/// The test serves the files that readers request.
+class SharedFileTest : public Test, private Receiver {
+protected:
+    SharedFileTest()
+    {
+        MessageReceivedEvt::AddHandler(this, [this](const MessageReceivedEvt& event) {
+            if (const auto request = std::dynamic_pointer_cast<FileRequestMsg>(event.message))
+                m_Requests.Lock()->push_back(request->m_Peer);
+        });
+    }
+    ~SharedFileTest() override { DisconnectAll(); }
 
-    const auto answer = [&](size_t request, const std::string& text) {
-        TCPSocket owner(IPPeer("127.0.0.1", waiting.Copy()[request].Port()));
+    void AwaitRequests(size_t count)
+    {
+        while (m_Requests.Lock()->size() < count)
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+
+    void Answer(size_t request, const std::string& text, size_t size) const
+    {
+        TCPSocket owner(IPPeer("127.0.0.1", m_Requests.Copy()[request].Port()));
         owner.BeginUsing();
-        const std::string bytes =
-            test::Fields(0, Path("log"), static_cast<int64>(text.size())) + text;
+        const std::string bytes = test::Fields(0, Path("log"), static_cast<int64>(size)) + text;
         owner.Write(test::Bytes(bytes.data()), static_cast<int>(bytes.size()));
-    };
-    answer(0, "one");
+    }
+
+    const UID m_Share{/*generate=*/true};
+
+private:
+    const test::FakeProgram m_Master{test::FakeProgram::k_Master}; // receives what it sends
+    Guarded<vector<IPPeer>> m_Requests;
+};
+
+TEST_F(SharedFileTest, ArrivesInTheWindowThatRequestedIt)
+{
+    OutputReader first(ReadSharedFile(UID::Null, m_Share, /*follow=*/false));
+    AwaitRequests(1);
+    OutputReader second(ReadSharedFile(UID::Null, m_Share, /*follow=*/false));
+    AwaitRequests(2);
+    Answer(0, "one", 3);
     EXPECT_THAT(TakeAtLeast(first, 1), ElementsAre("one"));
-    answer(1, "two");
+    Answer(1, "two", 3);
     EXPECT_THAT(TakeAtLeast(second, 1), ElementsAre("two"));
+}
+
+TEST_F(SharedFileTest, TellsThatItBrokeOff)
+{
+    OutputReader reader(ReadSharedFile(UID::Null, m_Share, /*follow=*/false));
+    AwaitRequests(1);
+    Answer(0, "one\ntw", 100);
+    EXPECT_THAT(TakeAtLeast(reader, 4),
+                ElementsAre("one", "tw", "Could not download requested log file",
+                            "Did not receive correct file size: got 6, expected 100"));
 }
 
 }

@@ -153,7 +153,8 @@ TEST_F(FileTransfer, ReportsWhatTheOwnerSent)
     } cases[] = {
         {header + "12345678", 0, "", "12345678"},
         {header + "1234567890", 0, "", "1234567890"},
-        {header + "1234", Err::EndOfStream, "", "1234"},
+        {header + "1234", Err::EndOfStream, "Did not receive correct file size: got 4, expected 8",
+         "1234"},
         {test::Fields(-1), -1, "Requested client is not available"},
         {test::Fields(77, String("100%s"), 2, String("%n")), 77, "100%s"},
     };

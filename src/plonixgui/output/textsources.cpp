@@ -98,6 +98,8 @@ public:
             Platform::Sleep(k_Wait);
             return true;
         }
+        if (!text.Empty() && !transfer.error.Empty())
+            text += k_NL; // the file broke off in the middle of a line
         text += transfer.error;
         return false;
     }

@@ -115,8 +115,9 @@ void FileRequest::ReceiveFile(InStream& in)
 
     if (m_Result.received < m_Result.expectedSize) {
         m_Result.status = Err::EndOfStream;
-        LogError(SFormat("Did not receive correct file size: got %llu, expected %llu",
-                         m_Result.received, m_Result.expectedSize));
+        m_Result.statusText = SFormat("Did not receive correct file size: got %llu, expected %llu",
+                                      m_Result.received, m_Result.expectedSize);
+        LogError(m_Result.statusText);
     }
 }
 
