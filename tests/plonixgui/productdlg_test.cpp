@@ -37,17 +37,22 @@ protected:
 
     void TearDown() override { m_Dialog->Destroy(); }
 
-    void ChooseClass(const wxString& name)
+    /// Returns the class that is shown afterwards.
+    String ChooseClass(const String& name)
     {
-        EXPECT_TRUE(FindIn(*m_Dialog, [&](wxWindow& window) {
+        String shown;
+        FindIn(*m_Dialog, [&](wxWindow& window) {
             auto* const choice = dynamic_cast<wxpChoice*>(&window);
-            if (!choice || choice->FindString(name) < 0)
+            if (!choice || choice->FindString(ToWx(name)) < 0)
                 return false;
-            choice->SetSelection(choice->FindString(name));
+            choice->SetSelection(choice->FindString(ToWx(name)));
             wxCommandEvent event(wxEVT_COMBOBOX, choice->GetId());
             event.SetEventObject(choice);
-            return choice->ProcessWindowEvent(event);
-        }));
+            choice->ProcessWindowEvent(event);
+            shown = FromWx(choice->GetStringSelection());
+            return true;
+        });
+        return shown;
     }
 
     bool Lists(const wxString& entry)
@@ -58,6 +63,7 @@ protected:
         });
     }
 
+    const String m_Class = test::NewProduct()->Class();
     const String m_OtherClass = test::NewProduct<OtherJob>()->Class();
     ProductDlg* m_Dialog = nullptr;
 };
@@ -118,13 +124,23 @@ TEST_F(ProductEditor, KeepsTheParametersUnlessTheUserAcceptsAnotherClass)
     CreateDefaultProductEvt::AddHandler(
         &modules, [](auto& event) { event.product = test::NewProduct<OtherJob>(); });
     test::CountedMessages messages;
-    ChooseClass(ToWx(test::NewProduct()->Class()));
+    EXPECT_EQ(ChooseClass(m_Class), m_Class);
     EXPECT_EQ(messages.count, 0) << "the product has this class";
     messages.answer = wxID_CANCEL;
-    ChooseClass(ToWx(m_OtherClass));
+    EXPECT_EQ(ChooseClass(m_OtherClass), m_Class);
     EXPECT_EQ(messages.count, 1);
     Press(*m_Dialog, "Configure > ");
     EXPECT_TRUE(Lists("First"));
+}
+
+TEST_F(ProductEditor, KeepsTheClassIfTheOtherOneHasNoDefaultProduct)
+{
+    Receiver modules;
+    CreateDefaultProductEvt::AddHandler(
+        &modules, [](auto&) { Exception::Throw("Module", "Create", Err::BadArgument, "type"); });
+    const test::CountedMessages messages;
+    EXPECT_EQ(ChooseClass(m_OtherClass), m_Class);
+    EXPECT_EQ(messages.count, 2) << "the user accepted, but was not told why nothing happened";
 }
 
 }

@@ -31,13 +31,21 @@ namespace {
 constexpr const char* o_ProductDlg = "ProductDlg";
 constexpr const char* o_DefaultDir = "DefaultDir";
 
-std::shared_ptr<Product> CreateProduct(const String& className)
+/// Returns null if the class has no default product, of which the user has been told.
+std::shared_ptr<Product> CreateProduct(wxWindow* parent, const String& className)
 {
     CreateDefaultProductEvt event;
     event.className = className;
-    event.Trigger();
+    try {
+        event.Trigger();
+    } catch (const Exception& e) {
+        LogWarning("There is no default product: " + e.Message());
+    }
     if (event.product)
         event.product->ExpandHelp();
+    else
+        wxMessageBox(_("New products cannot have this class:") + "\n" + ToWx(className),
+                     _("Invalid Product"), wxOK | wxCENTRE, parent);
     return event.product;
 }
 
@@ -422,7 +430,8 @@ void ProductDlg::AddItem()
     m_Filter->SetValue(""); // it would hide the new item
     switch (m_Level) {
     case Level::Products:
-        if (const auto product = CreateProduct(m_Product ? m_Product->Class() : "Virtual Module")) {
+        if (const auto product =
+                CreateProduct(this, m_Product ? m_Product->Class() : "Virtual Module")) {
             product->SetName("New Product " + product->GetType().ToString());
             ShowNewProduct(product);
         }
@@ -523,7 +532,7 @@ void ProductDlg::ChangeClass()
                      _("Changing the class will reset all parameters and commands to the defaults"),
                      "ChangeClass", /*withCancel=*/true)
             .Confirm()
-        ? CreateProduct(m_ProductPage->GetClass())
+        ? CreateProduct(this, m_ProductPage->GetClass())
         : nullptr;
     if (changed) {
         changed->SetType(m_Product->GetType());
