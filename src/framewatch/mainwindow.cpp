@@ -26,6 +26,7 @@ namespace plonix {
 namespace {
 
 constexpr int k_Gap = 5;
+constexpr int k_StatusFields = 4;
 
 FileScan::Found FindNewFile(const Path& path)
 {
@@ -81,10 +82,7 @@ void MainWindow::LoadIcon()
 
 void MainWindow::BuildControls()
 {
-    CreateStatusBar(4);
-    const int widths[] = {-2, -2, -2, -5};
-    SetStatusWidths(4, widths);
-    SetStatusBarPane(3); // the help of the menu's commands needs the most space
+    CreateStatusBar(k_StatusFields);
     GetStatusBar()->SetBackgroundColour(wxpGetColor(ColorName::WindowBGLighter));
     GetStatusBar()->SetForegroundColour(wxpGetColor(ColorName::Text));
 
@@ -176,8 +174,20 @@ wxString MainWindow::ReasonForEmptyList() const
                              : _("The job has no frame range");
 }
 
+/// The help of a command takes the whole status bar while a menu is open.
+void MainWindow::DoGiveHelp(const wxString& help, bool show)
+{
+    GetStatusBar()->SetFieldsCount(show ? 1 : k_StatusFields);
+    if (show)
+        SetStatusText(help);
+    else
+        UpdateStatusBar();
+}
+
 void MainWindow::UpdateStatusBar()
 {
+    if (GetStatusBar()->GetFieldsCount() < k_StatusFields)
+        return;
     const FrameFiles& files = m_List->Files();
     SetStatusText(wxString::Format("%zu Files", files.Count()), 0);
     SetStatusText(wxString::Format("%zu Missing", files.CountOf(Verdict::Missing)), 1);

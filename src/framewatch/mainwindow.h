@@ -43,6 +43,7 @@ private:
     /// Shows the list, or says why there is none.
     void UpdateContent();
     wxString ReasonForEmptyList() const;
+    void DoGiveHelp(const wxString& help, bool show) override;
     void UpdateStatusBar();
     void UpdateJobMenu();
 
