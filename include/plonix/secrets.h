@@ -4,6 +4,7 @@
 
 namespace plonix {
 
+class Job;
 class Parameter;
 class PlonixObject;
 class Product;
@@ -25,5 +26,8 @@ String MaskSecret(std::string_view name, const String& value, const Product* pro
 OptionMap MaskSecrets(OptionMap values, const Product* product = nullptr);
 /// Returns a plain copy of the IDs and values of `object` with the secrets masked.
 PlonixObject MaskSecrets(const PlonixObject& object, const Product* product = nullptr);
+/// Returns `text` with the job's values in it, or the mask if one of them is a secret. If the text
+/// cannot be expanded, returns the reason.
+String ExpandForDisplay(const String& text, const Job& job);
 
 }

@@ -146,6 +146,23 @@ TEST_F(JobLists, LeaveOutOtherUsersJobsIfTheMasterSaysSo)
     EXPECT_THAT(visited, ElementsAre(own->ID()));
 }
 
+TEST_F(JobLists, ShowColumnsOfTheUserWithoutSecrets)
+{
+    const test::ParameterRow rows[] = {{.name = "Password"}};
+    const auto job =
+        test::NewJob(test::InstallProduct(rows),
+                     {{p_Name, "shot"}, {p_Note, String('x', 2'000'000)}, {"Password", "hidden"}});
+    Receive(JobMsg::Create(job));
+    JobListCtrl* list = NewList();
+    list->InsertColumn(0, k_CustomColumn, "Login", "$(Name) $(Password)");
+    list->InsertColumn(1, k_CustomColumn, "Name", "<$(Name)>");
+    EXPECT_EQ(list->GetDisplayText(0, 0), "**********");
+    EXPECT_EQ(list->GetDisplayText(0, 1), "<shot>");
+    list->InsertColumn(0, k_CustomColumn, "Too long", "$(Note)$(Note)$(Note)");
+    list->SortBy(0);
+    EXPECT_TRUE(list->GetDisplayText(0, 0).StartsWith("Unable to expand"));
+}
+
 TEST_F(JobLists, DrawUnitsOfWorkThatHaveEndedUntilTheirRowsGo)
 {
     const auto job = AddJob();

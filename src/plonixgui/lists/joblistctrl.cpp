@@ -8,6 +8,7 @@
 
 #include <plonix/failures.h>
 #include <plonix/job.h>
+#include <plonix/secrets.h>
 #include <wx/wxpdrawing.h>
 #include <wx/wxpstring.h>
 #include <zelk/format.h>
@@ -189,7 +190,7 @@ std::shared_ptr<JobInfo> JobListCtrl::Find(const UID& id) const
 
 String JobListCtrl::Expand(const JobInfo& job, const String& text) const
 {
-    return job.GetJob()->FormatStringWithParameters(text);
+    return ExpandForDisplay(text, *job.GetJob());
 }
 
 wxColour JobListCtrl::GetRowColor(int row) const

@@ -5,6 +5,7 @@
 #include <wx/event.h>
 
 #include <plonix/job.h>
+#include <plonix/secrets.h>
 #include <zelk/format.h>
 
 #include "farm/engineinfo.h"
@@ -138,7 +139,7 @@ std::shared_ptr<WorkInfo> WorkListCtrl::Find(const UID& id) const
 
 String WorkListCtrl::Expand(const WorkInfo& work, const String& text) const
 {
-    return work.work->FormatStringWithParameters(text);
+    return ExpandForDisplay(text, *work.work);
 }
 
 bool WorkListCtrl::HasDependentKeys(const ColumnHeader& column) const

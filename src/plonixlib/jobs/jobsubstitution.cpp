@@ -7,6 +7,7 @@
 #include <plonix/jobfactory.h>
 #include <plonix/parameter.h>
 #include <plonix/product.h>
+#include <plonix/secrets.h>
 #include <zelk/application.h>
 #include <zelk/calltrace.h>
 #include <zelk/file.h>
@@ -174,6 +175,16 @@ String Job::FormatStringWithParameters(const String& text, const OptionMap& valu
     _CallEntry here;
 
     return ExpandTemplate(text, MapValueSource(values));
+}
+
+String ExpandForDisplay(const String& text, const Job& job)
+{
+    const Expansion expansion;
+    try {
+        return Expansion::Loggable(job.FormatStringWithParameters(text));
+    } catch (const Exception& e) {
+        return e.Message();
+    }
 }
 
 String Job::GetParameterOrOption(const String& reference, bool expand, bool optionIfEmpty) const
