@@ -8,7 +8,9 @@
 #include <support/print.h>
 #include <wx/uiaction.h>
 #include <wx/wxpbutton.h>
+#include <wx/wxpcheckbox.h>
 #include <wx/wxpchoice.h>
+#include <wx/wxpdatepickerctrl.h>
 #include <wx/wxptextctrl.h>
 
 #include "properties/propertyeditor.h"
@@ -29,6 +31,7 @@ constexpr ParameterRow k_GridRows[] = {
     {.name = "Threads", .type = Parameter::Int, .flags = k_GridFlags, .defaultValue = "4"},
     {.name = "Gamma", .type = Parameter::Float, .flags = k_GridFlags},
     {.name = "Verbose", .type = Parameter::Bool, .flags = k_GridFlags},
+    {.name = "Deadline", .type = Parameter::Time, .flags = k_GridFlags},
     {.name = "Login", .type = Parameter::Password, .flags = k_GridFlags},
     {.name = "Layers", .type = Parameter::TextList, .flags = k_GridFlags},
 };
@@ -260,6 +263,30 @@ TEST_F(PropertyGrids, VisitEachControlOfAnEditorWithTab)
     user.Char(WXK_RETURN);
     EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->GetCurrentValue("Quoted") == "next"; }));
     EXPECT_EQ(m_Grid->GetCurrentValue("Scene"), "/shot");
+}
+
+TEST_F(PropertyGrids, ReachTheDateOfATimeWithTheKeyboard)
+{
+    for (int line = 0; line < m_Grid->GetItemCount(); line++) {
+        if (m_Grid->GetDisplayText(line, 0) == "Deadline")
+            m_Grid->Select(line, 1);
+    }
+    const auto hasFocus = [](const std::type_info& type) {
+        for (wxWindow* window = wxWindow::FindFocus(); window; window = window->GetParent()) {
+            if (typeid(*window) == type)
+                return true;
+        }
+        return false;
+    };
+    ASSERT_TRUE(test::PumpUntil([&] { return hasFocus(typeid(wxpCheckBox)); })); // "Never"
+    test::Press(WXK_SPACE);
+    test::Press(WXK_TAB);
+    EXPECT_TRUE(test::PumpUntil([&] { return hasFocus(typeid(wxpDatePickerCtrl)); }));
+    test::Press(WXK_TAB);
+    EXPECT_TRUE(test::PumpUntil([&] { return hasFocus(typeid(wxpTimePickerCtrl)); }));
+    test::Press(WXK_RETURN);
+    EXPECT_TRUE(
+        test::PumpUntil([this] { return m_Grid->GetCurrentValue("Deadline").Int64() > 0; }));
 }
 
 /// A tap on a touchpad is released before its press has been handled.

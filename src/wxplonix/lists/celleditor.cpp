@@ -5,6 +5,7 @@
 
 #include <wx/toplevel.h>
 #include <wx/wxpbutton.h>
+#include <wx/wxppanel.h>
 #include <wx/wxptextctrl.h>
 
 #include "controls/dropdownlist.h"
@@ -17,6 +18,17 @@ void ForEachWindow(wxWindow& window, const std::function<void(wxWindow&)>& visit
     visit(window);
     for (wxWindow* child : window.GetChildren())
         ForEachWindow(*child, visit);
+}
+
+/// Adds what Tab stops at, also in panels of controls such as those for a date and time.
+void AddTabStops(const wxWindow& window, std::vector<wxWindow*>& stops)
+{
+    for (wxWindow* const child : window.GetChildren()) {
+        if (dynamic_cast<wxpPanel*>(child))
+            AddTabStops(*child, stops);
+        else if (child->CanAcceptFocusFromKeyboard())
+            stops.push_back(child);
+    }
 }
 
 }
@@ -111,10 +123,7 @@ void CellEditor::OnKey(wxKeyEvent& event)
 wxWindow* CellEditor::FindNeighbor(wxWindow* focused, int direction) const
 {
     std::vector<wxWindow*> controls;
-    for (wxWindow* child : m_Editor->GetChildren()) {
-        if (child->AcceptsFocusFromKeyboard())
-            controls.push_back(child);
-    }
+    AddTabStops(*m_Editor, controls);
     const auto found = std::ranges::find_if(
         controls, [focused](const wxWindow* control) { return control->IsDescendant(focused); });
     if (found == controls.end())
