@@ -26,7 +26,7 @@ public:
         /// Called after `end` when Tab (1) or Shift+Tab (-1) was pressed. Without it, these keys move
         /// the focus as usual.
         std::function<void(int)> next{};
-        /// The same for Down (1) and Up (-1) in a single line of text.
+        /// The same for Down (1) and Up (-1), except in controls that use these keys.
         std::function<void(int)> nextRow{};
     };
 

@@ -45,7 +45,7 @@ protected:
         m_Grid = new PropertyGrid(m_Frame, "TestGrid");
         m_Frame->SetSizer(m_Grid->GetLayout());
         m_Grid->FillParameters(JobFactory::GetProduct(m_Type), Parameter::JobParameter);
-        m_Frame->Show();
+        test::Show(*m_Frame); // keys would not reach it before
     }
 
     void TearDown() override { delete m_Frame; }
@@ -233,6 +233,7 @@ TEST_F(PropertyGrids, DoNotRevealSecretsToTheFilter)
     Filter("login");
     ASSERT_EQ(m_Grid->GetItemCount(), 2);
     EXPECT_EQ(m_Grid->GetDisplayText(1, 1), "**********");
+    Filter(""); // the next grid would start with it
 }
 
 TEST_F(PropertyGrids, VisitEachControlOfAnEditorWithTab)
@@ -265,10 +266,10 @@ TEST_F(PropertyGrids, VisitEachControlOfAnEditorWithTab)
     EXPECT_EQ(m_Grid->GetCurrentValue("Scene"), "/shot");
 }
 
-TEST_F(PropertyGrids, ReachTheDateOfATimeWithTheKeyboard)
+TEST_F(PropertyGrids, ReachTheDateBelowASwitchWithTheKeyboard)
 {
     for (int line = 0; line < m_Grid->GetItemCount(); line++) {
-        if (m_Grid->GetDisplayText(line, 0) == "Deadline")
+        if (m_Grid->GetDisplayText(line, 0) == "Verbose")
             m_Grid->Select(line, 1);
     }
     const auto hasFocus = [](const std::type_info& type) {
@@ -278,7 +279,12 @@ TEST_F(PropertyGrids, ReachTheDateOfATimeWithTheKeyboard)
         }
         return false;
     };
-    ASSERT_TRUE(test::PumpUntil([&] { return hasFocus(typeid(wxpCheckBox)); })); // "Never"
+    ASSERT_TRUE(test::PumpUntil([&] { return hasFocus(typeid(wxpCheckBox)); }));
+    test::Press(WXK_DOWN);
+    ASSERT_TRUE(test::PumpUntil([] {
+        const wxWindow* const focused = wxWindow::FindFocus();
+        return focused && focused->GetLabel() == "Never";
+    }));
     test::Press(WXK_SPACE);
     test::Press(WXK_TAB);
     EXPECT_TRUE(test::PumpUntil([&] { return hasFocus(typeid(wxpDatePickerCtrl)); }));

@@ -5,6 +5,7 @@
 
 #include <wx/toplevel.h>
 #include <wx/wxpbutton.h>
+#include <wx/wxpcheckbox.h>
 #include <wx/wxppanel.h>
 #include <wx/wxptextctrl.h>
 
@@ -18,6 +19,14 @@ void ForEachWindow(wxWindow& window, const std::function<void(wxWindow&)>& visit
     visit(window);
     for (wxWindow* child : window.GetChildren())
         ForEachWindow(*child, visit);
+}
+
+/// The toolkit would move the focus out of these controls, in no useful order.
+bool HasNoUseForArrows(wxWindow* control)
+{
+    const auto* text = dynamic_cast<wxpTextCtrl*>(control);
+    return text ? !text->IsMultiLine()
+                : dynamic_cast<wxpCheckBox*>(control) || dynamic_cast<wxpButton*>(control);
 }
 
 /// Adds what Tab stops at, also in panels of controls such as those for a date and time.
@@ -108,8 +117,7 @@ void CellEditor::OnKey(wxKeyEvent& event)
         break;
     case WXK_UP:
     case WXK_DOWN:
-        // These keys would move the focus out of a single line.
-        if (const auto next = m_Edit.nextRow; next && text && !text->IsMultiLine()) {
+        if (const auto next = m_Edit.nextRow; next && HasNoUseForArrows(focused)) {
             End(Result::Commit);
             next(event.GetKeyCode() == WXK_UP ? -1 : 1);
             break;
