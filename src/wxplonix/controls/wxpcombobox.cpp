@@ -118,7 +118,8 @@ void wxpComboBox::DrawFace(wxDC& dc) const
     if (!enabled) {
         button = Faded(button);
         arrow = Faded(arrow);
-        background = Faded(wxpGetColor(ColorName::WindowBG));
+        // With the color of the window, an empty box would be invisible.
+        background = Blend(background, wxpGetColor(ColorName::WindowBG), 0.5);
     }
 
     const wxDCPenChanger noPen(dc, *wxTRANSPARENT_PEN);
