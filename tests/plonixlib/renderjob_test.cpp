@@ -221,11 +221,13 @@ TEST_F(Render, OffersItsSequencesToTheViewer)
     EXPECT_EQ(JobFactory::GetProduct(m_Type)->GetCommand(1)->Itemize(*job),
               "a.####.exr;50%%.#.exr");
 
+    char chosen[] = "-a";
+    EXPECT_THROW(job->ProcessCommand(c_ViewSequence, chosen), Exception) << "there is no viewer";
+
     const std::string seen = m_Directory + "/seen";
     options.SetValue(m_Type.ToString(), p_ViewSequence,
                      Program("fakerenderer") + " --script \"write " + seen
                          + ".{last}\" $(SequenceName)");
-    char chosen[] = "-a";
     EXPECT_TRUE(job->ProcessCommand(c_ViewSequence, chosen));
     EXPECT_TRUE(Eventually([&] { return File::Exists(seen + ".-a"); }));
 }

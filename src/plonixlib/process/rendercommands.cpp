@@ -30,8 +30,13 @@ void Explore(const Path& path, const char* what, const char* ifEmpty)
 
 void StartViewer(const vector<String>& command)
 {
-    if (!command.empty())
-        Process(Process::k_ShowWindow).Start(command);
+    if (command.empty()) {
+        Exception::Throw("RenderJob", "StartViewer", Err::BadArgument,
+                         "No viewer is set for this product. Enter its command in PlonixGui, in "
+                         "System > PlonixGUI Options > Product Options.",
+                         /*osError=*/0, String::Null, LogLevel::Info);
+    }
+    Process(Process::k_ShowWindow).Start(command);
 }
 
 String ListImageFormats(const String&, const Job& job)
