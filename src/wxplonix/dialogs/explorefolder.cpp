@@ -28,8 +28,9 @@ String Explore(const Path& path)
     try {
         Process(/*options=*/0).Start({"xdg-open", folder});
         return {};
-    } catch (const Exception& e) {
-        return "Cannot open the folder:\n\n" + folder + "\n\n" + e.Message();
+    } catch (const Exception&) {
+        return "Cannot open the folder:\n\n" + folder
+            + "\n\nThe program xdg-open could not be started. It is in the package xdg-utils.";
     }
 }
 
