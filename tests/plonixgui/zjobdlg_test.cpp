@@ -29,7 +29,7 @@ protected:
         ASSERT_TRUE(m_List);
     }
 
-    void TearDown() override { m_Dialog->Destroy(); }
+    void TearDown() override { delete m_Dialog; }
 
     static void Send(std::initializer_list<const char*> names)
     {
@@ -84,6 +84,16 @@ TEST_F(ArchivedJobs, StayAwayAfterTheyWereRemoved)
     EXPECT_TRUE(Shows({"a3"}));
     Filter("");
     EXPECT_TRUE(Shows({"a3", "c"}));
+}
+
+TEST_F(ArchivedJobs, AreAskedForAgainWithoutAQuestionOnceTheConnectionIsLost)
+{
+    ASSERT_FALSE(Messenger::IsConnected());
+    Receive(ZjobsStartMsg::Create());
+    Press(*m_Dialog, "Refresh List");
+    EXPECT_EQ(m_Messages.count, 0) << "the master is no longer sending data";
+    Send({"a"});
+    EXPECT_TRUE(Shows({"a"}));
 }
 
 }

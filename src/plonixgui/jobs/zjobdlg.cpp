@@ -1,6 +1,7 @@
 #include "jobs/zjobdlg.h"
 
 #include <wx/activityindicator.h>
+#include <wx/app.h>
 #include <wx/intl.h>
 #include <wx/sizer.h>
 
@@ -10,6 +11,7 @@
 #include <wx/windowhelpers.h>
 #include <wx/wxconfirmdlg.h>
 #include <wx/wxpbutton.h>
+#include <wx/wxplonixapp.h>
 #include <wx/wxplonixmessagebox.h>
 #include <wx/wxppanel.h>
 #include <wx/wxpstatictext.h>
@@ -31,6 +33,8 @@ ZjobDlg::ZjobDlg() : wxPlonixFrame(_("Archived Job Manager"))
 {
     CreateControls();
     ConnectMessages();
+    for (const auto& change : {wxPLONIX_CONNECT_EVENT, wxPLONIX_DISCONNECT_EVENT})
+        wxTheApp->Bind(change, &ZjobDlg::OnConnectionChanged, this);
     m_RefreshPause.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { m_Refresh->Enable(); });
     Bind(wxEVT_CLOSE_WINDOW, [this](wxCloseEvent& event) {
         event.Skip();
@@ -124,9 +128,24 @@ void ZjobDlg::ShowState(const wxString& state)
     m_List->GetParent()->Layout();
 }
 
+/// The rest of a list is lost with the connection.
+void ZjobDlg::OnConnectionChanged(wxCommandEvent& event)
+{
+    event.Skip();
+    if (m_Receiving)
+        RequestList();
+}
+
+void ZjobDlg::RequestList()
+{
+    if (Messenger::IsConnected()) // else the next connection requests it
+        Messenger::Send(GetZjobsMsg::Create());
+    ShowState(_("Waiting for list from the Master"));
+}
+
 void ZjobDlg::Refresh()
 {
-    if (m_Receiving) {
+    if (m_Receiving && Messenger::IsConnected()) {
         wxConfirmDlg question(
             this, _("The master is already sending data.\n Are you sure you want to start over?"),
             "ZjobDlg-refresh", /*withCancel=*/true);
@@ -136,8 +155,7 @@ void ZjobDlg::Refresh()
             return;
     }
     m_Receiving = true;
-    Messenger::Send(GetZjobsMsg::Create());
-    ShowState(_("Waiting for list from the Master"));
+    RequestList();
     m_Refresh->Disable();
     m_RefreshPause.StartOnce(k_RefreshPause);
 }

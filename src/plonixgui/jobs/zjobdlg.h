@@ -26,6 +26,8 @@ private:
     void ConnectMessages();
 
     void Refresh();
+    void RequestList();
+    void OnConnectionChanged(wxCommandEvent& event);
     void ShowState(const wxString& state);
     /// Sends a message about each selected job, whose archive then disappears.
     template <class Request>
@@ -36,7 +38,7 @@ private:
     wxActivityIndicator* m_Activity;
     wxpButton* m_Refresh;
     wxTimer m_RefreshPause; // the button is disabled meanwhile
-    bool m_Receiving = false;
+    bool m_Receiving = false; // until the end of the requested list
 };
 
 }
