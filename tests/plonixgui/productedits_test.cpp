@@ -50,6 +50,9 @@ TEST_F(ProductEditsTest, ShowWhatOthersHaveChangedSinceTheLastLook)
     }
     EXPECT_EQ(Edit(m_First)->Name(), "Edited Elsewhere");
     EXPECT_EQ(Edit(m_Second)->Name(), "Edited Here");
+
+    Edit(m_First)->SetName("Edited Later");
+    EXPECT_THAT(m_Edits.ListOverwritten(), ElementsAre("Edited Here"));
 }
 
 TEST_F(ProductEditsTest, ListBothProductsWithTheSameNameUntilOneIsRemoved)

@@ -189,11 +189,25 @@ bool ProductDlg::Validate()
     return false;
 }
 
+bool ProductDlg::MayOverwrite()
+{
+    const vector<String> names = m_Edits.ListOverwritten();
+    if (names.empty())
+        return true;
+    wxString message =
+        _("Others have changed these products in the meantime. Your versions will replace theirs:")
+        + "\n";
+    for (const String& name : names)
+        message += "\n" + ToWx(name);
+    return wxMessageBox(message, wxASCII_STR(wxMessageBoxCaptionStr), wxOK | wxCANCEL, this)
+        == wxOK;
+}
+
 bool ProductDlg::TransferDataFromWindow()
 {
     if (!m_Edits.HasChanges())
         return true;
-    if (!ConfirmConnected(this))
+    if (!ConfirmConnected(this) || !MayOverwrite())
         return false;
     if (!wxConfirmDlg(this, _("Are you sure you want to submit your Product changes?"),
                       "ProductDlg-OK", /*withCancel=*/true)

@@ -30,6 +30,7 @@ private:
     wxSizer* CreateButtons();
     bool Validate() override;
     bool TransferDataFromWindow() override;
+    bool MayOverwrite();
     bool MayDiscardEdits();
     void ResetToDefault();
 

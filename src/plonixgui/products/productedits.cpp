@@ -12,6 +12,17 @@
 namespace plonix {
 namespace {
 
+/// Returns null if there is no such product.
+std::shared_ptr<Product> CopyInstalled(const UID& id)
+{
+    const std::shared_ptr<const Product> installed = JobFactory::GetProduct(id);
+    if (!installed)
+        return nullptr;
+    std::shared_ptr<Product> copy = installed->DeepCopy();
+    copy->ExpandHelp();
+    return copy;
+}
+
 std::string Store(const Product& product)
 {
     DynamicBuffer buffer;
@@ -55,13 +66,9 @@ std::shared_ptr<Product> ProductEdits::Edit(const UID& id)
     std::erase_if(m_Edited, [](const auto& entry) { return !entry.second.HasChanged(); });
     if (const auto found = m_Edited.find(id); found != m_Edited.end())
         return found->second.product;
-    const std::shared_ptr<const Product> installed = JobFactory::GetProduct(id);
-    if (!installed)
-        return nullptr;
-
-    std::shared_ptr<Product> product = installed->DeepCopy();
-    product->ExpandHelp();
-    m_Edited[id] = {product, Store(*product)};
+    std::shared_ptr<Product> product = CopyInstalled(id);
+    if (product)
+        m_Edited[id] = {product, Store(*product)};
     return product;
 }
 
@@ -95,6 +102,19 @@ std::optional<ProductEdits::Conflict> ProductEdits::FindConflict() const
         }
     }
     return std::nullopt;
+}
+
+vector<String> ProductEdits::ListOverwritten() const
+{
+    vector<String> names;
+    for (const auto& [id, edited] : m_Edited) {
+        if (edited.before.empty() || !edited.HasChanged())
+            continue;
+        const std::shared_ptr<const Product> installed = CopyInstalled(id);
+        if (!installed || Store(*installed) != edited.before)
+            names.push_back(edited.product->Name());
+    }
+    return names;
 }
 
 void ProductEdits::Send() const

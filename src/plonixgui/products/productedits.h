@@ -36,6 +36,8 @@ public:
     };
     /// Finds a changed product with two parameters of the same name.
     std::optional<Conflict> FindConflict() const;
+    /// The names of the changed products that others have changed or removed in the meantime.
+    vector<String> ListOverwritten() const;
     /// Sends the removals and then the changed products to the master.
     void Send() const;
 
