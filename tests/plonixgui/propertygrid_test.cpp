@@ -113,6 +113,18 @@ TEST_F(PropertyGrids, ForgetTheLastJobWhenTheyShowAnother)
     EXPECT_EQ(m_Grid->GetCurrentValue("Range"), "1-10");
 }
 
+TEST_F(PropertyGrids, KeepOptionsOfAGroupThatTheyDoNotKnow)
+{
+    const auto group = std::make_shared<Parameter>(Parameter::Parameters);
+    AddRows(MutableParameterInfo(*group), std::array{ParameterRow{.name = "-x"}});
+    auto* const grid = new PropertyGrid(m_Frame, "TestGroup", PropertyGrid::k_CheckBoxes);
+    grid->FillParameters(group, ~0u);
+    grid->FromMap(group->SubParam_StringToMap("-mine 5 -x 1 -other"));
+    EXPECT_EQ(grid->ToParametersString(*group), "-mine 5 -x 1 -other");
+    grid->FromMap(group->SubParam_StringToMap("-x 2"));
+    EXPECT_EQ(grid->ToParametersString(*group), "-x 2");
+}
+
 TEST_F(PropertyGrids, ReplaceInTextsButNotInIDsStatesAndTimes)
 {
     const UID one("11111111-1111-1111-1111-111111111111");

@@ -191,6 +191,7 @@ void PropertyGrid::RemoveAllRows()
     m_CellEditor.End(CellEditor::Result::Cancel);
     Clear();
     m_Rows.clear();
+    m_Unnamed.Clear();
     m_Drawn = nullptr;
 }
 
@@ -367,6 +368,8 @@ void PropertyGrid::FromMap(const OptionMap& values)
     m_CellEditor.End(CellEditor::Result::Cancel);
     const auto id = values.find(p_ID);
     m_ObjectID = id == values.end() ? UID::Null : UID(id->second, /*throwOnError=*/false);
+    const auto unnamed = values.find(String());
+    m_Unnamed = unnamed == values.end() ? String() : unnamed->second;
     for (Row& row : m_Rows) {
         if (IsGroup(*row.param))
             continue;
@@ -390,6 +393,8 @@ void PropertyGrid::ToMap(OptionMap& values)
 
 void PropertyGrid::AddStoredValues(OptionMap& values) const
 {
+    if (!m_Unnamed.Empty())
+        values[String()] = m_Unnamed;
     for (const Row& row : m_Rows) {
         const Parameter& parameter = *row.param;
         if (IsGroup(parameter))

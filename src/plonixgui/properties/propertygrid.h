@@ -153,6 +153,7 @@ private:
     wxpCheckBox* m_AdvancedBox = nullptr; // these two only with k_OutputDisplay
     wxpCheckBox* m_RawBox = nullptr;
     vector<Row> m_Rows;
+    String m_Unnamed; // what the user has typed before the first sub-parameter of a group
     UID m_ObjectID;
     unsigned m_FillFlags = 0;
     wxDBTreeListItem* m_Group = nullptr; // while the tree is being filled
