@@ -111,8 +111,7 @@ TEST_F(CheckBox, ListTakesThePlusSignOfTheMainKeys)
     auto* list = new wxpCheckListBox(m_Panel, wxID_ANY, wxPoint(0, 50), wxSize(200, 100), entries);
     Record(wxEVT_CHECKLISTBOX);
     Show();
-    list->SetFocus();
-    list->SetSelection(0);
+    list->SetFocus(); // selects the first entry
 
     test::Press('=');
     test::Press('=', wxMOD_SHIFT);

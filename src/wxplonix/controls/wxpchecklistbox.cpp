@@ -42,12 +42,17 @@ wxpCheckListBox::wxpCheckListBox(wxWindow* parent, int id, const wxPoint& positi
         Bind(type, &wxpCheckListBox::OnLeftClick, this);
     Bind(wxEVT_RIGHT_DOWN, &wxpCheckListBox::OnRightClick, this);
     Bind(wxEVT_KEY_DOWN, &wxpCheckListBox::OnKeyDown, this);
-    for (const auto& type : {wxEVT_SET_FOCUS, wxEVT_KILL_FOCUS}) {
-        Bind(type, [this](wxFocusEvent& event) {
-            Refresh();
-            event.Skip();
-        });
-    }
+    Bind(wxEVT_SET_FOCUS, [this](wxFocusEvent& event) {
+        event.Skip();
+        // Without a selected row, nobody would see where the focus is.
+        if (m_Selection < 0 && !m_Entries.empty())
+            SetSelection(GetViewStart().y);
+        Refresh();
+    });
+    Bind(wxEVT_KILL_FOCUS, [this](wxFocusEvent& event) {
+        event.Skip();
+        Refresh();
+    });
     if (!choices.empty())
         Append(choices);
 }
