@@ -46,6 +46,7 @@ ValueDetector::ValueDetector(wxWindow& window, Apply apply)
 void ValueDetector::Start(const UID& type, const String& edited, const OptionMap& values)
 {
     m_Running++;
+    m_Limit.StartOnce(k_LongestWait);
     std::thread([this, window = WindowRef(&m_Window), type, edited, values] {
         const OptionMap changes = DetectChanges(type, edited, values);
         CallInWindow(window,
@@ -65,9 +66,7 @@ void ValueDetector::OnDetected(const String& edited, const OptionMap& before,
 void ValueDetector::WhenDone(std::function<void()> then)
 {
     m_Then = std::move(then);
-    if (IsBusy())
-        m_Limit.StartOnce(k_LongestWait);
-    else
+    if (!IsBusy())
         EndWaiting();
 }
 

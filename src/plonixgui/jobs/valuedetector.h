@@ -22,9 +22,10 @@ public:
     ValueDetector(wxWindow& window, Apply apply);
 
     void Start(const UID& type, const String& edited, const OptionMap& values);
-    bool IsBusy() const { return m_Running > 0; }
-    /// Calls `then` when everything has been detected, but at the latest after 30 seconds, and not
-    /// while a modal dialog is open. Replaces an earlier call that still waits.
+    /// False from 30 seconds after the last start, because a file server may never answer.
+    bool IsBusy() const { return m_Running > 0 && m_Limit.IsRunning(); }
+    /// Calls `then` as soon as it is not busy, but not while a modal dialog is open. Replaces an
+    /// earlier call that still waits.
     void WhenDone(std::function<void()> then);
 
 private:
