@@ -73,6 +73,15 @@ TEST_F(ProductEditsTest, ListBothProductsWithTheSameNameUntilOneIsRemoved)
     EXPECT_EQ(sent[0]->m_ID, m_First);
 }
 
+TEST_F(ProductEditsTest, ListTheRemovedProductsThatStillHaveJobs)
+{
+    AddJob();
+    m_Edits.Remove(m_First);
+    EXPECT_THAT(m_Edits.ListRemovedInUse(), IsEmpty());
+    m_Edits.Remove(m_Type);
+    EXPECT_THAT(m_Edits.ListRemovedInUse(), ElementsAre(JobFactory::GetProduct(m_Type)->Name()));
+}
+
 TEST_F(ProductEditsTest, RefuseTwoParametersWithTheSameName)
 {
     for (const char* name : {"Parameter", ""}) {

@@ -49,6 +49,14 @@ std::shared_ptr<Product> CreateProduct(wxWindow* parent, const String& className
     return event.product;
 }
 
+wxString ToLines(const vector<String>& names)
+{
+    wxString lines = "\n";
+    for (const String& name : names)
+        lines += "\n" + ToWx(name);
+    return lines;
+}
+
 Path AskForProductFile(wxWindow* parent, FilePurpose purpose, const wxString& prompt)
 {
     OptionsFile& options = PlonixApp::GetOptions();
@@ -192,14 +200,11 @@ bool ProductDlg::Validate()
 bool ProductDlg::MayOverwrite()
 {
     const vector<String> names = m_Edits.ListOverwritten();
-    if (names.empty())
-        return true;
-    wxString message =
-        _("Others have changed these products in the meantime. Your versions will replace theirs:")
-        + "\n";
-    for (const String& name : names)
-        message += "\n" + ToWx(name);
-    return wxMessageBox(message, wxASCII_STR(wxMessageBoxCaptionStr), wxOK | wxCANCEL, this)
+    return names.empty()
+        || wxMessageBox(_("Others have changed these products in the meantime. Your versions will "
+                          "replace theirs:")
+                            + ToLines(names),
+                        wxASCII_STR(wxMessageBoxCaptionStr), wxOK | wxCANCEL, this)
         == wxOK;
 }
 
@@ -214,6 +219,10 @@ bool ProductDlg::TransferDataFromWindow()
              .Confirm())
         return false;
     m_Edits.Send();
+    if (const vector<String> names = m_Edits.ListRemovedInUse(); !names.empty())
+        wxPlonixMessageBox(_("These products stay until their last job has been deleted:")
+                               + ToLines(names),
+                           "ProductDlg-InUse", this);
     return true;
 }
 

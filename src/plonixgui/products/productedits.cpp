@@ -2,12 +2,16 @@
 
 #include <algorithm>
 
+#include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/messenger.h>
 #include <plonix/product.h>
 #include <plonix/productmessages.h>
 #include <zelk/buffer.h>
 #include <zelk/log.h>
+
+#include "farm/jobinfo.h"
+#include "farm/joblist.h"
 
 namespace plonix {
 namespace {
@@ -113,6 +117,20 @@ vector<String> ProductEdits::ListOverwritten() const
         const std::shared_ptr<const Product> installed = CopyInstalled(id);
         if (!installed || Store(*installed) != edited.before)
             names.push_back(edited.product->Name());
+    }
+    return names;
+}
+
+vector<String> ProductEdits::ListRemovedInUse() const
+{
+    set<UID> used;
+    for (const std::shared_ptr<JobInfo>& job : JobList::GetAllJobInfos())
+        used.insert(job->GetJob()->Type());
+    vector<String> names;
+    for (const UID& id : m_Removed) {
+        const std::shared_ptr<const Product> product = JobFactory::GetProduct(id);
+        if (product && used.contains(id) && !m_Edited.contains(id))
+            names.push_back(product->Name());
     }
     return names;
 }

@@ -38,6 +38,8 @@ public:
     std::optional<Conflict> FindConflict() const;
     /// The names of the changed products that others have changed or removed in the meantime.
     vector<String> ListOverwritten() const;
+    /// The names of the removed products that the master keeps until their last job is deleted.
+    vector<String> ListRemovedInUse() const;
     /// Sends the removals and then the changed products to the master.
     void Send() const;
 
