@@ -29,6 +29,7 @@ protected:
         for (const char* name : {"First", "Second"})
             product->NewParam(Parameter::Text).SetName(name);
         product->SetAutoDetectStrings({{"Rule 1", {{"First", "1"}}}, {"Rule 2", {{"First", "2"}}}});
+        product->AddAlias("ed");
         JobFactory::InstallProduct(product);
         m_Dialog = new ProductDlg(nullptr);
         Select(*m_Dialog, "Edited");
@@ -102,6 +103,14 @@ TEST_F(ProductEditor, DeletesOneRuleIfTheButtonIsPressedTwice)
     }
     EXPECT_FALSE(Lists("Rule 1"));
     EXPECT_TRUE(Lists("Rule 2"));
+}
+
+TEST_F(ProductEditor, LeavesTheAliasesToTheCopiedProduct)
+{
+    EXPECT_TRUE(Lists("ed"));
+    Press(*m_Dialog, "Copy");
+    EXPECT_TRUE(Lists("Edited - Copy"));
+    EXPECT_FALSE(Lists("ed"));
 }
 
 TEST_F(ProductEditor, ListsTheProductsThatTheMasterHas)

@@ -479,6 +479,7 @@ void ProductDlg::CopyItem()
         const std::shared_ptr<Product> copy = m_Product->DeepCopy();
         copy->SetType(UID(/*generate=*/true));
         copy->SetName(m_Product->Name() + " - Copy");
+        copy->SetAliases({}); // jobs that are submitted by alias must not become copies
         return ShowNewProduct(copy);
     }
     if (m_Level == Level::Parameters) {
