@@ -307,6 +307,24 @@ TEST_F(PropertyGrids, ReachTheDateBelowASwitchWithTheKeyboard)
         test::PumpUntil([this] { return m_Grid->GetCurrentValue("Deadline").Int64() > 0; }));
 }
 
+TEST_F(PropertyGrids, ToggleASwitchWithOneClickOnItsMark)
+{
+    m_Grid->FromMap({{"Verbose", "no"}});
+    Filter("verbose");
+    const auto clickAt = [&](int x) {
+        const wxRect cell = m_Grid->GetCellRect(/*row=*/1, /*column=*/1);
+        test::Click(*m_Grid->GetBody(), cell.GetTopLeft() + wxPoint(x, cell.height / 2));
+        ASSERT_TRUE(test::PumpUntil(
+            [] { return dynamic_cast<wxpCheckBox*>(wxWindow::FindFocus()) != nullptr; }));
+        m_Grid->Commit();
+    };
+    clickAt(100);
+    EXPECT_EQ(m_Grid->GetCurrentValue("Verbose"), "no");
+    clickAt(10);
+    EXPECT_EQ(m_Grid->GetCurrentValue("Verbose"), "yes");
+    Filter("");
+}
+
 /// A tap on a touchpad is released before its press has been handled.
 TEST_F(PropertyGrids, EditTheClickedValueAfterAnotherControlHadTheFocus)
 {

@@ -224,10 +224,13 @@ struct PropertyEditor::Builder {
 
     Show Switch()
     {
-        return CheckBox([shared = panel.m_Parameter](bool on) { return shared->Bool_GetValue(on); },
-                        [shared = panel.m_Parameter](const String& shown) {
-                            return shared->Bool_IsTrue(shown);
-                        });
+        const Show show =
+            CheckBox([shared = panel.m_Parameter](bool on) { return shared->Bool_GetValue(on); },
+                     [shared = panel.m_Parameter](const String& shown) {
+                         return shared->Bool_IsTrue(shown);
+                     });
+        panel.m_Switch = static_cast<wxpCheckBox*>(panel.m_First);
+        return show;
     }
 
     /// A switch that is written in one of two ways.
@@ -413,6 +416,14 @@ PropertyEditor* PropertyEditor::Create(wxWindow* parent, std::shared_ptr<const P
     editor->m_Shown = editor->m_Read();
     editor->Layout();
     return editor;
+}
+
+void PropertyEditor::Press(int x)
+{
+    if (!m_Switch || x > m_Switch->GetSize().y)
+        return;
+    m_Switch->SetValue(!m_Switch->GetValue());
+    m_Chosen = true;
 }
 
 void PropertyEditor::SetFocus()

@@ -7,6 +7,8 @@
 
 namespace plonix {
 
+class wxpCheckBox;
+
 /// What the editors of a grid have in common.
 struct PropertyEditorOptions {
     String section; ///< Of the options file, for the directories that were used last.
@@ -27,6 +29,8 @@ public:
     bool HasChanged() const { return m_Chosen || m_Read() != m_Shown; }
     String GetValue() const { return m_Read(); }
 
+    /// Toggles a switch whose drawn mark was pressed at `x`, so that one click is enough.
+    void Press(int x);
     void SetFocus() override;
 
 private:
@@ -40,6 +44,7 @@ private:
     const std::shared_ptr<const Parameter> m_Parameter;
     const PropertyEditorOptions m_Options;
     wxWindow* m_First = nullptr; // the control that gets the focus
+    wxpCheckBox* m_Switch = nullptr; // if it is also drawn with a mark
     Read m_Read;
     String m_Shown; // what reading returned before the user changed anything
     bool m_Chosen = false;

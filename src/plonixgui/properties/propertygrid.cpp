@@ -630,8 +630,11 @@ void PropertyGrid::OnCellPressed(int row, int column, int x, int y,
         return;
     if ((m_GridStyle & k_CheckBoxes) && column == 0 && x > GetRowHeight() && x < 2 * GetRowHeight())
         ToggleCheckBox(row);
-    else if (column == k_ValueColumn)
-        OpenEditor(row); // at once, because the next key already belongs to it
+    if (column != k_ValueColumn)
+        return;
+    OpenEditor(row); // at once, because the next key already belongs to it
+    if (m_Editor && m_EditedLine == row)
+        m_Editor->Press(x);
 }
 
 void PropertyGrid::ToggleCheckBox(int line)
