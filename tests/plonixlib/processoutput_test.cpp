@@ -123,8 +123,7 @@ TEST(OutputCommand, ShowsARunningUnitsOutputUntilItEnds)
     EXPECT_TRUE(unit.reports.WaitFor(p_Note, "Detected startup"));
 
     OutputViewer viewer;
-    unit.job->Set(p_OutputPeer, unit.reports.Last(p_OutputPeer));
-    EXPECT_TRUE(unit.job->ProcessCommand(c_Output, &viewer.socket));
+    EXPECT_TRUE(unit->ProcessCommand(c_Output, &viewer.socket));
     viewer.Expect(std::string(OutputHeader(unit->CreateRealCommandLine())));
     test::Fill(unit.directory + "/go", "");
     EXPECT_EQ(viewer.Read(),

@@ -2,6 +2,7 @@
 
 #include <plonix/engineevents.h>
 #include <plonix/machinemessages.h>
+#include <plonix/processnames.h>
 #include <plonix/workevents.h>
 
 #include "handlers/engineconnection.h"
@@ -80,6 +81,21 @@ TEST_F(EngineConnections, RestartedMasterAdoptsRunningUnitsBeforeTheEngineIsOnli
     EXPECT_THAT(engine.Record()->ReadyGPUs(), SizeIs(1));
     engine.Finish(unit);
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+}
+
+TEST_F(EngineConnections, RestartedMasterLearnsWhereUnitsServeTheirOutput)
+{
+    const ParameterRow rows[] = {{.name = p_OutputPeer}};
+    Submit(NewJob(InstallProduct<JobWith<SingleDistributor>>(rows)));
+    const Unit unit = RunUnit(engine);
+    farm.Restart();
+    unit->Set(p_OutputPeer, "localhost:4711");
+    engine.client = farm.host.AddClient("Engine", k_EngineClient, engine.ID());
+    engine.client->m_Address = IPAddress("10.1.2.3");
+    const auto report = EngineConnectMsg::Create(engine.settings);
+    report->AddWork(unit);
+    engine.Send(report);
+    EXPECT_EQ(farm->work.Find(unit->ID()).value().unit->Get(p_OutputPeer), "10.1.2.3:4711");
 }
 
 TEST_F(EngineConnections, UnitThatWasRestartedElsewhereCannotAffectItsJob)

@@ -23,6 +23,7 @@ std::unique_ptr<OutputServer> StartOutputServer(Job& unit, const String& title)
         LogWarning("Job '" + unit.Name() + "' runs without live output: " + e.Message());
         return nullptr;
     }
+    unit.Set(p_OutputPeer, server->Peer()); // for a master that restarts while the unit runs
     unit.DoWorkParameterChange(p_OutputPeer, server->Peer());
     LogInfo("ProcessJob listening for output on: " + server->Peer());
     return server;

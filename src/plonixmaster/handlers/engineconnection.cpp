@@ -4,6 +4,7 @@
 
 #include <plonix/clientmessages.h>
 #include <plonix/enginemessages.h>
+#include <plonix/processnames.h>
 #include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
@@ -94,6 +95,8 @@ private:
         const UID id = reported->ID();
         LogDebug("Adding Work '" + reported->Name() + "' to Engine: " + m_Report.Name());
         const std::optional<WorkInfo> known = m_Farm.work.Find(id);
+        if (const String peer = reported->Get(p_OutputPeer); !peer.Empty())
+            reported->Set(p_OutputPeer, ReachableOutputPeer(peer, m_Client));
         m_Farm.work.InsertWork(reported, m_Farm.jobs.FindJobName(reported->Parent()), m_ID,
                                UID::Null);
         if (known && known->engine != m_ID)
@@ -283,6 +286,13 @@ private:
 String UserAtClient(const Client& client)
 {
     return client ? client->User() + " @ " + client->Name() : NameOf(client);
+}
+
+String ReachableOutputPeer(const String& peer, const Client& client)
+{
+    const size_t colon = std::string_view(peer).rfind(':');
+    return client->AddressAsString()
+        + std::string_view(peer).substr(colon == std::string_view::npos ? 0 : colon);
 }
 
 void OnEngineConnectMsg(Farm& farm, const std::shared_ptr<EngineConnectMsg>& message,

@@ -14,4 +14,7 @@ void OnEngineConnectMsg(Farm& farm, const std::shared_ptr<EngineConnectMsg>& mes
 /// Returns "user @ name", for engine histories.
 String UserAtClient(const Client& client);
 
+/// Replaces the host, under which only the engine itself may be known, with the engine's address.
+String ReachableOutputPeer(const String& peer, const Client& client);
+
 }

@@ -7,6 +7,7 @@
 #include "base/attempt.h"
 #include "base/mastermessages.h"
 #include "farm/farm.h"
+#include "handlers/engineconnection.h"
 #include "handlers/handlers.h"
 #include "lifecycle/answers.h"
 #include "lifecycle/jobchanges.h"
@@ -41,14 +42,6 @@ void OnProcessingWorkMsg(Farm& farm, const std::shared_ptr<ProcessingWorkMsg>& m
         LogWarning("Engine " + NameOf(client) + " cannot find full engine data!");
     }
     KillZombie(farm, id, JobStatus::Orphaned);
-}
-
-/// Replaces the host, under which only the engine itself may be known, with the engine's address.
-String ReachableOutputPeer(const String& peer, const Client& client)
-{
-    const size_t colon = std::string_view(peer).rfind(':');
-    return client->AddressAsString()
-        + std::string_view(peer).substr(colon == std::string_view::npos ? 0 : colon);
 }
 
 void OnWorkParameterChangedMsg(Farm& farm, const std::shared_ptr<WorkParameterChangedMsg>& message,
