@@ -13,7 +13,8 @@ using namespace zelk;
 /// wxSaveWindowPos stored in this section of the options. Centers the window on its parent if
 /// nothing usable is stored or no display would show the window.
 void wxSetWindowPos(wxWindow* window, const String& section, int offset = 0);
-void wxSaveWindowPos(wxWindow* window, const String& section);
+/// `offset` is that of wxSetWindowPos. Without it, each window would open farther away.
+void wxSaveWindowPos(wxWindow* window, const String& section, int offset = 0);
 
 /// The text stays on the clipboard after the program has ended. Returns false if the clipboard
 /// cannot be opened.

@@ -65,6 +65,18 @@ TEST_F(Frames, FitSmallerDisplays)
     delete frame;
 }
 
+TEST_F(Frames, CascadeFromTheSamePlace)
+{
+    PlonixApp::GetOptions().SetValue("Cascade", "Window", String("50, 40, 300, 200"));
+    auto* const frame = new wxFrame(nullptr, wxID_ANY, "Second");
+    wxSetWindowPos(frame, "Cascade", /*offset=*/20);
+    EXPECT_EQ(frame->GetPosition(), wxPoint(70, 60));
+    wxSaveWindowPos(frame, "Cascade", /*offset=*/20);
+    EXPECT_EQ(PlonixApp::GetOptions().GetValue("Cascade", "Window", String()),
+              String("50, 40, 300, 200"));
+    delete frame;
+}
+
 TEST_F(Frames, CloseWithTheMainWindow)
 {
     wxPlonixFrame* frame = OpenMainWindow();

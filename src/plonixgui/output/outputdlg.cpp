@@ -52,11 +52,12 @@ OutputDlg::OutputDlg(const wxString& title, const String& group)
 
     LogInfo("Opening output window for " + FromWx(title));
     const int caption = wxSystemSettings::GetMetric(wxSYS_CAPTION_Y, this);
-    wxSetWindowPos(this, o_OutputDlg, s_OpenWindows++ * (caption > 0 ? caption : 20));
-    Bind(wxEVT_CLOSE_WINDOW, [this](wxCloseEvent& event) {
+    const int offset = s_OpenWindows++ * (caption > 0 ? caption : 20);
+    wxSetWindowPos(this, o_OutputDlg, offset);
+    Bind(wxEVT_CLOSE_WINDOW, [this, offset](wxCloseEvent& event) {
         event.Skip();
         LogInfo("Output watching closed by user");
-        wxSaveWindowPos(this, o_OutputDlg);
+        wxSaveWindowPos(this, o_OutputDlg, offset);
     });
     Show();
     m_Viewer->SetFocus();

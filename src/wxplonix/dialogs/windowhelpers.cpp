@@ -51,9 +51,10 @@ void wxSetWindowPos(wxWindow* window, const String& section, int offset)
         window->Raise();
 }
 
-void wxSaveWindowPos(wxWindow* window, const String& section)
+void wxSaveWindowPos(wxWindow* window, const String& section, int offset)
 {
-    const wxRect place = window->GetRect();
+    wxRect place = window->GetRect();
+    place.Offset(-offset, -offset);
     PlonixApp::GetOptions().SetValue(
         section, k_PlaceKey,
         SFormat("%d, %d, %d, %d", place.x, place.y, place.width, place.height));

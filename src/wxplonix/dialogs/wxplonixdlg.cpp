@@ -200,7 +200,7 @@ void wxPlonixDlg::OnClose(wxCloseEvent&)
 void wxPlonixDlg::SavePosition()
 {
     if (!m_PositionName.Empty())
-        wxSaveWindowPos(this, m_PositionName);
+        wxSaveWindowPos(this, m_PositionName, m_CascadeIndex * CaptionHeight(this));
 }
 
 void wxPlonixDlg::OnKey(wxKeyEvent& event)
