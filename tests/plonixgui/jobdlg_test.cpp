@@ -138,7 +138,7 @@ TEST_F(JobWindows, IgnoreTheFramesOfASceneThatIsNoLongerChosen)
     Edit(*dialog, p_Scene, "slow");
     Edit(*dialog, p_Scene, "another");
     DiscardSent();
-    Press(*dialog, "Update"); // waits until both scenes have been read
+    Press(*dialog, "Submit"); // waits until both scenes have been read
     EXPECT_TRUE(TakeSent<JobMsg>().empty());
     chosenAnother.set_value();
     vector<std::shared_ptr<JobMsg>> sent;
@@ -188,7 +188,7 @@ TEST_F(JobWindows, AskBeforeTheyDiscardEdits)
     EXPECT_EQ(messages.count, 3);
     ASSERT_FALSE(dialog->IsBeingDeleted());
 
-    Press(*dialog, "Update");
+    Press(*dialog, "Submit");
     tickFirstEngine(true);
     EXPECT_FALSE(dialog->Close());
     EXPECT_EQ(messages.count, 4);
@@ -234,6 +234,17 @@ TEST_F(JobWindows, LoadedJobsBelongToTheirUser)
     for (const std::shared_ptr<JobMsg>& message : TakeSent<JobMsg>())
         creators.push_back(message->m_Job->Creator());
     EXPECT_THAT(creators, UnorderedElementsAre(GetCreator(), "Ann"));
+}
+
+TEST_F(JobWindows, OfferToSubmitAJobThatTheFarmDoesNotHave)
+{
+    auto* const dialog = new JobDlg(NewJob({{p_Name, "from a file"}}));
+    EXPECT_TRUE(dialog->GetTitle().StartsWith("New Job: from a file")) << dialog->GetTitle();
+    DiscardSent();
+    Press(*dialog, "Submit");
+    EXPECT_EQ(TakeSent<JobMsg>().size(), 1u);
+    EXPECT_TRUE(dialog->GetTitle().StartsWith("Edit Job: from a file")) << dialog->GetTitle();
+    dialog->Destroy();
 }
 
 TEST_F(JobWindows, RepeatOnlyAJobThatTheUserHasChosen)

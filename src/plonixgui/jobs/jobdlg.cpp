@@ -23,6 +23,7 @@
 #include <zelk/log.h>
 #include <zelk/optionsfile.h>
 
+#include "farm/joblist.h"
 #include "farm/mastersettings.h"
 #include "farm/windows.h"
 #include "jobs/jobpages.h"
@@ -40,6 +41,7 @@ constexpr const char* o_LastJob = "LastJob";
 JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
     : wxPlonixDlg(nullptr, _("New Job"), "JobDlg", /*modal=*/false),
       m_Job(job ? SDuplicateJob(*job, /*copyDistributor=*/true) : nullptr),
+      m_IsUnsent(job && !JobList::GetJobA(job->ID())),
       m_Detector(*this,
                  [this](const String& edited, const OptionMap& before, const OptionMap& changes) {
                      ApplyDetected(edited, before, changes);
@@ -165,8 +167,8 @@ bool JobDlg::IsEditing() const
 
 void JobDlg::ShowMode()
 {
-    const bool editing = IsEditing();
-    m_Pages->GetProductChoice().Enable(!editing);
+    const bool editing = IsEditingJobOfFarm();
+    m_Pages->GetProductChoice().Enable(!IsEditing());
     m_SubmitAndClose->SetLabel(editing ? _("Update and Close") : _("Submit and Close"));
     m_Submit->SetLabel(editing ? _("Update") : _("Submit"));
     ShowTitle();
@@ -182,7 +184,7 @@ void JobDlg::OnJobReported(const Job& job)
 
 void JobDlg::ShowTitle()
 {
-    wxString title = IsEditing() ? _("Edit Job") : _("New Job");
+    wxString title = IsEditingJobOfFarm() ? _("Edit Job") : _("New Job");
     if (const String name = m_Pages->GetJobName(); !name.Empty())
         title += ": " + ToWx(name);
     if (const auto product = JobFactory::GetProduct(m_Type))

@@ -46,6 +46,8 @@ private:
     void ShowMode();
     void ShowTitle();
     bool IsEditing() const;
+    /// False for a job from a file that was not submitted yet.
+    bool IsEditingJobOfFarm() const { return IsEditing() && !m_IsUnsent; }
     bool MayDiscardEdits();
     bool HasEdits();
     /// Leaves the edit mode when the edited job has finished.
@@ -93,6 +95,7 @@ private:
 
     UID m_Type; // of the shown values; the list of products may lack it
     std::shared_ptr<Job> m_Job; // the window's own copy of the job that it was opened for, or null
+    bool m_IsUnsent; // the farm did not have the job when the window opened
     OptionMap m_Unedited; // the values that were last shown or submitted
     ValueDetector m_Detector;
 };

@@ -127,11 +127,14 @@ void JobDlg::SubmitEdited()
     }
     SetMissingCreator(*job);
 
-    if (current)
+    if (current) {
         Messenger::Send(JobMsg::Create(job));
-    else
+    } else {
+        RequireFrames(*job);
         SubmitJob(job); // it comes from a file, or the master has not reported it yet
+    }
     m_Job = job;
+    m_IsUnsent = false;
     m_Unedited = values;
     AfterSubmission(*job);
 }
