@@ -80,6 +80,23 @@ TEST_F(JobWindows, SubmitANewJobWithTheTypedValues)
     dialog->Destroy();
 }
 
+TEST_F(JobWindows, CopyTheBytesOfAPathThatIsNotUTF8)
+{
+    const UID type = test::InstallProduct(std::array{
+        ParameterRow{.name = "Scene", .flags = Parameter::JobParameter},
+        ParameterRow{
+            .name = "Extra", .type = Parameter::Parameters, .flags = Parameter::JobParameter}});
+    const OptionMap values{{"Scene", "/caf\xE9/a.scene"}, {"Extra", "-o /caf\xE9/a"}};
+    auto* const dialog = new JobDlg(test::NewJob(type, values));
+    DiscardSent();
+    Press(*dialog, "Su&bmit Copy");
+    const auto sent = TakeSent<JobMsg>();
+    ASSERT_EQ(sent.size(), 1u);
+    for (const auto& [name, value] : values)
+        EXPECT_EQ(sent[0]->m_Job->Get(name), value) << name;
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, RefuseANewJobThatWouldBeCompleteWithoutRenderingAnything)
 {
     const UID type = test::InstallProduct<test::JobWith<SequenceDistributor>>(

@@ -102,16 +102,23 @@ void ParametersPage::Commit()
     m_Grid->Commit();
 }
 
-/// A line break would become part of an argument.
+/// A line break would become part of an argument. A path that is not UTF-8 keeps its bytes.
 String ParametersPage::GetValue() const
 {
-    String value = FromWx(m_Text->GetValue());
+    const wxString text = m_Text->GetValue();
+    String value = text == ToWx(m_Shown) ? m_Shown : FromWx(text);
     return value.ReplaceAny("\r\n", " ");
+}
+
+void ParametersPage::ShowText(const String& value)
+{
+    m_Shown = value;
+    m_Text->ChangeValue(ToWx(value));
 }
 
 void ParametersPage::SetValue(const String& value)
 {
-    m_Text->ChangeValue(ToWx(value));
+    ShowText(value);
     OnTextChanged();
 }
 
@@ -124,7 +131,7 @@ void ParametersPage::OnTextChanged()
 
 void ParametersPage::OnGridChanged()
 {
-    m_Text->ChangeValue(ToWx(m_Grid->ToParametersString(*m_Parameter)));
+    ShowText(m_Grid->ToParametersString(*m_Parameter));
     UpdateTab();
     SelectPreset(0);
 }

@@ -34,6 +34,7 @@ public:
 
 private:
     wxSizer* CreatePresetRow();
+    void ShowText(const String& value);
     void UpdateTab();
     void SelectPreset(int entry);
     void OnTextChanged();
@@ -48,6 +49,7 @@ private:
     wxpChoice* m_Choice;
     wxpButton* m_Delete;
     wxpTextCtrl* m_Text;
+    String m_Shown; // until the user changes the text
     PropertyGrid* m_Grid;
 };
 
