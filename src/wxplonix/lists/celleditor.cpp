@@ -21,6 +21,19 @@ void ForEachWindow(wxWindow& window, const std::function<void(wxWindow&)>& visit
         ForEachWindow(*child, visit);
 }
 
+/// The open list of a choice is a top-level window. It seems to keep the focus when the user turns to
+/// another window.
+bool IsFocused(wxWindow& editor)
+{
+    wxWindow* window = wxWindow::FindFocus();
+    if (editor.IsDescendant(window))
+        return true;
+    auto* const frame = dynamic_cast<wxTopLevelWindow*>(wxGetTopLevelParent(&editor));
+    while (window && window != &editor)
+        window = window->GetParent();
+    return window && frame && frame->IsActive();
+}
+
 /// The toolkit would move the focus out of these controls, in no useful order.
 bool HasNoUseForArrows(wxWindow* control)
 {
@@ -152,7 +165,7 @@ void CellEditor::OnFocusLost(wxFocusEvent& event)
 {
     event.Skip();
     m_List.CallAfter([this] {
-        if (m_Editor && m_OpenDialogs == 0 && !m_Editor->IsDescendant(wxWindow::FindFocus()))
+        if (m_Editor && m_OpenDialogs == 0 && !IsFocused(*m_Editor))
             End(Result::Commit);
     });
 }
