@@ -37,6 +37,8 @@ public:
     void SetValue(const wxString& value);
     /// Lets the user type a number, or the name of a preset.
     void SetFocus() override;
+    /// Lets the user choose a preset.
+    void OpenList();
 
 protected:
     /// Selects the preset with this value or name. Returns false if there is none.

@@ -48,7 +48,11 @@ protected:
         test::Show(*m_Frame); // keys would not reach it before
     }
 
-    void TearDown() override { delete m_Frame; }
+    void TearDown() override
+    {
+        Filter(""); // the next grid would start with it
+        delete m_Frame;
+    }
 
     static bool IsListOpen()
     {
@@ -68,6 +72,16 @@ protected:
                 return filter->SetValue(words);
         }
         FAIL() << "There is no filter";
+    }
+
+    /// Clicks a value, `x` pixels from its left edge.
+    void ClickValue(const char* name, int x)
+    {
+        Filter(name);
+        const auto cell = [this] { return m_Grid->GetCellRect(/*row=*/1, /*column=*/1); };
+        // The columns get their widths after the window has its size.
+        ASSERT_TRUE(test::PumpUntil([&] { return cell().width > 200; }));
+        test::Click(*m_Grid->GetBody(), cell().GetTopLeft() + wxPoint(x, cell().height / 2));
     }
 
     /// Opens the list of the row "Status".
@@ -245,7 +259,6 @@ TEST_F(PropertyGrids, DoNotRevealSecretsToTheFilter)
     Filter("login");
     ASSERT_EQ(m_Grid->GetItemCount(), 2);
     EXPECT_EQ(m_Grid->GetDisplayText(1, 1), "**********");
-    Filter(""); // the next grid would start with it
 }
 
 TEST_F(PropertyGrids, VisitEachControlOfAnEditorWithTab)
@@ -310,19 +323,24 @@ TEST_F(PropertyGrids, ReachTheDateBelowASwitchWithTheKeyboard)
 TEST_F(PropertyGrids, ToggleASwitchWithOneClickOnItsMark)
 {
     m_Grid->FromMap({{"Verbose", "no"}});
-    Filter("verbose");
-    const auto clickAt = [&](int x) {
-        const wxRect cell = m_Grid->GetCellRect(/*row=*/1, /*column=*/1);
-        test::Click(*m_Grid->GetBody(), cell.GetTopLeft() + wxPoint(x, cell.height / 2));
+    for (const auto& [x, value] : {std::pair{100, "no"}, {10, "yes"}}) {
+        ASSERT_NO_FATAL_FAILURE(ClickValue("Verbose", x));
         ASSERT_TRUE(test::PumpUntil(
             [] { return dynamic_cast<wxpCheckBox*>(wxWindow::FindFocus()) != nullptr; }));
         m_Grid->Commit();
-    };
-    clickAt(100);
-    EXPECT_EQ(m_Grid->GetCurrentValue("Verbose"), "no");
-    clickAt(10);
-    EXPECT_EQ(m_Grid->GetCurrentValue("Verbose"), "yes");
-    Filter("");
+        EXPECT_EQ(m_Grid->GetCurrentValue("Verbose"), value);
+    }
+}
+
+TEST_F(PropertyGrids, OpenTheListOfANumberWithOneClick)
+{
+    ASSERT_NO_FATAL_FAILURE(ClickValue(p_CPUs, 20));
+    ASSERT_TRUE(test::PumpUntil(IsListOpen));
+    test::Press(WXK_DOWN);
+    test::Press(WXK_RETURN); // chooses the entry
+    ASSERT_TRUE(test::PumpUntil([] { return !IsListOpen(); }));
+    test::Press(WXK_RETURN); // ends the edit
+    EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->GetCurrentValue(p_CPUs) == "1"; }));
 }
 
 /// A tap on a touchpad is released before its press has been handled.

@@ -420,10 +420,13 @@ PropertyEditor* PropertyEditor::Create(wxWindow* parent, std::shared_ptr<const P
 
 void PropertyEditor::Press(int x)
 {
-    if (!m_Switch || x > m_Switch->GetSize().y)
-        return;
-    m_Switch->SetValue(!m_Switch->GetValue());
-    m_Chosen = true;
+    if (m_Switch && x < m_Switch->GetSize().y) {
+        m_Switch->SetValue(!m_Switch->GetValue());
+        m_Chosen = true;
+    }
+    auto* const number = dynamic_cast<wxpNumberSelector*>(m_First);
+    if (number && x < GetSize().x / 2)
+        CallAfter([number] { number->OpenList(); });
 }
 
 void PropertyEditor::SetFocus()

@@ -29,7 +29,8 @@ public:
     bool HasChanged() const { return m_Chosen || m_Read() != m_Shown; }
     String GetValue() const { return m_Read(); }
 
-    /// Toggles a switch whose drawn mark was pressed at `x`, so that one click is enough.
+    /// The user has pressed the drawn value at `x`. Toggles a switch or opens a list that is drawn
+    /// there, so that one click is enough.
     void Press(int x);
     void SetFocus() override;
 

@@ -76,6 +76,12 @@ void wxpNumberSelector::SetFocus()
     m_Text->SelectAll();
 }
 
+void wxpNumberSelector::OpenList()
+{
+    m_Choice->SetFocus();
+    m_Choice->Popup();
+}
+
 bool wxpNumberSelector::SelectValue(const wxString& value)
 {
     int index = 0;
