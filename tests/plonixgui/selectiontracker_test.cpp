@@ -95,6 +95,14 @@ TEST_F(SelectionTrackers, ReturnTheFocusWithTheSelection)
     EXPECT_TRUE(HasFocus(*m_Jobs));
 }
 
+TEST_F(SelectionTrackers, KeepOneSelectionAtAnyTime)
+{
+    Select(*m_Jobs);
+    m_Engines->Select(0);
+    EXPECT_FALSE(m_Jobs->HasSelection()) << "a command can follow the click at once";
+    EXPECT_TRUE(m_Engines->HasSelection());
+}
+
 TEST_F(SelectionTrackers, FollowARestoredSelectionThatIsChanged)
 {
     Select(*m_Jobs);

@@ -63,9 +63,7 @@ void SelectionTracker::OnSelected(wxListEvent& event)
     ListCtrlBase* const list = FindList(event);
     if (!list)
         return;
-    if (m_Changed != list)
-        m_Selected.clear();
-    m_Changed = list;
+    MakeCurrent(list); // at once, because a command can follow the click
     m_Selected.push_back(list->GetID(event.GetIndex()));
     m_Timer.StartOnce(k_Delay);
 }
@@ -73,7 +71,7 @@ void SelectionTracker::OnSelected(wxListEvent& event)
 void SelectionTracker::OnDeselected(wxListEvent& event)
 {
     ListCtrlBase* const list = FindList(event);
-    if (list && m_Changed == list)
+    if (list && m_Current == list)
         m_Timer.StartOnce(k_Delay);
 }
 
@@ -86,11 +84,10 @@ void SelectionTracker::Cancel()
 void SelectionTracker::Apply()
 {
     RestartEngineModeTimeout();
-    ListCtrlBase* const list = m_Changed;
+    ListCtrlBase* const list = m_Current;
     if (!list || !list->IsShownOnScreen())
         return;
 
-    MakeCurrent(list);
     // The lists in the info pane belong to the record that it shows.
     if (m_Pane.IsDescendant(list))
         return;
@@ -106,9 +103,12 @@ void SelectionTracker::Apply()
 
 void SelectionTracker::MakeCurrent(ListCtrlBase* list)
 {
-    if (m_Current && m_Current != list)
+    if (m_Current == list)
+        return;
+    if (m_Current)
         m_Current->SetSelection({});
     m_Current = list;
+    m_Selected.clear();
 }
 
 /// Returns false, and leaves the info pane as it is, if the record does not exist.
@@ -147,7 +147,6 @@ void SelectionTracker::Restore(const SelectionHistory::Entry& entry)
         return;
     MakeCurrent(entry.list);
     // The next click may add to this selection, or deselect a part of it.
-    m_Changed = entry.list;
     m_Selected.assign(entry.selection.begin(), entry.selection.end());
     m_Selected.push_back(entry.focus);
     entry.list->SetSelection(entry.selection, entry.focus);

@@ -68,8 +68,7 @@ private:
     SelectionHistory m_History;
     wxTimer m_Timer;
     wxWeakRef<ListCtrlBase> m_Current; // the list that has the selection
-    wxWeakRef<ListCtrlBase> m_Changed;
-    vector<UID> m_Selected; // in m_Changed, in the order of selection
+    vector<UID> m_Selected; // in m_Current, in the order of selection
 };
 
 }
