@@ -7,7 +7,7 @@
 #include "lists/selection.h"
 #include "lists/worklistctrl.h"
 #include "lists/zjoblistctrl.h"
-#include "support/gui.h"
+#include "support/input.h"
 #include "testfarm.h"
 
 using namespace plonix;
@@ -108,6 +108,27 @@ TEST_F(JobLists, KeepTheSelectedJobsWhileRowsMove)
     Receive(DeleteJobMsg::Create(b->ID()));
     EXPECT_TRUE(test::PumpUntil([&] { return list->GetItemCount() == 2; }));
     EXPECT_FALSE(list->HasSelection());
+}
+
+TEST_F(JobLists, DoNotSelectOtherJobsWhenRowsMoveDuringAClick)
+{
+    const auto clicked = AddJob({{p_Name, "a"}});
+    for (const char* name : {"b", "c", "d", "e"})
+        AddJob({{p_Name, name}});
+    JobListCtrl* list = NewList();
+    test::Show(*m_Frame);
+    wxWindow& body = *list->GetBody();
+    const wxPoint point = list->GetCellRect(0, 0).GetTopLeft() + wxPoint(20, 5);
+    test::MoveMouse(body, point);
+    wxUIActionSimulator().MouseDown();
+    EXPECT_TRUE(test::PumpUntil([&] { return list->HasSelection(); }));
+
+    SetParameter(clicked->ID(), p_Name, "z");
+    list->ShowChanges();
+    test::MoveMouse(body, point + wxPoint(3, 0));
+    wxUIActionSimulator().MouseUp();
+    EXPECT_TRUE(test::PumpUntil([&] { return list->RowOf(clicked->ID()) == 4; }));
+    EXPECT_THAT(list->GetSelectedIDs(), ElementsAre(clicked->ID()));
 }
 
 TEST_F(JobLists, DoNotActOnJobsThatTheFilterHides)

@@ -164,11 +164,12 @@ wxColour EngineListCtrl::GetRowBGColor(int row) const
 
 void EngineListCtrl::OnTimer()
 {
-    m_Ticks = (m_Ticks + 1) % k_TicksPerRefill;
-    if (m_Ticks == 0 && IsShownOnScreen())
+    if (++m_Ticks >= k_TicksPerRefill && CanMoveRows()) {
+        m_Ticks = 0;
         Refill();
-    else
+    } else {
         ListCtrlBase::OnTimer();
+    }
 
     if (m_Ticks % k_TicksPerUptime != 0 || GetItemCount() == 0)
         return;

@@ -1,6 +1,7 @@
 #include "lists/listctrlbase.h"
 
 #include <wx/translation.h>
+#include <wx/utils.h>
 
 #include <plonix/plonixapp.h>
 #include <wx/sortarrows.h>
@@ -100,7 +101,7 @@ void ListCtrlBase::Sort()
 
 void ListCtrlBase::ShowChanges()
 {
-    if (!m_Changes || m_Changes->Empty() || !IsShownOnScreen())
+    if (!m_Changes || m_Changes->Empty() || !CanMoveRows())
         return;
 
     // The window must answer the user while 50,000 jobs arrive.
@@ -205,6 +206,11 @@ void ListCtrlBase::ChangeRows(const std::function<void()>& change)
 void ListCtrlBase::DeselectHidden()
 {
     std::erase_if(m_Selection, [this](const UID& id) { return !m_Rows.IsShown(id); });
+}
+
+bool ListCtrlBase::CanMoveRows() const
+{
+    return IsShownOnScreen() && !(GetBody()->HasCapture() && wxGetMouseState().LeftIsDown());
 }
 
 void ListCtrlBase::OnTimer()

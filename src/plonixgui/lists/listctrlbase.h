@@ -101,6 +101,9 @@ protected:
     /// True if each change requires all records to be read again.
     virtual bool AlwaysRefills() const { return false; }
 
+    /// False while the list is hidden. Also false while the user presses the mouse button on a row:
+    /// if the row moved away, the next motion of the mouse would select all rows up to it.
+    bool CanMoveRows() const;
     /// Every 250 ms. Overrides call it.
     void OnTimer() override;
     void DoClear() override;
