@@ -59,7 +59,7 @@ constexpr Column k_Columns[] = {
      Compare<&FailedRun::unit>},
     {"Time", 180, [](const Job&, const FailedRun& run) { return run.time.Format(); },
      Compare<&FailedRun::time>},
-    {"Status", 110,
+    {"Status", 150,
      [](const Job& job, const FailedRun& run) { return job.StatusAsString(run.status); },
      Compare<&FailedRun::status>},
     {"Engine", 150, [](const Job&, const FailedRun& run) { return run.engineName; },
