@@ -45,7 +45,7 @@ private:
 
 }
 
-void HistoryCtrl::ShowMenu()
+void HistoryCtrl::ShowMenu(const wxPoint& position)
 {
     if (!m_Job)
         return;
@@ -100,7 +100,7 @@ void HistoryCtrl::ShowMenu()
                 _("Open the work chart for this job in a new window"));
 
     const std::shared_ptr<JobInfo> job = m_Job;
-    const int chosen = GetPopupMenuSelectionFromUser(menu);
+    const int chosen = GetBody()->GetPopupMenuSelectionFromUser(menu, position);
     if (m_Job != job) // the info pane has changed to another job while the menu was open
         return;
     try {

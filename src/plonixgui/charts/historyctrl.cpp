@@ -80,7 +80,7 @@ HistoryCtrl::HistoryCtrl(wxWindow* parent, bool inWindow)
     ShowSortColumn();
     Bind(wxEVT_LIST_COL_CLICK, [this](wxListEvent& event) { SetSortColumn(event.GetColumn()); });
     Bind(wxEVT_LIST_COL_END_DRAG, [this](wxListEvent&) { SaveColumnSizes(o_Section, o_Columns); });
-    Bind(wxEVT_LIST_ITEM_RIGHT_CLICK, [this](wxListEvent&) { ShowMenu(); });
+    Bind(wxEVT_LIST_ITEM_RIGHT_CLICK, [this](wxListEvent& event) { ShowMenu(event.GetPoint()); });
 }
 
 // Rows

@@ -80,7 +80,7 @@ private:
     void ShowSortColumn();
 
     // Options and commands: historycommands.cpp
-    void ShowMenu();
+    void ShowMenu(const wxPoint& position);
     void SetGroupByWork(bool group);
     void SetUseTotalTime(bool use);
     const wxDBTreeListItem* GetCommandItem() const;

@@ -94,7 +94,7 @@ public:
         });
         Bind(wxEVT_LIST_ITEM_RIGHT_CLICK, [this](wxListEvent& event) {
             SelectRow(event.GetIndex());
-            ShowMenu();
+            ShowMenu(event.GetPoint());
         });
     }
 
@@ -197,7 +197,7 @@ private:
         Redraw();
     }
 
-    void ShowMenu()
+    void ShowMenu(const wxPoint& position)
     {
         enum { k_CopyNote = 1, k_ViewOutput, k_Connect, k_ShowHistory };
         wxMenu menu;
@@ -210,7 +210,7 @@ private:
         // The rows can change while the menu is open.
         const std::shared_ptr<JobInfo> job = m_Job;
         const FailedRun run = m_Selected >= 0 ? m_Runs[m_Selected] : FailedRun();
-        switch (GetPopupMenuSelectionFromUser(menu)) {
+        switch (GetBody()->GetPopupMenuSelectionFromUser(menu, position)) {
         case k_CopyNote: wxCopyTextToClipboard(ToWx(run.note)); break;
         case k_ViewOutput: ShowOutput(job, run); break;
         case k_Connect: Connect(run.engine); break;

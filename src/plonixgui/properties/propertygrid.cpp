@@ -93,7 +93,7 @@ PropertyGrid::PropertyGrid(wxWindow* parent, const String& name, long style)
     });
     if (style & k_OutputDisplay) {
         Bind(wxEVT_LIST_ITEM_RIGHT_CLICK,
-             [this](wxListEvent& event) { ShowContextMenu(event.GetIndex()); });
+             [this](wxListEvent& event) { ShowContextMenu(event.GetIndex(), event.GetPoint()); });
     } else {
         Bind(wxEVT_LIST_ITEM_SELECTED, &PropertyGrid::OnSelected, this);
         GetBody()->Bind(wxEVT_SET_FOCUS, &PropertyGrid::OnFocus, this);
@@ -582,7 +582,7 @@ String PropertyGrid::GetCellToolTip(int line, int column) const
     return row->param->GetName() + (required ? "\n(required)" : "");
 }
 
-void PropertyGrid::ShowContextMenu(int line)
+void PropertyGrid::ShowContextMenu(int line, const wxPoint& position)
 {
     enum { k_Name = 1, k_NiceName, k_Value, k_RawValue };
     const Row* const found = RowOnLine(line);
@@ -602,7 +602,7 @@ void PropertyGrid::ShowContextMenu(int line)
 
     // Secrets never reach the clipboard.
     const String value = GetVisibleValue(row);
-    switch (GetPopupMenuSelectionFromUser(menu)) {
+    switch (GetBody()->GetPopupMenuSelectionFromUser(menu, position)) {
     case k_Name: wxCopyTextToClipboard(ToWx(row.param->GetName())); break;
     case k_NiceName: wxCopyTextToClipboard(ToWx(row.param->GetNiceName())); break;
     case k_Value: wxCopyTextToClipboard(ToWx(row.display.Empty() ? value : row.display)); break;

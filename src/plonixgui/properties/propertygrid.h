@@ -143,7 +143,7 @@ private:
     void OpenEditor(int line);
     void EndEdit(CellEditor::Result result);
     void EditNext(int line, int direction);
-    void ShowContextMenu(int line);
+    void ShowContextMenu(int line, const wxPoint& position);
     void SendChangeEvent(const Row& row);
 
     const String m_OptionsSection;
