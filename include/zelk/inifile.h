@@ -176,6 +176,8 @@ protected:
                                      int osError) const override;
 
     const Sections& AllSections() const { return m_Sections; }
+    /// Merges the contents of a file into this object.
+    void Parse(std::string_view text);
     /// Returns the contents that Save writes.
     String FileText() const;
     // These append a section header or a key in file syntax.
@@ -185,7 +187,6 @@ protected:
 private:
     class Cursors;
 
-    void Parse(std::string_view text);
     Keys::value_type& Store(Sections::value_type& section, const String& key, String value);
     bool FindValue(const String& section, const String& key, String& value);
 

@@ -13,6 +13,9 @@ namespace zelk {
 /// directories take precedence. Only the file in the first directory is written. It holds only the
 /// values that differ from the lower layers.
 ///
+/// Several programs can use the same file. What others have stored since it was read is not seen
+/// before the next ReadIn, but writing keeps it.
+///
 /// Thread-safe like IniFile if `locked` is true.
 class OptionsFile : public IniFile {
 public:
@@ -69,12 +72,14 @@ private:
     struct Layers {
         Sections lower; // the merged values of the lower layers
         map<String, set<String>> topKeys; // the top layer's keys, in every spelling used
-        String written; // the contents of the top layer's file
+        String written; // this program's values when the top layer's file was last read or written
         bool unread = true; // that file may exist but has not been read
         int permissions = 0;
     };
 
+    bool IsInherited(const String& section, const String& key, const String& value) const;
     String TopLayerText() const;
+    String KeepOthersChanges(const String& text) const;
     void WriteChanges();
     bool Write(const String& text);
 

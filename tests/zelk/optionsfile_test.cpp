@@ -169,6 +169,32 @@ TEST_F(OptionsFileTest, ReloadKeepsTheUsersOptions)
     EXPECT_EQ(Own(), Main("B\t\t\t = 3\r\nC\t\t\t = 4\r\nOnly\t\t\t = here\r\n"));
 }
 
+/// A user can run the same program twice, also on two machines that share the home directory.
+TEST_F(OptionsFileTest, KeepsWhatAnotherProgramHasStored)
+{
+    Store("user/test.ini", "[Main]\nA=5\nOld=1\nBoth=1\n[Rest]\nx=1");
+    OptionsFile first(Path("test.ini"));
+    OptionsFile second(Path("test.ini"));
+    second.SetValue("Main", "A", 6);
+    second.SetValue("Main", "Both", 2);
+    second.ClearKey("Main", "Old");
+    second.SetValue("New", "y", 1);
+
+    first.SetValue("Main", "Both", 3);
+    first.SetValue("Main", "C", 3);
+    first.ClearKey("Rest", "x"); // the second write meets the same differences
+    const OptionsFile stored(Path("test.ini"));
+    EXPECT_EQ(stored.GetSection("Main"),
+              (IniFile::Keys{{"A", "6"}, {"B", "2"}, {"Both", "3"}, {"C", "3"}}));
+    EXPECT_EQ(stored.GetSection("New"), (IniFile::Keys{{"y", "1"}}));
+    EXPECT_THAT(stored.GetSection("Rest"), IsEmpty());
+
+    // Options that are all at their defaults here are not a reason to delete those of others.
+    for (const char* key : {"A", "Old", "Both", "C"})
+        first.ClearKey("Main", key);
+    EXPECT_EQ(OptionsFile(Path("test.ini")).GetValue("New", "y", 0), 1);
+}
+
 TEST_F(OptionsFileTest, SavesConcurrentChanges)
 {
     constexpr int threads = 4, rounds = 10;

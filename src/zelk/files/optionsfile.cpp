@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <optional>
 
 #include <zelk/calltrace.h>
 #include <zelk/filestream.h>
@@ -35,6 +36,25 @@ public:
 
 private:
     int m_Error = 0;
+};
+
+/// The values in the text of an options file.
+class OptionsText : public IniFile {
+public:
+    OptionsText() = default;
+    explicit OptionsText(const String& text) { Parse(std::string_view(text)); }
+
+    using IniFile::AllSections;
+    using IniFile::FileText;
+
+    std::optional<String> Find(const String& section, const String& key) const
+    {
+        const auto keys = AllSections().find(section);
+        if (keys == AllSections().end())
+            return std::nullopt;
+        const auto entry = keys->second.find(key);
+        return entry == keys->second.end() ? std::nullopt : std::optional(entry->second);
+    }
 };
 
 bool IsTrulyAbsent(const Path& file)
@@ -122,17 +142,18 @@ bool OptionsFile::ReadIn()
     return found;
 }
 
+bool OptionsFile::IsInherited(const String& section, const String& key, const String& value) const
+{
+    const auto keys = m_Layers.lower.find(section);
+    if (keys == m_Layers.lower.end())
+        return false;
+    const auto inherited = keys->second.find(key);
+    return inherited != keys->second.end() && inherited->second == value;
+}
+
 /// Returns the contents for the top layer's file: its values that differ from the lower layers.
 String OptionsFile::TopLayerText() const
 {
-    const auto isInherited = [this](const String& section, const Keys::value_type& entry) {
-        const auto keys = m_Layers.lower.find(section);
-        if (keys == m_Layers.lower.end())
-            return false;
-        const auto inherited = keys->second.find(entry.first);
-        return inherited != keys->second.end() && inherited->second == entry.second;
-    };
-
     String text;
     for (const auto& [name, keys] : m_Layers.topKeys) {
         const auto section = AllSections().find(name);
@@ -141,7 +162,7 @@ String OptionsFile::TopLayerText() const
         String lines;
         for (const String& key : keys) {
             const auto entry = section->second.find(key);
-            if (entry != section->second.end() && !isInherited(name, *entry))
+            if (entry != section->second.end() && !IsInherited(name, entry->first, entry->second))
                 PutKey(lines, entry->first, entry->second);
         }
         if (!lines.Empty()) {
@@ -150,6 +171,44 @@ String OptionsFile::TopLayerText() const
         }
     }
     return text;
+}
+
+/// Returns `text` with the changes that other programs have made to the file. A value that was
+/// changed here as well stays as it is here.
+String OptionsFile::KeepOthersChanges(const String& text) const
+{
+    OptionsText stored;
+    stored.ExceptionLevel(LogLevel::Excessive);
+    try {
+        stored.Load(Filename());
+    } catch (const Exception&) {
+        return text; // usually there is no file yet
+    }
+    const OptionsText before(m_Layers.written);
+    if (stored.AllSections().empty() || stored.AllSections() == before.AllSections())
+        return text;
+
+    const OptionsText own(text);
+    OptionsText merged(text);
+    const auto merge = [&](const String& section, const String& key) {
+        const auto value = stored.Find(section, key);
+        const auto shared = before.Find(section, key);
+        if (value == shared || own.Find(section, key) != shared)
+            return;
+        if (!value)
+            merged.ClearKey(section, key);
+        else if (!IsInherited(section, key, *value))
+            merged.SetValue(section, key, *value);
+    };
+    const auto mergeAll = [&merge](const Sections& sections) {
+        for (const auto& [section, keys] : sections) {
+            for (const auto& [key, value] : keys)
+                merge(section, key);
+        }
+    };
+    mergeAll(stored.AllSections());
+    mergeAll(before.AllSections()); // what others have removed
+    return merged.AllSections() == own.AllSections() ? text : merged.FileText();
 }
 
 bool OptionsFile::WriteOut()
@@ -179,7 +238,8 @@ bool OptionsFile::Write(const String& text)
         return false;
     }
 
-    if (text.Empty()) {
+    const String contents = KeepOthersChanges(text);
+    if (contents.Empty()) {
         if (!DeleteIfWritable(Filename())) {
             LogWarning("Options could not be deleted: " + Filename());
             return false;
@@ -187,7 +247,7 @@ bool OptionsFile::Write(const String& text)
     } else {
         try {
             ReplaceFile(
-                Filename(), [&](OutFile& out) { out.Write(text.c_str(), text.Length()); },
+                Filename(), [&](OutFile& out) { out.Write(contents.c_str(), contents.Length()); },
                 /*binaryString=*/false, m_Layers.permissions);
         } catch (const Exception&) {
             return false;
