@@ -47,6 +47,28 @@ TEST_F(EditedEngines, AreSentOnlyIfTheyHaveChanged)
     EXPECT_THAT(TakeSent<EngineMsg>(), IsEmpty());
 }
 
+TEST_F(EditedEngines, KeepPoolsThatOthersAssignMeanwhile)
+{
+    const UID day(/*generate=*/true), night(/*generate=*/true), old(/*generate=*/true),
+        test(/*generate=*/true);
+    const auto receivePools = [this](const vector<UID>& pools) {
+        Engine engine;
+        engine.Clone(*EngineList::FindEngine(m_First));
+        engine.SetPools(pools);
+        Receive(EngineMsg::Create(engine));
+    };
+    receivePools({old, day});
+    m_Edits.Change(m_First, [&](Engine& engine) { engine.SetPools({night, day, old}); });
+    receivePools({day, test});
+    EXPECT_THAT(m_Edits.GetEngine(m_First).GetAllPools(), ElementsAre(night, day, test));
+    m_Edits.Change(m_First, [&](Engine& engine) { engine.RemovePool(test); });
+    DiscardSent();
+    m_Edits.Send({m_First});
+    const auto sent = TakeSent<EngineMsg>();
+    ASSERT_EQ(sent.size(), 1);
+    EXPECT_THAT(sent[0]->GetAllPools(), ElementsAre(night, day));
+}
+
 TEST_F(EditedEngines, TakeOverEverythingButTheNoteAndTheMachine)
 {
     const UID pool(/*generate=*/true);

@@ -2,8 +2,10 @@
 #include <plonix/settingmessages.h>
 #include <plonix/setupoptions.h>
 #include <wx/wxpchoice.h>
+#include <wx/wxplistctrl.h>
 
 #include "farm/mastersettings.h"
+#include "findwindow.h"
 #include "settings/masteroptionsdlg.h"
 #include "support/gui.h"
 #include "testfarm.h"
@@ -128,6 +130,27 @@ TEST_F(MasterOptions, KeepWhatOthersChangeMeanwhile)
     const auto& values = dynamic_cast<const SetMasterOptionsMsg&>(*sent[0]).m_Values;
     EXPECT_THAT(StringToOptions(values.at(pool.ToString())),
                 IsSupersetOf({Pair("Limit", "4"), Pair("StaggerCount", "2")}));
+}
+
+TEST_F(MasterOptions, KeepPathTranslationsThatOthersAddMeanwhile)
+{
+    const auto at = [](const char* root) { return Path::Translation{{1, Path(root)}}; };
+    Path::SetAllTranslations({at("/mnt/old"), at("/mnt/shows")});
+    MasterOptionsDlg dialog(nullptr);
+    Path::SetAllTranslations({at("/mnt/old"), at("/mnt/shows"), at("/mnt/new")});
+    EXPECT_TRUE(test::FindIn(dialog, [](wxWindow& window) {
+        auto* const list = dynamic_cast<wxpListCtrl*>(&window);
+        if (!list || !list->GetToolTipText().Contains("path translation"))
+            return false;
+        list->Select(0);
+        return true;
+    }));
+    test::Press(dialog, "Remove");
+    DiscardSent();
+    dialog.SendOptions();
+    const auto sent = TakeSent<PathTranslationsMsg>();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_THAT(sent[0]->m_Translations, ElementsAre(at("/mnt/shows"), at("/mnt/new")));
 }
 
 }

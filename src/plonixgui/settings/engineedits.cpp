@@ -11,6 +11,7 @@
 
 #include "farm/engineinfo.h"
 #include "farm/enginelist.h"
+#include "settings/mergeedits.h"
 
 namespace plonix {
 namespace {
@@ -58,10 +59,14 @@ Engine EngineEdits::GetEngine(const UID& id) const
     if (const std::shared_ptr<EngineInfo> record = EngineList::FindEngine(id))
         engine.Clone(*record);
     const auto changes = m_Changes.find(id);
-    if (changes != m_Changes.end()) {
-        for (const auto& [name, value] : changes->second.settings)
-            SetOwnValue(engine, name, value);
-    }
+    if (changes == m_Changes.end())
+        return engine;
+    const vector<UID> pools = engine.GetAllPools();
+    for (const auto& [name, value] : changes->second.settings)
+        SetOwnValue(engine, name, value);
+    const vector<UID>& poolsBefore = changes->second.poolsBefore;
+    if (engine.Has(p_Pools) && changes->second.settings.contains(p_Pools))
+        engine.SetPools(MergeEdits(poolsBefore, engine.GetAllPools(), pools));
     return engine;
 }
 
@@ -103,8 +108,13 @@ void EngineEdits::Change(const UID& id, const std::function<void(Engine&)>& chan
         LimitChange(before, after, p_RestrictedCores, cores - 1);
     }
     for (const char* const name : Settings()) {
-        if (Value value = OwnValue(after, name); value != OwnValue(before, name))
-            m_Changes[id].settings[name] = std::move(value);
+        Value value = OwnValue(after, name);
+        if (value == OwnValue(before, name))
+            continue;
+        Changes& changes = m_Changes[id];
+        changes.settings[name] = std::move(value);
+        if (const auto record = EngineList::FindEngine(id); record && String(name) == p_Pools)
+            changes.poolsBefore = record->GetAllPools();
     }
 }
 

@@ -40,6 +40,7 @@ public:
 private:
     struct Changes {
         map<String, Value> settings;
+        vector<UID> poolsBefore; // those of the record when the user changed them
         map<UID, map<String, Value, String::ciless>> options;
     };
 

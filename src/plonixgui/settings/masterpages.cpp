@@ -23,6 +23,7 @@
 
 #include "farm/mastersettings.h"
 #include "farm/pools.h"
+#include "settings/mergeedits.h"
 
 namespace plonix {
 namespace {
@@ -275,11 +276,12 @@ void TranslationsPage::Send() const
             std::erase_if(translation, [](const auto& root) { return root.second.Empty(); });
         return translations;
     };
-    if (withoutEmptyRoots(m_Translations) == withoutEmptyRoots(m_Before))
-        return;
+    const vector<Path::Translation> current = withoutEmptyRoots(Path::GetAllTranslations());
     const auto message = PathTranslationsMsg::Create();
-    message->m_Translations = m_Translations;
-    Messenger::Send(message);
+    message->m_Translations =
+        MergeEdits(withoutEmptyRoots(m_Before), withoutEmptyRoots(m_Translations), current);
+    if (message->m_Translations != current)
+        Messenger::Send(message);
 }
 
 // Limits of creators
