@@ -29,10 +29,11 @@ StartupOptions::StartupOptions(wxWindow* parent)
       m_Message(MasterDefaultStartupMsg::Create()),
       m_Form(this)
 {
+    map<int, int> startup;
     if (const auto current = LocalComponents::GetMasterRequest())
-        m_Message->m_Startup = current->m_Startup;
-    const auto add = [this](const wxString& label, int component) {
-        AddStartupChoice(m_Form, label, m_Message->m_Startup[component], /*useDefault=*/false,
+        startup = current->m_Startup;
+    const auto add = [&, this](const wxString& label, int component) {
+        AddStartupChoice(m_Form, label, startup[component], /*useDefault=*/false,
                          [this, component](int value) { m_Message->m_Startup[component] = value; });
     };
     if (!IsRestricted("Core Process Control")) {
@@ -50,9 +51,8 @@ StartupOptions::StartupOptions(wxWindow* parent)
 
 void StartupOptions::SendChanges() const
 {
-    const map<int, int> before = m_Message->m_Startup;
     m_Form.Save();
-    if (m_Message->m_Startup != before)
+    if (!m_Message->m_Startup.empty())
         Messenger::Send(m_Message);
 }
 

@@ -26,7 +26,7 @@ public:
 private:
     bool Validate() override { return ConfirmConnected(this); }
 
-    std::shared_ptr<MasterDefaultStartupMsg> m_Message;
+    std::shared_ptr<MasterDefaultStartupMsg> m_Message; // holds only what the user has changed
     OptionForm m_Form;
 };
 
