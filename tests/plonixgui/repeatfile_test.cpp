@@ -52,6 +52,17 @@ TEST_F(RepeatedJobs, AreTheLatestOnesWithoutDuplicates)
     EXPECT_THAT(SavedNames(), IsEmpty());
 }
 
+TEST_F(RepeatedJobs, AreSharedByTwoClients)
+{
+    RepeatFile other;
+    other.LoadJobs();
+    Push("a");
+    const auto job = test::NewJob(m_Type);
+    job->SetName("b");
+    other.PushJob(*job);
+    EXPECT_THAT(SavedNames(), ElementsAre("a", "b"));
+}
+
 TEST_F(RepeatedJobs, KeepTheirValuesButNoSecretsAndNoIdentity)
 {
     Push("shot", {{"Scene", "a.scene"}, {"Key", "hidden"}, {p_Creator, "ann"}});

@@ -84,6 +84,7 @@ void RepeatFile::PushJob(const Job& job)
 {
     _CallEntry here;
 
+    LoadJobs(); // another client of the same user can have added some
     const OptionMap values = ValuesToRepeat(job);
     const auto same = std::ranges::find_if(AllSections(), [&](const auto& section) {
         const auto matches = [&](const char* name) {
