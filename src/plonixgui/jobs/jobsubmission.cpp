@@ -59,6 +59,16 @@ void SetMissingCreator(Job& job)
         job.SetCreator(GetCreator());
 }
 
+std::shared_ptr<Job> CreateDefaultJob(const UID& type)
+{
+    const std::shared_ptr<Job> job = JobFactory::CreateJob(type);
+    const String ratio =
+        PlonixApp::GetOptions().GetValue(o_Configuration, p_OvertimeKill, String());
+    if (!ratio.Empty())
+        job->SetParameter(p_OvertimeKill, ratio);
+    return job;
+}
+
 /// For files that the user has not asked for.
 void RemoveSecrets(Job& job)
 {
@@ -319,7 +329,7 @@ void JobDlg::LoadStoredFile(const char* name)
     } catch (const Exception&) {
         LogInfo("Unable to load Job from file: " + path);
         if (JobFactory::GetProduct(m_Type))
-            ShowJob(*JobFactory::CreateJob(m_Type));
+            ShowJob(*CreateDefaultJob(m_Type));
     }
 }
 

@@ -141,8 +141,8 @@ void OptionsDlg::AddJobOptions(wxWindow* page)
                     Set("Creator", value);
             });
     }
-    m_Form->AddText(_("Default Overtime Kill Ratio"), text("OvertimeKill", "15"),
-                    StoreText("OvertimeKill"));
+    m_Form->AddNumber(_("Default Overtime Kill Ratio"), text("OvertimeKill", "15"), /*unit=*/{},
+                      {.fractions = true}, StoreText("OvertimeKill"));
     m_Form->AddText(_("VNC Viewer Command"), text("VNCCommand", "vncviewer $(Engine)"),
                     StoreText("VNCCommand"));
     m_Form->AddChoice(_("New Job Windows"),
