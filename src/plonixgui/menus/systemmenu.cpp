@@ -11,6 +11,7 @@
 #include <plonix/components.h>
 #include <plonix/machinemessages.h>
 #include <plonix/messenger.h>
+#include <plonix/plonixapp.h>
 #include <plonix/settingmessages.h>
 #include <wx/windowhelpers.h>
 #include <wx/wxconfirmdlg.h>
@@ -22,6 +23,7 @@
 #include <zelk/file.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
+#include <zelk/optionsfile.h>
 #include <zelk/singleinstancer.h>
 
 #include "farm/administratormode.h"
@@ -568,7 +570,20 @@ constexpr MenuRow k_MasterRows[] = {
      .handler = ShutDownFarm},
 };
 
-// The menu
+// Options of this program
+
+/// The new options already apply, but would be lost when the program ends.
+void ReportUnsavedOptions()
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    if (options.WriteOut())
+        return;
+    wxMessageBox(_("Your changes apply only until you close PlonixGui, because this file cannot be "
+                   "written:")
+                     + "\n" + ToWx(options.Filename()) + "\n\n"
+                     + _("Check its permissions and the free space, and save your changes again."),
+                 wxASCII_STR(wxMessageBoxCaptionStr), wxOK, wxPlonixFrame::s_Frame);
+}
 
 void ConfigureConnection(int)
 {
@@ -580,15 +595,19 @@ void ConfigureConnection(int)
         return;
     ConnectionDlg dialog(wxPlonixFrame::s_Frame,
                          /*machinePages=*/!IsRestricted("Configure Connection.ini"));
-    if (dialog.ShowModal())
+    if (dialog.ShowModal()) {
         dialog.SaveChanges();
+        ReportUnsavedOptions();
+    }
 }
 
 void SetOptions(int)
 {
     OptionsDlg dialog(wxPlonixFrame::s_Frame);
-    if (dialog.ShowModal())
+    if (dialog.ShowModal()) {
         dialog.SaveOptions();
+        ReportUnsavedOptions();
+    }
     RestartEngineModeTimeout();
 }
 
@@ -598,6 +617,8 @@ void ResetConfirmations(int)
                 "ResetAllConfirmations"))
         wxConfirmDlg::ResetAll();
 }
+
+// The menu
 
 /// A client without a connection knows no restrictions, and its own machine is all it can control.
 bool ControlsProcesses(const MenuState& state)

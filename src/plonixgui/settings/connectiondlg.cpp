@@ -101,6 +101,9 @@ ConnectionDlg::ConnectionDlg(wxWindow* parent, bool machinePages)
     });
     wxBoxSizer* const sizer = StartControls();
     sizer->Add(m_Book, wxSizerFlags(1).Expand().Border());
+    sizer->Add(NewStatic(_("Changes apply the next time a program connects.\nPress F8 in the main "
+                           "window to connect PlonixGui again.")),
+               wxSizerFlags().Border());
     AddButtons(sizer);
 }
 
