@@ -61,6 +61,15 @@ TEST_F(ViewManagers, ApplyADefaultOfTheMasterOnce)
     }
 }
 
+TEST_F(ViewManagers, IgnoreADamagedNumberOfViews)
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    options.ClearSection("View 2");
+    options.SetValue("Window", "ViewCount", 200);
+    const ViewManager views(m_Frame);
+    EXPECT_THAT(views.GetViews().size(), AllOf(Gt(0u), Lt(200u)));
+}
+
 TEST_F(ViewManagers, StayInTheirGroupsOfTabsWhileViewsAreEdited)
 {
     const auto arrangement = [this] {

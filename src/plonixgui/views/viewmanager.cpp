@@ -66,14 +66,13 @@ ViewManager::Views DefaultViews()
 
 ViewManager::Views StoredViews()
 {
-    const int count = PlonixApp::GetOptions().GetValue(o_Window, o_ViewCount, 0);
-    if (count <= 0)
-        return DefaultViews();
-
+    OptionsFile& options = PlonixApp::GetOptions();
+    const int count = options.GetValue(o_Window, o_ViewCount, 0);
     ViewManager::Views views;
-    for (int i = 0; i < count; ++i)
+    // In a damaged file, views can be missing, and their number can be huge.
+    for (int i = 0; i < count && options.HasSection(View::SectionOf(i)); ++i)
         views.push_back(std::make_unique<View>(View::Load(i)));
-    return views;
+    return views.empty() ? DefaultViews() : std::move(views);
 }
 
 }
