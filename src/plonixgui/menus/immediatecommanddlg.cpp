@@ -23,6 +23,7 @@
 #include "farm/jobinfo.h"
 #include "lists/selection.h"
 #include "menus/questions.h"
+#include "settings/optionform.h"
 
 namespace plonix {
 namespace {
@@ -117,6 +118,9 @@ void ImmediateCommandDlg::Execute()
     const wxString command = m_Command->GetValue();
     if (command.empty())
         return;
+    // Otherwise the command would wait, and run once for each click when the master is back.
+    if (m_Target.needsMaster && !ConfirmConnected(this))
+        return;
 
     if (const int known = m_Command->FindString(command, /*caseSensitive=*/true);
         known != wxNOT_FOUND)
@@ -146,7 +150,8 @@ void ImmediateCommandDlg::OpenForJobs()
     new ImmediateCommandDlg({.title = _("Execute Job Command"),
                              .name = "Job Command",
                              .prompt = prompt,
-                             .run = [jobs](const String& command) { RunForJobs(command, jobs); }});
+                             .run = [jobs](const String& command) { RunForJobs(command, jobs); },
+                             .needsMaster = false});
 }
 
 void ImmediateCommandDlg::OpenForEngines()

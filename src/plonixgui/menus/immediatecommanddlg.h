@@ -17,6 +17,7 @@ public:
         String name; ///< Of the options section that remembers the commands.
         wxString prompt;
         std::function<void(const String& command)> run;
+        bool needsMaster = true;
     };
 
     /// Runs commands on this machine, once for each selected job and with its values.

@@ -102,8 +102,8 @@ bool ConfirmConnected(wxWindow* parent)
 {
     if (Messenger::IsConnected())
         return true;
-    wxMessageBox(_("There is no connection to the Master, so your changes could not be applied. "
-                   "They stay in this window: apply them again once the Master is back."),
+    wxMessageBox(_("There is no connection to the Master, so nothing has been sent. What you have "
+                   "entered stays in this window: try again once the Master is back."),
                  wxASCII_STR(wxMessageBoxCaptionStr), wxOK, parent);
     return false;
 }
