@@ -204,6 +204,8 @@ void EngineDlg::MovePool(int offset)
 
 void EngineDlg::RenamePool(const UID& pool)
 {
+    if (!ConfirmConnected(this))
+        return;
     const bool isNew = !Pools::GetAll().contains(pool);
     const wxString before = isNew ? wxString() : ToWx(GetPoolName(pool));
     const wxString name = wxpGetTextFromUser(

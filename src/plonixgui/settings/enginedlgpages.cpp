@@ -638,7 +638,10 @@ wxSizer* EngineDlg::CreatePoolButtons(wxWindow* page)
         _("Delete a pool from the system. NOTE: This command applies the change immediately by "
           "removing the pool data from the master, but it does not change any setting of any "
           "engine, including any currently being edited in the window."),
-        isAny, [selected] { Messenger::Send(DeletePoolMsg::Create(selected())); });
+        isAny, [this, selected] {
+            if (ConfirmConnected(this))
+                Messenger::Send(DeletePoolMsg::Create(selected()));
+        });
     column->AddStretchSpacer();
     return column;
 }
