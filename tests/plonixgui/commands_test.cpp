@@ -160,6 +160,40 @@ TEST_F(Commands, SetThePoolThatTheOpenMenuShows)
     EXPECT_THAT(Sent(), ElementsAre("shot Pool=" + high.ToString()));
 }
 
+TEST_F(Commands, ApplyToWhatWasSelectedWhenTheyBegan)
+{
+    const auto visible = [](const JobInfo& job) { return !job.GetJob()->IsPaused(); };
+    auto* const list = new JobListCtrl(m_Frame, 2601, visible);
+    const auto hidden = AddJob({{p_Name, "hidden"}});
+    const auto deleted = AddJob({{p_Name, "deleted"}});
+    Select(*list, {});
+    list->Refill();
+    list->SetSelection({hidden->ID(), deleted->ID()});
+
+    /// Answers a question only after the farm has changed.
+    struct SlowUser : wxModalDialogHook {
+        explicit SlowUser(std::function<void()> wait) : m_Wait(std::move(wait)) { Register(); }
+        int Enter(wxDialog*) override
+        {
+            m_Wait();
+            return wxID_OK;
+        }
+        std::function<void()> m_Wait;
+    };
+    const SlowUser user([&] {
+        SetParameter(hidden->ID(), p_Status, "-1");
+        Receive(DeleteJobMsg::Create(deleted->ID()));
+        list->Refill();
+        EXPECT_FALSE(list->HasSelection());
+    });
+    PlonixApp::GetOptions().SetValue("Confirm", "DeleteNow", false);
+    DiscardSent();
+    EXPECT_TRUE(RunCommand(12028));
+    const auto sent = TakeSent<DeleteJobMsg>();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0]->m_JobID, hidden->ID());
+}
+
 TEST_F(Commands, TellTheUserWhyTheyFail)
 {
     struct Unique : test::TestJob {

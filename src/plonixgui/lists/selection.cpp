@@ -11,10 +11,18 @@
 namespace plonix {
 namespace {
 
-/// Calls `operation` for the selected IDs of all lists of a kind, until it returns false.
-void VisitSelected(ListKind kind, const std::function<bool(const UID&)>& operation)
+/// The selected IDs of each kind while there is a SelectionHold.
+map<ListKind, vector<UID>>& Held()
 {
-    // The operation may open and close windows with lists.
+    static auto& held = *new map<ListKind, vector<UID>>;
+    return held;
+}
+
+vector<UID> GetSelected(ListKind kind)
+{
+    if (const auto held = Held().find(kind); held != Held().end())
+        return held->second;
+
     vector<UID> selected;
     for (const ListCtrlBase* list : ListCtrlBase::All()) {
         if (list->Kind() == kind) {
@@ -22,7 +30,14 @@ void VisitSelected(ListKind kind, const std::function<bool(const UID&)>& operati
             selected.insert(selected.end(), ids.begin(), ids.end());
         }
     }
-    for (const UID& id : selected) {
+    return selected;
+}
+
+/// Calls `operation` for the selected IDs of all lists of a kind, until it returns false.
+void VisitSelected(ListKind kind, const std::function<bool(const UID&)>& operation)
+{
+    // The operation may open and close windows with lists.
+    for (const UID& id : GetSelected(kind)) {
         if (!operation(id))
             return;
     }
@@ -35,6 +50,20 @@ bool AnySelected(ListKind kind)
     });
 }
 
+}
+
+SelectionHold::SelectionHold() : m_IsFirst(Held().empty())
+{
+    if (!m_IsFirst)
+        return;
+    for (const ListKind kind : {ListKind::Engines, ListKind::Jobs, ListKind::Work})
+        Held().emplace(kind, GetSelected(kind));
+}
+
+SelectionHold::~SelectionHold()
+{
+    if (m_IsFirst)
+        Held().clear();
 }
 
 void OperateOnJobs(JobChoice choice,

@@ -15,6 +15,20 @@ enum class JobChoice {
     Changeable ///< Skips other users' jobs if the master forbids changing them.
 };
 
+/// While it exists, the functions below apply to what was selected at its construction. Otherwise a
+/// command would skip the records that a filter has hidden while the user answered its question.
+class SelectionHold {
+public:
+    /// Does nothing while there is another one.
+    SelectionHold();
+    ~SelectionHold();
+    SelectionHold(const SelectionHold&) = delete;
+    SelectionHold& operator=(const SelectionHold&) = delete;
+
+private:
+    const bool m_IsFirst;
+};
+
 // These call `operation` for every selected record that still exists, over all lists of its kind and
 // in ID order. Call them after the last question to the user. The operation may open dialogs: it
 // sees the selection as it was at the call, and only records that still exist when their turn comes.

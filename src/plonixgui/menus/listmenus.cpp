@@ -6,6 +6,7 @@
 
 #include "farm/mastersettings.h"
 #include "lists/listctrlbase.h"
+#include "lists/selection.h"
 #include "menus/menubuilder.h"
 #include "menus/productcommands.h"
 
@@ -90,6 +91,7 @@ void AppendItems(wxMenu& menu, std::span<const ListMenuItem> items)
 
 void ShowListMenu(ListCtrlBase& list, const wxPoint& position)
 {
+    const SelectionHold selection; // until the chosen command has run
     wxMenu menu;
     switch (list.Kind()) {
     case ListKind::Jobs:

@@ -13,6 +13,7 @@
 #include <zelk/exception.h>
 
 #include "farm/mastersettings.h"
+#include "lists/selection.h"
 #include "menus/enginemenu.h"
 #include "menus/helpmenu.h"
 #include "menus/jobmenu.h"
@@ -205,6 +206,7 @@ bool RunCommand(int id)
 {
     _CallEntry here;
 
+    const SelectionHold selection;
     const MenuRow* row = FindCommand(id);
     if (!row || !row->handler)
         return RunProductCommand(id);
