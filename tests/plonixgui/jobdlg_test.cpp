@@ -5,6 +5,7 @@
 #include <wx/weakref.h>
 #include <wx/window.h>
 #include <wx/wxpchecklistbox.h>
+#include <wx/wxptextctrl.h>
 
 #include <plonix/jobnames.h>
 #include <plonix/jobstatus.h>
@@ -34,6 +35,24 @@ using test::Press;
 using test::Select;
 
 namespace {
+
+constexpr const char* k_Frames = "Frames";
+
+/// Installs a product whose frames follow from its scene.
+UID InstallSceneProduct(std::function<void(OptionMap& values)> readScene)
+{
+    struct SceneJob : test::TestJob {};
+    const UID type = test::InstallProduct<SceneJob>(
+        std::array{ParameterRow{.name = p_Scene, .flags = Parameter::JobParameter},
+                   ParameterRow{.name = k_Frames, .flags = Parameter::JobParameter}});
+    JobFactory::InstallClass(
+        typeid(SceneJob).name(), [](const UID&) { return std::make_shared<SceneJob>(); },
+        [readScene](const UID&, const String& edited, OptionMap& values) {
+            if (edited == p_Scene)
+                readScene(values);
+        });
+    return type;
+}
 
 class JobWindows : public test::ClientFarm {
 protected:
@@ -135,17 +154,10 @@ TEST_F(JobWindows, SendOnlyTheValuesThatWereEditedInThem)
 
 TEST_F(JobWindows, IgnoreTheFramesOfASceneThatIsNoLongerChosen)
 {
-    struct SceneJob : test::TestJob {};
-    static constexpr const char* k_Frames = "Frames";
-    const UID type = test::InstallProduct<SceneJob>(
-        std::array{ParameterRow{.name = p_Scene, .flags = Parameter::JobParameter},
-                   ParameterRow{.name = k_Frames, .flags = Parameter::JobParameter}});
     std::promise<void> chosenAnother;
-    JobFactory::InstallClass(
-        typeid(SceneJob).name(), [](const UID&) { return std::make_shared<SceneJob>(); },
-        [&, read = chosenAnother.get_future().share()](const UID&, const String& edited,
-                                                       OptionMap& values) {
-            if (edited != p_Scene || values[p_Scene] != "slow")
+    const UID type =
+        InstallSceneProduct([read = chosenAnother.get_future().share()](OptionMap& values) {
+            if (values[p_Scene] != "slow")
                 return;
             read.wait();
             values[k_Frames] = "1-100";
@@ -166,6 +178,44 @@ TEST_F(JobWindows, IgnoreTheFramesOfASceneThatIsNoLongerChosen)
     }));
     EXPECT_EQ(sent[0]->m_Job->Get(p_Scene), "another");
     EXPECT_EQ(sent[0]->m_Job->Get(k_Frames), "");
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, WaitForTheFramesOfASceneThatWasTypedAfterSubmit)
+{
+    std::promise<void> typed;
+    const UID type = InstallSceneProduct([read = typed.get_future().share()](OptionMap& values) {
+        read.wait();
+        values[k_Frames] = "of " + values[p_Scene];
+    });
+
+    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Status, "0"}}));
+    // Else its editors lose the focus, and end.
+    ASSERT_TRUE(test::PumpUntil([&] { return dialog->IsActive(); }));
+    Edit(*dialog, p_Scene, "first");
+    Press(*dialog, "Submit");
+    EXPECT_TRUE(FindIn(*dialog, [](wxWindow& window) {
+        auto* const grid = dynamic_cast<PropertyGrid*>(&window);
+        for (int line = 0; grid && line < grid->GetItemCount(); line++) {
+            if (grid->GetDisplayText(line, 0) == p_Scene)
+                grid->Select(line, 1);
+        }
+        return FindIn(window, [](wxWindow& editor) {
+            auto* const text = dynamic_cast<wxpTextCtrl*>(&editor);
+            if (text && text->GetValue() == "first")
+                text->SetValue("second");
+            return text && text->GetValue() == "second";
+        });
+    }));
+    DiscardSent();
+    typed.set_value();
+    vector<std::shared_ptr<JobMsg>> sent;
+    ASSERT_TRUE(test::PumpUntil([&] {
+        if (sent.empty())
+            sent = TakeSent<JobMsg>();
+        return !sent.empty();
+    }));
+    EXPECT_EQ(sent[0]->m_Job->Get(k_Frames), "of second");
     dialog->Destroy();
 }
 

@@ -190,15 +190,15 @@ bool JobDlg::IsReadyFor(wxpButton& button)
             submit->Enable(enable);
     };
     m_Pages->Commit(); // which can start a detection
-    if (!m_Detector.IsBusy() || !m_Submit->IsEnabled())
+    if (!m_Detector.IsBusy())
         return true;
     enableButtons(false);
     m_Detector.WhenDone([&button, enableButtons] {
-        button.EmulateClick();
         enableButtons(true);
         // The focus was lost with the disabled button, and the window would ignore every key.
         if (!wxWindow::FindFocus())
             button.SetFocus();
+        button.EmulateClick(); // waits again if this ends the edit of another scene
     });
     return false;
 }
