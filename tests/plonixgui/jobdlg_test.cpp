@@ -19,6 +19,7 @@
 #include "farm/windows.h"
 #include "findwindow.h"
 #include "jobs/jobdlg.h"
+#include "jobs/jobpages.h"
 #include "jobs/repeatdlg.h"
 #include "jobs/repeatfile.h"
 #include "properties/propertyeditor.h"
@@ -217,6 +218,27 @@ TEST_F(JobWindows, WaitForTheFramesOfASceneThatWasTypedAfterSubmit)
     }));
     EXPECT_EQ(sent[0]->m_Job->Get(k_Frames), "of second");
     dialog->Destroy();
+}
+
+TEST_F(JobWindows, KeepOnlyEditedValuesWhenAnotherProductIsChosen)
+{
+    const auto install = [](const String& name, const char* overlap) {
+        const ParameterRow rows[] = {
+            {.name = "Overlap", .flags = Parameter::JobParameter, .defaultValue = overlap}};
+        return test::InstallProduct(rows, name);
+    };
+    const UID pixels = install("Pixels", "10");
+    const UID parts = install("Parts", ".01");
+    wxFrame frame(nullptr, wxID_ANY, "Job");
+    JobPages pages(&frame);
+    pages.ShowProduct(JobFactory::GetProduct(pixels));
+    pages.SetParameter(p_Name, "shot 9");
+    pages.ShowProduct(JobFactory::GetProduct(parts));
+    EXPECT_EQ(pages.GetValues()["Overlap"], ".01");
+    EXPECT_EQ(pages.GetValues()[p_Name], "shot 9");
+    pages.SetParameter("Overlap", ".2");
+    pages.ShowProduct(JobFactory::GetProduct(pixels));
+    EXPECT_EQ(pages.GetValues()["Overlap"], ".2");
 }
 
 TEST_F(JobWindows, KeepThePoolOfAJobWhenItIsDeleted)

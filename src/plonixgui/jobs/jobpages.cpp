@@ -1,5 +1,7 @@
 #include "jobs/jobpages.h"
 
+#include <utility>
+
 #include <wx/intl.h>
 #include <wx/sizer.h>
 #include <wx/wupdlock.h>
@@ -143,7 +145,12 @@ void JobPages::UpdateTitles()
 void JobPages::ShowProduct(const std::shared_ptr<const Product>& product)
 {
     const wxWindowUpdateLocker freeze(this);
-    const OptionMap values = GetValues();
+    OptionMap values = GetValues();
+    const auto previous = std::exchange(m_Product, product);
+    std::erase_if(values, [&previous](const auto& value) {
+        const Parameter* const parameter = previous ? previous->FindParam(value.first) : nullptr;
+        return parameter && value.second == parameter->GetDefault();
+    });
     const auto fill = [&](PropertyGrid& grid, unsigned rows) {
         grid.RemoveAllRows();
         grid.FillParameters(product, rows);

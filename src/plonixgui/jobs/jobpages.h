@@ -27,7 +27,7 @@ public:
     ProductChoice& GetProductChoice() { return *m_Choice; }
 
     /// Builds the editors of a product. Parameters that it shares with the previous product keep
-    /// their values.
+    /// their values, except for defaults.
     void ShowProduct(const std::shared_ptr<const Product>& product);
 
     /// Lets the user type the first value at once.
@@ -65,6 +65,7 @@ private:
     EngineCheckList* m_Include;
     EngineCheckList* m_Exclude;
     ParametersPages m_Parameters;
+    std::shared_ptr<const Product> m_Product;
 };
 
 }
