@@ -110,10 +110,11 @@ TEST_F(JobLists, KeepTheSelectedJobsWhileRowsMove)
     EXPECT_FALSE(list->HasSelection());
 }
 
-TEST_F(JobLists, DoNotSelectOtherJobsWhenRowsMoveDuringAClick)
+TEST_F(JobLists, KeepTheirRowsInPlaceWhileTheMouseIsDragged)
 {
     const auto clicked = AddJob({{p_Name, "a"}});
-    for (const char* name : {"b", "c", "d", "e"})
+    const auto next = AddJob({{p_Name, "b"}});
+    for (const char* name : {"c", "d", "e"})
         AddJob({{p_Name, name}});
     JobListCtrl* list = NewList();
     test::Show(*m_Frame);
@@ -125,10 +126,10 @@ TEST_F(JobLists, DoNotSelectOtherJobsWhenRowsMoveDuringAClick)
 
     SetParameter(clicked->ID(), p_Name, "z");
     list->ShowChanges();
-    test::MoveMouse(body, point + wxPoint(3, 0));
+    test::MoveMouse(body, point + wxPoint(0, list->GetCellRect(0, 0).height));
     wxUIActionSimulator().MouseUp();
     EXPECT_TRUE(test::PumpUntil([&] { return list->RowOf(clicked->ID()) == 4; }));
-    EXPECT_THAT(list->GetSelectedIDs(), ElementsAre(clicked->ID()));
+    EXPECT_THAT(list->GetSelectedIDs(), UnorderedElementsAre(clicked->ID(), next->ID()));
 }
 
 TEST_F(JobLists, DoNotActOnJobsThatTheFilterHides)

@@ -114,6 +114,18 @@ TEST(ListSelection, GrowsWhileTheMouseIsDragged)
     EXPECT_EQ(rows.TakeRequests(), "+2 +3 +4 +5 +6 +7 +8 +9 +0 +1");
 }
 
+TEST(ListSelection, IgnoresSmallMotionsDuringAClick)
+{
+    Rows rows(10);
+    ListSelection selection(rows, /*single=*/false);
+    selection.LeftPress(2, k_None);
+    selection.LeftPress(9, k_Control);
+    rows.TakeRequests();
+    selection.LeftPress(2, k_None);
+    selection.Drag(2);
+    EXPECT_EQ(rows.TakeRequests(), "") << "the rows between two selected ones stay as they are";
+}
+
 TEST(ListSelection, FollowsTheArrowKeys)
 {
     Rows rows(10);

@@ -1,9 +1,12 @@
 #include "lists/listselection.h"
 
+#include <utility>
+
 namespace plonix {
 
 void ListSelection::LeftPress(int row, const Modifiers& modifiers)
 {
+    m_MouseRow = row;
     // A click on a selected row keeps a multiple selection, for example for a double click.
     if (DeselectOthers(row, modifiers))
         Apply(row, modifiers);
@@ -49,6 +52,9 @@ void ListSelection::Apply(int row, const Modifiers& modifiers)
 
 void ListSelection::Drag(int row)
 {
+    // The mouse moves a little during most clicks. The anchor can be far from a selected row.
+    if (std::exchange(m_MouseRow, row) == row)
+        return;
     const int anchor = m_Owner.Anchor();
     if (m_Single) {
         if (row == anchor || !Exists(row))
@@ -59,7 +65,7 @@ void ListSelection::Drag(int row)
         m_Owner.SetAnchor(row);
         return;
     }
-    // Every motion of the mouse comes here, so only new rows are reported.
+    // The mouse can return to selected rows, and only new ones are reported.
     const int from = anchor < 0 ? row : anchor;
     const int last = std::max(from, row);
     for (int i = std::max(std::min(from, row), 0); i <= last && Exists(i); ++i)

@@ -49,6 +49,7 @@ private:
 
     Owner& m_Owner;
     const bool m_Single;
+    int m_MouseRow = -1; // of the last press or drag
 };
 
 }
