@@ -5,6 +5,7 @@
 #include <wx/weakref.h>
 #include <wx/window.h>
 #include <wx/wxpchecklistbox.h>
+#include <wx/wxplonixapp.h>
 #include <wx/wxptextctrl.h>
 
 #include <plonix/jobnames.h>
@@ -150,6 +151,37 @@ TEST_F(JobWindows, SendOnlyTheValuesThatWereEditedInThem)
     EXPECT_EQ(sent[0]->m_Job->ID(), job->GetJob()->ID());
     EXPECT_EQ(sent[0]->m_Job->Priority(), 80);
     EXPECT_EQ(sent[0]->m_Job->Note(), "changed by somebody else");
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, KeepEditsThatTheMasterHasNotConfirmed)
+{
+    const auto job = AddJob({{p_Name, "shot"}, {p_Priority, "40"}});
+    auto* const dialog = new JobDlg(job->GetJob());
+    const auto update = [&] {
+        DiscardSent();
+        Press(*dialog, "Update");
+        const auto sent = TakeSent<JobMsg>();
+        EXPECT_EQ(sent.size(), 1u);
+        return sent.at(0);
+    };
+    Type(*dialog, p_Priority, "80");
+    update();
+    Type(*dialog, p_Note, "soon");
+    const auto both = update();
+    EXPECT_EQ(both->m_Job->Priority(), 80);
+    EXPECT_EQ(both->m_Job->Note(), "soon");
+
+    Receive(both);
+    SetParameter(job->GetJob()->ID(), p_Priority, "60");
+    EXPECT_EQ(update()->m_Job->Priority(), 60) << "it is no longer an edit of this window";
+
+    Type(*dialog, p_Note, "later");
+    update();
+    wxCommandEvent lost(wxPLONIX_DISCONNECT_EVENT);
+    wxTheApp->ProcessEvent(lost);
+    Receive(JobMsg::Create(SDuplicateJob(*job->GetJob(), /*copyDistributor=*/true)));
+    EXPECT_EQ(update()->m_Job->Note(), "later");
     dialog->Destroy();
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <wx/app.h>
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
 #include <wx/sizer.h>
@@ -19,6 +20,7 @@
 #include <wx/productchoice.h>
 #include <wx/wxconfirmdlg.h>
 #include <wx/wxpbutton.h>
+#include <wx/wxplonixapp.h>
 #include <wx/wxpstring.h>
 #include <zelk/log.h>
 #include <zelk/optionsfile.h>
@@ -63,7 +65,9 @@ JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
          [this](wxKeyEvent& event) { event.Skip(!m_Pages->ProcessWindowEventLocally(event)); });
     // A job without work is finished when the master first reports it.
     NewJobEvt::AddHandler(this, [this](NewJobEvt& event) { OnJobReported(*event.job); });
+    JobUpdatedEvt::AddHandler(this, [this](JobUpdatedEvt& event) { OnJobReported(*event.job); });
     FinishedJobEvt::AddHandler(this, [this](FinishedJobEvt& event) { OnJobReported(*event.job); });
+    wxTheApp->Bind(wxPLONIX_DISCONNECT_EVENT, &JobDlg::OnDisconnected, this);
     EndProductsMsg::s_Signal.Connect(this, [this](auto&) { OnProductsReceived(); });
 
     Bind(
@@ -176,10 +180,21 @@ void JobDlg::ShowMode()
 
 void JobDlg::OnJobReported(const Job& job)
 {
-    if (!m_Job || job.ID() != m_Job->ID() || !job.IsFinished())
+    if (!m_Job || job.ID() != m_Job->ID())
+        return;
+    m_Unconfirmed.clear();
+    if (!job.IsFinished())
         return;
     m_Job->Copy(job, /*withDistributor=*/true);
     ShowMode();
+}
+
+/// The master may not have received the latest edits, so the next update sends them again.
+void JobDlg::OnDisconnected(wxCommandEvent& event)
+{
+    event.Skip();
+    for (const auto& [name, value] : m_Unconfirmed)
+        m_Unedited.erase(name);
 }
 
 void JobDlg::ShowTitle()

@@ -52,6 +52,7 @@ private:
     bool HasEdits();
     /// Leaves the edit mode when the edited job has finished.
     void OnJobReported(const Job& job);
+    void OnDisconnected(wxCommandEvent& event);
     void SetParameter(const String& name, const String& value);
     void OnPropertyChanged(PropertyChangedEvent& event);
     void ApplyDetected(const String& edited, const OptionMap& before, const OptionMap& changes);
@@ -97,6 +98,7 @@ private:
     std::shared_ptr<Job> m_Job; // the window's own copy of the job that it was opened for, or null
     bool m_IsUnsent; // the farm did not have the job when the window opened
     OptionMap m_Unedited; // the values that were last shown or submitted
+    OptionMap m_Unconfirmed; // the edits that were submitted since the master last reported the job
     ValueDetector m_Detector;
 };
 

@@ -133,8 +133,10 @@ void JobDlg::SubmitEdited()
     for (const auto& [name, value] : values) {
         const auto shown = m_Unedited.find(name);
         if (shown == m_Unedited.end() || shown->second != value)
-            job->SetParameter(name, value);
+            m_Unconfirmed[name] = value;
     }
+    for (const auto& [name, value] : m_Unconfirmed)
+        job->SetParameter(name, value);
     SetMissingCreator(*job);
 
     if (current) {
