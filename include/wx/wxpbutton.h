@@ -26,6 +26,8 @@ public:
     bool IsDefault() const;
     /// Does what a click does, also if the button is disabled.
     void EmulateClick();
+    /// Takes the focus, and is clicked when the key is released: once, although a held key repeats.
+    void PressWithKey(int key);
     bool Enable(bool enable = true) override;
     void SetLabel(const wxString& label) override;
 
@@ -45,6 +47,7 @@ private:
     bool m_Hilighted = false;
     /// A release only counts as a click if the press was received too.
     bool m_Pressed = false;
+    int m_Accelerator = 0; // the key of PressWithKey
 };
 
 } // namespace plonix

@@ -1,5 +1,6 @@
 #include <wx/uiaction.h>
 #include <wx/weakref.h>
+#include <wx/wxpbutton.h>
 #include <wx/wxpchoice.h>
 #include <wx/wxplonixdlg.h>
 #include <wx/wxptextctrl.h>
@@ -45,6 +46,33 @@ TEST_F(DialogKeysTest, EnterBelongsToAnOpenList)
 
     user.Char(WXK_RETURN);
     EXPECT_TRUE(test::PumpUntil([&] { return !dialog; }));
+}
+
+TEST_F(DialogKeysTest, HeldKeysClickAButtonOnce)
+{
+    const wxWeakRef<ChoiceDialog> dialog(new ChoiceDialog);
+    auto* const button = new wxpButton(dialog, wxID_ANY, "Su&bmit");
+    int clicks = 0;
+    button->Bind(wxEVT_BUTTON, [&](wxCommandEvent&) { ++clicks; });
+    int keys = 0;
+    dialog->Bind(wxEVT_CHAR_HOOK, [&](wxKeyEvent& event) {
+        event.Skip();
+        ++keys;
+    });
+    dialog->Show();
+    ASSERT_TRUE(test::PumpUntil([&] { return dialog->IsActive(); }));
+
+    wxUIActionSimulator user;
+    for (const auto& [key, modifiers] : {std::pair<int, int>{'B', wxMOD_ALT}, {WXK_RETURN, 0}}) {
+        clicks = 0;
+        keys = 0;
+        user.KeyDown(key, modifiers);
+        EXPECT_TRUE(test::PumpUntil([&] { return keys > 4; }));
+        user.KeyUp(key, modifiers);
+        EXPECT_TRUE(test::PumpUntil([&] { return clicks > 0; }));
+        EXPECT_EQ(clicks, 1);
+    }
+    dialog->Destroy();
 }
 
 TEST_F(DialogKeysTest, EscapeEmptiesAFilterBeforeItClosesTheDialog)

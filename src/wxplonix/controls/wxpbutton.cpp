@@ -137,6 +137,13 @@ void wxpButton::EmulateClick()
         RefreshColors();
 }
 
+void wxpButton::PressWithKey(int key)
+{
+    SetFocus();
+    m_Pressed = true;
+    m_Accelerator = key;
+}
+
 bool wxpButton::Enable(bool enable)
 {
     if (!wxControl::Enable(enable))
@@ -230,11 +237,13 @@ void wxpButton::Mouse(wxMouseEvent& event)
 
 void wxpButton::Key(wxKeyEvent& event)
 {
-    if (!IsClickKey(event.GetKeyCode())) {
+    const int key = event.GetKeyCode();
+    const bool released = event.GetEventType() == wxEVT_KEY_UP;
+    if (!IsClickKey(key) && !(released && key == m_Accelerator)) {
         event.Skip();
         return;
     }
-    if (event.GetEventType() == wxEVT_KEY_DOWN) {
+    if (!released) {
         m_Pressed = true;
         return;
     }

@@ -69,11 +69,12 @@ wxpButton* FindButton(const wxWindow& parent, wxChar letter)
     return nullptr;
 }
 
-/// Returns true if Enter starts a new line in this control.
-bool TakesLines(wxWindow* focused)
+/// Returns true if Enter starts a new line in this control, or clicks it. That happens once, however
+/// long the key is held.
+bool UsesEnter(wxWindow* focused)
 {
     const auto* text = dynamic_cast<wxTextCtrl*>(focused);
-    return text && text->IsMultiLine() && text->IsEditable();
+    return (text && text->IsMultiLine() && text->IsEditable()) || dynamic_cast<wxpButton*>(focused);
 }
 
 }
@@ -213,14 +214,14 @@ void wxPlonixDlg::OnKey(wxKeyEvent& event)
     const int key = event.GetKeyCode();
     if (event.GetModifiers() == wxMOD_ALT) {
         if (wxpButton* const button = FindButton(*this, wxToupper(key))) {
-            button->SetFocus(); // like a mouse click: this also ends an edit in a list
-            Click(button);
+            if (button->IsEnabled())
+                button->PressWithKey(key); // the focus also ends an edit in a list
             return;
         }
     }
     const bool enter = key == WXK_RETURN || key == WXK_NUMPAD_ENTER;
     if (!m_EmulateKeys || !(enter || key == WXK_ESCAPE) || IsListOpen(focused)
-        || (enter && TakesLines(focused)))
+        || (enter && UsesEnter(focused)))
         return event.Skip();
 
     if (enter)
