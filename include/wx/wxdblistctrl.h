@@ -195,7 +195,12 @@ protected:
     /// The anchor: the row that Shift extends the selection from and that the arrow keys leave;
     /// -1 for none.
     virtual int GetLastSelect() const { return m_LastSelect; }
-    virtual void SetLastSelect(int row) { m_LastSelect = row; }
+    virtual void SetLastSelect(int row)
+    {
+        m_LastSelect = row;
+        if (row >= 0)
+            m_KeyRow = row;
+    }
 
     /// Draws a cell's text inside the padding and shortens it if necessary. Returns its width.
     /// `rect` becomes the rectangle without the padding.
@@ -232,6 +237,7 @@ private:
 
     std::unique_ptr<ListColumns> m_Columns;
     int m_LastSelect = -1;
+    int m_KeyRow = -1; // the last anchor: where the arrow keys continue after its row was removed
     wxImageList* m_ImageList = nullptr;
     wxDBListHeader* m_Header;
     wxDBListBody* m_Body;

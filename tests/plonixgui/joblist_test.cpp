@@ -36,6 +36,13 @@ protected:
         return list;
     }
 
+    /// Waits until the mouse and the keys reach the list.
+    void WaitForInput(const ListCtrlBase& list)
+    {
+        test::Show(*m_Frame);
+        EXPECT_TRUE(test::PumpUntil([&list] { return list.GetBody()->GetSize().y > 100; }));
+    }
+
     static std::vector<String> Names(const ListCtrlBase& list)
     {
         std::vector<String> names;
@@ -117,7 +124,7 @@ TEST_F(JobLists, KeepTheirRowsInPlaceWhileTheMouseIsDragged)
     for (const char* name : {"c", "d", "e"})
         AddJob({{p_Name, name}});
     JobListCtrl* list = NewList();
-    test::Show(*m_Frame);
+    WaitForInput(*list);
     wxWindow& body = *list->GetBody();
     const wxPoint point = list->GetCellRect(0, 0).GetTopLeft() + wxPoint(20, 5);
     test::MoveMouse(body, point);
@@ -130,6 +137,24 @@ TEST_F(JobLists, KeepTheirRowsInPlaceWhileTheMouseIsDragged)
     wxUIActionSimulator().MouseUp();
     EXPECT_TRUE(test::PumpUntil([&] { return list->RowOf(clicked->ID()) == 4; }));
     EXPECT_THAT(list->GetSelectedIDs(), UnorderedElementsAre(clicked->ID(), next->ID()));
+}
+
+TEST_F(JobLists, ContinueWithTheNextJobAfterADeletedOne)
+{
+    AddJob({{p_Name, "a"}});
+    const auto deleted = AddJob({{p_Name, "b"}});
+    const auto next = AddJob({{p_Name, "c"}});
+    JobListCtrl* list = NewList();
+    WaitForInput(*list);
+    list->SetFocus();
+    list->Select(1);
+    Receive(DeleteJobMsg::Create(deleted->ID()));
+    list->ShowChanges();
+    EXPECT_FALSE(list->HasSelection());
+
+    test::Press(WXK_DOWN);
+    EXPECT_TRUE(test::PumpUntil([&] { return list->HasSelection(); }));
+    EXPECT_THAT(list->GetSelectedIDs(), ElementsAre(next->ID()));
 }
 
 TEST_F(JobLists, DoNotActOnJobsThatTheFilterHides)

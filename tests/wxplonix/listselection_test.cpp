@@ -130,8 +130,7 @@ TEST(ListSelection, FollowsTheArrowKeys)
 {
     Rows rows(10);
     ListSelection selection(rows, /*single=*/false);
-    EXPECT_TRUE(selection.Step(1, /*firstVisible=*/4, k_None))
-        << "a list can be used without a mouse";
+    EXPECT_TRUE(selection.Step(1, /*start=*/4, k_None)) << "a list can be used without a mouse";
     EXPECT_TRUE(selection.Step(1, 4, k_None));
     EXPECT_TRUE(selection.Step(1, 4, k_Shift));
     EXPECT_TRUE(selection.Step(-1, 4, k_None));

@@ -73,10 +73,10 @@ void ListSelection::Drag(int row)
             m_Owner.OnSelect(i, {.shift = true});
 }
 
-bool ListSelection::Step(int direction, int firstVisible, const Modifiers& modifiers)
+bool ListSelection::Step(int direction, int start, const Modifiers& modifiers)
 {
     const int anchor = m_Owner.Anchor();
-    const int row = Exists(anchor) ? anchor + direction : firstVisible;
+    const int row = Exists(anchor) ? anchor + direction : start;
     if (!Exists(row))
         return false;
     if (m_Single || !(modifiers.shift || modifiers.control))

@@ -35,9 +35,9 @@ public:
     /// Returns the pressed row, or -1.
     int RightPress(int row, const Modifiers& modifiers);
     void Drag(int row);
-    /// Moves the selection up (-1) or down (1), or to `firstVisible` if there is no anchor. Returns
-    /// false if there is no row to move to.
-    bool Step(int direction, int firstVisible, const Modifiers& modifiers);
+    /// Moves the selection up (-1) or down (1), or to `start` if there is no anchor. Returns false if
+    /// there is no row to move to.
+    bool Step(int direction, int start, const Modifiers& modifiers);
 
     void Select(int row);
     void DeselectAll(bool resetAnchor);

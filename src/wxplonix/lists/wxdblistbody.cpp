@@ -304,7 +304,9 @@ void wxDBListBody::MoveSelection(int direction, const wxKeyEvent& event)
     m_Mouse.reset();
     m_Column = std::max(ColumnAt(0), 0);
     const int firstVisible = (GetScrollPos(wxVERTICAL) + m_LineHeight - 1) / m_LineHeight;
-    if (m_Selection.Step(direction, firstVisible, ModifiersOf(event)))
+    const int lastVisible = std::min(MouseToLine(GetClientSize().y), m_LineCount) - 1;
+    const int start = std::max(std::min(m_List.m_KeyRow, lastVisible), firstVisible);
+    if (m_Selection.Step(direction, start, ModifiersOf(event)))
         ScrollToLine(Anchor());
 }
 
