@@ -117,6 +117,16 @@ TEST_F(Commands, ChangeOnlyTheJobsThatTheyApplyTo)
     EXPECT_THAT(Sent(), SizeIs(3)) << "a complete job must stay complete";
 }
 
+TEST_F(Commands, SendNothingIfTheConnectionWasLostDuringTheQuestion)
+{
+    Select(*m_Jobs, {AddJob({{p_Name, "shot"}})->ID()});
+    Refresh::OnConnectionLost();
+    test::CountedMessages messages;
+    Run(12015, "PreemptJob");
+    EXPECT_THAT(Sent(), IsEmpty());
+    EXPECT_EQ(messages.count, 1) << "the user must know";
+}
+
 TEST_F(Commands, StopNoWorkBeforeNothingCanReplaceIt)
 {
     const auto first = AddJob({{p_Name, "shot"}, {"PacketSize", "10"}});

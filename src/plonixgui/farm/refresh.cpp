@@ -121,6 +121,11 @@ void RefreshData()
     RequestAllJobs();
 }
 
+bool HasConnection()
+{
+    return s_Connected;
+}
+
 bool IsRefreshing()
 {
     return s_EngineAnswers.IsWaitingForAll() || s_JobAnswers.IsWaitingForAll();

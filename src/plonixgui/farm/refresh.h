@@ -7,6 +7,9 @@
 namespace plonix {
 using namespace zelk;
 
+/// False as soon as the connection is lost. Whatever is sent then waits for the next one.
+bool HasConnection();
+
 /// Asks the master for all data of the farm. Records that still exist stay the same objects, so
 /// selections and open windows are kept; the others are removed when the answer has ended.
 void RefreshData();

@@ -95,7 +95,7 @@ void RemoveAllOffline(int)
 
 void ControlMachines(MachineMsg::Action action, const wxString& question, const char* key)
 {
-    if (!Confirm(question, key))
+    if (!ConfirmRequest(question, key))
         return;
     OperateOnEngines([action](const EnginePtr& engine) {
         const auto message = MachineMsg::Create();
@@ -134,8 +134,9 @@ void WakeMachines(int)
 
 void StopPrograms(int)
 {
-    if (!Confirm(_("Are you sure you want to stop all plonix processes on the selected engines?"),
-                 "StopPlonixProcesses"))
+    if (!ConfirmRequest(
+            _("Are you sure you want to stop all plonix processes on the selected engines?"),
+            "StopPlonixProcesses"))
         return;
     const auto message = StopPlonixOnNodeMsg::Create();
     OperateOnEngines(

@@ -322,8 +322,8 @@ void SetPool(int id)
 
 void StopWorkersFromJob(int)
 {
-    if (!Confirm(_("Are you sure you want stop and requeue all work for the selected Jobs?"),
-                 "PreemptJob"))
+    if (!ConfirmRequest(_("Are you sure you want stop and requeue all work for the selected Jobs?"),
+                        "PreemptJob"))
         return;
 
     // All jobs are paused before any work is stopped. Otherwise an engine could start work of
@@ -340,8 +340,8 @@ void StopWorkersFromJob(int)
 
 void PreemptLowerPriority(int)
 {
-    if (!Confirm(_("Are you sure you want stop and requeue all work with lower priority?"),
-                 "Usurp"))
+    if (!ConfirmRequest(_("Are you sure you want stop and requeue all work with lower priority?"),
+                        "Usurp"))
         return;
 
     int highest = -1;
@@ -354,10 +354,11 @@ void PreemptLowerPriority(int)
 
 void FinishJob(int)
 {
-    if (!Confirm(_("Are you sure you want to permanently stop future work this Job?\n\nNote that "
-                   "any currently executing work will remain running\nunless you preempt the Job "
-                   "or stop the workers."),
-                 "FinishJob"))
+    if (!ConfirmRequest(
+            _("Are you sure you want to permanently stop future work this Job?\n\nNote that "
+              "any currently executing work will remain running\nunless you preempt the Job "
+              "or stop the workers."),
+            "FinishJob"))
         return;
 
     OperateOnJobs(JobChoice::Changeable, [](const std::shared_ptr<JobInfo>& job) {
@@ -388,21 +389,21 @@ void DeleteSelected(bool immediately)
 
 void DeleteJobNow(int)
 {
-    if (Confirm(_("Are you sure you want to permanently delete this job immediately?"),
-                "DeleteNow"))
+    if (ConfirmRequest(_("Are you sure you want to permanently delete this job immediately?"),
+                       "DeleteNow"))
         DeleteSelected(/*immediately=*/true);
 }
 
 void DeleteJobLater(int)
 {
-    if (Confirm(_("Are you sure you want to permanently delete this job?"), "DeleteLater"))
+    if (ConfirmRequest(_("Are you sure you want to permanently delete this job?"), "DeleteLater"))
         DeleteSelected(/*immediately=*/false);
 }
 
 void DeleteFinishedJobs(int)
 {
-    if (!Confirm(_("Are you sure you want to permanently delete all finished jobs?"),
-                 "DeleteFinished"))
+    if (!ConfirmRequest(_("Are you sure you want to permanently delete all finished jobs?"),
+                        "DeleteFinished"))
         return;
     for (const UID& job : JobList::GetFinishedIDs())
         SendDelete(job, /*immediately=*/false);

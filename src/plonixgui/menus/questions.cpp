@@ -6,6 +6,7 @@
 #include <wx/wxconfirmdlg.h>
 #include <wx/wxplonixframe.h>
 
+#include "farm/refresh.h"
 #include "lists/selection.h"
 
 namespace plonix {
@@ -24,6 +25,19 @@ bool ConfirmMany(size_t count, const wxString& question)
 bool Confirm(const wxString& question, const char* key)
 {
     return wxConfirmDlg(wxPlonixFrame::s_Frame, question, key, /*withCancel=*/true).Confirm();
+}
+
+bool ConfirmRequest(const wxString& question, const char* key)
+{
+    if (!Confirm(question, key))
+        return false;
+    if (HasConnection())
+        return true;
+    wxMessageBox(
+        _("The connection to the Master has been lost, so nothing was sent. Try again once "
+          "the Master is back."),
+        wxASCII_STR(wxMessageBoxCaptionStr), wxOK | wxCENTRE, wxPlonixFrame::s_Frame);
+    return false;
 }
 
 bool ConfirmManyWindows(size_t count)

@@ -8,6 +8,9 @@ namespace plonix {
 
 /// Asks a question that the user can answer for good. The answer is stored under `key`.
 [[nodiscard]] bool Confirm(const wxString& question, const char* key);
+/// The same for a request to the master. Returns false, and tells the user, if the connection has been
+/// lost meanwhile: the request would wait, and surprise everybody when the master is back.
+[[nodiscard]] bool ConfirmRequest(const wxString& question, const char* key);
 
 // These ask before a command opens more than 50 windows or programs.
 

@@ -485,8 +485,8 @@ void ViewDispatchLog(int id)
 
 void MakeMasterResign(int)
 {
-    if (!Confirm(_("Are you sure you want to force the current Master to resign?"),
-                 "OnMasterResign"))
+    if (!ConfirmRequest(_("Are you sure you want to force the current Master to resign?"),
+                        "OnMasterResign"))
         return;
     LogSystem("Sending Resign message to the current primary Master");
     Messenger::Send(MasterResignMsg::Create());
@@ -494,8 +494,8 @@ void MakeMasterResign(int)
 
 void ShutDownFarm(int)
 {
-    if (Confirm(_("Are you sure you want to shut down Plonix on your entire network?"),
-                "SuperExit"))
+    if (ConfirmRequest(_("Are you sure you want to shut down Plonix on your entire network?"),
+                       "SuperExit"))
         Messenger::Send(ShutdownMsg::Create());
 }
 
