@@ -26,8 +26,6 @@ public:
     bool IsDefault() const;
     /// Does what a click does, also if the button is disabled.
     void EmulateClick();
-    /// Takes the focus, and is clicked when the key is released: once, although a held key repeats.
-    void PressWithKey(int key);
     bool Enable(bool enable = true) override;
     void SetLabel(const wxString& label) override;
 
@@ -47,7 +45,6 @@ private:
     bool m_Hilighted = false;
     /// A release only counts as a click if the press was received too.
     bool m_Pressed = false;
-    int m_Accelerator = 0; // the key of PressWithKey
 };
 
 } // namespace plonix

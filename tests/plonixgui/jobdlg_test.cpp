@@ -2,6 +2,7 @@
 
 #include <wx/button.h>
 #include <wx/frame.h>
+#include <wx/uiaction.h>
 #include <wx/weakref.h>
 #include <wx/window.h>
 #include <wx/wxpchecklistbox.h>
@@ -116,6 +117,27 @@ TEST_F(JobWindows, CopyTheBytesOfAPathThatIsNotUTF8)
     for (const auto& [name, value] : values)
         EXPECT_EQ(sent[0]->m_Job->Get(name), value) << name;
     dialog->Destroy();
+}
+
+TEST_F(JobWindows, SubmitNothingWhileTheKeyThatEndedAnEditIsHeld)
+{
+    auto* const dialog = new JobDlg(NewJob({{p_Status, "0"}}));
+    ASSERT_TRUE(test::PumpUntil(
+        [&] { return dialog->IsActive() && dynamic_cast<wxpTextCtrl*>(wxWindow::FindFocus()); }));
+    int keys = 0;
+    dialog->Bind(wxEVT_CHAR_HOOK, [&](wxKeyEvent& event) {
+        event.Skip();
+        ++keys;
+    });
+    DiscardSent();
+    wxUIActionSimulator user;
+    user.KeyDown(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([&] { return keys > 2; }));
+    EXPECT_TRUE(TakeSent<JobMsg>().empty());
+    user.KeyUp(WXK_RETURN);
+    user.Char(WXK_RETURN);
+    bool submitted = false;
+    EXPECT_TRUE(test::PumpUntil([&] { return submitted |= !TakeSent<JobMsg>().empty(); }));
 }
 
 TEST_F(JobWindows, RefuseANewJobThatWouldBeCompleteWithoutRenderingAnything)

@@ -186,28 +186,6 @@ TEST_F(PropertyGrids, KeepAnEditorOpenWhileTheirStoredValuesAreRead)
     EXPECT_EQ(values[p_Name], "shot 7");
 }
 
-TEST_F(PropertyGrids, DoNotPressTheDefaultButtonWhileEnterIsHeld)
-{
-    m_Grid->EditFirst();
-    ASSERT_TRUE(
-        test::PumpUntil([] { return dynamic_cast<wxpTextCtrl*>(wxWindow::FindFocus()); }));
-    int repeated = 0;
-    m_Grid->GetBody()->Bind(wxEVT_CHAR_HOOK, [&](wxKeyEvent& event) {
-        event.Skip();
-        ++repeated;
-    });
-    int pressed = 0;
-    m_Frame->Bind(wxEVT_CHAR_HOOK, [&](wxKeyEvent&) { ++pressed; });
-
-    wxUIActionSimulator user;
-    user.KeyDown(WXK_RETURN);
-    EXPECT_TRUE(test::PumpUntil([&] { return repeated > 2; }));
-    EXPECT_EQ(pressed, 0);
-    user.KeyUp(WXK_RETURN);
-    user.Char(WXK_RETURN);
-    EXPECT_TRUE(test::PumpUntil([&] { return pressed == 1; }));
-}
-
 TEST_F(PropertyGrids, TakeOverAChoiceThatWasMadeWithTheKeyboard)
 {
     m_Grid->FromMap({{p_Status, "0"}});

@@ -39,11 +39,17 @@ TEST_F(DialogKeysTest, EnterBelongsToAnOpenList)
 
     wxUIActionSimulator user;
     user.Char(WXK_DOWN);
-    user.Char(WXK_RETURN);
-    EXPECT_TRUE(test::PumpUntil([&] { return !dialog || !dialog->m_Choice->IsPopupShown(); }));
+    int repeated = 0;
+    dialog->Bind(wxEVT_CHAR_HOOK, [&](wxKeyEvent& event) {
+        event.Skip();
+        repeated += !dialog->m_Choice->IsPopupShown();
+    });
+    user.KeyDown(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([&] { return !dialog || repeated > 2; }));
     ASSERT_TRUE(dialog);
     EXPECT_EQ(dialog->m_Choice->GetSelection(), 1);
 
+    user.KeyUp(WXK_RETURN);
     user.Char(WXK_RETURN);
     EXPECT_TRUE(test::PumpUntil([&] { return !dialog; }));
 }

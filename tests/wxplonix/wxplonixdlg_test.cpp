@@ -82,8 +82,9 @@ TEST_F(Dialogs, IgnoreTheKeysOfTheirQuestions)
 {
     Dialog dialog;
     int clicks = 0;
-    auto* const button = new wxpButton(&dialog, wxID_ANY, "&Load");
-    button->Bind(wxEVT_BUTTON, [&](wxCommandEvent&) { ++clicks; });
+    (new wxpButton(&dialog, wxID_ANY, "&Load"))->Bind(wxEVT_BUTTON, [&](wxCommandEvent&) {
+        ++clicks;
+    });
     wxConfirmDlg question(&dialog, "Discard the edits?", "Discard", /*withCancel=*/true);
     for (wxPlonixDlg* const focused : std::initializer_list<wxPlonixDlg*>{&question, &dialog}) {
         EXPECT_EQ(clicks, 0);
@@ -92,8 +93,6 @@ TEST_F(Dialogs, IgnoreTheKeysOfTheirQuestions)
         key.SetAltDown(true);
         key.SetEventObject(focused);
         focused->ProcessWindowEvent(key);
-        key.SetEventType(wxEVT_KEY_UP);
-        button->ProcessWindowEvent(key);
     }
     EXPECT_EQ(clicks, 1);
 }

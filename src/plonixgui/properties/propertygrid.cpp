@@ -99,10 +99,6 @@ PropertyGrid::PropertyGrid(wxWindow* parent, const String& name, long style)
         GetBody()->Bind(wxEVT_SET_FOCUS, &PropertyGrid::OnFocus, this);
         GetBody()->Bind(wxEVT_KEY_DOWN, &PropertyGrid::OnKeyDown, this);
         GetBody()->Bind(wxEVT_CHAR_HOOK, &PropertyGrid::OnEnter, this);
-        GetBody()->Bind(wxEVT_KEY_UP, [this](wxKeyEvent& event) {
-            event.Skip();
-            m_EnterIsHeld = false;
-        });
         // Enter edits the first match. It must not press the default button of the dialog.
         m_FilterBox->Bind(wxEVT_CHAR_HOOK, [this](wxKeyEvent& event) {
             event.Skip(!IsEnter(event));
@@ -686,7 +682,6 @@ void PropertyGrid::EndEdit(CellEditor::Result result)
     Row* const row = RowOnLine(m_EditedLine);
     const bool changed = result == CellEditor::Result::Commit && row && editor->HasChanged();
     const String value = changed ? editor->GetValue() : String();
-    m_EnterIsHeld = wxGetKeyState(WXK_RETURN) || wxGetKeyState(WXK_NUMPAD_ENTER);
     Overlay(nullptr);
     DeselectAll();
     if (!changed)
@@ -745,11 +740,9 @@ void PropertyGrid::OnKeyDown(wxKeyEvent& event)
 }
 
 /// Enter edits the selected row, or expands its group. Only without one does it press the default
-/// button of the dialog, and not while the key that has ended an edit repeats.
+/// button of the dialog.
 void PropertyGrid::OnEnter(wxKeyEvent& event)
 {
-    if (IsEnter(event) && m_EnterIsHeld)
-        return;
     const vector<int> selected = GetSelection();
     if (!IsEnter(event) || m_Editor || selected.empty())
         return event.Skip();

@@ -163,7 +163,6 @@ private:
     CellEditor m_CellEditor;
     PropertyEditor* m_Editor = nullptr; // null while nothing is edited
     int m_EditedLine = -1; // or the line that was edited last
-    bool m_EnterIsHeld = false; // since the end of the last edit
 };
 
 }

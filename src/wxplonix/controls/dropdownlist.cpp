@@ -4,6 +4,8 @@
 #include <wx/wxplonixcolors.h>
 #include <wx/wxptextctrl.h>
 
+#include "base/heldkey.h"
+
 namespace plonix {
 
 void DropDownList::OnPopup()
@@ -11,6 +13,15 @@ void DropDownList::OnPopup()
     SetBackgroundColour(wxpGetColor(ColorName::WindowBGLighter));
     SetForegroundColour(wxpGetColor(ColorName::Dark3D)); // the border
     wxVListBoxComboPopup::OnPopup();
+}
+
+void DropDownList::OnDismiss()
+{
+    wxVListBoxComboPopup::OnDismiss();
+    for (const int key : {WXK_RETURN, WXK_NUMPAD_ENTER, WXK_ESCAPE}) {
+        if (wxGetKeyState(static_cast<wxKeyCode>(key)))
+            IgnoreWhileHeld(key);
+    }
 }
 
 // The toolkit would paint the control in the desktop's colors while nothing is selected.

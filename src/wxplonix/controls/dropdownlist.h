@@ -9,6 +9,7 @@ namespace plonix {
 class DropDownList : public wxVListBoxComboPopup {
 public:
     void OnPopup() override;
+    void OnDismiss() override;
     void PaintComboControl(wxDC& dc, const wxRect& rectangle) override;
 };
 

@@ -137,13 +137,6 @@ void wxpButton::EmulateClick()
         RefreshColors();
 }
 
-void wxpButton::PressWithKey(int key)
-{
-    SetFocus();
-    m_Pressed = true;
-    m_Accelerator = key;
-}
-
 bool wxpButton::Enable(bool enable)
 {
     if (!wxControl::Enable(enable))
@@ -237,13 +230,11 @@ void wxpButton::Mouse(wxMouseEvent& event)
 
 void wxpButton::Key(wxKeyEvent& event)
 {
-    const int key = event.GetKeyCode();
-    const bool released = event.GetEventType() == wxEVT_KEY_UP;
-    if (!IsClickKey(key) && !(released && key == m_Accelerator)) {
+    if (!IsClickKey(event.GetKeyCode())) {
         event.Skip();
         return;
     }
-    if (!released) {
+    if (event.GetEventType() == wxEVT_KEY_DOWN) {
         m_Pressed = true;
         return;
     }

@@ -13,6 +13,7 @@
 #include <wx/wxptextctrl.h>
 
 #include "base/closedwindow.h"
+#include "base/heldkey.h"
 #include "controls/dropdownlist.h"
 #include "dialogs/modaldialogs.h"
 
@@ -69,12 +70,11 @@ wxpButton* FindButton(const wxWindow& parent, wxChar letter)
     return nullptr;
 }
 
-/// Returns true if Enter starts a new line in this control, or clicks it. That happens once, however
-/// long the key is held.
-bool UsesEnter(wxWindow* focused)
+/// Returns true if Enter starts a new line in this control.
+bool TakesLines(wxWindow* focused)
 {
     const auto* text = dynamic_cast<wxTextCtrl*>(focused);
-    return (text && text->IsMultiLine() && text->IsEditable()) || dynamic_cast<wxpButton*>(focused);
+    return text && text->IsMultiLine() && text->IsEditable();
 }
 
 }
@@ -212,22 +212,26 @@ void wxPlonixDlg::OnKey(wxKeyEvent& event)
 
     wxWindow* focused = FindFocus();
     const int key = event.GetKeyCode();
-    if (event.GetModifiers() == wxMOD_ALT) {
-        if (wxpButton* const button = FindButton(*this, wxToupper(key))) {
-            if (button->IsEnabled())
-                button->PressWithKey(key); // the focus also ends an edit in a list
-            return;
-        }
-    }
+    wxpButton* const button =
+        event.GetModifiers() == wxMOD_ALT ? FindButton(*this, wxToupper(key)) : nullptr;
     const bool enter = key == WXK_RETURN || key == WXK_NUMPAD_ENTER;
-    if (!m_EmulateKeys || !(enter || key == WXK_ESCAPE) || IsListOpen(focused)
-        || (enter && UsesEnter(focused)))
+    if (!button
+        && (!m_EmulateKeys || !(enter || key == WXK_ESCAPE) || IsListOpen(focused)
+            || (enter && TakesLines(focused))))
         return event.Skip();
+    if (IsIgnoredWhileHeld(key))
+        return;
 
-    if (enter)
+    IgnoreWhileHeld(key); // also in a dialog that the click opens
+    if (button) {
+        button->SetFocus(); // like a mouse click: this also ends an edit in a list
+        Click(button);
+    } else if (enter) {
         Click(GetDefaultItem());
-    else
+    } else {
         ClickCancelButton();
+    }
+    IgnoreWhileHeld(key); // a message box of the toolkit can have received the release
 }
 
 bool wxPlonixDlg::ClickCancelButton()

@@ -9,6 +9,7 @@
 #include <wx/wxppanel.h>
 #include <wx/wxptextctrl.h>
 
+#include "base/heldkey.h"
 #include "controls/dropdownlist.h"
 
 namespace plonix {
@@ -106,12 +107,16 @@ void CellEditor::OnKey(wxKeyEvent& event)
     switch (event.GetKeyCode()) {
     case WXK_RETURN:
     case WXK_NUMPAD_ENTER:
+        IgnoreWhileHeld(event.GetKeyCode());
         if (auto* const button = dynamic_cast<wxpButton*>(focused))
             button->EmulateClick();
         else
             End(Result::Commit);
         break;
-    case WXK_ESCAPE: End(Result::Cancel); break;
+    case WXK_ESCAPE:
+        IgnoreWhileHeld(WXK_ESCAPE);
+        End(Result::Cancel);
+        break;
     case WXK_TAB:
         if (event.ControlDown()) { // turns the pages of a notebook
             event.Skip();
