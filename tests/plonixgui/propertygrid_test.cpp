@@ -320,6 +320,12 @@ TEST_F(PropertyGrids, ReachTheDateBelowASwitchWithTheKeyboard)
         test::PumpUntil([this] { return m_Grid->GetCurrentValue("Deadline").Int64() > 0; }));
 }
 
+TEST_F(PropertyGrids, LetTheirWindowBecomeSmallerAgain)
+{
+    ASSERT_TRUE(test::PumpUntil([this] { return m_Grid->GetCellRect(1, 1).width > 200; }));
+    EXPECT_LT(m_Grid->GetEffectiveMinSize().x, 100);
+}
+
 TEST_F(PropertyGrids, ToggleASwitchWithOneClickOnItsMark)
 {
     m_Grid->FromMap({{"Verbose", "no"}});

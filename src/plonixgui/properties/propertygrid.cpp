@@ -80,7 +80,8 @@ PropertyGrid::PropertyGrid(wxWindow* parent, const String& name, long style)
 {
     SetBGColor(ColorName::WindowBGLighter);
     SetFGColor(ColorName::Text);
-    SetMinSize(wxSize(-1, 150));
+    // With the width of its columns, which follow that of the grid, each new dialog would be wider.
+    SetMinSize(wxSize(50, 150));
     // UpdateColumns fits them to the window, so they never need a scroll bar.
     AddColumn(/*type=*/0, "Name", /*width=*/0, Align::Right);
     AddColumn(/*type=*/0, "Value", /*width=*/0);
