@@ -274,6 +274,31 @@ TEST_F(JobWindows, WaitForTheFramesOfASceneThatWasTypedAfterSubmit)
     dialog->Destroy();
 }
 
+TEST_F(JobWindows, NameAJobAfterItsSceneUnlessTheUserHasNamedIt)
+{
+    const UID type =
+        InstallSceneProduct([](OptionMap& values) { values[p_Name] = values[p_Scene]; });
+    auto* const dialog =
+        new JobDlg(test::NewJob(type, {{p_Status, SFormat("%d", JobStatus::Complete)}}));
+    const auto submit = [&] {
+        DiscardSent();
+        Press(*dialog, "Su&bmit Copy");
+        String name;
+        EXPECT_TRUE(test::PumpUntil([&] {
+            for (const auto& message : TakeSent<JobMsg>())
+                name = message->m_Job->Name();
+            return !name.Empty();
+        }));
+        return name;
+    };
+    Edit(*dialog, p_Name, "shot 7");
+    Edit(*dialog, p_Scene, "first");
+    EXPECT_EQ(submit(), "shot 7");
+    Edit(*dialog, p_Scene, "second");
+    EXPECT_EQ(submit(), "second");
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, KeepOnlyEditedValuesWhenAnotherProductIsChosen)
 {
     const auto install = [](const String& name, const char* overlap) {

@@ -272,6 +272,7 @@ void JobDlg::ShowJob(const Job& job)
     if (!IsEditing())
         ShowProduct(job.Type());
     m_Pages->ShowJob(job);
+    m_HasTypedName = false;
     if (!IsEditing())
         m_Unedited = m_Pages->GetValues();
     ShowTitle();
@@ -296,6 +297,8 @@ void JobDlg::SetParameter(const String& name, const String& value)
 
 void JobDlg::OnPropertyChanged(PropertyChangedEvent& event)
 {
+    if (event.m_Name %= p_Name)
+        m_HasTypedName = !event.m_Value.Empty();
     ShowTitle();
     m_Pages->UpdateTitles();
     LogInfo("Property '" + event.m_Name + "' has changed");
@@ -313,8 +316,9 @@ void JobDlg::ApplyDetected(const String& edited, const OptionMap& before, const 
     };
     if (get(current, edited) != get(before, edited))
         return; // they belong to another scene
+    const bool keepName = m_HasTypedName || IsEditing();
     for (const auto& [name, value] : changes) {
-        if (get(current, name) == get(before, name))
+        if (get(current, name) == get(before, name) && !(keepName && (name %= p_Name)))
             SetParameter(name, value);
     }
     m_Pages->UpdateTitles();

@@ -99,6 +99,7 @@ private:
     bool m_IsUnsent; // the farm did not have the job when the window opened
     OptionMap m_Unedited; // the values that were last shown or submitted
     OptionMap m_Unconfirmed; // the edits that were submitted since the master last reported the job
+    bool m_HasTypedName = false; // the next new job keeps its name whatever its scene is
     ValueDetector m_Detector;
 };
 

@@ -121,6 +121,7 @@ void JobDlg::SubmitNew(const std::shared_ptr<Job>& job)
     SubmitJob(job);
     if (!IsEditing()) // a copy leaves the edits of the original
         m_Unedited = m_Pages->GetValues();
+    m_HasTypedName = false;
     AfterSubmission(*job);
 }
 
