@@ -20,6 +20,8 @@ public:
     explicit JobInfo(std::shared_ptr<Job> job);
 
     const UID& ID() const { return m_ID; }
+    /// The job's product.
+    const UID& Type() const { return m_Type; }
     /// Never null. Any thread can read the job's values; only the collection changes them.
     const std::shared_ptr<Job>& GetJob() const { return m_Job; }
 
@@ -58,6 +60,7 @@ private:
 
     const UID m_ID;
     const std::shared_ptr<Job> m_Job;
+    UID m_Type; // read from the job's values, which takes long for thousands of jobs
     JobHistory m_History;
     HistoryLog m_HistoryLog;
     Time m_HistoryKeptUntil; // zero while no history is requested or kept

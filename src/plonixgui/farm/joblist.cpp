@@ -162,6 +162,7 @@ void JobList::RefreshJob(const UID& id)
 {
     JobState& state = GetJobState();
     if (const std::shared_ptr<JobInfo> info = FindJobInfo(id)) {
+        info->m_Type = info->m_Job->Type();
         const bool finished = info->m_Job->IsFinished();
         state.finished += finished - std::exchange(info->m_Finished, finished);
     }

@@ -49,6 +49,23 @@ void OperateOn(Target target, const std::function<void(const std::shared_ptr<Job
         OperateOnWork([&](const auto& work) { operation(work->work); });
 }
 
+/// Calls `operation` for the first record of each product.
+void OperateOnProducts(Target target, const std::function<void(const Job&)>& operation)
+{
+    set<UID> types;
+    if (target == Target::Jobs) {
+        OperateOnJobs(JobChoice::All, [&](const std::shared_ptr<JobInfo>& job) {
+            if (types.insert(job->Type()).second)
+                operation(*job->GetJob());
+        });
+    } else {
+        OperateOnWork([&](const std::shared_ptr<WorkInfo>& unit) {
+            if (types.insert(unit->work->Type()).second)
+                operation(*unit->work);
+        });
+    }
+}
+
 void AppendItem(wxMenu& menu, Target target, const Command& command, const String& item)
 {
     constexpr std::string_view k_Disabled = "DISABLED:";
@@ -93,11 +110,8 @@ bool ShowsOutput(const String& command)
 void AppendCommands(wxMenu& menu, Target target)
 {
     set<String> names;
-    set<UID> types;
-    OperateOn(target, [&](const std::shared_ptr<Job>& job) {
-        if (!types.insert(job->Type()).second)
-            return; // other records of the same product add nothing
-        const auto product = JobFactory::GetProduct(job->Type());
+    OperateOnProducts(target, [&](const Job& job) {
+        const auto product = JobFactory::GetProduct(job.Type());
         if (!product)
             return;
         for (size_t i = 0; i < product->GetCommandCount(); i++) {
@@ -108,7 +122,7 @@ void AppendCommands(wxMenu& menu, Target target)
                 continue;
             if (names.size() == 1 && menu.GetMenuItemCount() > 0)
                 menu.AppendSeparator();
-            AppendCommand(menu, target, *command, *job);
+            AppendCommand(menu, target, *command, job);
         }
     });
 }
