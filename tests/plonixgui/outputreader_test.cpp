@@ -142,4 +142,12 @@ TEST_F(SharedFileTest, TellsThatItBrokeOff)
                             "Did not receive correct file size: got 6, expected 100"));
 }
 
+TEST_F(SharedFileTest, TellsThatItIsNoLongerFollowed)
+{
+    OutputReader reader(ReadSharedFile(UID::Null, m_Share, /*follow=*/true));
+    AwaitRequests(1);
+    Answer(0, "one\n", 4);
+    EXPECT_THAT(TakeAtLeast(reader, 2), ElementsAre("one", HasSubstr("has ended")));
+}
+
 }

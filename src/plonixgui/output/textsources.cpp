@@ -98,9 +98,13 @@ public:
             Platform::Sleep(k_Wait);
             return true;
         }
-        if (!text.Empty() && !transfer.error.Empty())
+        // The owner never ends a file that it follows, except when it stops itself.
+        const String reason = transfer.error.Empty() && m_Follow
+            ? String("The connection to the owner of this file has ended")
+            : transfer.error;
+        if (!text.Empty() && !reason.Empty())
             text += k_NL; // the file broke off in the middle of a line
-        text += transfer.error;
+        text += reason;
         return false;
     }
 
