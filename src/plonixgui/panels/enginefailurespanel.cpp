@@ -54,12 +54,12 @@ public:
     /// Keeps the selection and the scroll position if nothing has changed.
     void Show(const EngineInfo* engine)
     {
+        const UID id = engine ? engine->ID() : UID::Null;
+        const bool sameEngine = std::exchange(m_Engine, id) == id;
         vector<Line> lines = engine ? Describe(*engine) : vector<Line>();
         if (lines == m_Content)
             return;
-        const bool sameEngine = engine && engine->ID() == m_Engine;
         const int position = sameEngine ? GetScrollPos(wxVERTICAL) : 0;
-        m_Engine = engine ? engine->ID() : UID::Null;
         m_Content = std::move(lines);
         Clear();
         for (const Line& line : m_Content)
