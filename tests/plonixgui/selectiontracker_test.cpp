@@ -103,6 +103,17 @@ TEST_F(SelectionTrackers, KeepOneSelectionAtAnyTime)
     EXPECT_TRUE(m_Engines->HasSelection());
 }
 
+TEST_F(SelectionTrackers, ShowTheNewRecordsAfterTheFarmWasCleared)
+{
+    Select(*m_Jobs);
+    EXPECT_EQ(FirstTab(), "Details");
+    m_Tracker->Clear();
+    EXPECT_FALSE(m_Jobs->HasSelection());
+    EXPECT_EQ(FirstTab(), "Nothing Selected");
+    Select(*m_Jobs);
+    EXPECT_EQ(FirstTab(), "Details");
+}
+
 TEST_F(SelectionTrackers, FollowARestoredSelectionThatIsChanged)
 {
     Select(*m_Jobs);

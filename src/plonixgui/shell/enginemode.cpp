@@ -16,6 +16,7 @@
 #include "farm/refresh.h"
 #include "farm/windows.h"
 #include "shell/mainwindow.h"
+#include "shell/selectiontracker.h"
 
 namespace plonix {
 
@@ -76,6 +77,8 @@ void EnterEngineMode()
     Try(KeepOrStopMaster);
     Try([] { Components::Start(Components::k_Engine); });
     Messenger::Stop(/*sleeping=*/false, /*wait=*/false, /*restart=*/false);
+    // The next connection creates new records, and the info pane would keep showing the old ones.
+    MainWindow::Get()->GetSelectionTracker().Clear();
     ClearFarmData();
     Try([] {
         if (s_Pipe)

@@ -81,6 +81,13 @@ void SelectionTracker::Cancel()
     m_Selected.clear();
 }
 
+void SelectionTracker::Clear()
+{
+    Cancel();
+    MakeCurrent(nullptr);
+    m_Pane.SetToNone();
+}
+
 void SelectionTracker::Apply()
 {
     RestartEngineModeTimeout();

@@ -52,6 +52,8 @@ public:
     void OnDeselected(wxListEvent& event);
     /// Drops changes that have not been applied yet.
     void Cancel();
+    /// Selects nothing. The info pane then holds no record.
+    void Clear();
 
     const SelectionHistory& History() const { return m_History; }
     void SelectPrevious();
