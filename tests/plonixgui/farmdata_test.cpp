@@ -398,6 +398,28 @@ TEST_F(Histories, AreFetchedAgainAfterAReconnection)
     EXPECT_EQ(TakeRequests(), 1);
 }
 
+TEST_F(Histories, AreFetchedAgainForWindowsThatWereOpenWhileTheFarmWasCleared)
+{
+    const auto job = AddJob();
+    const HistoryHold hold(job);
+    job->GetJob()->SetStatus(JobStatus::Complete);
+    JobList::RefreshJob(job->ID());
+    const auto reported = SDuplicateJob(*job->GetJob(), /*copyDistributor=*/false);
+    reported->SetName("Renamed");
+
+    Refresh::OnDisconnected();
+    ClearFarmData();
+    EXPECT_EQ(JobList::FindJobInfo(job->ID()), nullptr);
+    Refresh::OnConnected();
+    DiscardSent();
+    Receive(JobMsg::Create(reported));
+    EndRefresh();
+    EXPECT_EQ(JobList::FindJobInfo(job->ID()), job);
+    EXPECT_EQ(job->GetJob()->Name(), "Renamed");
+    EXPECT_EQ(JobList::GetCounts().finished, 1);
+    EXPECT_EQ(TakeRequests(), 1);
+}
+
 // Changes
 
 TEST_F(FarmData, ListsLearnOfEveryRecordThatAChangeAffects)

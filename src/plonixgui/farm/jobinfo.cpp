@@ -72,7 +72,6 @@ void JobInfo::HoldHistory()
     ++m_HistoryHolds;
     const bool isKept = IsHistoryKept();
     m_HistoryKeptUntil = Time::CurrentTime() + k_HistoryKeepTime;
-    HistoryTimer::Add(m_ID);
     if (!isKept)
         RequestHistory();
 }
@@ -87,6 +86,7 @@ void JobInfo::ReleaseHistory()
 void JobInfo::RequestHistory()
 {
     LogInfo("Requesting" + HistoryName(*this));
+    HistoryTimer::Add(m_ID);
     RequestJobHistory(m_ID);
 }
 

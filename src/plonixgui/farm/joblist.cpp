@@ -20,6 +20,8 @@ namespace {
 
 struct JobState {
     std::unordered_map<UID, std::shared_ptr<JobInfo>> jobs;
+    /// The records that windows still showed when the collection was cleared.
+    std::unordered_map<UID, std::weak_ptr<JobInfo>> shown;
     uint64 finished = 0;
     uint64 report = 0;
     ChangeFeed changes;
@@ -106,12 +108,14 @@ void JobList::InsertJob(const std::shared_ptr<Job>& job, bool withStatus)
     const UID id = job->ID();
     std::shared_ptr<JobInfo>& info = state.jobs[id];
     const bool isNew = !info;
-    if (isNew) {
-        info = std::make_shared<JobInfo>(job);
-        state.shared.Lock()->emplace(id, job);
-    } else {
+    if (const auto shown = state.shown.extract(id))
+        info = shown.mapped().lock();
+    if (info)
         info->m_Job->Copy(*job, withStatus);
-    }
+    else
+        info = std::make_shared<JobInfo>(job);
+    if (isNew)
+        state.shared.Lock()->emplace(id, info->m_Job);
     info->m_Report = state.report;
     Submissions::OnJobReported(id);
     RefreshJob(id);
@@ -202,6 +206,11 @@ void JobList::AppendHistory(const WorkHistoryElementMsg& message)
 void JobList::Clear()
 {
     JobState& state = GetJobState();
+    for (const auto& [id, info] : state.jobs) {
+        info->m_Finished = false;
+        if (info.use_count() > 1)
+            state.shown.insert_or_assign(id, info);
+    }
     state.jobs.clear();
     state.shared.Exchange({});
     state.finished = 0;
