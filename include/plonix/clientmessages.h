@@ -67,6 +67,8 @@ public:
     String DisplayAsString() const override;
 
     bool m_Sleeping = false; ///< The client leaves because its machine goes to sleep.
+    /// The master's own messenger reports that it has lost the client. Not sent.
+    bool m_ConnectionLost = false;
 
 protected:
     void Fields(Wire& wire) override;

@@ -88,7 +88,10 @@ protected:
     void OnMessage(MessageReceivedEvt& event)
     {
         const UID& type = event.message->Type();
-        m_Delivered.Lock()->push_back(event.message->TypeName());
+        const bool lost = type == ClientDisconnectMsg::TYPE()
+            && ClientDisconnectMsg::From(event.message)->m_ConnectionLost;
+        m_Delivered.Lock()->push_back(event.message->TypeName()
+                                      + std::string(lost ? " (lost)" : ""));
 
         if (type == ClientConnectMsg::TYPE()) {
             MasterMessenger::SendTo(event.client, CreateMessage<MasterInfoMsg>());
@@ -271,7 +274,7 @@ TEST_F(MasterMessengerTest, ReportsASilentClientAsDisconnected)
     SetCurrentSettings(m_Settings);
     SetOption("CheckForLostClients", "0.01");
     ASSERT_TRUE(Eventually([&] { return !m_Closed.Lock()->empty(); }));
-    EXPECT_THAT(m_Delivered.Copy(), ElementsAre("ClientConnectMsg", "ClientDisconnectMsg"));
+    EXPECT_THAT(m_Delivered.Copy(), ElementsAre("ClientConnectMsg", "ClientDisconnectMsg (lost)"));
     EXPECT_GE(TimesLogged("\t41414141-4141-4141-4141-414141414141 - raw client"), 1u);
 }
 

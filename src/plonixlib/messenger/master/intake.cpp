@@ -89,8 +89,11 @@ void ReportLostClients(ClientHub& hub, TimePoint cutoff)
     for (const LinkPtr& link : expired) {
         // The client may speak or reconnect before the task runs.
         const auto report = [&hub, link, cutoff] {
-            if (hub.Table().IsExpired(*link, cutoff))
-                hub.Deliver(link->Client(), CreateMessage<ClientDisconnectMsg>());
+            if (!hub.Table().IsExpired(*link, cutoff))
+                return;
+            const auto message = CreateMessage<ClientDisconnectMsg>();
+            message->m_ConnectionLost = true;
+            hub.Deliver(link->Client(), message);
         };
         ThreadPool::Enqueue(report, k_TaskName, link->Client()->ID());
     }
