@@ -28,6 +28,9 @@ inline constexpr float o_CheckForLostClientsDefault = 7.5;
 inline constexpr const char* o_BecomeMasterTimeout = "BecomeMasterTimeout";
 inline constexpr float o_BecomeMasterTimeoutDefault = 5;
 
+/// The shortest time that "-LostClient" accepts.
+inline constexpr std::chrono::seconds k_MinLostClientTimeout{20};
+
 /// Converts a configured number of seconds. Negative numbers and NaN count as zero, and no result
 /// overflows a clock.
 inline std::chrono::nanoseconds FromSeconds(float seconds)

@@ -218,7 +218,7 @@ void PlonixEngine::OnDisconnected()
 
 void PlonixEngine::DiscardWorkFromBeforeStandby()
 {
-    // The master sends units until it learns of the standby, and then treats them as lost.
+    // The master sends units until it learns of the standby, and then takes them back.
     for (std::shared_ptr<Message> message; !Messenger::IsRunning() && GetNextMessage(message);) {
         if (message->Type() == StartWorkMsg::TYPE())
             LogInfo("Not starting work that was sent on a closed connection");

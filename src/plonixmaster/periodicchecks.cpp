@@ -61,6 +61,15 @@ void TakeBackUnstartedWork(Farm& farm, const UID& id)
         KillZombie(farm, id, JobStatus::Lost);
 }
 
+void TakeBackUndeliveredWork(Farm& farm)
+{
+    for (const UID& unit : farm.undeliveredWork.Exchange({})) {
+        // A unit that an engine reports nevertheless stays there.
+        if (const std::optional<WorkInfo> info = farm.work.Find(unit); info && !info->started)
+            ProcessLostWork(farm, unit, info->engine, JobStatus::AdministratorAbort);
+    }
+}
+
 /// True if the engine's record was removed while the unit was being dispatched, so that no record
 /// has it as pending.
 bool WasNeverBooked(const Farm& farm, const WorkInfo& info, Time now)
@@ -185,6 +194,8 @@ void PeriodicChecks::CheckWorkNotStarted(Time now)
 
 void PeriodicChecks::CheckLostWork(Time now)
 {
+    TakeBackUndeliveredWork(m_Farm);
+
     const Time cutoff = now - std::chrono::seconds(std::max(0, Distribution()->lostWorkTimeout));
     vector<std::pair<UID, UID>> unitsAndEngines;
     while (const std::optional<LostWorkMap::Entry> entry = m_Farm.lostWork.Pop(cutoff)) {

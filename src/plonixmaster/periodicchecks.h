@@ -20,7 +20,8 @@ public:
 
     /// Runs the checks that are due.
     void Run(Time now);
-    /// Ends the units whose engine has been gone for longer than "LostWorkTimeout".
+    /// Ends the units that their engine has left without receiving, and those whose engine has been
+    /// gone for longer than "LostWorkTimeout".
     void CheckLostWork(Time now);
 
 private:

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include <plonix/dispatchmessages.h>
+#include <plonix/enginenames.h>
 #include <zelk/file.h>
 
 #include "farm/fixture/failuretest.h"
@@ -16,6 +17,7 @@ using namespace std::chrono_literals;
 using JobStatus::Complete;
 using JobStatus::Lost;
 using JobStatus::Unsuccessful;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
@@ -115,6 +117,29 @@ TEST_F(WorkerFailure, AUnitThatWasSentToADeadWorkerIsRequeuedWhenItRestarts)
     m_Worker.Start();
     ExpectComplete(job, {{1, 1}});
     EXPECT_THAT(TriesOf(job, 1), ElementsAre(Lost, Complete));
+}
+
+TEST_F(WorkerFailure, AStoppedWorkerCausesNoFailure)
+{
+    StartFarm();
+    // The first unit delays the worker's stop, so the master sends the second one to it again.
+    const String waitForFile =
+        "sh -c \"until [ -e " + FileNamed("go") + " ]; do sleep 0.05; done\"";
+    Submit("1", {}, {{p_CPUs, "-1"}, {p_WorkPostExecuteEvt, waitForFile}});
+    const UID job = Submit("2", {}, {{p_CPUs, "-1"}});
+    AwaitRun(1);
+    AwaitRun(2);
+
+    m_Worker.Signal(SIGTERM);
+    Await("the unit to be sent again",
+          [&] { return TriesOf(job, 2).size() >= 2 || !m_Worker.IsRunning(); });
+    m_Farm.Touch("go");
+    EXPECT_EQ(m_Worker.Result(), 0);
+
+    m_Farm.StartWorker();
+    Release({2});
+    ExpectComplete(job, {{2, 2}});
+    EXPECT_THAT(TriesOf(job, 2), Not(Contains(Lost)));
 }
 
 TEST_F(WorkerFailure, AShortFreezeChangesNothing)

@@ -171,6 +171,61 @@ TEST_F(EngineConnections, UnreportedUnitIsAskedForAndEndsEvenWithoutAnAnswer)
     ExpectNothingBooked(engine);
 }
 
+TEST_F(EngineConnections, OnlyUnitsThatCannotHaveReachedALeavingEngineAreRequeuedAtOnce)
+{
+    struct Case {
+        const char* reason;
+        Time sentBefore{};
+        bool started = false;
+        bool sleeping = false;
+        bool connectionLost = false;
+        bool requeued = false;
+    };
+    const Case cases[] = {
+        {.reason = "stops", .sentBefore = 15s, .requeued = true},
+        {.reason = "goes to sleep", .sleeping = true, .requeued = true},
+        {.reason = "stops, but has the unit", .started = true},
+        {.reason = "is silent", .connectionLost = true},
+        {.reason = "has heard nothing from the master, and reconnects", .sentBefore = 21s},
+    };
+    for (const Case& is : cases) {
+        SCOPED_TRACE(is.reason);
+        const UID job = Submit(NewSequenceJob("1", {{p_GPUs, "1"}}));
+        const Unit unit = Dispatch(engine).at(0);
+        engine.Record()->DelPendingWork(unit->ID());
+        engine.Record()->AddPendingWork(unit->ID(), Time::CurrentTime() - is.sentBefore);
+        if (is.started)
+            engine.Start(unit);
+
+        const auto goodbye = ClientDisconnectMsg::Create();
+        goodbye->m_Sleeping = is.sleeping;
+        goodbye->m_ConnectionLost = is.connectionLost;
+        farm->handlers.Dispatch(goodbye, engine.client);
+        RunChecksAfter(0s);
+        EXPECT_EQ(!farm->work.Find(unit->ID()), is.requeued);
+
+        engine.Connect(is.requeued ? vector<Unit>() : vector<Unit>{unit});
+        engine.Finish(is.requeued ? RunUnit(engine) : unit);
+        EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+        EXPECT_EQ(Failures::JobFailureCount(job), 0u);
+        ExpectNothingBooked(engine);
+    }
+}
+
+TEST_F(EngineConnections, EngineThatRestartsAtOnceIsNotAskedForUnitsThatItHasNotReceived)
+{
+    const UID job = Submit(NewSequenceJob("1"));
+    Dispatch(engine);
+    engine.Disconnect(Departure::Stopped);
+    engine.Connect();
+    EXPECT_THAT(engine.TakeStops(), IsEmpty());
+
+    RunChecksAfter(0s);
+    engine.Finish(RunUnit(engine));
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+    EXPECT_EQ(Failures::JobFailureCount(job), 0u);
+}
+
 TEST_F(EngineConnections, RepeatedConnectionEndsOnlyTheUnitsThatHadStarted)
 {
     Submit(NewSequenceJob("1-2", {{p_CPUs, "2"}, {p_RAM, "-1"}}));
@@ -230,13 +285,14 @@ TEST_F(EngineConnections, UnitThatIsBookedButNotYetSentSurvivesAReconnection)
 
 TEST_F(EngineConnections, UnitIsRequeuedIfItsConnectionIsReplacedJustBeforeItIsSent)
 {
-    Submit(NewSequenceJob("1"));
+    const UID job = Submit(NewSequenceJob("1"));
     WorkAssignedEvt::AddHandler(&receiver, [&](WorkAssignedEvt&) {
         farm.host.afterFind = [&] { farm.host.AddClient("Engine", k_EngineClient, engine.ID()); };
     });
     EXPECT_THAT(Dispatch(engine), IsEmpty());
     farm.host.afterFind = [] {};
     ExpectNothingBooked(engine);
+    EXPECT_EQ(Failures::JobFailureCount(job), 0u);
 }
 
 TEST_F(EngineConnections, UnitIsNotSentOnANewConnectionThatIsNotYetAlive)

@@ -59,11 +59,11 @@ public:
     }
 
     /// Messages that are still on their way are lost.
-    void Disconnect()
+    void Disconnect(Departure departure = Departure::ConnectionLost)
     {
         m_Farm.host.RemoveClient(client);
         m_Farm->watchers.RemoveClient(client);
-        EngineDisconnected(*m_Farm, Record(), /*asleep=*/false);
+        EngineDisconnected(*m_Farm, Record(), departure);
         m_Farm.host.Take(client);
     }
 

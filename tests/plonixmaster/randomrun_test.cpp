@@ -77,6 +77,8 @@ public:
             WorkOn(m_Dice.Pick(m_Running).second);
         if (m_Dice.OneIn(30))
             LoseConnection();
+        else if (m_Dice.OneIn(30))
+            ShutDown();
     }
 
     void Behave()
@@ -120,6 +122,16 @@ private:
         m_Connected = false;
         if (!m_Running.empty() && m_Dice.OneIn(2))
             End(m_Running.begin()->second, JobStatus::Complete);
+    }
+
+    /// Work that arrives after the results of the interrupted units is never read.
+    void ShutDown()
+    {
+        while (!m_Running.empty())
+            End(m_Running.begin()->second, JobStatus::AdministratorAbort);
+        m_Results.clear();
+        m_Remote.Disconnect(Departure::Stopped);
+        m_Connected = false;
     }
 
     void ReadMessages(bool reliably)

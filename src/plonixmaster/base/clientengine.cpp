@@ -119,14 +119,26 @@ void ClientEngine::DelPendingWork(const UID& unit)
 
 vector<UID> ClientEngine::TakePendingWork(Time cutoff)
 {
-    vector<UID> overdue;
+    return TakePendingWorkIf(
+        [&](const Booking& booking) { return *booking.pendingSince <= cutoff; });
+}
+
+vector<UID> ClientEngine::TakeUndeliveredWork(Time cutoff)
+{
+    return TakePendingWorkIf(
+        [&](const Booking& booking) { return !booking.running && *booking.pendingSince > cutoff; });
+}
+
+vector<UID> ClientEngine::TakePendingWorkIf(const std::function<bool(const Booking&)>& matches)
+{
+    vector<UID> taken;
     for (const auto books = m_Books.Lock(); auto& [id, booking] : books->units) {
-        if (booking.pendingSince && *booking.pendingSince <= cutoff) {
+        if (booking.pendingSince && matches(booking)) {
             booking.pendingSince.reset();
-            overdue.push_back(id);
+            taken.push_back(id);
         }
     }
-    return overdue;
+    return taken;
 }
 
 bool ClientEngine::SetConnectionOf(const UID& unit, const Client& connection)

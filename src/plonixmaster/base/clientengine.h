@@ -55,6 +55,8 @@ public:
     void DelPendingWork(const UID& unit);
     /// Removes and returns the pending units that were sent at or before `cutoff`.
     vector<UID> TakePendingWork(Time cutoff);
+    /// The same for those that were sent after `cutoff` and no longer count as running.
+    vector<UID> TakeUndeliveredWork(Time cutoff);
 
     /// Records the connection that carries the unit. Returns false unless it counts as running.
     [[nodiscard]] bool SetConnectionOf(const UID& unit, const Client& connection);
@@ -121,6 +123,7 @@ private:
         Time idleDeadline;
     };
 
+    vector<UID> TakePendingWorkIf(const std::function<bool(const Booking&)>& matches);
     /// Returns a copy of `values` with the ready GPUs that follow from the bookings.
     Engine WithReadyGPUs(Engine values) const;
 

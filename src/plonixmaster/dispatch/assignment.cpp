@@ -208,7 +208,7 @@ bool Assignment::Send()
 
     const Client client = m_Farm.host.FindClient(m_Visit.id);
     if (!client || !message->m_Job || !ConfirmBooking(client)) {
-        Abandon(JobStatus::Lost);
+        Abandon(JobStatus::AdministratorAbort); // not a failure, because the unit was never sent
         return false;
     }
 

@@ -50,6 +50,7 @@ void Farm::ClearData()
     masterInfo.Exchange({});
     work.Clear();
     lostWork.Clear();
+    undeliveredWork.Exchange({});
     dispatcher.Clear();
     for (Store* store : Stores())
         store->Clear();

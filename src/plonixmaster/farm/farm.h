@@ -72,6 +72,8 @@ struct Farm {
 
     Work work{masters};
     LostWorkMap lostWork;
+    /// Units that their engine has left without receiving. The next periodic check takes them back.
+    Guarded<vector<UID>> undeliveredWork;
     Dispatcher dispatcher{*this};
 
     EngineChangeLog engineChanges;

@@ -45,6 +45,13 @@ void OnClientConnectMsg(Farm& farm, const std::shared_ptr<ClientConnectMsg>&, co
     LogInfo("Client connected: " + client->LogName());
 }
 
+Departure DepartureOf(const ClientDisconnectMsg& message)
+{
+    if (message.m_ConnectionLost)
+        return Departure::ConnectionLost;
+    return message.m_Sleeping ? Departure::Asleep : Departure::Stopped;
+}
+
 void OnClientDisconnectMsg(Farm& farm, const std::shared_ptr<ClientDisconnectMsg>& message,
                            const Client& client)
 {
@@ -52,7 +59,7 @@ void OnClientDisconnectMsg(Farm& farm, const std::shared_ptr<ClientDisconnectMsg
         return;
 
     if (const auto engine = farm.engines.Find(client->ID()))
-        EngineDisconnected(farm, engine, message->m_Sleeping);
+        EngineDisconnected(farm, engine, DepartureOf(*message));
     else
         LogInfo("Client disconnected: " + client->Name());
 

@@ -1,7 +1,9 @@
+#include <plonix/communicationoptions.h>
 #include <plonix/distributornames.h>
 #include <plonix/engineevents.h>
 #include <plonix/enginemessages.h>
 #include <zelk/calltrace.h>
+#include <zelk/format.h>
 #include <zelk/log.h>
 
 #include "farm/farm.h"
@@ -10,20 +12,48 @@
 #include "lifecycle/lifecycle.h"
 
 namespace plonix {
+namespace {
 
-void EngineDisconnected(Farm& farm, const std::shared_ptr<ClientEngine>& engine, bool asleep)
+/// Moves the units that the engine will never run from `units` to the farm's undelivered work.
+///
+/// An engine that stops or goes to sleep first reports all units that it has received. But an engine
+/// also says goodbye when it has lost the master and tries to reconnect. It then keeps its units, but
+/// has received none for at least the timeout.
+void TakeUndeliveredWork(Farm& farm, ClientEngine& engine, set<UID>& units, Time now)
+{
+    const vector<UID> undelivered = engine.TakeUndeliveredWork(now - k_MinLostClientTimeout);
+    if (undelivered.empty())
+        return;
+
+    LogInfo(SFormat("Taking back %zu units of work that Engine '", undelivered.size())
+            + engine.Name() + "' has not received");
+    for (const UID& unit : undelivered)
+        units.erase(unit);
+    const auto all = farm.undeliveredWork.Lock();
+    all->insert(all->end(), undelivered.begin(), undelivered.end());
+}
+
+}
+
+void EngineDisconnected(Farm& farm, const std::shared_ptr<ClientEngine>& engine,
+                        Departure departure)
 {
     _CallEntry here;
 
+    const bool asleep = departure == Departure::Asleep;
     const Time now = Time::CurrentTime();
     {
         const auto lock = engine->Lock();
         farm.engines.Edit(engine, [&](ClientEngine& record) {
             set<UID> units = record.SetOffline(asleep);
-            // If it is the master that stops, the units are not lost: the engine reports them.
-            if (farm.host.IsRunning() && !units.empty())
-                farm.lostWork.Insert({record.ID(), std::move(units)}, record.Name(), now);
             record.SetStartTime(now);
+            // If it is the master that stops, the units are not lost: the engine reports them.
+            if (!farm.host.IsRunning())
+                return;
+            if (departure != Departure::ConnectionLost)
+                TakeUndeliveredWork(farm, record, units, now);
+            if (!units.empty())
+                farm.lostWork.Insert({record.ID(), std::move(units)}, record.Name(), now);
         });
         SendEngineHistoryElement(farm, engine, "Engine has disconnected");
     }

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include <plonix/jobstatus.h>
 #include <zelk/string.h>
 #include <zelk/uid.h>
 
@@ -36,8 +37,9 @@ void WorkParameterChanged(Farm& farm, const UID& unit, String name, String value
 /// returns true. Exceptions from event handlers and distributors are logged.
 bool EngineFinishedWork(Farm& farm, const UID& unit, int status, AddHistory history);
 
-/// Ends a unit that its engine no longer runs. Returns false unless the unit was on that engine.
-bool ProcessLostWork(Farm& farm, const UID& unit, const UID& engine);
+/// Ends a unit that its engine no longer runs, with `status` unless the engine has reported a result.
+/// Returns false unless the unit was on that engine.
+bool ProcessLostWork(Farm& farm, const UID& unit, const UID& engine, int status = JobStatus::Lost);
 
 /// Takes a unit's cores, memory and GPUs off the engine's record, if there is one.
 void ReleaseBooking(Farm& farm, const UID& unit, const UID& engine);
@@ -53,8 +55,16 @@ void KillZombie(Farm& farm, const UID& unit, int status);
 
 // Engines: engineleaving.cpp
 
-/// Marks the engine as offline or asleep, and starts the wait for its running units.
-void EngineDisconnected(Farm& farm, const std::shared_ptr<ClientEngine>& engine, bool asleep);
+enum class Departure {
+    ConnectionLost, ///< The engine may still run its units, and report them when it returns.
+    Stopped,
+    Asleep,
+};
+
+/// Marks the engine as offline or asleep, and starts the wait for its running units. Those that an
+/// engine has left without receiving are taken back instead.
+void EngineDisconnected(Farm& farm, const std::shared_ptr<ClientEngine>& engine,
+                        Departure departure);
 
 /// Removes an engine that is not online, and announces that.
 void RemoveEngine(Farm& farm, const UID& engine);

@@ -204,17 +204,17 @@ bool EngineFinishedWork(Farm& farm, const UID& unit, int status, AddHistory hist
     return info.has_value();
 }
 
-bool ProcessLostWork(Farm& farm, const UID& unit, const UID& engine)
+bool ProcessLostWork(Farm& farm, const UID& unit, const UID& engine, int status)
 {
     const std::optional<WorkInfo> info = farm.work.Find(unit);
     if (!info || info->engine != engine)
         return false;
 
-    const int status = info->unit->Status();
-    if (info->unit->IsFinished(status))
-        EngineFinishedWork(farm, unit, status, AddHistory::Yes);
+    const int reported = info->unit->Status();
+    if (info->unit->IsFinished(reported))
+        EngineFinishedWork(farm, unit, reported, AddHistory::Yes);
     else if (farm.jobs.FindPublished(info->job))
-        EngineFinishedWork(farm, unit, JobStatus::Lost, AddHistory::Yes);
+        EngineFinishedWork(farm, unit, status, AddHistory::Yes);
     else
         KillZombie(farm, unit, JobStatus::Lost);
     return true;

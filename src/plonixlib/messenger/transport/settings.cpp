@@ -133,7 +133,8 @@ ConnectionSettings ConnectionSettings::FromCommandLine(const CommandLine& comman
         settings.nameSuffix = SFormat(" - %lu", Process::CurrentProcessID());
 
     const float keepAlive = ReadSeconds(commandLine, "KeepAlive", "PLONIX_KEEP_ALIVE", 5, 15);
-    const float lostClient = ReadSeconds(commandLine, "LostClient", "PLONIX_LOST_CLIENT", 20, 60);
+    const float lostClient = ReadSeconds(commandLine, "LostClient", "PLONIX_LOST_CLIENT",
+                                         k_MinLostClientTimeout.count(), 60);
     settings.keepAlive = FromSeconds(keepAlive);
     settings.lostClient = FromSeconds(lostClient);
     LogDebug(SFormat("KeepAlive: %g seconds  LostClient: %g seconds", keepAlive, lostClient));
