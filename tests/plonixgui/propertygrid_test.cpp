@@ -132,6 +132,7 @@ TEST_F(PropertyGrids, KeepOptionsOfAGroupThatTheyDoNotKnow)
     const auto group = std::make_shared<Parameter>(Parameter::Parameters);
     AddRows(MutableParameterInfo(*group), std::array{ParameterRow{.name = "-x"}});
     auto* const grid = new PropertyGrid(m_Frame, "TestGroup", PropertyGrid::k_CheckBoxes);
+    m_Frame->GetSizer()->Add(grid->GetLayout());
     grid->FillParameters(group, ~0u);
     grid->FromMap(group->SubParam_StringToMap("-mine 5 -x 1 -other"));
     EXPECT_EQ(grid->ToParametersString(*group), "-mine 5 -x 1 -other");
