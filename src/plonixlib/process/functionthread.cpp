@@ -6,15 +6,20 @@ namespace {
 
 class FunctionThread : public Thread {
 public:
+    static std::shared_ptr<FunctionThread> Create(const String& name, std::function<void()> body)
+    {
+        return {new FunctionThread(name, std::move(body)), Retire};
+    }
+
+    std::shared_ptr<Thread> self; // set while the thread runs
+
+private:
     FunctionThread(const String& name, std::function<void()> body)
         : Thread(name),
           m_Body(std::move(body))
     {
     }
 
-    std::shared_ptr<Thread> self; // set while the thread runs
-
-private:
     bool Execute() override
     {
         m_Body();
@@ -34,7 +39,7 @@ private:
 
 std::shared_ptr<Thread> StartFunctionThread(const String& name, std::function<void()> body)
 {
-    const auto thread = std::make_shared<FunctionThread>(name, std::move(body));
+    const auto thread = FunctionThread::Create(name, std::move(body));
     thread->self = thread;
     try {
         thread->Start();
