@@ -16,6 +16,15 @@ namespace {
 
 constexpr const char* k_MainWindow = "PlonixGui - ";
 
+// Where the tests click. If the layout of a window has changed, measure the new point in a picture of
+// it; docs/development.md says how to take one.
+
+constexpr Point k_BelowLastRow{100, 400}; // of a list in the main window
+constexpr Point k_JobName{380, 150}; // the value in a job window
+constexpr Point k_Submit{666, 56}; // the button of a job window
+constexpr Point k_FirstRun{60, 178}; // of a job's history
+constexpr Point k_UseGPUs{264, 442}; // the field in the engine window
+
 /// The client's views that show a single list.
 enum class View { Engines = 2, Jobs = 3 };
 
@@ -50,7 +59,7 @@ protected:
     {
         RepeatUntil(done, [&] {
             ActivateWindow(k_MainWindow);
-            Click(100, 400); // below the last row
+            Click(k_BelowLastRow);
             Press("Down");
             Press(keys);
         });
@@ -83,13 +92,13 @@ protected:
         // The first click can come before the layout of the new window is complete.
         RepeatUntil([&] { return IsWindowOpen("New Job: " + name); },
                     [&] {
-                        Click(380, 150);
+                        Click(k_JobName);
                         TypeOver(name);
                         Press("Tab");
                     });
     }
 
-    static void ClickSubmit() { Click(666, 56); }
+    static void ClickSubmit() { Click(k_Submit); }
 
     /// Returns null if the master has no such job.
     std::shared_ptr<Job> FindJob(const std::function<bool(const Job&)>& matches)
@@ -161,7 +170,7 @@ TEST_F(Client, RequeuesAFailedFrame)
     };
     // Until the window has received the history, the menu lacks the command.
     RepeatUntil(isRequeued, [] {
-        Click(60, 178, /*button=*/3);
+        Click(k_FirstRun, /*button=*/3);
         for (const char* key : {"Down", "Down", "Down", "Down", "Down", "Return"})
             Press(key);
     });
@@ -181,7 +190,7 @@ TEST_F(Client, EditsAnEngine)
     Press("alt+e");
 
     ActivateWindow("Configure Engine: engine");
-    Click(264, 442); // "Use GPUs"
+    Click(k_UseGPUs);
     TypeOver("=1");
     Press("Return");
     EXPECT_TRUE(WaitFor([&] { return get(p_UseGPUs) == "=1"; }));
