@@ -37,46 +37,27 @@ constexpr const char* o_EngineDlg = "EngineDlg";
 struct EventCommand {
     const char* event;
     const char* label;
-    const char* help;
 };
 
 constexpr EventCommand k_EventCommands[] = {
-    {p_WorkAssignedEvt, wxTRANSLATE("Work Assigned (S)"),
-     wxTRANSLATE("Run when a work unit is assigned to this engine. Work will not start until event "
-                 "finishes successfully.")},
-    {p_FirstWorkEvt, wxTRANSLATE("First Work (S)"),
-     wxTRANSLATE(
-         "Run when the first work unit from a specific job is assigned to this engine. Work "
-         "will not start until event finishes successfully.")},
-    {p_WorkStartedEvt, wxTRANSLATE("Work Started (S)"),
-     wxTRANSLATE("Run when a work unit is started on engine. Work will not start until event "
-                 "finishes successfully.")},
-    {p_WorkParameterChangedEvt, wxTRANSLATE("Work Parameter Changed (A)"),
-     wxTRANSLATE("Run when a work unit detects a parameter changed. Runs asynchronously from the "
-                 "work and errors in the event command are ignored.")},
-    {p_WorkPostExecuteEvt, wxTRANSLATE("Post-Execute (S)"),
-     wxTRANSLATE("Run when a work unit has finished but has not yet reported to the Master. Work "
-                 "will success depends if the command finishes successfully.")},
-    {p_WorkPostExecuteSuccessfulEvt, wxTRANSLATE("Post-Execute Successful (S)"),
-     wxTRANSLATE("Run when a work unit has finished successfully but has not yet reported to the "
-                 "Master. Work will success depends if the command finishes successfully.")},
-    {p_WorkPostExecuteUnsuccessfulEvt, wxTRANSLATE("Post-Execute Unsuccessful (S)"),
-     wxTRANSLATE("Run when a work unit has finished unsuccessfully but has not yet reported to the "
-                 "Master. Work will not be reported until the command finishes.")},
-    {p_WorkFinishedEvt, wxTRANSLATE("Work Finished (A)"),
-     wxTRANSLATE("Run after a work unit has finished and been reported to the Master. Runs "
-                 "asynchronously and errors in the event command are ignored.")},
-    {p_WorkFinishedSuccessfulEvt, wxTRANSLATE("Work Finished Successfully (A)"),
-     wxTRANSLATE("Run after a work unit has finished successfully and been reported to the Master. "
-                 "Runs asynchronously and errors in the event command are ignored.")},
-    {p_WorkFinishedUnsuccessfulEvt, wxTRANSLATE("Work Finished Unsuccessfully (A)"),
-     wxTRANSLATE("Run after a work unit has finished unsuccessfully and been reported to the "
-                 "Master. Runs asynchronously and errors in the event command are ignored.")},
-    {p_FinishedJobEvt, wxTRANSLATE("Engine Cleanup Finished Job (A)"),
-     wxTRANSLATE("Run when the Master reports that a job has finished, giving the engine a chance "
-                 "to clean up after the job. Runs asynchronously and errors in the event command "
-                 "are ignored.")},
+    {p_WorkAssignedEvt, wxTRANSLATE("Work Assigned (S)")},
+    {p_FirstWorkEvt, wxTRANSLATE("First Work (S)")},
+    {p_WorkStartedEvt, wxTRANSLATE("Work Started (S)")},
+    {p_WorkParameterChangedEvt, wxTRANSLATE("Work Parameter Changed (A)")},
+    {p_WorkPostExecuteEvt, wxTRANSLATE("Post-Execute (S)")},
+    {p_WorkPostExecuteSuccessfulEvt, wxTRANSLATE("Post-Execute Successful (S)")},
+    {p_WorkPostExecuteUnsuccessfulEvt, wxTRANSLATE("Post-Execute Unsuccessful (S)")},
+    {p_WorkFinishedEvt, wxTRANSLATE("Work Finished (A)")},
+    {p_WorkFinishedSuccessfulEvt, wxTRANSLATE("Work Finished Successfully (A)")},
+    {p_WorkFinishedUnsuccessfulEvt, wxTRANSLATE("Work Finished Unsuccessfully (A)")},
+    {p_FinishedJobEvt, wxTRANSLATE("Engine Cleanup Finished Job (A)")},
 };
+
+/// Returns what the list of parameters says of a setting.
+wxString GetHelp(const char* parameter)
+{
+    return wxGetTranslation(ToWx(Engine::TypeInfo()->FindParam(parameter)->GetHelp()));
+}
 
 /// A time of day as the engine stores it.
 Time ToTimeOfDay(const wxpTimePickerCtrl& picker)
@@ -354,29 +335,23 @@ void EngineDlg::AddCoreSettings(wxWindow* page, wxSizer& sizer)
 {
     AddHeading(page, sizer, _("Status"));
     AddCheckBox(
-        page, sizer, _("Enabled to work"), _("Is the engine allowed to take on work"),
+        page, sizer, _("Enabled to work"), GetHelp(p_Enabled),
         [](const Engine& engine) { return engine.Enabled(); },
         [](Engine& engine, bool enabled) { engine.SetEnabled(enabled); });
     const auto cores = [](const Engine& engine) { return static_cast<int>(engine.MaxCores()); };
     AddSlider(
-        page, sizer, _("Cores available for work:"),
-        _("How many of the machine cores are available for taking on work"), 0, cores,
+        page, sizer, _("Cores available for work:"), GetHelp(p_UseCores), 0, cores,
         [](const Engine& engine) { return static_cast<int>(engine.UseCores()); },
         [](Engine& engine, int value) { engine.SetUseCores(value); },
         [](int value) { return value == 0 ? _("all") : wxString() << value; });
     AddSlider(
-        page, sizer, _("Engine Priority:"),
-        _("Higher priority engines will get assigned work before lower priority engines, all other "
-          "things being equal"),
-        0, [](const Engine&) { return 100; },
-        [](const Engine& engine) { return engine.Priority(); },
+        page, sizer, _("Engine Priority:"), GetHelp(p_Priority), 0,
+        [](const Engine&) { return 100; }, [](const Engine& engine) { return engine.Priority(); },
         [](Engine& engine, int value) { engine.SetPriority(static_cast<signed char>(value)); },
         [](int value) { return wxString() << value; });
     AddSlider(
-        page, sizer, _("Override work cores:"),
-        _("Force all work on this Engine to override the number of cores per worker over the Job "
-          "setting"),
-        -1, cores, [](const Engine& engine) { return engine.ForceCores(); },
+        page, sizer, _("Override work cores:"), GetHelp(p_ForceCores), -1, cores,
+        [](const Engine& engine) { return engine.ForceCores(); },
         [](Engine& engine, int value) { engine.SetForceCores(value); },
         [](int value) {
             return value < 0 ? _("Use job settings")
@@ -388,10 +363,7 @@ void EngineDlg::AddCoreSettings(wxWindow* page, wxSizer& sizer)
         return;
 
     auto* const devices = new wxpTextCtrl(page, wxID_ANY);
-    devices->SetToolTip(
-        _("Supply the number of GPU devices in the machine (4 = 4 GPU devices). You can also list "
-          "devices by ID separated by commas (0,2,3 ignores device ID1). You can also use a "
-          "specific single device by starting with equal sign (=2 uses only device ID 2)"));
+    devices->SetToolTip(GetHelp(p_UseGPUs));
     devices->Bind(wxEVT_TEXT, [this, devices](wxCommandEvent&) {
         ChangeEngines([&](Engine& engine) { engine.Set(p_UseGPUs, FromWx(devices->GetValue())); });
     });
@@ -407,9 +379,7 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
 {
     AddHeading(page, sizer, _("Restricted Times"));
     wxpCheckBox* const restricted = AddCheckBox(
-        page, sizer, _("Restrict Engine availability"),
-        _("Enable days and times when the processor resources are restricted to Plonix usage, "
-          "leaving more of the machine resources available for other uses"),
+        page, sizer, _("Restrict Engine availability"), GetHelp(p_Restricted),
         [](const Engine& engine) { return engine.Restricted(); },
         [](Engine& engine, bool restricted) { engine.Restrict(restricted); });
 
@@ -458,8 +428,7 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
         ShowTimeOfDay(*pickers[1], end);
     });
     dependent.push_back(AddSlider(
-        page, sizer, _("Restrict cores to:"),
-        _("During the restricted period, this many cores will be availble for work"), 0,
+        page, sizer, _("Restrict cores to:"), GetHelp(p_RestrictedCores), 0,
         [](const Engine& engine) { return static_cast<int>(engine.MaxCores()) - 1; },
         [](const Engine& engine) { return static_cast<int>(engine.RestrictedCores()); },
         [](Engine& engine, int value) { engine.RestrictCores(value); },
@@ -479,15 +448,9 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
 void EngineDlg::AddPowerSettings(wxWindow* page, wxSizer& sizer)
 {
     AddHeading(page, sizer, _("Power Options"));
-    AddMinutes(page, sizer, _("Sleep if idle for:"),
-               _("Set a number of minutes after the work finishes before an engine is put to low "
-                 "power mode (sleep mode). Use 0 to disable this (machine never goes to low power "
-                 "mode)"),
+    AddMinutes(page, sizer, _("Sleep if idle for:"), GetHelp(p_IdleSleepTime),
                &CommonEngine::GetIdleSleepTime, &CommonEngine::SetIdleSleepTime);
-    AddMinutes(page, sizer, _("Enable Waking after:"),
-               _("Set a number of minutes after going to low power mode before an engine will be "
-                 "allowed to be woken again to perform new work. Use 0 to disable this (machine "
-                 "never gets woken automatically)"),
+    AddMinutes(page, sizer, _("Enable Waking after:"), GetHelp(p_MinSleepTime),
                &CommonEngine::GetMinSleepTime, &CommonEngine::SetMinSleepTime);
 }
 
@@ -655,9 +618,7 @@ void EngineDlg::AddEventsPage()
     auto* const grid = new wxFlexGridSizer(/*cols=*/2, /*vgap=*/2, /*hgap=*/10);
     grid->AddGrowableCol(1);
     for (const EventCommand& row : k_EventCommands) {
-        const wxString help = wxGetTranslation(row.help) + " "
-            + _("Use $(Name) variable substitution to access parameters about the Job that "
-                "triggered the event.");
+        const wxString help = GetHelp(row.event);
         auto* const label = NewStatic(wxGetTranslation(row.label), page);
         auto* const text = new wxpTextCtrl(page, wxID_ANY);
         label->SetToolTip(help);
