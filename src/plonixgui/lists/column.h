@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "lists/sortkey.h"
 
 namespace plonix {
@@ -26,6 +28,25 @@ struct Column {
 
     ColumnType GetType() const { return {type, title, menuLabel ? menuLabel : title}; }
     SortKey GetKey(const Record& record) const { return key ? key(record) : SortKey(text(record)); }
+};
+
+/// The columns of a list, a `constexpr` table. Compiles only if each has a type of its own.
+template <class Record>
+class ColumnTable : public std::span<const Column<Record>> {
+public:
+    template <size_t count>
+    consteval ColumnTable(const Column<Record> (&columns)[count])
+        : std::span<const Column<Record>>(columns)
+    {
+        for (const Column<Record>& column : columns) {
+            if (column.type == k_CustomColumn)
+                throw "This type stands for the columns that the user defines.";
+            for (const Column<Record>* other = columns; other != &column; other++) {
+                if (other->type == column.type)
+                    throw "Two columns have the same type.";
+            }
+        }
+    }
 };
 
 }

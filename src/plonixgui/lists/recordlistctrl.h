@@ -34,7 +34,7 @@ public:
     }
 
 protected:
-    using Columns = std::span<const Column<RecordType>>;
+    using Columns = ColumnTable<RecordType>;
     using Records = vector<std::pair<UID, std::shared_ptr<RecordType>>>;
 
     /// Without a filter, all records have a row. See also the constructor of the base.
