@@ -105,15 +105,15 @@ TEST_F(Commands, ChangeOnlyTheJobsThatTheyApplyTo)
     }
     Select(*m_Jobs, ids);
 
-    Run(12012);
+    Run(k_PauseJob);
     EXPECT_THAT(Sent(), UnorderedElementsAre("queued Status=-1", "urgent Status=-1"));
-    Run(12013);
+    Run(k_ResumeJob);
     EXPECT_THAT(Sent(), UnorderedElementsAre("paused Status=0"));
-    Run(12010);
+    Run(k_IncreasePriority);
     EXPECT_THAT(Sent(), UnorderedElementsAre("paused Priority=1"));
-    Run(12011);
+    Run(k_DecreasePriority);
     EXPECT_THAT(Sent(), UnorderedElementsAre("queued Priority=99", "urgent Priority=149"));
-    Run(12027, "FinishJob");
+    Run(k_FinishJob, "FinishJob");
     EXPECT_THAT(Sent(), SizeIs(3)) << "a complete job must stay complete";
 }
 
@@ -122,7 +122,7 @@ TEST_F(Commands, SendNothingIfTheConnectionWasLostDuringTheQuestion)
     Select(*m_Jobs, {AddJob({{p_Name, "shot"}})->ID()});
     Refresh::OnConnectionLost();
     test::CountedMessages messages;
-    Run(12015, "PreemptJob");
+    Run(k_StopWorkersFromJob, "PreemptJob");
     EXPECT_THAT(Sent(), IsEmpty());
     EXPECT_EQ(messages.count, 1) << "the user must know";
 }
@@ -138,12 +138,12 @@ TEST_F(Commands, StopNoWorkBeforeNothingCanReplaceIt)
     const String user = Platform::GetUserAtMachine();
 
     Select(*m_Jobs, {first->ID(), second->ID()});
-    Run(12015, "PreemptJob");
+    Run(k_StopWorkersFromJob, "PreemptJob");
     const String stopJob = "stop 4: " + user + " stopped all work for this job";
     EXPECT_THAT(Sent(), ElementsAre("shot Status=-1", "shot Status=-1", stopJob, stopJob, stopJob));
 
     Select(*m_Engines, {node->ID(), other->ID()});
-    Run(11009);
+    Run(k_DisableEnginesNow);
     const String stopEngine = "stop 4: " + user + " disabled Engine: node";
     EXPECT_THAT(Sent(),
                 ElementsAre("node disabled", "node disabled", stopEngine, stopEngine, stopEngine));
@@ -161,10 +161,10 @@ TEST_F(Commands, SetThePoolThatTheOpenMenuShows)
 
     Pools::Change({{low, "low"}});
     wxMenu opened;
-    AppendRows(opened, {FindCommand(12023), 1}, {.connected = true});
+    AppendRows(opened, {FindCommand(k_SetPool), 1}, {.connected = true});
     wxMenu& jobMenu = *bar.GetMenu(bar.FindMenu("Job"));
     dynamic_cast<wxpMenu&>(jobMenu).OnOpening();
-    wxMenu& pools = *jobMenu.FindItem(12023)->GetSubMenu();
+    wxMenu& pools = *jobMenu.FindItem(k_SetPool)->GetSubMenu();
     ASSERT_THAT(pools.FindItem("low"), Ge(0));
     Run(pools.FindItem("high"));
     EXPECT_THAT(Sent(), ElementsAre("shot Pool=" + high.ToString()));
@@ -198,7 +198,7 @@ TEST_F(Commands, ApplyToWhatWasSelectedWhenTheyBegan)
     });
     PlonixApp::GetOptions().SetValue("Confirm", "DeleteNow", false);
     DiscardSent();
-    EXPECT_TRUE(RunCommand(12028));
+    EXPECT_TRUE(RunCommand(k_DeleteJobNow));
     const auto sent = TakeSent<DeleteJobMsg>();
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(sent[0]->m_JobID, hidden->ID());
@@ -217,7 +217,7 @@ TEST_F(Commands, TellTheUserWhyTheyFail)
     Select(*m_Jobs, {job->ID()});
     DiscardSent();
     const test::CountedMessages messages;
-    EXPECT_TRUE(RunCommand(12024)); // resubmit
+    EXPECT_TRUE(RunCommand(k_ResubmitJob));
     EXPECT_EQ(messages.count, 1);
     EXPECT_THAT(Sent(), IsEmpty());
 }

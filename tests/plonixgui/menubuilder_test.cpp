@@ -50,11 +50,8 @@ TEST_F(MenuBuilder, LeavesOutWhatIsNotOffered)
 
 TEST_F(MenuBuilder, TheToolbarOffersWhatTheMenusOffer)
 {
-    constexpr int k_StartVivizu = 10029;
-    constexpr int k_PauseJob = 12012;
-    constexpr int k_InfoPane = 14104; // a hidden row
     const MenuState connected{.connected = true};
-    for (const int id : {k_StartVivizu, k_PauseJob, k_InfoPane}) {
+    for (const int id : {k_StartVivizu, k_PauseJob, k_InfoPaneButton}) {
         EXPECT_TRUE(IsOffered(id, connected)) << id;
         EXPECT_EQ(IsOffered(id, {}), id == k_StartVivizu) << id;
     }

@@ -3,6 +3,7 @@
 #include <wx/frame.h>
 #include <wx/log.h>
 
+#include "farm/commands.h"
 #include "support/gui.h"
 
 using namespace plonix;
@@ -18,7 +19,7 @@ TEST_F(Toolbar, DoesNotCaptureTheMouse)
     auto* const toolbar = new wxPlonixToolbar(frame);
     toolbar->Rebuild({.connected = false});
     frame->Show();
-    wxWindow* const button = toolbar->FindWindow(10028);
+    wxWindow* const button = toolbar->FindWindow(k_StartRamparo);
     ASSERT_TRUE(button);
 
     // A button that is disabled while it is pressed receives no release that could end the capture.

@@ -7,6 +7,7 @@
 #include <zelk/format.h>
 #include <zelk/platform.h>
 
+#include "farm/commands.h"
 #include "farm/engineinfo.h"
 #include "farm/enginelist.h"
 
@@ -14,7 +15,6 @@ namespace plonix {
 namespace {
 
 constexpr int k_Uptime = 1;
-constexpr int k_ConnectViewer = 11018; // the command of a double click
 
 /// The timer of the list calls every 250 ms.
 constexpr int k_TicksPerUptime = 30;

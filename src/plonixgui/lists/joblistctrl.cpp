@@ -13,6 +13,7 @@
 #include <wx/wxpstring.h>
 #include <zelk/format.h>
 
+#include "farm/commands.h"
 #include "farm/jobinfo.h"
 #include "farm/joblist.h"
 #include "farm/worklist.h"
@@ -21,7 +22,6 @@ namespace plonix {
 namespace {
 
 constexpr int k_Progress = 3;
-constexpr int k_ViewJobHistory = 12017; // the command of a double click
 
 String Progress(const JobInfo& job)
 {

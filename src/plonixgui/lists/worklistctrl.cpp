@@ -8,6 +8,7 @@
 #include <plonix/secrets.h>
 #include <zelk/format.h>
 
+#include "farm/commands.h"
 #include "farm/engineinfo.h"
 #include "farm/jobinfo.h"
 #include "farm/worklist.h"
@@ -17,7 +18,6 @@ namespace plonix {
 namespace {
 
 constexpr int k_Elapsed = 2;
-constexpr int k_ViewOutput = 13005; // the command of a double click
 
 String Elapsed(const WorkInfo& work)
 {

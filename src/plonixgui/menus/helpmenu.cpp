@@ -40,21 +40,19 @@ void ShowAbout(int)
     AboutDlg(wxPlonixFrame::s_Frame).ShowModal();
 }
 
-constexpr MenuRow k_Separator{.kind = MenuRow::Separator};
-
 constexpr MenuRow k_Rows[] = {
-    {.id = 14108,
+    {.id = k_UserManual,
      .label = wxTRANSLATE("&User Manual"),
      .handler = [](int) { ShowManual("User Manual.pdf"); }},
-    {.id = 14109,
+    {.id = k_AdministratorManual,
      .label = wxTRANSLATE("&Administrator Manual"),
      .handler = [](int) { ShowManual("Administrator Manual.pdf"); }},
-    {.id = 14111,
+    {.id = k_AfterEffectsManual,
      .label = wxTRANSLATE("Using Plonix with &After Effects"),
      .handler = [](int) { ShowManual("Using Plonix with After Effects.pdf"); }},
-    {.id = 14113, .label = wxTRANSLATE("&Python"), .handler = BrowseDocs},
+    {.id = k_PythonManual, .label = wxTRANSLATE("&Python"), .handler = BrowseDocs},
     k_Separator,
-    {.id = 14114, .label = wxTRANSLATE("Browse the Docs folder"), .handler = BrowseDocs},
+    {.id = k_BrowseDocs, .label = wxTRANSLATE("Browse the Docs folder"), .handler = BrowseDocs},
     k_Separator,
     {.id = wxID_ABOUT,
      .label = wxTRANSLATE("&About PlonixGUI"),

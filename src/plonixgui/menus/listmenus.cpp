@@ -16,58 +16,75 @@ namespace {
 
 /// An item that repeats a command of the menu bar.
 struct ListMenuItem {
-    int id; ///< 0 for a separator.
+    int id; ///< Or wxID_SEPARATOR.
     const char* label = nullptr; ///< Null for the command's, without its key.
     const char* help = nullptr; ///< Null for the command's.
 };
 
-constexpr ListMenuItem k_Separator{0};
-
 constexpr ListMenuItem k_JobItems[] = {
-    {12012}, // pause
-    {12013},     k_Separator, {12014}, // stop work
-    {12015},     k_Separator, {12006}, // change
-    {12007},     {12008},     {12010},
-    {12011},     {12023},     {12016, wxTRANSLATE("Add &Note...")},
-    k_Separator, {12017}, // views
-    {12019},     {12020},     {12021, wxTRANSLATE("View Job Chart")},
-    {12032},     {12033},     k_Separator,
-    {12009}, // copy
-    {12024},     k_Separator, {12025}, // reset failures, execute a command
-    {12035},     k_Separator, {12027}, // finish, delete
-    {12028},     {12029},
+    {k_PauseJob},
+    {k_ResumeJob},
+    {wxID_SEPARATOR},
+    {k_PreemptLowerPriority},
+    {k_StopWorkersFromJob},
+    {wxID_SEPARATOR},
+    {k_EditJob},
+    {k_SetJobParameter},
+    {k_ReplaceInJob},
+    {k_IncreasePriority},
+    {k_DecreasePriority},
+    {k_SetPool},
+    {k_AddJobNote, wxTRANSLATE("Add &Note...")},
+    {wxID_SEPARATOR},
+    {k_ViewJobHistory},
+    {k_ViewHistogram},
+    {k_ViewHeatMap},
+    {k_ViewWorkChart, wxTRANSLATE("View Job Chart")},
+    {k_ViewJobDispatch},
+    {k_ViewDistributorStatus},
+    {wxID_SEPARATOR},
+    {k_CopyJob},
+    {k_ResubmitJob},
+    {wxID_SEPARATOR},
+    {k_ResetJobFailures},
+    {k_ExecuteWithJobs},
+    {wxID_SEPARATOR},
+    {k_FinishJob},
+    {k_DeleteJobNow},
+    {k_DeleteJobLater},
 };
 
 constexpr ListMenuItem k_EngineItems[] = {
-    {11008}, // enable, disable
-    {11009},
-    {11010},
-    k_Separator,
-    {11013}, // note
-    k_Separator,
-    {11011, wxTRANSLATE("Configure Engine Settings...\tAlt+E")},
-    {11012, wxTRANSLATE("Configure Product Options...\tAlt+C")},
-    {11014, wxTRANSLATE("Configure Pools...\tAlt+P")},
-    {11015, nullptr, wxTRANSLATE("Configure the power options for the selected Engine(s)")},
-    k_Separator,
-    {11018}, // viewer
-    k_Separator,
-    {11004}, // logs and reports
-    {11005},
-    k_Separator,
-    {11017}, // reset failures
-    k_Separator,
-    {11029}, // machines
+    {k_EnableEngines},
+    {k_DisableEnginesNow},
+    {k_DisableEnginesLater},
+    {wxID_SEPARATOR},
+    {k_AddEngineNote},
+    {wxID_SEPARATOR},
+    {k_EngineSettings, wxTRANSLATE("Configure Engine Settings...\tAlt+E")},
+    {k_EngineProducts, wxTRANSLATE("Configure Product Options...\tAlt+C")},
+    {k_EnginePools, wxTRANSLATE("Configure Pools...\tAlt+P")},
+    {k_EngineEvents, nullptr,
+     wxTRANSLATE("Configure the power options for the selected Engine(s)")},
+    {wxID_SEPARATOR},
+    {k_ConnectViewer},
+    {wxID_SEPARATOR},
+    {k_ViewEngineLogs},
+    {k_ViewEngineDispatch},
+    {wxID_SEPARATOR},
+    {k_ResetEngineFailures},
+    {wxID_SEPARATOR},
+    {k_MachineControl},
 };
 
 constexpr ListMenuItem k_WorkItems[] = {
-    {13000, nullptr, wxTRANSLATE("Stop active work and requeue for later execution")},
-    {13001, nullptr,
+    {k_StopAndRequeue, nullptr, wxTRANSLATE("Stop active work and requeue for later execution")},
+    {k_StopAndDivide, nullptr,
      wxTRANSLATE("Changes the Packet Size to 1 before stopping and requeuing active work")},
-    {13002},
-    {13003},
-    k_Separator,
-    {13004},
+    {k_StopPermanently},
+    {k_StopAndSubmit},
+    {wxID_SEPARATOR},
+    {k_ConnectWorkViewer},
 };
 
 void AppendItems(wxMenu& menu, std::span<const ListMenuItem> items)
@@ -76,9 +93,9 @@ void AppendItems(wxMenu& menu, std::span<const ListMenuItem> items)
                           .administrator = IsAdministratorMode()};
     for (const ListMenuItem& item : items) {
         const MenuRow* const command = FindCommand(item.id);
-        if (!command && item.id != 0)
+        if (!command && item.id != wxID_SEPARATOR)
             continue;
-        MenuRow row = command ? *command : MenuRow{.kind = MenuRow::Separator};
+        MenuRow row = command ? *command : k_Separator;
         const String label = item.label ? item.label : String(row.label).LeftFirst("\t");
         row.label = label.c_str();
         if (item.help)

@@ -3,6 +3,8 @@
 #include <array>
 #include <span>
 
+#include "farm/commands.h"
+
 class wxMenu;
 
 namespace plonix {
@@ -17,9 +19,9 @@ struct MenuState {
 /// and the functions that they name.
 ///
 ///     constexpr MenuRow k_Rows[] = {
-///         {.id = 12012, .label = "&Pause Job\tCtrl+P", .help = "Pause the selected Job(s).",
+///         {.id = k_PauseJob, .label = "&Pause Job\tCtrl+P", .help = "Pause the selected Job(s).",
 ///          .restrictions = {"Change Job"}, .enabled = AnyJobSelected, .handler = PauseJobs},
-///         {.kind = MenuRow::Separator},
+///         k_Separator,
 ///     };
 struct MenuRow {
     enum Kind {
@@ -32,7 +34,7 @@ struct MenuRow {
     };
 
     Kind kind = Command;
-    int id = -1;
+    int id = -1; ///< A MenuCommand.
     int lastID = 0; ///< The row handles all IDs up to this one. 0 stands for `id`.
     const char* label = ""; ///< Translated when it is shown, like the help.
     const char* help = "";
@@ -56,6 +58,8 @@ struct MenuRow {
     /// place of a hidden row. Such a submenu has no `rows`.
     void (*fill)(wxMenu& menu) = nullptr;
 };
+
+inline constexpr MenuRow k_Separator{.kind = MenuRow::Separator};
 
 // Common conditions for `offered`
 

@@ -22,6 +22,7 @@
 #include <zelk/platform.h>
 #include <zelk/process.h>
 
+#include "farm/commands.h"
 #include "farm/servicestart.h"
 #include "menus/questions.h"
 
@@ -51,7 +52,7 @@ struct Service {
 };
 
 constexpr Service k_Services[] = {
-    {.firstID = 10039,
+    {.firstID = k_InstallEngineService,
      .name = "PlonixEngine",
      .title = "PlonixEngine",
      .installer = "InstallEngineService.sh",
@@ -71,7 +72,7 @@ constexpr Service k_Services[] = {
                 "system Service (or daemon) to run automatically with the system.\nIf the Engine "
                 "is not already installed, this will have no effect.",
                 "OnRemoveEngine"}},
-    {.firstID = 10043,
+    {.firstID = k_InstallMasterService,
      .name = "PlonixMaster",
      .title = "PlonixMaster",
      .installer = "InstallMasterService.sh",
@@ -89,7 +90,7 @@ constexpr Service k_Services[] = {
                 "system Service (or daemon) to run automatically with the system.\nIf the Master "
                 "is not already installed, this will have no effect.",
                 "OnRemoveMaster"}},
-    {.firstID = 10048,
+    {.firstID = k_InstallControlService,
      .name = "Engine",
      .title = "Engine Control service",
      .installer = "InstallEngineControlService.sh",

@@ -47,7 +47,7 @@ namespace {
 
 // Colors
 
-constexpr int k_FirstScheme = 10010;
+constexpr int k_FirstScheme = k_LightScheme;
 
 void SetScheme(int id)
 {
@@ -59,8 +59,6 @@ bool IsScheme(int id)
     return wxpSetColorScheme(ColorScheme::Query) == static_cast<ColorScheme>(id - k_FirstScheme);
 }
 
-constexpr MenuRow k_Separator{.kind = MenuRow::Separator};
-
 void EditColors(int)
 {
     ColorsDlg dialog(wxPlonixFrame::s_Frame);
@@ -70,32 +68,32 @@ void EditColors(int)
 
 constexpr MenuRow k_ColorRows[] = {
     {.kind = MenuRow::Check,
-     .id = 10011,
+     .id = k_LighterScheme,
      .label = wxTRANSLATE("Lighter"),
      .checked = IsScheme,
      .handler = SetScheme},
     {.kind = MenuRow::Check,
-     .id = 10010,
+     .id = k_LightScheme,
      .label = wxTRANSLATE("Light"),
      .checked = IsScheme,
      .handler = SetScheme},
     {.kind = MenuRow::Check,
-     .id = 10012,
+     .id = k_DarkScheme,
      .label = wxTRANSLATE("Dark"),
      .checked = IsScheme,
      .handler = SetScheme},
     {.kind = MenuRow::Check,
-     .id = 10013,
+     .id = k_DarkerScheme,
      .label = wxTRANSLATE("Darker"),
      .checked = IsScheme,
      .handler = SetScheme},
     k_Separator,
     {.kind = MenuRow::Check,
-     .id = 10014,
+     .id = k_CustomScheme,
      .label = wxTRANSLATE("Custom"),
      .checked = IsScheme,
      .handler = SetScheme},
-    {.id = 10015, .label = wxTRANSLATE("Edit Custom Colors..."), .handler = EditColors},
+    {.id = k_EditColors, .label = wxTRANSLATE("Edit Custom Colors..."), .handler = EditColors},
 };
 
 // Directories
@@ -106,13 +104,13 @@ struct Directory {
 };
 
 constexpr Directory k_Directories[] = {
-    {10056, [] { return File::GetAppDir(); }},
-    {10057, [] { return File::GetAppDir() / "Modules"; }},
-    {10058, [] { return File::GetAppDir() / "Utilities"; }},
-    {10055, [] { return Application::GetLogDir().Branch(); }},
-    {10059, [] { return File::GetUserDir().Branch(); }},
-    {10060, [] { return File::GetMachineDir().Branch(); }},
-    {10061, [] { return File::GetTempDir(); }},
+    {k_BrowseAppDir, [] { return File::GetAppDir(); }},
+    {k_BrowseModules, [] { return File::GetAppDir() / "Modules"; }},
+    {k_BrowseUtilities, [] { return File::GetAppDir() / "Utilities"; }},
+    {k_BrowseLogDir, [] { return Application::GetLogDir().Branch(); }},
+    {k_BrowseUserDir, [] { return File::GetUserDir().Branch(); }},
+    {k_BrowseMachineDir, [] { return File::GetMachineDir().Branch(); }},
+    {k_BrowseTempDir, [] { return File::GetTempDir(); }},
 };
 
 void BrowseDirectory(int id)
@@ -132,9 +130,12 @@ struct SubmitScript {
 };
 
 constexpr SubmitScript k_SubmitScripts[] = {
-    {10074, "Maya", "PlonixRender.mel"},        {10075, "3DS Max", "PlonixRender_Max.ms"},
-    {10076, "Cinema 4D", "PlonixReder_C4D.py"}, {10077, "After Effects", "PlonixRender_AE.jsx"},
-    {10078, "Nuke", "PlonixRender_Nuke.py"},    {10079, "LightWave", "PlonixRender_LW.py"},
+    {k_InstallMayaScript, "Maya", "PlonixRender.mel"},
+    {k_InstallMaxScript, "3DS Max", "PlonixRender_Max.ms"},
+    {k_InstallCinemaScript, "Cinema 4D", "PlonixReder_C4D.py"},
+    {k_InstallAfterEffectsScript, "After Effects", "PlonixRender_AE.jsx"},
+    {k_InstallNukeScript, "Nuke", "PlonixRender_Nuke.py"},
+    {k_InstallLightWaveScript, "LightWave", "PlonixRender_LW.py"},
 };
 
 /// Only names the script: the user installs it in the application.
@@ -150,62 +151,62 @@ void ShowSubmitScript(int id)
 }
 
 constexpr MenuRow k_FileRows[] = {
-    {.id = 10056,
+    {.id = k_BrowseAppDir,
      .label = wxTRANSLATE("Browse the Application Folder"),
      .help = wxTRANSLATE("Explore the Plonix program folder contents"),
      .handler = BrowseDirectory},
-    {.id = 10057,
+    {.id = k_BrowseModules,
      .label = wxTRANSLATE("Browse the Modules Folder"),
      .help = wxTRANSLATE("Explore the Plonix modules folder contents"),
      .handler = BrowseDirectory},
-    {.id = 10058,
+    {.id = k_BrowseUtilities,
      .label = wxTRANSLATE("Browse the Utilities Folder"),
      .help = wxTRANSLATE("Explore the Plonix utilities folder contents"),
      .handler = BrowseDirectory},
     k_Separator,
-    {.id = 10055,
+    {.id = k_BrowseLogDir,
      .label = wxTRANSLATE("Browse the Log Folder"),
      .help = wxTRANSLATE("Explore the Plonix program log folder"),
      .handler = BrowseDirectory},
-    {.id = 10064,
+    {.id = k_ViewOwnLog,
      .label = wxTRANSLATE("View the History.log"),
      .help = wxTRANSLATE("View the local PlonixGui History.log file"),
      .handler = ViewOwnLog},
     k_Separator,
-    {.id = 10059,
+    {.id = k_BrowseUserDir,
      .label = wxTRANSLATE("Browse the User Folder"),
      .help = wxTRANSLATE("Explore the Plonix user account folder"),
      .handler = BrowseDirectory},
-    {.id = 10060,
+    {.id = k_BrowseMachineDir,
      .label = wxTRANSLATE("Browse the Machine Folder"),
      .help = wxTRANSLATE("Explore the Plonix common machine data folder"),
      .handler = BrowseDirectory},
-    {.id = 10061,
+    {.id = k_BrowseTempDir,
      .label = wxTRANSLATE("Browse the TEMP Folder"),
      .help = wxTRANSLATE("Explore the current TEMP folder for this user on this machine"),
      .handler = BrowseDirectory},
     k_Separator,
-    {.id = 10074,
+    {.id = k_InstallMayaScript,
      .label = wxTRANSLATE("Install Maya Submit Script"),
      .help = wxTRANSLATE("Install the Maya submit script on this machine"),
      .handler = ShowSubmitScript},
-    {.id = 10075,
+    {.id = k_InstallMaxScript,
      .label = wxTRANSLATE("Install 3DS Max Submit Script"),
      .help = wxTRANSLATE("Install the 3D Studio Max submit script on this machine"),
      .handler = ShowSubmitScript},
-    {.id = 10076,
+    {.id = k_InstallCinemaScript,
      .label = wxTRANSLATE("Install Cinema 4D Submit Script"),
      .help = wxTRANSLATE("Install the Cinema 4D submit script on this machine"),
      .handler = ShowSubmitScript},
-    {.id = 10077,
+    {.id = k_InstallAfterEffectsScript,
      .label = wxTRANSLATE("Install After Effects Submit Script"),
      .help = wxTRANSLATE("Install the After Effects submit script on this machine"),
      .handler = ShowSubmitScript},
-    {.id = 10078,
+    {.id = k_InstallNukeScript,
      .label = wxTRANSLATE("Install Nuke Submit Script"),
      .help = wxTRANSLATE("Install the Nuke submit script on this machine"),
      .handler = ShowSubmitScript},
-    {.id = 10079,
+    {.id = k_InstallLightWaveScript,
      .label = wxTRANSLATE("Install LightWave Script"),
      .help = wxTRANSLATE("Install the LightWave submit script on this machine"),
      .handler = ShowSubmitScript},
@@ -221,14 +222,14 @@ struct Program {
 };
 
 constexpr Program k_Programs[] = {
-    {10026, 10033, Components::k_Master,
+    {k_StartMaster, k_StopMaster, Components::k_Master,
      "PlonixMaster is the brains of the system, keeping the network running"},
-    {10027, 10034, Components::k_Engine, "PlonixEngine does the work."},
-    {10028, 10035, Components::k_Ramparo,
+    {k_StartEngine, k_StopEngine, Components::k_Engine, "PlonixEngine does the work."},
+    {k_StartRamparo, k_StopRamparo, Components::k_Ramparo,
      "Ramparo shows buttons to enable or disable your machine for doing work"},
-    {10029, 10036, Components::k_Vivizu,
+    {k_StartVivizu, k_StopVivizu, Components::k_Vivizu,
      "Vivizu performs operations on Job events on your machine for you"},
-    {10030, 10037, Components::k_Vistoral,
+    {k_StartVistoral, k_StopVistoral, Components::k_Vistoral,
      "Vistoral shows you an overview of your network CPU and Memory"},
 };
 
@@ -286,7 +287,7 @@ String TryToRemoveLockFile(const Path& file)
 void RemoveLockFile(int id)
 {
     const String name =
-        Components::GetName(id == 10070 ? Components::k_Master : Components::k_Engine);
+        Components::GetName(id == k_RemoveMasterLock ? Components::k_Master : Components::k_Engine);
     const Path file = File::GetMachineDir().Branch() / name / (name + ".lock");
     const String problem = TryToRemoveLockFile(file);
     if (problem.Empty())
@@ -306,20 +307,20 @@ void SetDefaultStartup(int)
 }
 
 constexpr MenuRow k_EngineServiceRows[] = {
-    {.id = 10039,
+    {.id = k_InstallEngineService,
      .label = wxTRANSLATE("Install the Engine as a Service"),
      .help = wxTRANSLATE("Try to install the PlonixEngine service to start automatically with the "
                          "machine"),
      .handler = InstallService},
-    {.id = 10040,
+    {.id = k_StartEngineService,
      .label = wxTRANSLATE("Start the Engine Service"),
      .help = wxTRANSLATE("Manually start the PlonixEngine service"),
      .handler = StartService},
-    {.id = 10041,
+    {.id = k_StopEngineService,
      .label = wxTRANSLATE("Stop the Engine Service"),
      .help = wxTRANSLATE("Manually stop the PlonixEngine service"),
      .handler = StopService},
-    {.id = 10042,
+    {.id = k_RemoveEngineService,
      .label = wxTRANSLATE("Remove the Engine Service"),
      .help = wxTRANSLATE("Try to remove the PlonixEngine service from starting automatically with "
                          "the machine"),
@@ -327,20 +328,20 @@ constexpr MenuRow k_EngineServiceRows[] = {
 };
 
 constexpr MenuRow k_ControlServiceRows[] = {
-    {.id = 10048,
+    {.id = k_InstallControlService,
      .label = wxTRANSLATE("Install the Engine Control Service"),
      .help = wxTRANSLATE("Try to install the Engine control Shell service to start automatically "
                          "with the machine"),
      .handler = InstallService},
-    {.id = 10049,
+    {.id = k_StartControlService,
      .label = wxTRANSLATE("Start the Engine Control Service"),
      .help = wxTRANSLATE("Manually start the Engine Control Service"),
      .handler = StartService},
-    {.id = 10050,
+    {.id = k_StopControlService,
      .label = wxTRANSLATE("Stop the Engine Control Service"),
      .help = wxTRANSLATE("Manually stop the Engine Control Service"),
      .handler = StopService},
-    {.id = 10051,
+    {.id = k_RemoveControlService,
      .label = wxTRANSLATE("Remove the Engine Control Service"),
      .help = wxTRANSLATE("Try to remove the Engine control Shell service from starting "
                          "automatically with the machine"),
@@ -348,20 +349,20 @@ constexpr MenuRow k_ControlServiceRows[] = {
 };
 
 constexpr MenuRow k_MasterServiceRows[] = {
-    {.id = 10043,
+    {.id = k_InstallMasterService,
      .label = wxTRANSLATE("Install the Master as a Service"),
      .help = wxTRANSLATE("Try to install the PlonixMaster service to start automatically with the "
                          "machine"),
      .handler = InstallService},
-    {.id = 10044,
+    {.id = k_StartMasterService,
      .label = wxTRANSLATE("Start the Master Service"),
      .help = wxTRANSLATE("Manually start the PlonixMaster service"),
      .handler = StartService},
-    {.id = 10045,
+    {.id = k_StopMasterService,
      .label = wxTRANSLATE("Stop the Master Service"),
      .help = wxTRANSLATE("Manually stop the PlonixMaster service"),
      .handler = StopService},
-    {.id = 10046,
+    {.id = k_RemoveMasterService,
      .label = wxTRANSLATE("Remove the Master Service"),
      .help = wxTRANSLATE("Try to remove the PlonixMaster service from starting automatically with "
                          "the machine"),
@@ -369,7 +370,7 @@ constexpr MenuRow k_MasterServiceRows[] = {
 };
 
 constexpr MenuRow k_ComponentRows[] = {
-    {.id = 10047,
+    {.id = k_SetDefaultStartup,
      .label = wxTRANSLATE("Set System Default Component Startup"),
      .help = wxTRANSLATE("Configure which components are started automatically by default for all "
                          "users by on this machine"),
@@ -379,15 +380,15 @@ constexpr MenuRow k_ComponentRows[] = {
     {.kind = MenuRow::Text, .label = wxTRANSLATE("More process control options are avilable")},
     {.kind = MenuRow::Text, .label = wxTRANSLATE("in the PlonixGui Options dialog box")},
     k_Separator,
-    {.id = 10027,
+    {.id = k_StartEngine,
      .label = wxTRANSLATE("Start the Engine now"),
      .help = wxTRANSLATE("Try starting the PlonixEngine process to allow work on this machine"),
      .handler = StartProgram},
-    {.id = 10034,
+    {.id = k_StopEngine,
      .label = wxTRANSLATE("Stop the Engine now"),
      .help = wxTRANSLATE("Try to stop the PlonixEngine process"),
      .handler = StopProgram},
-    {.id = 10071,
+    {.id = k_RemoveEngineLock,
      .label = wxTRANSLATE("Remove Engine Lock File"),
      .help = wxTRANSLATE("Try to remove the Engine lock file, in case it is keeping the Engine "
                          "from starting correctly"),
@@ -401,16 +402,16 @@ constexpr MenuRow k_ComponentRows[] = {
      .help = wxTRANSLATE("PlonixEngine service shell control operations"),
      .rows = k_ControlServiceRows},
     k_Separator,
-    {.id = 10026,
+    {.id = k_StartMaster,
      .label = wxTRANSLATE("Start the Master now"),
      .help = wxTRANSLATE("Try starting the PlonixMaster process to allow this machine to mirror "
                          "the data"),
      .handler = StartProgram},
-    {.id = 10033,
+    {.id = k_StopMaster,
      .label = wxTRANSLATE("Stop the Master now"),
      .help = wxTRANSLATE("Try to stop the PlonixMaster process if it is running on this machine"),
      .handler = StopProgram},
-    {.id = 10070,
+    {.id = k_RemoveMasterLock,
      .label = wxTRANSLATE("Remove Master Lock File"),
      .help = wxTRANSLATE("Try to remove the Master lock file, in case it is keeping the Master "
                          "from starting correctly"),
@@ -527,44 +528,44 @@ void ConfigureProducts(int)
 }
 
 constexpr MenuRow k_MasterRows[] = {
-    {.id = 10019,
+    {.id = k_AdministratorOptions,
      .label = wxTRANSLATE("Administrator Options..."),
      .help = wxTRANSLATE("Configure administrator options"),
      .handler = SetAdministratorOptions},
     k_Separator,
-    {.id = 10008,
+    {.id = k_ConfigureMaster,
      .label = wxTRANSLATE("Configure &Master..."),
      .help = wxTRANSLATE("Configure the Master distribution system"),
      .handler = ConfigureMaster},
-    {.id = 10024,
+    {.id = k_ConfigureProducts,
      .label = wxTRANSLATE("Configure &Products..."),
      .help = wxTRANSLATE("Dynamically add, edit, or remove products from the system."),
      .handler = ConfigureProducts},
-    {.id = 10007,
+    {.id = k_ExecuteOnMaster,
      .label = wxTRANSLATE("Execute a command..."),
      .help = wxTRANSLATE("Immediately executes a command on the master"),
      .handler = [](int) { ImmediateCommandDlg::OpenForMaster(); }},
     k_Separator,
-    {.id = 10066,
+    {.id = k_ViewMasterLog,
      .label = wxTRANSLATE("View Master History.log"),
      .help = wxTRANSLATE("Download and view the Master's History.log file"),
      .handler = ViewMasterLog},
-    {.id = 10067,
+    {.id = k_ViewDispatchLog,
      .label = wxTRANSLATE("View Current Dispatch.log"),
      .help = wxTRANSLATE("Generate, download and view the lateste available Dispatch.log file"),
      .handler = ViewDispatchLog},
-    {.id = 10021,
+    {.id = k_RestartDispatchLog,
      .label = wxTRANSLATE("Restart Dispatch logging"),
      .help = wxTRANSLATE("Tell the master to start logging the dispatch loop again"),
      .handler = RestartDispatchLog},
     k_Separator,
-    {.id = 10023,
+    {.id = k_MakeMasterResign,
      .label = wxTRANSLATE("Force Master to Resign"),
      .help = wxTRANSLATE("Request that the primary Master resign and search for another Master on "
                          "the network"),
      .handler = MakeMasterResign},
     k_Separator,
-    {.id = 10018,
+    {.id = k_ShutDownFarm,
      .label = wxTRANSLATE("System-wide exit"),
      .help = wxTRANSLATE("Request a system wide shutdown of all Plonix components"),
      .handler = ShutDownFarm},
@@ -642,32 +643,32 @@ bool CanLeaveAdministratorMode(const MenuState& state)
 }
 
 constexpr MenuRow k_Rows[] = {
-    {.id = 10001,
+    {.id = k_Connect,
      .label = wxTRANSLATE("Re&connect\tF8"),
      .help = wxTRANSLATE("Try to reconnect to the Plonix Master"),
      .offered = WhileConnected,
      .handler = [](int) { Reconnect(); }},
-    {.id = 10002,
+    {.id = k_RefreshData,
      .label = wxTRANSLATE("&Refresh\tF5"),
      .help = wxTRANSLATE("Refresh all current data from the Master"),
      .offered = WhileConnected,
      .handler = [](int) { RefreshData(); }},
-    {.id = 10003,
+    {.id = k_EngineMode,
      .label = wxTRANSLATE("Engine Mode\tF10"),
      .help = wxTRANSLATE("Run as just an Engine to improve efficiency"),
      .offered = WhileConnected,
      .handler = [](int) { EnterEngineMode(); }},
-    {.id = 10001,
+    {.id = k_Connect,
      .label = wxTRANSLATE("&Connect\tF8"),
      .help = wxTRANSLATE("Try to establish a connection with the Plonix Master"),
      .offered = WhileDisconnected},
     k_Separator,
-    {.id = 10004,
+    {.id = k_ConfigureConnection,
      .label = wxTRANSLATE("Con&figure Connection..."),
      .help = wxTRANSLATE("Configure how to connect to the Plonix Master"),
      .restrictions = {"Configure Connection"},
      .handler = ConfigureConnection},
-    {.id = 10009,
+    {.id = k_ClientOptions,
      .label = wxTRANSLATE("PlonixGUI Options..."),
      .help = wxTRANSLATE("Set options for this program"),
      .handler = SetOptions},
@@ -675,7 +676,7 @@ constexpr MenuRow k_Rows[] = {
      .label = wxTRANSLATE("Plonix Colors"),
      .help = wxTRANSLATE("Set the colors for interface"),
      .rows = k_ColorRows},
-    {.id = 10063,
+    {.id = k_ResetConfirmations,
      .label = wxTRANSLATE("Reset all confirmation messages"),
      .help = wxTRANSLATE("All confirmation messages will be shown again"),
      .handler = ResetConfirmations},
@@ -684,17 +685,17 @@ constexpr MenuRow k_Rows[] = {
      .help = wxTRANSLATE("Shortcuts for finding Plonix related files on this machine"),
      .rows = k_FileRows},
     k_Separator,
-    {.id = 10028,
+    {.id = k_StartRamparo,
      .label = wxTRANSLATE("Start Ramparo"),
      .help = wxTRANSLATE("Ramparo shows buttons to enable or disable your machine for doing work"),
      .offered = ControlsProcesses,
      .handler = StartProgram},
-    {.id = 10029,
+    {.id = k_StartVivizu,
      .label = wxTRANSLATE("Start Vivizu"),
      .help = wxTRANSLATE("Vivizu performs operations on Job events on your machine for you"),
      .offered = ControlsProcesses,
      .handler = StartProgram},
-    {.id = 10030,
+    {.id = k_StartVistoral,
      .label = wxTRANSLATE("Start Vistoral"),
      .help = wxTRANSLATE("Vistoral shows you an overview of your network CPU and Memory"),
      .offered = ControlsProcesses,
@@ -705,12 +706,12 @@ constexpr MenuRow k_Rows[] = {
      .offered = ControlsCoreProcesses,
      .rows = k_ComponentRows},
     k_Separator,
-    {.id = 10016,
+    {.id = k_AdministratorMode,
      .label = wxTRANSLATE("Administrator Mode"),
      .help = wxTRANSLATE("Enter administrator mode"),
      .offered = CanEnterAdministratorMode,
      .handler = ToggleAdministratorMode},
-    {.id = 10016,
+    {.id = k_AdministratorMode,
      .label = wxTRANSLATE("Normal Mode"),
      .help = wxTRANSLATE("Return to normal mode"),
      .offered = CanLeaveAdministratorMode},

@@ -12,15 +12,6 @@ namespace plonix {
 
 namespace {
 
-constexpr int k_FirstView = 14000;
-constexpr int k_LastView = 14099;
-constexpr int k_InfoPane = 14101;
-constexpr int k_Toolbar = 14102;
-constexpr int k_StatusBar = 14103;
-constexpr int k_InfoPaneButton = 14104;
-constexpr int k_Previous = 14105;
-constexpr int k_Next = 14106;
-
 void AppendViews(wxMenu& menu)
 {
     const ViewManager* const manager = GetViewManager();
@@ -95,7 +86,7 @@ bool CanSelectNext()
 
 void StepSelection(int id)
 {
-    plonix::StepSelection(id == k_Previous ? -1 : 1);
+    plonix::StepSelection(id == k_SelectPrevious ? -1 : 1);
 }
 
 constexpr MenuRow k_Rows[] = {
@@ -106,9 +97,9 @@ constexpr MenuRow k_Rows[] = {
      .checked = IsCurrentView,
      .handler = SelectView,
      .fill = AppendViews},
-    {.kind = MenuRow::Separator},
+    k_Separator,
     {.kind = MenuRow::Check,
-     .id = 14100,
+     .id = k_CustomizeViews,
      .label = wxTRANSLATE("Customize Views"),
      .help = wxTRANSLATE("Add/Remove and Switch to the Customize Views tab, where you can add, "
                          "change or remove view tabs"),
@@ -116,20 +107,20 @@ constexpr MenuRow k_Rows[] = {
      .offered = WhileConnected,
      .checked = IsCustomizeShown,
      .handler = ToggleCustomize},
-    {.kind = MenuRow::Separator},
+    k_Separator,
     {.kind = MenuRow::Hidden, .fill = AppendWindows},
-    {.kind = MenuRow::Separator},
-    {.id = k_Previous,
+    k_Separator,
+    {.id = k_SelectPrevious,
      .label = wxTRANSLATE("Select Previous\tCtrl+Left"),
      .help = wxTRANSLATE("Move backward in the selection history"),
      .enabled = CanSelectPrevious,
      .handler = StepSelection},
-    {.id = k_Next,
+    {.id = k_SelectNext,
      .label = wxTRANSLATE("Select Next\tCtrl+Right"),
      .help = wxTRANSLATE("Move forward in the selection history"),
      .enabled = CanSelectNext,
      .handler = StepSelection},
-    {.kind = MenuRow::Separator},
+    k_Separator,
     {.kind = MenuRow::Check,
      .id = k_InfoPane,
      .label = wxTRANSLATE("Info Pane\tAlt+0"),

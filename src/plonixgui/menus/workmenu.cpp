@@ -100,29 +100,28 @@ void ConnectViewer(int)
 }
 
 constexpr const char* r_Stop = "Stop Work";
-constexpr MenuRow k_Separator{.kind = MenuRow::Separator};
 
 constexpr MenuRow k_Rows[] = {
-    {.id = 13000,
+    {.id = k_StopAndRequeue,
      .label = wxTRANSLATE("Stop and Requeue\tCtrl+Alt+C"),
      .help = wxTRANSLATE("Stop active work and requeue for later processing"),
      .restrictions = {r_Stop},
      .enabled = AnyWorkSelected,
      .handler = StopAndRequeue},
-    {.id = 13001,
+    {.id = k_StopAndDivide,
      .label = wxTRANSLATE("Stop and Divide\tCtrl+Alt+Shift+C"),
      .help = wxTRANSLATE("Chenage the Packet Size to 1 before stopping and requeuing active work"),
      .restrictions = {r_Stop, "Change Job"},
      .enabled = AnyWorkSelected,
      .handler = StopAndDivide},
     k_Separator,
-    {.id = 13002,
+    {.id = k_StopPermanently,
      .label = wxTRANSLATE("Stop Permanently\tCtrl+Alt+D"),
      .help = wxTRANSLATE("Stop active work and mark as permanently canceled"),
      .restrictions = {r_Stop},
      .enabled = AnyWorkSelected,
      .handler = StopPermanently},
-    {.id = 13003,
+    {.id = k_StopAndSubmit,
      .label = wxTRANSLATE("Stop and Submit as New Job\tCtrl+Alt+Shift+D"),
      .help = wxTRANSLATE("Permanently stop active work in its parent Job, but submit a new Job for "
                          "this work"),
@@ -130,14 +129,14 @@ constexpr MenuRow k_Rows[] = {
      .enabled = AnyWorkSelected,
      .handler = StopAndSubmit},
     k_Separator,
-    {.id = 13004,
+    {.id = k_ConnectWorkViewer,
      .label = wxTRANSLATE("VNC to this Engine\tCtrl+Alt+V"),
      .help = wxTRANSLATE("Tries to connect a VNC viewer to the Engine executing this work"),
      .restrictions = {"VNC"},
      .enabled = AnyWorkSelected,
      .handler = ConnectViewer},
     {.kind = MenuRow::Hidden,
-     .id = 13005,
+     .id = k_ViewOutput,
      .enabled = AnyWorkSelected,
      .handler = [](int) { ShowWorkOutput(c_Output); }},
 };
