@@ -70,7 +70,4 @@ private:
     bool m_Appearing = false; // the user has not seen the window yet
 };
 
-/// Returns true if the window's frame or dialog is active and no menu is open.
-bool ParentIsActive(wxWindow* window);
-
 }

@@ -17,8 +17,8 @@
 #include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
 
+#include "lists/filterrow.h"
 #include "lists/zjoblistctrl.h"
-#include "panels/filterrow.h"
 
 namespace plonix {
 namespace {

@@ -21,7 +21,7 @@
 #include "farm/jobinfo.h"
 #include "farm/joblist.h"
 #include "farm/windows.h"
-#include "panels/filterrow.h"
+#include "lists/filterrow.h"
 
 namespace plonix {
 namespace {

@@ -8,7 +8,7 @@
 #include <wx/wxpstring.h>
 
 #include "farm/engineinfo.h"
-#include "panels/filterrow.h"
+#include "lists/filterrow.h"
 
 namespace plonix {
 namespace {

@@ -20,7 +20,7 @@
 #include "farm/engineinfo.h"
 #include "farm/enginelist.h"
 #include "farm/windows.h"
-#include "panels/filterrow.h"
+#include "lists/filterrow.h"
 
 namespace plonix {
 namespace {

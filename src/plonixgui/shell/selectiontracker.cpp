@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include <wx/activewindow.h>
 #include <wx/listbase.h>
-#include <wx/wxplonixframe.h>
 
 #include "farm/enginelist.h"
 #include "farm/joblist.h"

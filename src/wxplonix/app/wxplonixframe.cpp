@@ -11,7 +11,7 @@
 #include <zelk/format.h>
 #include <zelk/log.h>
 
-#include "dialogs/openmenu.h"
+#include "base/openmenu.h"
 
 namespace plonix {
 namespace {
@@ -198,12 +198,6 @@ void wxPlonixFrame::SaveWindowPosition()
     options.SetValue(k_WindowSection, "IsMinimized", IsIconized());
     options.SetValue(k_WindowSection, "IsMaximized", m_Maximized);
     options.SetValue(k_WindowSection, "IsFullScreen", m_FullScreen);
-}
-
-bool ParentIsActive(wxWindow* window)
-{
-    auto* parent = dynamic_cast<wxTopLevelWindow*>(wxGetTopLevelParent(window));
-    return !IsAnyMenuOpen() && (!parent || parent->IsActive());
 }
 
 }

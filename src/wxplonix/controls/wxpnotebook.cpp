@@ -5,7 +5,7 @@
 #include <wx/wupdlock.h>
 
 #include <plonix/plonixapp.h>
-#include <wx/wxplonixframe.h>
+#include <wx/activewindow.h>
 #include <wx/wxpstring.h>
 #include <zelk/log.h>
 #include <zelk/optionsfile.h>

@@ -5,7 +5,7 @@
 
 #include <wx/wxplonixdlg.h>
 
-#include "dialogs/openmenu.h"
+#include "base/openmenu.h"
 
 namespace plonix {
 namespace {

@@ -1,10 +1,10 @@
 // How a list draws its rows.
 
+#include <wx/activewindow.h>
 #include <wx/dcmemory.h>
 #include <wx/wxdblistctrl.h>
 #include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
-#include <wx/wxplonixframe.h>
 
 #include "lists/listcolumns.h"
 #include "lists/wxdblistbody.h"

@@ -2,9 +2,9 @@
 
 #include <gtk/gtk.h>
 
+#include <wx/activewindow.h>
 #include <wx/app.h>
 #include <wx/wxdblistctrl.h>
-#include <wx/wxplonixframe.h>
 #include <wx/wxpstring.h>
 
 #include "lists/listcolumns.h"

@@ -1,11 +1,11 @@
 #include "lists/wxdblistheader.h"
 
+#include <wx/activewindow.h>
 #include <wx/dcmemory.h>
 #include <wx/imaglist.h>
 #include <wx/wxdblistctrl.h>
 #include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
-#include <wx/wxplonixframe.h>
 #include <wx/wxpstring.h>
 
 #include "lists/listcolumns.h"

@@ -1,4 +1,4 @@
-#include "panels/filterrow.h"
+#include "lists/filterrow.h"
 
 #include <wx/intl.h>
 #include <wx/sizer.h>

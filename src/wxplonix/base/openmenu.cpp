@@ -1,4 +1,4 @@
-#include "dialogs/openmenu.h"
+#include "base/openmenu.h"
 
 #include <gtk/gtk.h>
 
