@@ -77,7 +77,8 @@ private:
 ///
 ///     int main(int argc, char** argv)
 ///     {
-///         plonix::RunGraphicalProgram(argc, argv, [] { return new GuiApp; });
+///         plonix::RunGraphicalProgram(argc, argv,
+///                                     []() -> plonix::wxPlonixApp* { return new GuiApp; });
 ///     }
 [[noreturn]] void RunGraphicalProgram(int argc, char** argv, wxPlonixApp* (*create)());
 

@@ -12,7 +12,7 @@
 #include "charts/heatmapctrl.h"
 #include "charts/histogramctrl.h"
 #include "charts/workchartctrl.h"
-#include "panels/filterrow.h"
+#include "lists/filterrow.h"
 
 namespace plonix {
 namespace {
@@ -58,7 +58,7 @@ void JobGraphDisplay::OnUpdate()
     m_Chart->Rebuild();
 }
 
-/// Running work grows with the time.
+/// The bars of running work get longer.
 void JobGraphDisplay::OnTimer()
 {
     if (Watched() && Watched()->History().ActiveWork() && IsShownOnScreen())

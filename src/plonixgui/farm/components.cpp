@@ -94,7 +94,7 @@ bool IsThisMachineTheMaster()
     return Platform::GetUniqueSystemID() == Messenger::MasterID();
 }
 
-void StartComponentProgram(const LocalComponent& component, const char* source)
+void StartProgram(const LocalComponent& component, const char* source)
 {
     const String name = Components::GetName(component.index);
     LogStatus(String(source) + " requesting to start component: " + name);
@@ -127,7 +127,7 @@ void LocalComponents::Start(int index, std::optional<int> masterRequest)
 
     const auto [disposition, source] = DecideStart(*component, masterRequest);
     if (disposition > 0)
-        return StartComponentProgram(*component, source);
+        return StartProgram(*component, source);
 
     LogStatus(String(source) + " requesting not to start component: " + Components::GetName(index)
               + SFormat(" (start = %d)", disposition));
@@ -191,11 +191,6 @@ void LocalComponents::SetMasterRequest(const std::shared_ptr<MasterDefaultStartu
 std::shared_ptr<MasterDefaultStartupMsg> LocalComponents::GetMasterRequest()
 {
     return MasterRequest();
-}
-
-void StartComponent(int index)
-{
-    LocalComponents::Start(index);
 }
 
 bool LooksLikeRenderNode(const String& computerName)

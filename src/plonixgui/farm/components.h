@@ -27,9 +27,9 @@ public:
     /// Stops the programs that the user or the master wants to end with the client.
     static void StopAll();
 
-    /// Applies and stores the master's wishes.
+    /// Applies and stores which programs the master wants to run or not.
     static void SetMasterRequest(const std::shared_ptr<MasterDefaultStartupMsg>& request);
-    /// The last wishes of the master, or null.
+    /// The master's last request, or null.
     static std::shared_ptr<MasterDefaultStartupMsg> GetMasterRequest();
 };
 

@@ -76,7 +76,5 @@ void Reconnect();
 void EnterEngineMode();
 /// The user is active, so engine mode is entered later.
 void RestartEngineModeTimeout();
-/// Starts or stops a program of this machine, as the user, the master and the defaults decide.
-void StartComponent(int index);
 
 }

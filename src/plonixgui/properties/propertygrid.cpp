@@ -660,7 +660,7 @@ void PropertyGrid::OpenEditor(int line)
     const PropertyEditorOptions options{.section = m_OptionsSection,
                                         .plainOverride = (m_GridStyle & k_NoOverride) != 0,
                                         .commit = [this] {
-                                            // The closed list of a choice leaves it to nobody.
+                                            // After the list of a choice has closed, no window has the focus.
                                             GetBody()->SetFocus();
                                             Commit();
                                         }};

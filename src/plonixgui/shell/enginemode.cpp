@@ -13,6 +13,7 @@
 #include <zelk/optionsfile.h>
 #include <zelk/platform.h>
 
+#include "farm/components.h"
 #include "farm/refresh.h"
 #include "farm/windows.h"
 #include "shell/mainwindow.h"
@@ -43,7 +44,7 @@ void KeepOrStopMaster()
     if (Messenger::MasterID() == Platform::GetUniqueSystemID()) {
         options.SetValue(o_Configuration, o_WasTheMaster, true);
     } else if (options.GetValue(o_Configuration, o_WasTheMaster, false)) {
-        StartComponent(Components::k_Master);
+        LocalComponents::Start(Components::k_Master);
     } else {
         Components::Stop(Components::k_Master);
         options.ClearKey(o_Configuration, o_WasTheMaster);
@@ -93,7 +94,7 @@ void Reconnect()
     Messenger::Stop(/*sleeping=*/false, /*wait=*/false, /*restart=*/true);
     OptionsFile& options = PlonixApp::GetOptions();
     if (MainWindow::Get()->IsFirstRun() || options.GetValue(o_Configuration, o_WasTheMaster, false))
-        StartComponent(Components::k_Master);
+        LocalComponents::Start(Components::k_Master);
     options.SetValue(o_Configuration, o_InEngineMode, false);
     MainWindow::Get()->ShowPane(MainWindow::Pane::Searching);
     StopEngineModePipe();
