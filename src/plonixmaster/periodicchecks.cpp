@@ -131,8 +131,8 @@ void StopOvertimeUnit(Farm& farm, const OvertimeUnit& unit)
 
 bool MaySleep(const ClientEngine& engine)
 {
-    return engine.GetIdleSleepTime() != 0 && engine.Online() && engine.Enabled()
-        && engine.GetLoad().units == 0 && engine.ID() != Platform::GetUniqueSystemID();
+    return engine.Online() && engine.Enabled() && engine.GetLoad().units == 0
+        && engine.ID() != Platform::GetUniqueSystemID();
 }
 
 }
@@ -241,8 +241,8 @@ void PeriodicChecks::CheckForIdleEngines(Time now)
 
     std::multimap<Time, std::shared_ptr<ClientEngine>> byDeadline;
     for (const auto& engine : m_Farm.engines.GetAllEngines()) {
-        if (const Time deadline = engine->IdleDeadline(); deadline && MaySleep(*engine))
-            byDeadline.emplace(deadline, engine);
+        if (const auto deadline = engine->SleepTime(); deadline && MaySleep(*engine))
+            byDeadline.emplace(*deadline, engine);
     }
 
     const size_t minimum = Distribution()->minOnlineEngines;

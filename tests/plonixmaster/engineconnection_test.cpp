@@ -479,5 +479,24 @@ TEST_F(Housekeeping, IdleEnginesSleepInTheOrderOfTheirDeadlines)
     EXPECT_THAT(orders(), ElementsAre(0, 1, 1)) << "one engine must stay online";
 }
 
+TEST_F(Housekeeping, ChangedSleepTimeCountsFromWhenTheEngineBecameIdle)
+{
+    SetOption("MinOnlineEngines", 0);
+    const auto changeSleepTime = [&](unsigned int minutes) {
+        const auto change = EngineMsg::Create(*engine.Record());
+        change->SetIdleSleepTime(minutes);
+        farm.Receive(user, change);
+    };
+    changeSleepTime(45);
+    RunChecksAfter(40min);
+    EXPECT_THAT(engine.Take<MachineMsg>(), IsEmpty());
+    changeSleepTime(30);
+    RunChecksAfter(40min);
+    EXPECT_THAT(engine.Take<MachineMsg>(), SizeIs(1));
+    changeSleepTime(0);
+    RunChecksAfter(24h);
+    EXPECT_THAT(engine.Take<MachineMsg>(), IsEmpty());
+}
+
 }
 }

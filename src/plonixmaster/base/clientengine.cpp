@@ -201,7 +201,7 @@ set<UID> ClientEngine::SetOffline(bool asleep)
     SetInfoPeer(IPPeer());
 
     const auto books = m_Books.Lock();
-    books->idleDeadline.Reset();
+    books->idleSince.Reset();
     set<UID> lost;
     for (auto& [id, booking] : books->units) {
         if (std::exchange(booking.running, false))
@@ -212,13 +212,16 @@ set<UID> ClientEngine::SetOffline(bool asleep)
 
 void ClientEngine::ResetIdleTime(Time now)
 {
-    const Time deadline = now + std::chrono::minutes(GetIdleSleepTime());
-    m_Books.Lock()->idleDeadline = deadline;
+    m_Books.Lock()->idleSince = now;
 }
 
-Time ClientEngine::IdleDeadline() const
+std::optional<Time> ClientEngine::SleepTime() const
 {
-    return m_Books.Lock()->idleDeadline;
+    const unsigned int minutes = GetIdleSleepTime();
+    const Time idleSince = m_Books.Lock()->idleSince;
+    if (minutes == 0 || !idleSince)
+        return std::nullopt;
+    return idleSince + std::chrono::minutes(minutes);
 }
 
 // Options for products

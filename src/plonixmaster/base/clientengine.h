@@ -76,8 +76,8 @@ public:
     void EndConnecting() { --m_Connecting; }
     bool IsConnecting() const { return m_Connecting > 0; }
     void ResetIdleTime(Time now);
-    /// Zero if there is none.
-    Time IdleDeadline() const;
+    /// When the engine may be sent to sleep, by its current settings. Empty if it may not.
+    std::optional<Time> SleepTime() const;
 
     // Options for products
 
@@ -120,7 +120,7 @@ private:
     struct Books {
         map<UID, Booking> units;
         bool maintenance = false;
-        Time idleDeadline;
+        Time idleSince; // zero while the engine is offline
     };
 
     vector<UID> TakePendingWorkIf(const std::function<bool(const Booking&)>& matches);
