@@ -20,8 +20,9 @@ public:
     /// With `readNow`, calls ReadJobs.
     explicit JobFile(const Path& path, bool readNow = true, bool keepIDs = true);
 
-    /// Adds the file's jobs to the list: those without dependencies at the front, the others at the
-    /// back. Unless `keepIDs`, each job gets a new ID and the dependencies among them follow.
+    /// Adds the file's jobs to the list: those without dependencies at the front, and each of the
+    /// others behind those that it waits for. Unless `keepIDs`, each job gets a new ID and the
+    /// dependencies among them follow.
     ///
     /// Throws a FileException if a job's product is not installed; the jobs read so far stay listed.
     void ReadJobs(bool keepIDs);

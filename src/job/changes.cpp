@@ -2,6 +2,7 @@
 
 #include <plonix/dispatchmessages.h>
 #include <plonix/job.h>
+#include <plonix/jobdependencies.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
 #include <plonix/poolmessages.h>
@@ -101,12 +102,18 @@ public:
 private:
     void OnJob(const std::shared_ptr<Job>& job) override
     {
-        const std::shared_ptr<Job> copy = SDuplicateJob(*job, /*copyDistributor=*/true);
-        copy->SetID(UID(/*generate=*/true));
-        // The master echoes a new job, possibly before the end of the batch.
-        Ignore(copy->ID());
-        m_App.Send(JobMsg::Create(copy));
+        m_Copies.push_back(SDuplicateJob(*job, /*copyDistributor=*/true));
     }
+
+    void OnEnd() override
+    {
+        PrepareCopies(m_Copies);
+        for (const std::shared_ptr<Job>& copy : m_Copies)
+            m_App.Send(JobMsg::Create(copy));
+        BatchCommand::OnEnd();
+    }
+
+    list<std::shared_ptr<Job>> m_Copies;
 };
 
 class SaveCommand final : public BatchCommand {

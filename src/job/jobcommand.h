@@ -43,8 +43,6 @@ protected:
 
     bool Received(const UID& job) const { return m_Received.contains(job); }
     bool ReceivedAny() const { return !m_Received.empty(); }
-    /// Keeps a job from reaching OnJob.
-    void Ignore(const UID& job) { m_Received.insert(job); }
 
 private:
     set<UID> m_Received;

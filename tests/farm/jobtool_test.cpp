@@ -162,7 +162,7 @@ TEST_F(JobTool, ChangesTheStatusOfUnfinishedJobs)
 TEST_F(JobTool, ResubmitsAndSavesEachJobOnce)
 {
     const String a = Submit("a");
-    const String b = Submit("b");
+    const String b = Submit("b", {{p_WaitForJobID, a}});
     const Path file = m_Farm.Directory() / "saved.pj";
 
     Run({"Save", file, a, b});
@@ -173,7 +173,11 @@ TEST_F(JobTool, ResubmitsAndSavesEachJobOnce)
               "error: Cannot save the Jobs: " + file / "below" + ": Not a directory\n");
 
     Run({"Resubmit", a, b});
-    EXPECT_TRUE(Prints({"Count"}, "4 Jobs Found.\n"));
+    ASSERT_TRUE(Prints({"Count"}, "4 Jobs Found.\n"));
+    EXPECT_THAT(
+        Run({"List", "WaitForJobID", "-Name", "b", "-Tab"}).Lines(),
+        testing::UnorderedElementsAre(a, testing::AllOf(testing::Ne(a), testing::SizeIs(36))))
+        << "the new job waits for the old one";
 }
 
 TEST_F(JobTool, DeletesAndRevives)

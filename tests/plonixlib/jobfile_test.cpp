@@ -92,6 +92,20 @@ TEST_F(JobFileTest, ListsIndependentJobsFirst)
     EXPECT_EQ(file.back()->Get(p_Type), m_Type.ToString());
 }
 
+/// The master would not wait for a job that it receives later.
+TEST_F(JobFileTest, ListsEachJobBehindThoseThatItWaitsFor)
+{
+    const auto waiting = [this](int number, int other) {
+        return Section(number, "WaitForJobID = " + IDText(other));
+    };
+    const String chain = waiting(1, 2) + waiting(2, 3) + waiting(3, 4) + Section(4);
+    EXPECT_THAT(Names(Read(chain, /*keepIDs=*/true)), ElementsAre("4", "3", "2", "1"));
+    EXPECT_THAT(Names(Read(chain, /*keepIDs=*/false)), ElementsAre("4", "3", "2", "1"));
+
+    const String circle = waiting(1, 2) + waiting(2, 3) + waiting(3, 2) + waiting(4, 4);
+    EXPECT_THAT(Names(Read(circle, /*keepIDs=*/true)), ElementsAre("3", "2", "1", "4"));
+}
+
 TEST_F(JobFileTest, NewIDsKeepTheKindOfEachDependency)
 {
     // With this many, the new IDs are as good as never in the old order.

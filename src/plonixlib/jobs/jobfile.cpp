@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <plonix/job.h>
+#include <plonix/jobdependencies.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
 #include <plonix/secrets.h>
@@ -15,41 +16,6 @@ namespace {
 
 /// Before this version, a "UsageLimit" of -1 meant no limit; now it means one engine.
 constexpr unsigned int k_EngineLimitVersion = 0x400f0004;
-
-/// Maps the IDs in a job file to those of the jobs that are read from it.
-using NewIDs = map<UID, UID>;
-
-UID Renewed(const UID& id, const NewIDs& newIDs)
-{
-    const auto found = newIDs.find(id);
-    return found == newIDs.end() ? id : found->second;
-}
-
-void RenewDependencies(Job& job, const NewIDs& newIDs)
-{
-    const auto idParameter = JobFactory::GetTypeParameterInfo(job.Type(), p_WaitForJobID);
-    if (!idParameter || !job.Has(p_WaitForJobID))
-        return;
-
-    map<UID, Job::DependencyType> oldKinds = job.GetDependencies();
-    map<UID, Job::DependencyType> renewed;
-    for (const String& item : idParameter->List_Unpack(job.Get(p_WaitForJobID))) {
-        if (UID id; id.FromString(item))
-            renewed[Renewed(id, newIDs)] = oldKinds[id];
-    }
-
-    vector<String> ids, kinds;
-    for (const auto& [id, kind] : renewed) {
-        ids.push_back(id.ToString());
-        kinds.push_back(std::to_string(kind));
-    }
-    job.Set(p_WaitForJobID, idParameter->List_Pack(ids));
-
-    // The IDs are now in another order. A single kind applies to all of them in any order.
-    const auto kindParameter = JobFactory::GetTypeParameterInfo(job.Type(), p_WaitForWholeJob);
-    if (kindParameter && kindParameter->List_Unpack(job.Get(p_WaitForWholeJob)).size() > 1)
-        job.Set(p_WaitForWholeJob, kindParameter->List_Pack(kinds));
-}
 
 bool SectionHoldsSecret(const IniFile::Keys& keys)
 {
@@ -87,7 +53,7 @@ void JobFile::ReadJobs(const Path& path, bool keepIDs)
 
 void JobFile::ExtractJobs(bool keepIDs)
 {
-    NewIDs newIDs;
+    map<UID, UID> newIDs;
     for (const auto& [section, keys] : AllSections()) {
         if (UID id; !keepIDs && id.FromString(section))
             newIDs[id] = UID(/*generate=*/true);
@@ -101,13 +67,14 @@ void JobFile::ExtractJobs(bool keepIDs)
         }
 
         std::shared_ptr<Job> job = ExtractJob(id);
-        job->SetID(Renewed(id, newIDs));
+        job->SetID(keepIDs ? id : newIDs[id]);
         if (!keepIDs)
             RenewDependencies(*job, newIDs);
 
         const bool independent = job->Get(p_WaitForJobID).Empty();
         insert(independent ? begin() : end(), std::move(job));
     }
+    SortByDependencies(*this);
 }
 
 std::shared_ptr<Job> JobFile::ExtractJob(const UID& id)

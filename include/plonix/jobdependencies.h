@@ -1,0 +1,24 @@
+#pragma once
+
+#include <memory>
+
+#include <zelk/uid.h>
+
+namespace plonix {
+
+using namespace zelk;
+
+class Job;
+
+/// Prepares copies of jobs that are submitted together: gives each a new ID, lets them wait for each
+/// other instead of the originals, and sorts them.
+void PrepareCopies(list<std::shared_ptr<Job>>& copies);
+
+/// Makes the job wait for `newIDs[id]` instead of `id`. Its other dependencies stay.
+void RenewDependencies(Job& job, const map<UID, UID>& newIDs);
+
+/// Puts each job behind those that it waits for, because the master does not wait for a job that it
+/// does not know. Keeps the order otherwise, and where jobs wait for each other in a circle.
+void SortByDependencies(list<std::shared_ptr<Job>>& jobs);
+
+}
