@@ -204,6 +204,46 @@ TEST_F(Commands, ApplyToWhatWasSelectedWhenTheyBegan)
     EXPECT_EQ(sent[0]->m_JobID, hidden->ID());
 }
 
+TEST_F(Commands, ResubmitAChainOfJobsAsAChain)
+{
+    // In the order of their IDs, in which the selected jobs are visited.
+    set<UID> ids;
+    while (ids.size() < 3)
+        ids.insert(UID(/*generate=*/true));
+    const vector<UID> order(ids.begin(), ids.end());
+    const String deletedPool = UID(/*generate=*/true).ToString();
+    const UID other = AddJob()->ID();
+    const auto add = [&](const UID& id, const char* name, const UID& awaited) {
+        const auto job = NewJob({{p_Name, name},
+                                 {p_Pool, deletedPool},
+                                 {p_Status, "7"},
+                                 {p_WaitForJobID, awaited.ToString()}});
+        job->SetID(id);
+        Receive(JobMsg::Create(job));
+    };
+    add(order[0], "film", order[1]);
+    add(order[1], "comp", order[2]);
+    add(order[2], "render", other);
+    Select(*m_Jobs, ids);
+
+    test::CountedMessages questions;
+    questions.answer = wxID_IGNORE;
+    Run(k_ResubmitJob);
+    EXPECT_EQ(questions.count, 1) << "once for all jobs of the deleted pool";
+    const auto sent = TakeSent<JobMsg>();
+    ASSERT_EQ(sent.size(), 3u);
+    UID awaited = other;
+    vector<String> names;
+    for (const std::shared_ptr<JobMsg>& message : sent) {
+        const Job& job = *message->m_Job;
+        names.push_back(job.Name());
+        EXPECT_THAT(job.GetDependencies(), ElementsAre(Pair(awaited, Job::k_WholeJob)));
+        EXPECT_FALSE(ids.contains(job.ID()));
+        awaited = job.ID();
+    }
+    EXPECT_THAT(names, ElementsAre("render", "comp", "film"));
+}
+
 TEST_F(Commands, TellTheUserWhyTheyFail)
 {
     struct Unique : test::TestJob {

@@ -24,6 +24,7 @@
 #include "jobs/jobpages.h"
 #include "jobs/repeatdlg.h"
 #include "jobs/repeatfile.h"
+#include "properties/poolselector.h"
 #include "properties/propertyeditor.h"
 #include "properties/propertygrid.h"
 #include "support/files.h"
@@ -333,6 +334,58 @@ TEST_F(JobWindows, KeepThePoolOfAJobWhenItIsDeleted)
     ASSERT_TRUE(editor);
     Receive(DeletePoolMsg::Create(pool));
     EXPECT_FALSE(editor->HasChanged());
+}
+
+TEST_F(JobWindows, AskBeforeTheySubmitToAMissingPool)
+{
+    const UID night(/*generate=*/true);
+    const auto pools = PoolMsg::Create();
+    pools->m_Pools[night] = "night";
+    Receive(pools);
+    const String deleted = UID(/*generate=*/true).ToString();
+
+    struct User : wxModalDialogHook {
+        User() { Register(); }
+        int Enter(wxDialog* dialog) override
+        {
+            ++questions;
+            FindIn(*dialog, [this](wxWindow& window) {
+                auto* const selector = dynamic_cast<PoolSelector*>(&window);
+                if (selector)
+                    selector->SelectPool(choice);
+                return selector != nullptr;
+            });
+            return answer;
+        }
+        UID choice;
+        int answer = wxID_OK;
+        int questions = 0;
+    } user;
+    user.choice = night;
+
+    const auto submit = [&](const String& pool) {
+        auto* const dialog = new JobDlg(NewJob({{p_Pool, pool}, {p_Status, "7"}}));
+        DiscardSent();
+        Press(*dialog, "Submit");
+        dialog->Destroy();
+        const auto sent = TakeSent<JobMsg>();
+        return sent.empty() ? String("nothing") : sent[0]->m_Job->Pool().ToString();
+    };
+    EXPECT_EQ(submit(night.ToString()), night.ToString());
+    const String engine = AddEngine()->ID().ToString();
+    EXPECT_EQ(submit(engine), engine);
+    EXPECT_EQ(submit(UID::Null.ToString()), UID::Null.ToString());
+    EXPECT_EQ(user.questions, 0);
+
+    EXPECT_EQ(submit(deleted), night.ToString());
+    user.answer = wxID_IGNORE;
+    EXPECT_EQ(submit(deleted), deleted);
+    user.answer = wxID_CANCEL;
+    EXPECT_EQ(submit(deleted), "nothing");
+    MasterSettings::SetOptions("Distribution", {{"UseWholeSystem", "no"}});
+    EXPECT_EQ(submit(UID::Null.ToString()), "nothing");
+    EXPECT_EQ(user.questions, 4);
+    MasterSettings::Clear();
 }
 
 TEST_F(JobWindows, AskBeforeTheyDiscardEdits)

@@ -65,9 +65,11 @@ private:
     bool TransferDataFromWindow() override;
     void OnSubmit();
     void OnSubmitCopy();
-    /// Returns false if values are still being detected. The button is then pressed again as soon as
-    /// they are known.
+    /// Returns false if the user cancels, or if values are still being detected. The button is then
+    /// pressed again as soon as they are known.
     bool IsReadyFor(wxpButton& button);
+    /// Asks for another pool if no engine would take the job. Returns false if the user cancels.
+    bool ConfirmPool();
     /// Calls `submit`, and tells the user if it fails.
     bool Try(const std::function<void()>& submit);
     std::shared_ptr<Job> CreateJob();

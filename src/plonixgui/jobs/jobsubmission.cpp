@@ -1,5 +1,7 @@
 #include "jobs/jobdlg.h"
 
+#include <algorithm>
+
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
 
@@ -27,6 +29,7 @@
 #include "farm/submission.h"
 #include "farm/windows.h"
 #include "jobs/jobpages.h"
+#include "jobs/poolquestion.h"
 #include "jobs/repeatdlg.h"
 #include "jobs/repeatfile.h"
 
@@ -193,8 +196,11 @@ bool JobDlg::IsReadyFor(wxpButton& button)
             submit->Enable(enable);
     };
     m_Pages->Commit(); // which can start a detection
-    if (!m_Detector.IsBusy())
-        return true;
+    if (!m_Detector.IsBusy()) {
+        const bool isNew =
+            &button == m_SubmitCopy || !IsEditing() || !JobList::GetJobA(m_Job->ID());
+        return !isNew || ConfirmPool();
+    }
     enableButtons(false);
     m_Detector.WhenDone([&button, enableButtons] {
         enableButtons(true);
@@ -204,6 +210,17 @@ bool JobDlg::IsReadyFor(wxpButton& button)
         button.EmulateClick(); // waits again if this ends the edit of another scene
     });
     return false;
+}
+
+bool JobDlg::ConfirmPool()
+{
+    OptionMap values = m_Pages->GetValues();
+    if (HasUsablePool(UID(values[p_Pool], /*throwOnError=*/false), values[p_IncludeEngines]))
+        return true;
+    const std::optional<UID> pool = AskForPool(this, _("this job"));
+    if (pool && *pool != UID::Full)
+        SetParameter(p_Pool, pool->ToString()); // also for the next jobs
+    return pool.has_value();
 }
 
 /// For "Submit and Close".
@@ -350,11 +367,11 @@ void LoadJobFile(const Path& file, bool submit)
         for (const std::shared_ptr<Job>& job : jobs) {
             MakePending(*job);
             SetMissingCreator(*job);
-            if (submit)
-                SubmitJob(job);
-            else
-                OpenJobEditor(job);
         }
+        if (!submit)
+            std::ranges::for_each(jobs, OpenJobEditor);
+        else if (ConfirmPools(jobs))
+            std::ranges::for_each(jobs, SubmitJob);
     } catch (const Exception& e) {
         LogWarning("Unable to load Job file: " + file + ": " + e.Message());
         wxPlonixMessageBox(_("Unable to load Job file:") + "\n" + ToWx(file) + "\n\n"

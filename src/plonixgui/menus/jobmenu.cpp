@@ -9,6 +9,7 @@
 #include <plonix/dispatchmessages.h>
 #include <plonix/enginenames.h>
 #include <plonix/job.h>
+#include <plonix/jobdependencies.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
 #include <plonix/jobmessages.h>
@@ -36,6 +37,7 @@
 #include "farm/submission.h"
 #include "farm/windows.h"
 #include "farm/worklist.h"
+#include "jobs/poolquestion.h"
 #include "jobs/repeatdlg.h"
 #include "jobs/replacedlg.h"
 #include "jobs/selectenginesdlg.h"
@@ -140,15 +142,18 @@ void CopyJob(int)
 /// A paused job is submitted paused.
 void ResubmitJob(int)
 {
-    OperateOnJobs(JobChoice::All, [](const std::shared_ptr<JobInfo>& job) {
+    list<std::shared_ptr<Job>> copies;
+    OperateOnJobs(JobChoice::All, [&copies](const std::shared_ptr<JobInfo>& job) {
         const std::shared_ptr<Job> copy = SDuplicateJob(*job->GetJob(), /*copyDistributor=*/false);
-        copy->SetID(UID(true));
         copy->SetCreated(Time::CurrentTime());
         copy->SetCreator(GetCreator());
         if (!copy->IsPaused())
             copy->SetStatus(JobStatus::Pending);
-        SubmitJob(copy);
+        copies.push_back(copy);
     });
+    PrepareCopies(copies);
+    if (ConfirmPools(copies))
+        std::ranges::for_each(copies, SubmitJob);
 }
 
 // Changing jobs
