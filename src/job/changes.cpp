@@ -5,6 +5,7 @@
 #include <plonix/jobdependencies.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
+#include <plonix/newjob.h>
 #include <plonix/poolmessages.h>
 #include <plonix/workmessages.h>
 
@@ -103,6 +104,7 @@ private:
     void OnJob(const std::shared_ptr<Job>& job) override
     {
         m_Copies.push_back(SDuplicateJob(*job, /*copyDistributor=*/true));
+        BeginAnew(*m_Copies.back(), *job);
     }
 
     void OnEnd() override

@@ -1,7 +1,9 @@
 // The program Job against a real master.
 
 #include <plonix/jobfile.h>
+#include <plonix/newjob.h>
 #include <plonix/poolmessages.h>
+#include <plonix/rendernames.h>
 
 #include "farm/fixture/toolrun.h"
 
@@ -161,12 +163,14 @@ TEST_F(JobTool, ChangesTheStatusOfUnfinishedJobs)
 
 TEST_F(JobTool, ResubmitsAndSavesEachJobOnce)
 {
-    const String a = Submit("a");
+    const String a = Submit("a", {{p_ImageFormat, "a%d;b%d"}, {p_DetectedFormats, "b%d"}});
     const String b = Submit("b", {{p_WaitForJobID, a}});
     const Path file = m_Farm.Directory() / "saved.pj";
 
     Run({"Save", file, a, b});
     EXPECT_EQ(JobFile(file).size(), 2u);
+    for (const auto& saved : JobFile(file))
+        EXPECT_EQ(saved->Get(p_ImageFormat), saved->Name() == "a" ? "a%d" : "");
     EXPECT_EQ(Run({"Save", file, m_Unknown}, 1).output, "No Jobs found\n");
     EXPECT_EQ(JobFile(file).size(), 2u) << "the file was emptied";
     EXPECT_EQ(Run({"Save", file / "below", a}, 1).output,
@@ -178,6 +182,11 @@ TEST_F(JobTool, ResubmitsAndSavesEachJobOnce)
         Run({"List", "WaitForJobID", "-Name", "b", "-Tab"}).Lines(),
         testing::UnorderedElementsAre(a, testing::AllOf(testing::Ne(a), testing::SizeIs(36))))
         << "the new job waits for the old one";
+    vector<std::string> formats;
+    const auto query = Run({"Query", R"(["all", ["Name", "contains", "a"]])"}).JSON();
+    for (const picojson::value& job : query.get("Jobs").get<picojson::array>())
+        formats.push_back(job.get(p_ImageFormat).to_str());
+    EXPECT_THAT(formats, UnorderedElementsAre("a%d;b%d", "a%d"));
 }
 
 TEST_F(JobTool, DeletesAndRevives)

@@ -1,7 +1,9 @@
 #include <wx/frame.h>
 #include <wx/menu.h>
 
+#include <plonix/newjob.h>
 #include <plonix/plonixapp.h>
+#include <plonix/rendernames.h>
 #include <wx/wxpmenu.h>
 #include <zelk/format.h>
 #include <zelk/optionsfile.h>
@@ -115,6 +117,16 @@ TEST_F(Commands, ChangeOnlyTheJobsThatTheyApplyTo)
     EXPECT_THAT(Sent(), UnorderedElementsAre("queued Priority=99", "urgent Priority=149"));
     Run(k_FinishJob, "FinishJob");
     EXPECT_THAT(Sent(), SizeIs(3)) << "a complete job must stay complete";
+}
+
+TEST_F(Commands, ResubmitAJobWithoutItsDetectedImageFormats)
+{
+    const auto job = AddJob({{p_ImageFormat, "a%d;b%d"}, {p_DetectedFormats, "b%d"}});
+    Select(*m_Jobs, {job->ID()});
+    Run(12024);
+    const auto sent = TakeSent<JobMsg>();
+    ASSERT_THAT(sent, SizeIs(1));
+    EXPECT_EQ(sent[0]->m_Job->Get(p_ImageFormat), "a%d");
 }
 
 TEST_F(Commands, SendNothingIfTheConnectionWasLostDuringTheQuestion)

@@ -9,13 +9,17 @@
 #include <wx/wxplonixapp.h>
 #include <wx/wxptextctrl.h>
 
+#include <plonix/jobfile.h>
 #include <plonix/jobnames.h>
 #include <plonix/jobstatus.h>
+#include <plonix/newjob.h>
+#include <plonix/plonixapp.h>
 #include <plonix/poolmessages.h>
 #include <plonix/productmessages.h>
 #include <plonix/rendernames.h>
 #include <plonix/sequencedistributor.h>
 #include <zelk/format.h>
+#include <zelk/optionsfile.h>
 
 #include "farm/mastersettings.h"
 #include "farm/windows.h"
@@ -174,6 +178,37 @@ TEST_F(JobWindows, SendOnlyTheValuesThatWereEditedInThem)
     EXPECT_EQ(sent[0]->m_Job->ID(), job->GetJob()->ID());
     EXPECT_EQ(sent[0]->m_Job->Priority(), 80);
     EXPECT_EQ(sent[0]->m_Job->Note(), "changed by somebody else");
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, KeepDetectedImageFormatsOnlyInTheEditedJob)
+{
+    const UID type = test::InstallProduct(std::array{ParameterRow{
+        .name = p_ImageFormat, .type = Parameter::FileList, .flags = Parameter::JobParameter}});
+    const auto job = test::NewJob(
+        type, {{p_Name, "shot"}, {p_ImageFormat, "a%d;b%d"}, {p_DetectedFormats, "b%d"}});
+    Receive(JobMsg::Create(job));
+    auto* const dialog = new JobDlg(job);
+    const auto formatsAfter = [&](const char* button) {
+        DiscardSent();
+        Press(*dialog, button);
+        const auto sent = TakeSent<JobMsg>();
+        return sent.empty() ? String() : sent[0]->m_Job->Get(p_ImageFormat);
+    };
+    EXPECT_EQ(formatsAfter("Update"), "a%d;b%d");
+    RepeatFile repeated;
+    repeated.LoadJobs();
+    String latest;
+    while (repeated.SetNextSection())
+        latest = repeated.Value(p_ImageFormat);
+    EXPECT_EQ(latest, "a%d");
+    const JobFile last(PlonixApp::GetOptions().Filename().Branch() / "LastJob.pj");
+    EXPECT_EQ(last.front()->Get(p_ImageFormat), "a%d");
+
+    EXPECT_EQ(formatsAfter("Su&bmit Copy"), "a%d");
+    job->SetFinished();
+    Receive(JobMsg::Create(job));
+    EXPECT_EQ(formatsAfter("Submit"), "a%d");
     dialog->Destroy();
 }
 

@@ -5,6 +5,7 @@
 #include <plonix/framepattern.h>
 #include <plonix/jobmessages.h>
 #include <plonix/modules.h>
+#include <plonix/newjob.h>
 #include <plonix/productevents.h>
 #include <plonix/repeatmergejob.h>
 
@@ -162,6 +163,23 @@ TEST_F(Render, LearnsAPatternOnlyFromDigitsThatAreTheFrame)
         }
         EXPECT_EQ(job->Get(p_ImageFormat), expected) << units[0].second[0];
     }
+}
+
+TEST_F(Render, ANewJobInheritsOnlyThePatternsThatWereNotDetected)
+{
+    const auto job = NewRender({{p_ImageFormat, "/o/typed.%d.exr"}});
+    const auto unit = NewUnit(*job);
+    unit->Set(p_SubRange, "1");
+    for (const char* image : {"/o/a.0001.exr", "/o/b;c.0001.exr"})
+        EXPECT_EQ(job->OnChildChange(*unit, p_ImageFile, image), p_ImageFormat);
+    const String all = "/o/typed.%d.exr;/o/a.%04d.exr;\"/o/b;c.%04d.exr\"";
+    EXPECT_EQ(job->Get(p_ImageFormat), all);
+
+    const auto copy = SDuplicateJob(*job, /*copyDistributor=*/false);
+    EXPECT_EQ(copy->Get(p_ImageFormat), all);
+    BeginAnew(*copy, *job);
+    EXPECT_EQ(copy->Get(p_ImageFormat), "/o/typed.%d.exr");
+    EXPECT_FALSE(copy->Has(p_DetectedFormats));
 }
 
 TEST_F(Render, IgnoresAPatternThatItsOwnImageDisproves)

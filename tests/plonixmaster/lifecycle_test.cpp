@@ -5,7 +5,9 @@
 #include <plonix/archivemessages.h>
 #include <plonix/dispatchmessages.h>
 #include <plonix/infomessages.h>
+#include <plonix/newjob.h>
 #include <plonix/processnames.h>
+#include <plonix/renderjob.h>
 #include <plonix/workevents.h>
 
 #include "lifecycle/jobending.h"
@@ -508,6 +510,25 @@ TEST_F(JobLifecycle, WorkParameterChangesTheUnitButNotItsIdentityOrAFailure)
     live->SetStatus(JobStatus::Unsuccessful);
     WorkParameterChanged(*farm, id, p_Note, "The command failed");
     EXPECT_EQ(live->Status(), JobStatus::Unsuccessful);
+}
+
+TEST_F(JobLifecycle, ClientsLearnWhichImageFormatsWereDetected)
+{
+    struct Render : RenderJob {
+        String CreateCommandLine(Path&) override { return {}; }
+    };
+    const auto product = NewProduct<Render>();
+    RenderJob::FillProduct(*product, RenderJob::SequenceRows::Include);
+    JobFactory::InstallProduct(product);
+    const UID job = Submit(NewJob(product->GetType(), {{p_Range, "1-2"}}));
+    const Client watcher = farm.host.AddClient("Watcher");
+    farm->watchers.AddWatch(job, watcher);
+
+    const UID unit = RunUnit(engine)->ID();
+    engine.Send(WorkParameterChangedMsg::Create(unit, p_ImageFile, "/o/a.0001.exr"));
+    const auto changed = farm.host.Take<JobMsg>(watcher);
+    ASSERT_THAT(changed, SizeIs(1));
+    EXPECT_EQ(changed[0]->m_Job->Get(p_DetectedFormats), "/o/a.%04d.exr");
 }
 
 TEST_F(JobLifecycle, FailureResetReachesTheEnginesThatFailed)

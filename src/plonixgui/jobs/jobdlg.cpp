@@ -13,6 +13,7 @@
 #include <plonix/jobevents.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobstatus.h>
+#include <plonix/newjob.h>
 #include <plonix/plonixapp.h>
 #include <plonix/product.h>
 #include <plonix/productmessages.h>
@@ -361,6 +362,7 @@ void OpenNewJob()
 void OpenJobCopy(const std::shared_ptr<const Job>& job)
 {
     const std::shared_ptr<Job> copy = SDuplicateJob(*job, /*copyDistributor=*/false);
+    BeginAnew(*copy, *job);
     if (!copy->IsPaused())
         copy->SetStatus(JobStatus::Pending);
     auto* const window = new JobDlg;

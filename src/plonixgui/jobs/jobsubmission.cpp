@@ -13,6 +13,7 @@
 #include <plonix/jobnames.h>
 #include <plonix/jobstatus.h>
 #include <plonix/messenger.h>
+#include <plonix/newjob.h>
 #include <plonix/plonixapp.h>
 #include <plonix/secrets.h>
 #include <wx/filedialogs.h>
@@ -113,6 +114,10 @@ std::shared_ptr<Job> JobDlg::CreateJob()
     const std::shared_ptr<Job> job = JobFactory::CreateJob(m_Type);
     for (const auto& [name, value] : m_Pages->GetValues())
         job->SetParameter(name, value);
+    if (m_Job) {
+        const std::shared_ptr<const Job> current = JobList::GetJobA(m_Job->ID());
+        BeginAnew(*job, current ? *current : *m_Job);
+    }
     MakePending(*job);
     return job;
 }

@@ -8,6 +8,7 @@
 #include <plonix/errors.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
+#include <plonix/newjob.h>
 #include <plonix/product.h>
 #include <plonix/secrets.h>
 #include <wx/wxplistbox.h>
@@ -85,7 +86,9 @@ void RepeatFile::PushJob(const Job& job)
     _CallEntry here;
 
     LoadJobs(); // another client of the same user can have added some
-    const OptionMap values = ValuesToRepeat(job);
+    const std::shared_ptr<Job> repeated = SDuplicateJob(job, /*copyDistributor=*/false);
+    BeginAnew(*repeated, job);
+    const OptionMap values = ValuesToRepeat(*repeated);
     const auto same = std::ranges::find_if(AllSections(), [&](const auto& section) {
         const auto matches = [&](const char* name) {
             const auto stored = section.second.find(name);

@@ -16,6 +16,7 @@
 #include <plonix/jobnames.h>
 #include <plonix/jobstatus.h>
 #include <plonix/messenger.h>
+#include <plonix/newjob.h>
 #include <plonix/plonixapp.h>
 #include <plonix/rendernames.h>
 #include <wx/filedialogs.h>
@@ -145,6 +146,7 @@ void ResubmitJob(int)
     list<std::shared_ptr<Job>> copies;
     OperateOnJobs(JobChoice::All, [&copies](const std::shared_ptr<JobInfo>& job) {
         const std::shared_ptr<Job> copy = SDuplicateJob(*job->GetJob(), /*copyDistributor=*/false);
+        BeginAnew(*copy, *job->GetJob());
         copy->SetCreated(Time::CurrentTime());
         copy->SetCreator(GetCreator());
         if (!copy->IsPaused())

@@ -5,6 +5,7 @@
 #include <plonix/job.h>
 #include <plonix/jobdependencies.h>
 #include <plonix/jobfactory.h>
+#include <plonix/newjob.h>
 #include <plonix/product.h>
 #include <plonix/secrets.h>
 #include <zelk/calltrace.h>
@@ -108,7 +109,9 @@ void JobFile::SaveJobs()
         const String section = job->ID().ToString();
         ClearSection(section);
         InsertSection(section);
-        job->Save(*this);
+        PlonixObject stored(*job);
+        BeginAnew(stored, *job);
+        stored.Save(*this);
     }
     Save(HoldsSecret() ? 0600 : 0);
 }

@@ -4,6 +4,7 @@
 
 #include <plonix/framepattern.h>
 #include <plonix/jobfactory.h>
+#include <plonix/newjob.h>
 #include <plonix/parameter.h>
 #include <plonix/sequencedistributor.h>
 #include <zelk/calltrace.h>
@@ -216,11 +217,13 @@ bool RenderJob::AddImageFormat(const Job& unit, const Path& image)
         return false;
 
     const String& pattern = detected->Text();
-    String formats = Get(p_ImageFormat);
     const String separator = list->List_GetSeparator();
-    if (!formats.Empty())
-        formats += separator;
-    Set(p_ImageFormat, formats + (pattern.Contains(separator) ? '"' + pattern + '"' : pattern));
+    for (const char* name : {p_ImageFormat, p_DetectedFormats}) {
+        String formats = Get(name);
+        AppendSeparated(formats, separator,
+                        pattern.Contains(separator) ? '"' + pattern + '"' : pattern);
+        Set(name, formats);
+    }
     LogInfo("Adding Job '" + Name() + "' image format to '" + pattern + "\n\tfrom Work '"
             + unit.Name() + "' image file: " + image);
     return true;
