@@ -127,17 +127,36 @@ TEST_F(PropertyGrids, ForgetTheLastJobWhenTheyShowAnother)
     EXPECT_EQ(m_Grid->GetCurrentValue("Range"), "1-10");
 }
 
-TEST_F(PropertyGrids, KeepOptionsOfAGroupThatTheyDoNotKnow)
+TEST_F(PropertyGrids, ChangeOnlyTheEditedOptionOfAGroup)
 {
     const auto group = std::make_shared<Parameter>(Parameter::Parameters);
-    AddRows(MutableParameterInfo(*group), std::array{ParameterRow{.name = "-x"}});
+    AddRows(MutableParameterInfo(*group),
+            std::array{ParameterRow{.name = "-cam", .flags = Parameter::Enquote},
+                       ParameterRow{.name = "-x", .type = Parameter::Int}});
     auto* const grid = new PropertyGrid(m_Frame, "TestGroup", PropertyGrid::k_CheckBoxes);
     m_Frame->GetSizer()->Add(grid->GetLayout());
     grid->FillParameters(group, ~0u);
-    grid->FromMap(group->SubParam_StringToMap("-mine 5 -x 1 -other"));
-    EXPECT_EQ(grid->ToParametersString(*group), "-mine 5 -x 1 -other");
-    grid->FromMap(group->SubParam_StringToMap("-x 2"));
-    EXPECT_EQ(grid->ToParametersString(*group), "-x 2");
+
+    const struct {
+        const char* typed;
+        OptionMap shown; // after the edit
+        const char* expected;
+    } cases[] = {
+        {"-cam persp -proj /mnt/show",
+         {{"-cam", "persp"}, {"-x", "1920"}},
+         "-cam persp -proj /mnt/show -x 1920"},
+        {"-x 1  -mine \"a b\" -cam \"c  d\" -cam e",
+         {{"-cam", "f g"}, {"-x", "1"}},
+         "-x 1  -mine \"a b\" -cam \"c  d\" -cam \"f g\""},
+        {"-x 1 -x 2 -other -cam e", {{"-cam", "e"}}, "-other -cam e"},
+        {"-other -x 007", {}, "-other"},
+    };
+    for (const auto& [typed, shown, expected] : cases) {
+        grid->FromParametersString(*group, typed);
+        EXPECT_EQ(grid->ToParametersString(*group), typed);
+        grid->FromMap(shown);
+        EXPECT_EQ(grid->ToParametersString(*group), expected);
+    }
 }
 
 TEST_F(PropertyGrids, ReplaceInTextsButNotInIDsStatesAndTimes)

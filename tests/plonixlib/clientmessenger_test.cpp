@@ -478,10 +478,9 @@ TEST_F(ClientMessengerTest, UnpacksAJobAfterTheProductAndTranslationsThatPrecede
     const auto sent = NewJob(InstallProduct(k_PathRows),
                              {{"Scene", "Z:/a.scene"},
                               {"Textures", "Z:/1.png;/other/2.png;\"Z:/3;4.png\""},
-                              {"Caption", "Z:/as typed"}});
+                              {"Caption", "Z:/as typed"},
+                              {"Group", "Cache Z:/c -proj  beauty Cache Z:/d Label Z:/u"}});
     const auto product = JobFactory::GetProduct(sent->Type());
-    const Parameter& group = *product->FindParam("Group");
-    sent->Set("Group", group.SubParam_MapToString({{"Cache", "Z:/c"}, {"Label", "Z:/u"}}));
     const auto translations = CreateMessage<PathTranslationsMsg>();
     translations->m_Translations = {{{0, "Z:/"}, {1, "/mnt/z/"}}};
     const std::shared_ptr<Message> answer[] = {translations, ProductMsg::Create(product),
@@ -506,8 +505,7 @@ TEST_F(ClientMessengerTest, UnpacksAJobAfterTheProductAndTranslationsThatPrecede
     EXPECT_EQ(job->Get("Scene"), "/mnt/z/a.scene");
     EXPECT_EQ(job->Get("Textures"), "/mnt/z/1.png;/other/2.png;\"/mnt/z/3;4.png\"");
     EXPECT_EQ(job->Get("Caption"), "Z:/as typed");
-    EXPECT_EQ(group.SubParam_StringToMap(job->Get("Group")),
-              (OptionMap{{"Cache", "/mnt/z/c"}, {"Label", "Z:/u"}}));
+    EXPECT_EQ(job->Get("Group"), "Cache /mnt/z/c -proj  beauty Cache /mnt/z/d Label Z:/u");
 }
 
 TEST_F(ClientMessengerTest, PurgedMessagesAreNoLongerPending)

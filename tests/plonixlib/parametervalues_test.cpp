@@ -1,5 +1,5 @@
 #include <gmock/gmock.h>
-#include <plonix/parameter.h>
+#include <plonix/groupvalues.h>
 #include <plonix/parametervalues.h>
 
 #include "support/mutate.h"
@@ -71,7 +71,7 @@ TEST(GroupValue, UnpacksAndPacksBack)
         {" ", "7 -x 1", {{"", "7"}, {"-x", "1"}}},
         {" ", "-x \"a -y\"", {{"-x", "\"a -y\""}}},
         {":", R"(-x:C:\a.exr)", {{"-x", R"(C:\a.exr)"}}},
-        {":", "-p:low -x:1 other:2", {{"-p:low", ""}, {"-x", "1 other:2"}}},
+        {":", R"(-p:low -x:1 S:\a -5 -)", {{"-p:low", ""}, {"-x", R"(1 S:\a -5 -)"}}},
         {":", "-p:high", {{"-p:high", ""}}},
         {"::", "-x::a::b", {{"-x", "a::b"}}},
     };
@@ -81,6 +81,35 @@ TEST(GroupValue, UnpacksAndPacksBack)
         EXPECT_EQ(group.SubParam_MapToString(values), text);
     }
     EXPECT_EQ(SwitchGroup(":").SubParam_GetValue("-x:1 -X:2", "-x"), "2");
+}
+
+TEST(GroupValue, EndsAnOptionBeforeOneThatIsUnknown)
+{
+    const struct {
+        const char* internalSeparator;
+        const char* text;
+        OptionMap values;
+    } cases[] = {
+        {" ", R"(-x S:\out\ -proj beauty)", {{"", "-proj beauty"}, {"-x", R"(S:\out\)"}}},
+        {":", "-x:1 width:5 6 -y:2", {{"", "width:5 6"}, {"-x", "1"}, {"-y", "2"}}},
+        {":", "-x:1 \"width:5\"", {{"-x", "1 \"width:5\""}}},
+    };
+    for (const auto& [internalSeparator, text, values] : cases)
+        EXPECT_EQ(SwitchGroup(internalSeparator).SubParam_StringToMap(text), values) << text;
+}
+
+TEST(GroupValue, KeepsWhatAnEditLeavesAlone)
+{
+    const Parameter group = SwitchGroup(" ");
+    const auto edit = [&](const char* text, const std::optional<String>& replacement) {
+        return EditGroupValue(group, text, [&](auto&, auto&, const String& value) {
+            return value == "old" ? replacement : std::optional(value);
+        });
+    };
+    EXPECT_EQ(edit("7  -x  old  -mine \"a  b\" -y old  -X 1 ", "n w"),
+              "7  -x n w  -mine \"a  b\" -y \"n w\"  -X 1 ");
+    EXPECT_EQ(edit("-x old -mine 1 -y old", std::nullopt), "-mine 1");
+    EXPECT_EQ(edit("-x old", std::nullopt), "");
 }
 
 TEST(GroupValue, QuotesOnlyFlaggedValuesThatNeedIt)

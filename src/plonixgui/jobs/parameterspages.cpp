@@ -124,7 +124,7 @@ void ParametersPage::SetValue(const String& value)
 
 void ParametersPage::OnTextChanged()
 {
-    m_Grid->FromMap(m_Parameter->SubParam_StringToMap(GetValue()));
+    m_Grid->FromParametersString(*m_Parameter, GetValue());
     UpdateTab();
     SelectPreset(0);
 }

@@ -16,7 +16,7 @@ ParamDlg::ParamDlg(wxWindow* parent, std::shared_ptr<const Parameter> parameter,
     m_Grid = new PropertyGrid(this, section, gridStyle | PropertyGrid::k_CheckBoxes);
     m_Grid->SetMinSize(wxSize(400, 250));
     m_Grid->FillParameters(m_Parameter, ~0u);
-    m_Grid->FromMap(m_Parameter->SubParam_StringToMap(value));
+    m_Grid->FromParametersString(*m_Parameter, value);
     sizer->Add(m_Grid->GetLayout(), wxSizerFlags(1).Expand());
     AddButtons(sizer);
 }

@@ -13,6 +13,7 @@
 
 #include <plonix/engine.h>
 #include <plonix/enginenames.h>
+#include <plonix/groupvalues.h>
 #include <plonix/job.h>
 #include <plonix/plonixapp.h>
 #include <plonix/product.h>
@@ -192,7 +193,6 @@ void PropertyGrid::RemoveAllRows()
     m_CellEditor.End(CellEditor::Result::Cancel);
     Clear();
     m_Rows.clear();
-    m_Unnamed.Clear();
     m_Drawn = nullptr;
 }
 
@@ -369,8 +369,6 @@ void PropertyGrid::FromMap(const OptionMap& values)
     m_CellEditor.End(CellEditor::Result::Cancel);
     const auto id = values.find(p_ID);
     m_ObjectID = id == values.end() ? UID::Null : UID(id->second, /*throwOnError=*/false);
-    const auto unnamed = values.find(String());
-    m_Unnamed = unnamed == values.end() ? String() : unnamed->second;
     for (Row& row : m_Rows) {
         if (IsGroup(*row.param))
             continue;
@@ -394,8 +392,6 @@ void PropertyGrid::ToMap(OptionMap& values)
 
 void PropertyGrid::AddStoredValues(OptionMap& values) const
 {
-    if (!m_Unnamed.Empty())
-        values[String()] = m_Unnamed;
     for (const Row& row : m_Rows) {
         const Parameter& parameter = *row.param;
         if (IsGroup(parameter))
@@ -423,11 +419,39 @@ void PropertyGrid::ToJob(Job& job)
     }
 }
 
-String PropertyGrid::ToParametersString(const Parameter& parameter)
+void PropertyGrid::FromParametersString(const Parameter& group, const String& value)
 {
-    OptionMap values;
-    ToMap(values);
-    return parameter.SubParam_MapToString(values);
+    FromMap(group.SubParam_StringToMap(value));
+    m_GroupValue = value;
+    m_GroupOptions.clear();
+    AddStoredValues(m_GroupOptions);
+}
+
+String PropertyGrid::ToParametersString(const Parameter& group)
+{
+    OptionMap options;
+    ToMap(options);
+    const auto isRemoved = [&, all = options](const Parameter& option, const String& name) {
+        const Row* const row = FindRow(option.GetName());
+        return (row && !row->checked) || (m_GroupOptions.contains(name) && !all.contains(name));
+    };
+    std::erase_if(options, [this](const auto& option) {
+        const auto before = m_GroupOptions.find(option.first);
+        return before != m_GroupOptions.end() && before->second == option.second;
+    });
+
+    // A repeated option has the value that was typed last.
+    String value = EditGroupValue(group, m_GroupValue,
+                                  [&](const Parameter& option, const String& name,
+                                      const String& old) -> std::optional<String> {
+                                      if (isRemoved(option, name))
+                                          return std::nullopt;
+                                      const auto changed = options.extract(name);
+                                      return changed ? changed.mapped() : old;
+                                  });
+    if (!options.empty())
+        AppendSeparated(value, group.SubParam_GetSeparator(), group.SubParam_MapToString(options));
+    return value;
 }
 
 bool PropertyGrid::SetParameter(const String& name, const String& value)

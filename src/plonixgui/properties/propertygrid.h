@@ -88,8 +88,10 @@ public:
     void ToMap(OptionMap& values);
     /// Does the same, but ignores an open editor.
     void AddStoredValues(OptionMap& values) const;
-    /// The values as those of a parameter of the kind Parameters.
-    String ToParametersString(const Parameter& parameter);
+    /// Shows the options in the value of a parameter of the kind Parameters.
+    void FromParametersString(const Parameter& group, const String& value);
+    /// Returns that value with the changes that the user has made to its options.
+    String ToParametersString(const Parameter& group);
 
     /// Sends no event. Returns false if there is no such row.
     bool SetParameter(const String& name, const String& value);
@@ -153,7 +155,8 @@ private:
     wxpCheckBox* m_AdvancedBox = nullptr; // these two only with k_OutputDisplay
     wxpCheckBox* m_RawBox = nullptr;
     vector<Row> m_Rows;
-    String m_Unnamed; // what the user has typed before the first sub-parameter of a group
+    String m_GroupValue; // as given to FromParametersString
+    OptionMap m_GroupOptions; // as then shown
     UID m_ObjectID;
     unsigned m_FillFlags = 0;
     wxDBTreeListItem* m_Group = nullptr; // while the tree is being filled

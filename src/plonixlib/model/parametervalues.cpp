@@ -6,7 +6,6 @@
 #include <plonix/stringhelpers.h>
 #include <zelk/guarded.h>
 #include <zelk/log.h>
-#include <zelk/path.h>
 #include <zelk/tokenizer.h>
 
 namespace plonix {
@@ -30,18 +29,6 @@ void DropEmptyItems(const Parameter& list, vector<String>& items, std::string_vi
 vector<String>::const_iterator FindField(const vector<String>& fields, const String& name)
 {
     return std::ranges::find_if(fields, [&](const String& field) { return field %= name; });
-}
-
-/// Splits an entry of a group value into name and value. Both may contain the internal separator,
-/// as the name "-p:low" and the value of "texture:C:\a.exr" do.
-std::pair<String, String> SplitGroupEntry(const Parameter& group, const String& entry)
-{
-    if (group.GetSubParam(entry))
-        return {entry, String()};
-
-    const String separator = group.SubParam_GetInternalSeparator();
-    const String name = StringTokenizer(entry, separator).GetChunk(0);
-    return {name, entry.Mid(name.Length() + separator.Length())};
 }
 
 }
@@ -98,44 +85,6 @@ String Parameter::Multi_GetField(const String& value, const String& field) const
     const vector<String> fields = Multi_GetFields();
     const auto found = FindField(fields, field);
     return found == fields.end() ? String() : Multi_GetField(value, found - fields.begin());
-}
-
-OptionMap Parameter::SubParam_StringToMap(const String& value) const
-{
-    const String separator = SubParam_GetSeparator();
-    OptionMap values;
-    String lastName;
-    for (StringTokenizer entries(value, separator); entries.HasMore();) {
-        const String& entry = entries.GetNext();
-        auto [name, entryValue] = SplitGroupEntry(*this, entry);
-        if (const auto parameter = GetSubParam(name)) {
-            values[name] = std::move(entryValue);
-            lastName = parameter->GetName();
-        } else {
-            AppendSeparated(values[lastName], separator, entry);
-        }
-    }
-    return values;
-}
-
-String Parameter::SubParam_MapToString(const OptionMap& values) const
-{
-    const String internalSeparator = SubParam_GetInternalSeparator();
-    vector<String> entries;
-    for (const auto& [name, value] : values) {
-        String& entry = entries.emplace_back(name);
-        if (value.Empty())
-            continue;
-        const auto parameter = GetSubParam(name);
-        const bool enquote = parameter && parameter->HasEnquote();
-        AppendSeparated(entry, internalSeparator, enquote ? String(Path(value).Enquote()) : value);
-    }
-    return JoinStrings(entries, SubParam_GetSeparator());
-}
-
-String Parameter::SubParam_GetValue(const String& value, const String& name) const
-{
-    return SubParam_StringToMap(value)[name];
 }
 
 vector<UID> StringToUIDs(const String& text, const String& separator)

@@ -1,5 +1,6 @@
 #include "messenger/transport/pathtranslator.h"
 
+#include <plonix/groupvalues.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
@@ -26,15 +27,12 @@ String TranslateList(const Parameter& parameter, const String& value)
     return items == original ? value : parameter.List_Pack(items);
 }
 
-String TranslateSubParameters(const Parameter& parameter, const String& value)
+String TranslateSubParameters(const Parameter& group, const String& value)
 {
-    const OptionMap original = parameter.SubParam_StringToMap(value);
-    OptionMap values = original;
-    for (auto& [name, subValue] : values) {
-        if (const auto subParameter = parameter.GetSubParam(name))
-            subValue = TranslateValue(*subParameter, subValue);
-    }
-    return values == original ? value : parameter.SubParam_MapToString(values);
+    return EditGroupValue(group, value,
+                          [](const Parameter& option, const String&, const String& old) {
+                              return TranslateValue(option, old);
+                          });
 }
 
 String TranslateValue(const Parameter& parameter, const String& value)
