@@ -25,6 +25,8 @@ public:
     static std::optional<Match> FromName(const String& name, Minus minus);
     /// Does this for each run of digits in the file's own name, before its extension.
     static vector<Match> AllFromName(const Path& file, Minus minus);
+    /// A '-' is a sign only if one of the frames is negative.
+    static vector<Match> AllFromName(const Path& file, const FrameSet& frames);
 
     const String& Text() const { return m_Pattern; }
     /// Fills in each integer conversion, turns "%%" into "%" and copies everything else.

@@ -117,6 +117,35 @@ TEST_F(Render, AUnitCompletesOnlyIfItsImagesExist)
     }
 }
 
+TEST_F(Render, AUnitFailsIfItsOwnImagesShowThatAFrameIsMissing)
+{
+    const struct {
+        const char* range;
+        std::vector<const char*> images;
+        int status;
+        const char* detects = "on";
+    } cases[] = {
+        {"1-4", {"v2.1.exr", "v2.3.exr", "v2.4.exr"}, JobStatus::Unsuccessful},
+        {"1-4", {"v2.1.exr", "v2.3.exr", "v2.4.exr"}, JobStatus::Complete, "no"},
+        {"1-4", {"v2.1.exr", "v2.2.exr", "v2.3.exr", "v2.4.exr"}, JobStatus::Complete},
+        {"1-5", {"v2.1.exr", "v2.3.exr", "v2.5.exr"}, JobStatus::Complete},
+        {"1-4", {"v2.1.exr", "v2.2.exr", "v2.3.exr"}, JobStatus::Complete},
+        {"998-1001", {"a.0998.exr", "a.0999.exr", "a.1001.exr"}, JobStatus::Unsuccessful},
+        {"1-4", {"1.1.exr", "3.1.exr", "4.1.exr", "1.3.exr"}, JobStatus::Complete},
+    };
+    for (const auto& [range, images, status, detects] : cases) {
+        std::string script;
+        for (const std::string image : images)
+            script += "write " + image + "; out Wrote " + image + ";";
+        const auto unit = NewUnit(*NewRender({{p_StartDirectory, NewDirectory()},
+                                              {p_Range, range},
+                                              {p_DetectFormat, detects},
+                                              {"Script", script}}));
+        const WorkReports reports(*unit);
+        EXPECT_EQ(unit->Execute(), status) << script << reports.Last(p_LastError);
+    }
+}
+
 TEST_F(Render, DeletesEveryBadImageWhenAsked)
 {
     const auto unit = NewUnit(

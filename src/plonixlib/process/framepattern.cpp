@@ -72,6 +72,11 @@ vector<FramePattern::Match> FramePattern::AllFromName(const Path& file, Minus mi
     return matches;
 }
 
+vector<FramePattern::Match> FramePattern::AllFromName(const Path& file, const FrameSet& frames)
+{
+    return AllFromName(file, frames.head() < 0 ? Minus::IsSign : Minus::IsSeparator);
+}
+
 Path FramePattern::Fill(int frame) const
 {
     Path name;

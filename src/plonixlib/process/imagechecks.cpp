@@ -21,6 +21,51 @@ FrameSet FramesToCheck(const Job& job, bool subRange)
     return frames;
 }
 
+/// Returns the frames whose images are among `images`.
+FrameSet FindFrames(const FramePattern& pattern, const FrameSet& frames, const set<String>& images)
+{
+    vector<FrameRange> found;
+    for (const int frame : frames) {
+        if (images.contains(pattern.Fill(frame)))
+            found.push_back({frame, frame});
+    }
+    return FrameSet(std::move(found));
+}
+
+/// True if `found` lacks some of the frames, but has enough to be certain that the number in the
+/// images' names is that of the frame.
+bool HasGap(const FrameSet& found, const FrameSet& frames)
+{
+    const bool hasNeighbours = found.Runs().size() < found.size();
+    return found.size() < frames.size() && hasNeighbours && found.has(frames.head())
+        && found.has(frames.tail());
+}
+
+/// Returns the patterns of the sequences in which the renderer has left out some of the frames.
+vector<FramePattern> FindSequencesWithGaps(const vector<Path>& images, const FrameSet& frames)
+{
+    const set<String> written(images.begin(), images.end());
+    set<String> examined;
+    vector<FramePattern> withGaps;
+    for (const Path& image : images) {
+        if (examined.contains(image))
+            continue;
+        vector<std::pair<FramePattern, FrameSet>> sequences;
+        for (const auto& [pattern, frame] : FramePattern::AllFromName(image, frames)) {
+            const FrameSet found =
+                frames.has(frame) ? FindFrames(pattern, frames, written) : FrameSet();
+            if (found.size() < 2)
+                continue;
+            for (const int each : found)
+                examined.insert(pattern.Fill(each));
+            sequences.emplace_back(pattern, found);
+        }
+        if (sequences.size() == 1 && HasGap(sequences[0].second, frames))
+            withGaps.push_back(sequences[0].first);
+    }
+    return withGaps;
+}
+
 /// A padded sequence that reaches 1000 is detected both as "%04d" and as "%d".
 bool IsSupersededByPadded(const Path& format, const vector<Path>& formats)
 {
@@ -108,8 +153,17 @@ String RenderJob::CheckExpectedFiles(int minimumSize, bool subRange)
     LogInfo(SFormat("Checking for expected files for: %d - %d", frames.head(), frames.tail()));
 
     const vector<Path> images = GetPaths(p_ImageFileList);
+    vector<FramePattern> patterns = ImagePatterns();
+    if (GetParameterOrOption(p_DetectFormat).Bool()) {
+        // The master knows no pattern yet when the first unit ends.
+        for (FramePattern& pattern : FindSequencesWithGaps(images, frames)) {
+            if (std::ranges::count(patterns, pattern.Text(), &FramePattern::Text) == 0)
+                patterns.push_back(std::move(pattern));
+        }
+    }
+
     vector<FrameRange> missing;
-    for (const FramePattern& pattern : ImagePatterns()) {
+    for (const FramePattern& pattern : patterns) {
         const auto disproves = [&](const Path& image) {
             return pattern.IsDisprovedBy(image, frames);
         };

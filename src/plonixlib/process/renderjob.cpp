@@ -178,8 +178,7 @@ bool RenderJob::RemoveDisprovedFormats(const Job& unit, const Path& image)
 std::optional<FramePattern> RenderJob::DetectPattern(const Job& unit, const Path& image) const
 {
     const FrameSet frames = FramesOf(unit);
-    const auto candidates = FramePattern::AllFromName(
-        image, frames.head() < 0 ? FramePattern::Minus::IsSign : FramePattern::Minus::IsSeparator);
+    const auto candidates = FramePattern::AllFromName(image, frames);
     const String known = Get(p_ImageFormat);
     const bool isKnown = std::ranges::any_of(candidates, [&](const FramePattern::Match& candidate) {
         return known.Contains(candidate.pattern.Text());
