@@ -9,9 +9,9 @@ class wxWindow;
 namespace plonix {
 using namespace zelk;
 
-/// Restores the position, moved right and down by `offset` pixels, and the size that
-/// wxSaveWindowPos stored in this section of the options. Centers the window on its parent if
-/// nothing usable is stored or no display would show the window.
+/// Restores the position and the size that wxSaveWindowPos stored in this section of the options, or
+/// centers the window on its parent if nothing usable is stored or no display would show the window.
+/// Then moves it right and down by `offset` pixels.
 void wxSetWindowPos(wxWindow* window, const String& section, int offset = 0);
 /// `offset` is that of wxSetWindowPos. Without it, each window would open farther away.
 void wxSaveWindowPos(wxWindow* window, const String& section, int offset = 0);

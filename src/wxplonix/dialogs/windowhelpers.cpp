@@ -42,10 +42,15 @@ void wxSetWindowPos(wxWindow* window, const String& section, int offset)
     wxRect place = ParsePlace(PlonixApp::GetOptions().GetValue(section, k_PlaceKey, String::Null));
     place.Offset(offset, offset);
     const vector<wxRect> workAreas = WorkAreas();
-    if (!place.IsEmpty() && IsReachable(place, workAreas))
+    if (!place.IsEmpty() && IsReachable(place, workAreas)) {
         window->SetSize(FitToDisplays(place, workAreas));
-    else
+    } else {
         window->CentreOnParent();
+        place = window->GetRect();
+        place.Offset(offset, offset);
+        if (IsReachable(place, workAreas))
+            window->Move(place.GetPosition());
+    }
 
     if (window->IsShown()) // raising a hidden window would show it
         window->Raise();
