@@ -106,7 +106,7 @@ private:
     // These expand the settings and add the rest to the action queue. Settings that are missing are
     // added as empty strings.
 
-    void NotifyMessage(const Job& job);
+    void NotifyMessage(const Job& job, const FarmMirror& farm);
     void NotifySound(const Job& job);
     void NotifyCommand(Job& job);
     void NotifySave(const Job& job);

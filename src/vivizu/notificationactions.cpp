@@ -16,14 +16,13 @@
 
 #include "actionqueue.h"
 #include "commandexpansion.h"
+#include "farmmirror.h"
 #include "notification.h"
 #include "sound.h"
 #include "timedmsgdlg.h"
 
 namespace plonix {
 namespace {
-
-constexpr int64 k_LongestTimeout = 1'000'000'000; // seconds
 
 struct CommandAction {
     ExpandedCommand command;
@@ -52,9 +51,21 @@ struct CommandAction {
     }
 };
 
-String Summary(const char* event, const Job& job)
+/// Names a unit of work together with its job.
+String Summary(const char* event, const Job& job, const FarmMirror& farm)
 {
-    return FromWx(wxGetTranslation(event)) + ": " + job.Name();
+    const std::shared_ptr<Job> parent = farm.FindJob(job.Parent());
+    return FromWx(wxGetTranslation(event)) + ": " + (parent ? parent->Name() + ":" : String())
+        + job.Name();
+}
+
+/// Returns seconds.
+int64 ReadTimeout(const String& value)
+{
+    constexpr int64 k_Default = 10;
+    constexpr int64 k_Longest = 1'000'000'000;
+    return value.ContainsOneOf("0123456789") ? std::clamp(value.Int64(), -k_Longest, k_Longest)
+                                             : k_Default;
 }
 
 /// Shows the text after the earlier actions, until the user closes it or `seconds` have passed.
@@ -108,11 +119,11 @@ bool Notification::Notify(int event, const std::shared_ptr<Job>& job, const Farm
 
     try {
         switch (Action) {
-        case RuleAction::Message: NotifyMessage(*job); break;
+        case RuleAction::Message: NotifyMessage(*job, farm); break;
         case RuleAction::Sound: NotifySound(*job); break;
         case RuleAction::Email:
             LogError("Cannot send email direclty, use a 3rd party mail client");
-            ShowLater(Summary(GetEventString(), *job) + "\n\n"
+            ShowLater(Summary(GetEventString(), *job, farm) + "\n\n"
                       + FromWx(_("Vivizu cannot send the email of this notification. Change its "
                                  "action to \"Execute a command\" and enter a mail program.")));
             break;
@@ -130,16 +141,14 @@ void Notification::LogAction(const char* what, const Job& job) const
     LogStatus(String(what) + " for Job '" + job.Name() + "': " + GetEventString());
 }
 
-void Notification::NotifyMessage(const Job& job)
+void Notification::NotifyMessage(const Job& job, const FarmMirror& farm)
 {
     LogAction("Displaying Message", job);
     const bool closes = Settings[k_DoTimeout].Bool();
-    const int64 seconds =
-        std::clamp(Settings[k_Timeout].Int64(), -k_LongestTimeout, k_LongestTimeout);
     String text = job.FormatStringWithParameters(Settings[k_DisplayMessage]);
     if (text.Empty())
-        text = Summary(GetEventString(), job);
-    ShowLater(text, closes ? std::optional(seconds) : std::nullopt);
+        text = Summary(GetEventString(), job, farm);
+    ShowLater(text, closes ? std::optional(ReadTimeout(Settings[k_Timeout])) : std::nullopt);
 }
 
 void Notification::NotifySound(const Job& job)
