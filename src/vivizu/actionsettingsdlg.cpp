@@ -36,9 +36,10 @@ ActionSettingsDlg::ActionSettingsDlg(wxWindow* parent, const wxString& title, in
 
 void ActionSettingsDlg::SetSettings(const Settings& settings)
 {
+    const Settings remembered = m_Action.Remembered();
     for (const auto& [key, field] : m_Fields) {
         const auto setting = settings.find(key);
-        field.set(setting == settings.end() ? String::Null : setting->second);
+        field.set(setting == settings.end() ? remembered.at(key) : setting->second);
     }
     UpdateControls();
 }

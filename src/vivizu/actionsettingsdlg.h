@@ -23,7 +23,7 @@ public:
     /// Returns null for an action without settings.
     static std::unique_ptr<ActionSettingsDlg> Create(int action, wxWindow* parent);
 
-    /// Shows missing settings as empty.
+    /// Shows the values that the user entered last for missing settings.
     virtual void SetSettings(const Settings& settings);
     Settings GetSettings() const;
 

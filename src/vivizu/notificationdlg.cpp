@@ -246,11 +246,6 @@ void NotificationDlg::DoActionConfig()
         return;
     const ActionSettings& action = *ActionSettings::Find(number);
     dialog->SetSettings(EnteredSettings(action));
-    // As when the action runs, settings that an existing rule lacks become empty strings.
-    if (!m_Settings.empty()) {
-        for (const ActionSettingRow& row : action.rows)
-            m_Settings.try_emplace(row.key);
-    }
     if (!dialog->ShowModal())
         return;
 

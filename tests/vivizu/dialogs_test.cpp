@@ -151,6 +151,21 @@ TEST_F(DialogTest, SettingsDialogContinuesWithTheTypedText)
                                      testing::Pair("WaitFor", "1")));
 }
 
+TEST_F(DialogTest, SettingsOfAnotherActionKeepTheirLastValues)
+{
+    const auto rule = std::make_shared<Notification>();
+    rule->AllJobs = true;
+    rule->Action = RuleAction::Message;
+    rule->Settings = {{k_Command, "of the former action"}};
+    NotificationDlg dialog(nullptr, rule);
+    const Answer ok(wxID_OK, [](auto& settings) {
+        EXPECT_EQ(settings.GetSettings().at(k_Timeout), "10");
+        EXPECT_TRUE(settings.TransferDataFromWindow());
+    });
+    PressSettings(dialog);
+    EXPECT_EQ(ActionSettings::Find(RuleAction::Message)->Remembered().at(k_Timeout), "10");
+}
+
 TEST_F(DialogTest, TypingASoundFileReplacesTheBuiltInSound)
 {
     const auto rule = std::make_shared<Notification>();
