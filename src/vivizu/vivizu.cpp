@@ -39,9 +39,14 @@ bool Vivizu::Startup(CommandLine& commandLine)
 
     if (!commandLine.HasSwitch("AllowMultiple")
         && !s_Instance.Create(File::GetUserDir() / "Vivizu.lock")) {
+        ShowStartupFailure(false);
+        // The client starts Vivizu each time it connects, without knowing that another one runs.
+        if (commandLine.HasSwitch("ListenForShutdown")) {
+            LogInfo("Another instance of Vivizu is already running");
+            return false;
+        }
         wxMessageBox(_("An instance of Vivizu is already running on this machine"),
                      _("Vivizu Cannot Start"), wxOK | wxCENTRE);
-        ShowStartupFailure(false);
         return false;
     }
 
