@@ -45,6 +45,8 @@ public:
     {
     }
 
+    using wxpListCtrl::GetCellPadding;
+
 private:
     wxColour GetRowColor(int row) const override
     {
@@ -87,7 +89,12 @@ VivizuWindow::VivizuWindow(Vivizu& program) : wxPlonixFrame("Vivizu"), m_Program
     sizer->Add(m_WaitingPage, wxSizerFlags(1).Expand());
     SetSizer(sizer);
     SetMinClientSize({400, 420});
-    SetClientSize({600, 420}); // shows all columns
+    SetClientSize({600, 420});
+    Notification rule;
+    for (rule.Event = RuleEvent::Created; rule.Event <= RuleEvent::Deleted; ++rule.Event)
+        FitColumn(1, wxGetTranslation(rule.GetEventString()));
+    for (rule.Action = RuleAction::Message; rule.Action <= RuleAction::Save; ++rule.Action)
+        FitColumn(2, wxGetTranslation(rule.GetActionString()));
     wxSetWindowPos(this, k_Position);
 
     m_TrayIcon = std::make_unique<TaskBarIcon>(program);
@@ -136,7 +143,7 @@ wxpPanel* VivizuWindow::CreateMainInterface()
     page->SetSizer(sizer);
 
     m_List = new RuleList(page, m_Program.Notifications());
-    constexpr int k_ColumnWidth = 130; // all three fill the list
+    constexpr int k_ColumnWidth = 130; // see FitColumn
     for (int i = 0; i < std::ssize(k_Columns); ++i) {
         const int width = PlonixApp::GetOptions().GetValue(k_Position, k_Columns[i], k_ColumnWidth);
         m_List->InsertColumn(i, wxGetTranslation(k_Columns[i]), /*type=*/0, width);
@@ -216,6 +223,7 @@ void VivizuWindow::AddItem(const Notification& rule)
 void VivizuWindow::SetItem(int row, const Notification& rule)
 {
     m_List->SetItem(row, 0, rule.GetJobsString());
+    FitColumn(0, ToWx(rule.GetJobsString()));
     m_List->SetItem(row, 1, FromWx(wxGetTranslation(rule.GetEventString())));
     m_List->SetItem(row, 2, FromWx(wxGetTranslation(rule.GetActionString())));
     m_List->SetItemFont(row, rule.Enabled ? m_List->GetFont() : m_List->GetFont().Italic());
@@ -234,6 +242,20 @@ void VivizuWindow::OnItemSelected()
         const ButtonRow& row = k_Buttons[i];
         m_ButtonControls[i]->Enable(selected >= row.minSelected && selected <= row.maxSelected);
     }
+}
+
+/// Makes a column wide enough for a text, unless the user has chosen its width. The window grows with
+/// it until the user has chosen a size.
+void VivizuWindow::FitColumn(int column, const wxString& text)
+{
+    const OptionsFile& options = PlonixApp::GetOptions();
+    const int width = m_List->GetColumnWidth(column);
+    const int missing = m_List->GetTextExtent(text).x + 4 * RuleList::GetCellPadding() - width;
+    if (missing <= 0 || options.HasKey(k_Position, k_Columns[column]))
+        return;
+    m_List->SetColumnWidth(column, width + missing);
+    if (!options.HasKey(k_Position, "Window"))
+        SetClientSize(GetClientSize() + wxSize(missing, 0));
 }
 
 void VivizuWindow::OnColumnSize()

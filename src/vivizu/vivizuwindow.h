@@ -61,6 +61,7 @@ private:
     void DoHide();
 
     void OnItemSelected();
+    void FitColumn(int column, const wxString& text);
     void OnColumnSize();
     void OnIconize(wxIconizeEvent& event);
     void OnCloseWindow(wxCloseEvent& event);
