@@ -46,6 +46,12 @@ public:
     static void CloseAll(std::function<void()> then);
     /// Returns true while a modal dialog or a message box is open, also one of the toolkit's.
     static bool IsModalShown();
+    /// Returns true while the user works with the innermost of these.
+    static bool IsModalActive();
+    /// Brings the innermost of these to the front, if any is open.
+    static void RaiseModal();
+    /// Lets the user also reach and close this window while a modal dialog is open.
+    static void ExemptFromModals(wxTopLevelWindow& window);
 
     /// `sizeChange` is in points.
     static wxpStaticText* _NewStatic(wxWindow* parent, const wxString& label, bool bold = false,

@@ -6,6 +6,7 @@
 #include <wx/windowhelpers.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxpline.h>
+#include <wx/wxplonixdlg.h>
 #include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
 #include <wx/wxptextctrl.h>
@@ -56,6 +57,7 @@ TimedMsgDlg::~TimedMsgDlg()
 void TimedMsgDlg::CreateControls(const wxString& text)
 {
     SetIcon(GetProgramIcon());
+    wxPlonixDlg::ExemptFromModals(*this);
     wxSetWindowPos(this, k_Section, static_cast<int>(s_Boxes.size()) * CaptionHeight());
     m_Place = GetRect();
     s_Boxes.push_back(this);
@@ -100,6 +102,7 @@ void TimedMsgDlg::OnTimer()
         SetSize(m_Place);
     else
         SavePlace();
+    MakeWayForDialog();
     if (!m_CloseTime)
         return;
 
@@ -112,6 +115,17 @@ void TimedMsgDlg::OnTimer()
                                                     /*space=*/true, /*width=*/0, /*fill=*/' ',
                                                     /*limit=*/std::chrono::days(1000));
     m_CountDown->SetLabel(ToWx("Will close in " + seconds));
+}
+
+/// A box lies above all programs, except for a dialog that the user is working with.
+void TimedMsgDlg::MakeWayForDialog()
+{
+    const bool below = wxPlonixDlg::IsModalActive();
+    if (below == std::exchange(m_BelowDialog, below))
+        return;
+    SetWindowStyleFlag(GetWindowStyleFlag() ^ wxSTAY_ON_TOP);
+    if (below)
+        wxPlonixDlg::RaiseModal();
 }
 
 void TimedMsgDlg::SavePlace()

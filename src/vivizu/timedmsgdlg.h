@@ -30,6 +30,7 @@ private:
 
     void CreateControls(const wxString& text);
     void SavePlace();
+    void MakeWayForDialog();
     void AddMessage(const wxString& text, const Time& closeTime);
 
     static inline std::vector<TimedMsgDlg*> s_Boxes; // that are not closing, the newest last
@@ -37,6 +38,7 @@ private:
     Time m_CloseTime;
     wxRect m_Place; // as the program or the user has last set it
     bool m_Appeared = false;
+    bool m_BelowDialog = false;
     wxpTextCtrl* m_Text = nullptr;
     wxpStaticText* m_CountDown = nullptr; // null without a close time
 };

@@ -377,6 +377,7 @@ void VivizuWindow::Restore()
     Iconize(false);
     Show();
     Raise();
+    wxPlonixDlg::RaiseModal();
     PlonixApp::GetOptions().SetValue(k_Position, k_Hide, false);
 }
 

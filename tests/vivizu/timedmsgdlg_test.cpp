@@ -1,9 +1,11 @@
 #include "timedmsgdlg.h"
 
+#include <wx/button.h>
 #include <wx/textctrl.h>
+#include <wx/wxplonixdlg.h>
 
 #include "support/application.h"
-#include "support/gui.h"
+#include "support/input.h"
 
 namespace plonix {
 namespace {
@@ -32,8 +34,32 @@ TEST_F(TimedMsgDlgTest, ClosesWhenItsTimeIsUp)
     TimedMsgDlg::ShowMessage("stays", Time());
     TimedMsgDlg::ShowMessage("closes", Time::CurrentTime() + std::chrono::milliseconds(500));
     EXPECT_EQ(CountBoxes(), 2u);
+    EXPECT_NE(wxTopLevelWindows[1]->GetPosition(), wxTopLevelWindows[2]->GetPosition());
     EXPECT_TRUE(test::PumpUntil([] { return CountBoxes() == 1; }));
     EXPECT_EQ(TextOf(wxTopLevelWindows.back()), "stays");
+}
+
+TEST_F(TimedMsgDlgTest, LiesBelowADialogAndCanBeClosedMeanwhile)
+{
+    wxPlonixDlg dialog(nullptr, "dialog", /*positionName=*/{}, /*modal=*/true);
+    auto* const button = new wxButton(&dialog, wxID_ANY, "covered by the box");
+    bool clicked = false;
+    button->Bind(wxEVT_BUTTON, [&](wxCommandEvent&) { clicked = true; });
+    dialog.Fit();
+
+    dialog.CallAfter([&] {
+        EXPECT_TRUE(test::PumpUntil([&] { return dialog.IsActive(); }));
+        TimedMsgDlg::ShowMessage("both are centered", Time());
+        wxWindow* const box = wxTopLevelWindows.back();
+        EXPECT_TRUE(test::PumpUntil([&] { return !box->HasFlag(wxSTAY_ON_TOP); }));
+        test::Click(*button, {10, 10});
+        EXPECT_TRUE(test::PumpUntil([&] { return clicked; }));
+
+        test::Click(*box->FindWindow(601), {10, 10}); // "Close"
+        EXPECT_TRUE(test::PumpUntil([&] { return !wxTopLevelWindows.Find(box); }));
+        dialog.EndModal(0);
+    });
+    dialog.ShowModal();
 }
 
 TEST_F(TimedMsgDlgTest, FurtherMessagesShareTheNewestBox)

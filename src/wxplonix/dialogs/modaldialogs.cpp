@@ -51,6 +51,24 @@ void ModalDialogs::Exit(wxDialog* dialog)
     std::erase(m_Open, dialog);
 }
 
+bool ModalDialogs::IsActive() const
+{
+    // The toolkit does not know whether a native dialog is active.
+    const wxDialog* const dialog = Innermost();
+    return dialog && GTK_IS_WINDOW(dialog->GetHandle())
+        && gtk_window_is_active(GTK_WINDOW(dialog->GetHandle()));
+}
+
+void ModalDialogs::Exempt(wxTopLevelWindow& window)
+{
+    // GTK directs the input of a window's group to its modal dialog.
+    GtkWindowGroup* const group = gtk_window_group_new();
+    gtk_window_group_add_window(group, GTK_WINDOW(window.GetHandle()));
+    g_object_unref(group);
+    // The toolkit ignores the close button of other windows meanwhile.
+    window.SetExtraStyle(window.GetExtraStyle() | wxTOPLEVEL_EX_DIALOG);
+}
+
 void ModalDialogs::CancelAll(std::function<void()> then)
 {
     // The functions that opened the dialogs have to return to their event loops in between.

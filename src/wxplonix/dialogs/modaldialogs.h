@@ -25,6 +25,10 @@ public:
     bool IsAnyOpen() const { return !m_Open.empty(); }
     /// Returns null if no modal dialog is open.
     wxDialog* Innermost() const { return m_Open.empty() ? nullptr : m_Open.back(); }
+    /// Returns true if the innermost dialog has the focus.
+    bool IsActive() const;
+    /// Lets a window receive input while a modal dialog is open.
+    static void Exempt(wxTopLevelWindow& window);
 
 private:
     ModalDialogs();

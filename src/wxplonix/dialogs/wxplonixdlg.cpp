@@ -258,6 +258,22 @@ bool wxPlonixDlg::IsModalShown()
     return ModalDialogs::Get().IsAnyOpen();
 }
 
+bool wxPlonixDlg::IsModalActive()
+{
+    return ModalDialogs::Get().IsActive();
+}
+
+void wxPlonixDlg::RaiseModal()
+{
+    if (wxDialog* const dialog = ModalDialogs::Get().Innermost())
+        dialog->Raise();
+}
+
+void wxPlonixDlg::ExemptFromModals(wxTopLevelWindow& window)
+{
+    ModalDialogs::Exempt(window);
+}
+
 wxBoxSizer* wxPlonixDlg::StartControls()
 {
     auto* sizer = new wxBoxSizer(wxVERTICAL);
