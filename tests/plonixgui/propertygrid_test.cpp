@@ -13,6 +13,8 @@
 #include <wx/wxpdatepickerctrl.h>
 #include <wx/wxptextctrl.h>
 
+#include "findwindow.h"
+#include "properties/paramdlg.h"
 #include "properties/propertyeditor.h"
 #include "properties/propertygrid.h"
 #include "properties/replacement.h"
@@ -309,6 +311,59 @@ TEST_F(PropertyGrids, VisitEachControlOfAnEditorWithTab)
     user.Char(WXK_RETURN);
     EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->GetCurrentValue("Quoted") == "next"; }));
     EXPECT_EQ(m_Grid->GetCurrentValue("Scene"), "/shot");
+}
+
+/// The dialog belongs to the editor that has opened it.
+TEST_F(PropertyGrids, EditAGroupInsideAGroup)
+{
+    static constexpr ParameterRow s_Inner[] = {{.name = "-x"}};
+    static constexpr ParameterRow s_Outer[] = {
+        {.name = "-filter", .type = Parameter::Parameters, .subParameters = s_Inner},
+        {.name = "-next"}};
+    const auto group = std::make_shared<Parameter>(Parameter::Parameters);
+    AddRows(MutableParameterInfo(*group), s_Outer);
+    auto* const grid = test::ShowInFrame([&](wxFrame* frame) {
+        auto* const created = new PropertyGrid(frame, "OuterGroup", PropertyGrid::k_CheckBoxes);
+        frame->SetSizer(created->GetLayout());
+        created->FillParameters(group, ~0u);
+        created->FromMap({{"-filter", "-x 1"}, {"-next", "old"}});
+        return created;
+    });
+    grid->Select(0, 1);
+    const auto isEdited = [&] {
+        return dynamic_cast<wxpTextCtrl*>(wxWindow::FindFocus())
+            && grid->IsDescendant(wxWindow::FindFocus());
+    };
+    ASSERT_TRUE(test::PumpUntil(isEdited));
+
+    test::Press(WXK_TAB); // to the button
+    ASSERT_TRUE(
+        test::PumpUntil([] { return dynamic_cast<wxpButton*>(wxWindow::FindFocus()) != nullptr; }));
+    test::Press(WXK_SPACE);
+    bool accepted = false;
+    ASSERT_TRUE(test::PumpUntil([&] {
+        ParamDlg* dialog = nullptr;
+        for (wxWindow* const window : wxTopLevelWindows) {
+            if (!dialog)
+                dialog = dynamic_cast<ParamDlg*>(window);
+        }
+        if (!dialog || accepted || !dialog->IsActive() || !wxWindow::FindFocus())
+            return accepted && !dialog;
+        accepted = true;
+        test::FindIn(*dialog, [](wxWindow& window) {
+            auto* const values = dynamic_cast<PropertyGrid*>(&window);
+            if (values)
+                values->FromMap({{"-x", "2"}});
+            return values;
+        });
+        test::Press(*dialog, "OK");
+        return false;
+    }));
+    ASSERT_TRUE(test::PumpUntil(isEdited));
+
+    grid->Commit();
+    EXPECT_EQ(grid->GetCurrentValue("-filter"), "-x 2");
+    wxGetTopLevelParent(grid)->Destroy();
 }
 
 TEST_F(PropertyGrids, ReachTheDateBelowASwitchWithTheKeyboard)

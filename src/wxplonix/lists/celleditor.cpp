@@ -158,10 +158,11 @@ wxWindow* CellEditor::FindNeighbor(wxWindow* focused, int direction) const
     return neighbor < controls.size() ? controls[neighbor] : nullptr;
 }
 
+/// Also receives the focus of dialogs that the editor has opened.
 void CellEditor::OnChildFocus(wxChildFocusEvent& event)
 {
     event.Skip();
-    if (m_Editor && !m_Editor->IsDescendant(event.GetWindow()))
+    if (m_Editor && m_OpenDialogs == 0 && !m_Editor->IsDescendant(event.GetWindow()))
         End(Result::Commit);
 }
 
