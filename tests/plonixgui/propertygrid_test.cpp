@@ -361,7 +361,10 @@ TEST_F(PropertyGrids, EditAGroupInsideAGroup)
     }));
     ASSERT_TRUE(test::PumpUntil(isEdited));
 
-    grid->Commit();
+    test::Press(WXK_TAB); // not to the button again
+    wxUIActionSimulator().Text("new");
+    test::Press(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([&] { return grid->GetCurrentValue("-next") == "new"; }));
     EXPECT_EQ(grid->GetCurrentValue("-filter"), "-x 2");
     wxGetTopLevelParent(grid)->Destroy();
 }

@@ -78,9 +78,10 @@ struct PropertyEditor::Builder {
         auto* const button = new wxpButton(&panel, wxID_ANY, _(" ... "), wxDefaultPosition,
                                            wxDefaultSize, wxBU_EXACTFIT);
         panel.GetSizer()->Add(button, wxSizerFlags().Expand());
-        button->Bind(wxEVT_BUTTON, [text, open](wxCommandEvent&) {
+        button->Bind(wxEVT_BUTTON, [text, open, button](wxCommandEvent&) {
             open(*text);
             text->SetFocus();
+            button->DisableFocusFromKeyboard(); // Tab now continues with the next row
         });
         return ShowAndReadText(text);
     }
