@@ -458,6 +458,28 @@ TEST_F(PropertyGrids, EditTheClickedValueAfterAnotherControlHadTheFocus)
     wxGetTopLevelParent(button)->Destroy();
 }
 
+TEST_F(PropertyGrids, StoreTheChoiceThatATickedRowShows)
+{
+    const auto group = std::make_shared<Parameter>(Parameter::Parameters);
+    AddRows(MutableParameterInfo(*group),
+            std::array{ParameterRow{.name = "-format",
+                                    .type = Parameter::Choice,
+                                    .choices = {{"als", "Alias"}, {"tif", "TIFF"}}}});
+    auto* const grid = test::ShowInFrame([&](wxFrame* frame) {
+        auto* const created = new PropertyGrid(frame, "ChoiceGroup", PropertyGrid::k_CheckBoxes);
+        frame->SetSizer(created->GetLayout());
+        created->FillParameters(group, ~0u);
+        created->FromMap({});
+        return created;
+    });
+    EXPECT_EQ(grid->GetDisplayText(0, 1), "Alias");
+    grid->GetBody()->SetFocus();
+    grid->Select(0);
+    test::Press(WXK_SPACE);
+    EXPECT_TRUE(test::PumpUntil([&] { return grid->ToParametersString(*group) == "-format als"; }));
+    wxGetTopLevelParent(grid)->Destroy();
+}
+
 TEST_F(PropertyGrids, EditAValueRightAfterItsRowWasTicked)
 {
     const auto* const grid = test::ShowInFrame([&](wxFrame* frame) {

@@ -669,6 +669,9 @@ void PropertyGrid::ToggleCheckBox(int line)
     if (!row || IsGroup(*row->param))
         return;
     row->checked = !row->checked;
+    // An empty value looks like the first choice, but would not be passed on.
+    if (row->checked && row->value.Empty() && row->param->GetType() == Parameter::Choice)
+        SetValue(*row, row->param->GetChoice(row->display));
     SendChangeEvent(*row);
     RedrawItem(line);
 }
