@@ -2,6 +2,7 @@
 #include <wx/frame.h>
 
 #include <plonix/jobnames.h>
+#include <plonix/processnames.h>
 #include <plonixlib/testjobs.h>
 #include <support/application.h>
 #include <support/input.h>
@@ -36,6 +37,9 @@ constexpr ParameterRow k_GridRows[] = {
     {.name = "Deadline", .type = Parameter::Time, .flags = k_GridFlags},
     {.name = "Login", .type = Parameter::Password, .flags = k_GridFlags},
     {.name = "Layers", .type = Parameter::TextList, .flags = k_GridFlags},
+    {.name = p_ElapsedRealTime,
+     .type = Parameter::Uint,
+     .flags = k_GridFlags | Parameter::NoInputDisplay},
 };
 
 class PropertyGrids : public test::Gui {
@@ -171,7 +175,8 @@ TEST_F(PropertyGrids, ReplaceInTextsButNotInIDsStatesAndTimes)
                           {p_WaitForWholeJob, one.ToString()},
                           {p_Status, "1"},
                           {p_Created, "1111"},
-                          {p_StartAfter, "1111"}};
+                          {p_StartAfter, "1111"},
+                          {p_ElapsedRealTime, "1111"}};
     const auto job = test::NewJob(m_Type, fixed);
     job->Set("Scene", "/shot1/v1");
     job->Set("Threads", "1");

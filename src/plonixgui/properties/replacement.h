@@ -7,8 +7,8 @@ namespace plonix {
 class Job;
 class Parameter;
 
-/// True unless the value identifies something, or is a status or a time. Replacing within those
-/// would select another product, pool or job.
+/// True unless the value identifies something, is a status or a time, or was measured. Replacing
+/// within those would select another product, pool or job, or falsify a report.
 bool IsReplaceable(const Parameter& parameter);
 
 /// Replaces `from` with `to` in the job's replaceable values.
