@@ -33,6 +33,7 @@
 #include "properties/propertygrid.h"
 #include "support/files.h"
 #include "support/gui.h"
+#include "support/input.h"
 #include "support/sandbox.h"
 #include "testfarm.h"
 
@@ -421,6 +422,33 @@ TEST_F(JobWindows, AskBeforeTheySubmitToAMissingPool)
     EXPECT_EQ(submit(UID::Null.ToString()), "nothing");
     EXPECT_EQ(user.questions, 4);
     MasterSettings::Clear();
+}
+
+TEST_F(JobWindows, ChooseThePoolThatTheirOpenListShows)
+{
+    const UID second(/*generate=*/true);
+    const auto addPool = [](const UID& id, const char* name) {
+        const auto pools = PoolMsg::Create();
+        pools->m_Pools[id] = name;
+        Receive(pools);
+    };
+    addPool(UID(/*generate=*/true), "m");
+    addPool(second, "n");
+    auto* const selector =
+        test::ShowInFrame([](wxFrame* frame) { return new PoolSelector(frame); });
+    wxUIActionSimulator().MouseMove(wxGetDisplaySize().x - 1,
+                                    wxGetDisplaySize().y - 1); // off the list
+    selector->SetFocus();
+    selector->Popup();
+    ASSERT_TRUE(test::PumpUntil([&] { return selector->IsPopupShown(); }));
+    for (unsigned i = 0; selector->GetString(i) != "n"; i++)
+        test::Press(WXK_DOWN);
+    const UID added(/*generate=*/true);
+    addPool(added, "a");
+    test::Press(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([&] { return selector->FindString("a") != wxNOT_FOUND; }));
+    EXPECT_EQ(selector->GetPool(), second);
+    wxGetTopLevelParent(selector)->Destroy();
 }
 
 TEST_F(JobWindows, AskBeforeTheyDiscardEdits)

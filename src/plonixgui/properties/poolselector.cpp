@@ -23,6 +23,11 @@ PoolSelector::PoolSelector(wxWindow* parent, const wxString& label)
     SetSelection(0);
     ChangePoolEvt::AddHandler(this, [this](ChangePoolEvt&) { OnPoolsChanged(); });
     DeletePoolEvt::AddHandler(this, [this](DeletePoolEvt&) { OnPoolsChanged(); });
+    Bind(wxEVT_COMBOBOX_CLOSEUP, [this](wxCommandEvent& event) {
+        event.Skip();
+        if (std::exchange(m_IsOutdated, false))
+            CallAfter([this] { OnPoolsChanged(); }); // the list has yet to report the chosen entry
+    });
 }
 
 PoolSelector::~PoolSelector()
@@ -60,6 +65,11 @@ void PoolSelector::Fill()
 
 void PoolSelector::OnPoolsChanged()
 {
+    // A click would choose another pool than the one that it was aimed at.
+    if (IsPopupShown()) {
+        m_IsOutdated = true;
+        return;
+    }
     const wxWindowUpdateLocker freeze(this);
     const UID selected = GetPool();
     Clear();

@@ -9,7 +9,8 @@ namespace plonix {
 struct ChangePoolEvt;
 struct DeletePoolEvt;
 
-/// Chooses where a job may run: everywhere, in a pool, or on one engine. Follows the farm's pools.
+/// Chooses where a job may run: everywhere, in a pool, or on one engine. Follows the farm's pools, but
+/// not while its list is open.
 class PoolSelector : public wxpChoice, public Receiver {
 public:
     /// With a label, the first entry stands for UID::Full.
@@ -28,6 +29,7 @@ private:
 
     const wxString m_Label;
     vector<UID> m_IDs; // one for each entry
+    bool m_IsOutdated = false; // the pools have changed while the list was open
 };
 
 }
