@@ -463,6 +463,26 @@ TEST_F(PropertyGrids, EditTheClickedValueAfterAnotherControlHadTheFocus)
     wxGetTopLevelParent(button)->Destroy();
 }
 
+TEST_F(PropertyGrids, ExplainTheRowUnderTheMouseWhileAnotherIsEdited)
+{
+    m_Grid->EditFirst();
+    ASSERT_TRUE(test::PumpUntil([this] {
+        return m_Grid->GetBody() != wxWindow::FindFocus()
+            && m_Grid->IsDescendant(wxWindow::FindFocus()) && m_Grid->GetCellRect(1, 1).width > 200;
+    }));
+    wxWindow& body = *m_Grid->GetBody();
+    const auto middle = [this](int line) {
+        const wxRect cell = m_Grid->GetCellRect(line, 1);
+        return cell.GetPosition() + cell.GetSize() / 2;
+    };
+    test::MoveMouse(body, middle(2));
+    EXPECT_TRUE(test::PumpUntil([&] {
+        return body.GetToolTipText() == "Any additional note text you want to attach to this job";
+    }));
+    wxUIActionSimulator().MouseMove(body.ClientToScreen(middle(1))); // onto the editor
+    EXPECT_TRUE(test::PumpUntil([&] { return body.GetToolTipText().empty(); }));
+}
+
 TEST_F(PropertyGrids, StoreTheChoiceThatATickedRowShows)
 {
     const auto group = std::make_shared<Parameter>(Parameter::Parameters);

@@ -40,6 +40,11 @@ wxDBListBody::wxDBListBody(wxDBListCtrl& list, wxDoubleBufferedWindow* header, i
     Bind(wxEVT_RIGHT_DOWN, &wxDBListBody::OnRightDown, this);
     Bind(wxEVT_MOTION, &wxDBListBody::OnMotion, this);
     Bind(wxEVT_LEAVE_WINDOW, &wxDBListBody::OnLeave, this);
+    // A dialog that was closed here has kept the event of leaving this window.
+    Bind(wxEVT_ENTER_WINDOW, [this](wxMouseEvent& event) {
+        event.Skip();
+        RemoveTip();
+    });
     Bind(wxEVT_MOUSE_CAPTURE_LOST, [](wxMouseCaptureLostEvent&) {});
     Bind(wxEVT_TIMER, &wxDBListBody::OnTipTimer, this, m_TipTimer.GetId());
     Bind(wxEVT_KEY_DOWN, &wxDBListBody::OnKey, this);
@@ -189,8 +194,7 @@ void wxDBListBody::OnRightDown(wxMouseEvent& event)
     const Modifiers modifiers = ModifiersOf(event);
     m_Mouse = event.GetPosition();
     const int row = m_Selection.RightPress(MouseToLine(event.GetY()), modifiers);
-    m_TipTimer.Stop(); // a tooltip would cover the menu
-    UnsetToolTip();
+    RemoveTip(); // it would cover the menu
     Send(wxEVT_LIST_ITEM_RIGHT_CLICK, event.GetPosition(), row, modifiers);
 }
 
@@ -203,13 +207,13 @@ void wxDBListBody::OnDoubleClick(wxMouseEvent& event)
 
 void wxDBListBody::OnMotion(wxMouseEvent& event)
 {
-    if (m_Overlay)
-        return;
     const wxPoint mouse = event.GetPosition();
-    if (HasCapture())
-        Drag(mouse);
-    else
-        Hover(mouse);
+    if (!m_Overlay) {
+        if (HasCapture())
+            Drag(mouse);
+        else
+            Hover(mouse);
+    }
     if (mouse != m_TipPosition)
         RestartTip(mouse);
 }
@@ -239,8 +243,10 @@ void wxDBListBody::Hover(const wxPoint& mouse)
         Redraw();
 }
 
+/// Also called when the mouse moves onto the overlay, which would show the tooltip of its cell.
 void wxDBListBody::OnLeave(wxMouseEvent&)
 {
+    RemoveTip();
     m_HoverRow = -1;
     Redraw();
 }
@@ -251,6 +257,13 @@ void wxDBListBody::RestartTip(const wxPoint& mouse)
     m_TipPosition = mouse;
     UnsetToolTip();
     m_TipTimer.StartOnce(k_TipDelay);
+}
+
+void wxDBListBody::RemoveTip()
+{
+    m_TipTimer.Stop();
+    UnsetToolTip();
+    m_TipPosition = wxDefaultPosition;
 }
 
 void wxDBListBody::OnTipTimer(wxTimerEvent&)

@@ -74,6 +74,7 @@ private:
     void Drag(const wxPoint& mouse);
     void Hover(const wxPoint& mouse);
     void RestartTip(const wxPoint& mouse);
+    void RemoveTip();
     void MoveSelection(int direction, const wxKeyEvent& event);
     void Send(wxEventType type, const wxPoint& point, int row, const Modifiers& modifiers = {});
 
