@@ -226,6 +226,7 @@ TEST_F(JobWindows, KeepEditsThatTheMasterHasNotConfirmed)
     };
     Type(*dialog, p_Priority, "80");
     update();
+    SetParameter(job->GetJob()->ID(), p_Status, SFormat("%d", JobStatus::InProgress));
     Type(*dialog, p_Note, "soon");
     const auto both = update();
     EXPECT_EQ(both->m_Job->Priority(), 80);
@@ -241,6 +242,64 @@ TEST_F(JobWindows, KeepEditsThatTheMasterHasNotConfirmed)
     wxTheApp->ProcessEvent(lost);
     Receive(JobMsg::Create(SDuplicateJob(*job->GetJob(), /*copyDistributor=*/true)));
     EXPECT_EQ(update()->m_Job->Note(), "later");
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, FollowAJobThatOthersChange)
+{
+    const auto job = AddJob({{p_Name, "shot"}, {p_Priority, "40"}, {p_Status, "-1"}});
+    const UID id = job->GetJob()->ID();
+    const wxWeakRef<JobDlg> dialog = new JobDlg(job->GetJob());
+    wxpTextCtrl* editor = nullptr;
+    ASSERT_TRUE(test::PumpUntil([&] {
+        editor = dynamic_cast<wxpTextCtrl*>(wxWindow::FindFocus());
+        return editor && dialog->IsDescendant(editor) && editor->GetValue() == "shot";
+    }));
+    SetParameter(id, p_Name, "shot 1");
+    EXPECT_EQ(editor->GetValue(), "shot 1");
+    editor->SetValue("shot 2");
+
+    SetParameter(id, p_Name, "shot 3");
+    SetParameter(id, p_Status, "0");
+    SetParameter(id, p_Priority, "60");
+    EXPECT_EQ(wxWindow::FindFocus(), editor);
+    EXPECT_EQ(editor->GetValue(), "shot 2");
+
+    Type(*dialog, p_Status, "-1"); // as when the window opened
+    DiscardSent();
+    Press(*dialog, "Update");
+    vector<std::shared_ptr<JobMsg>> sent;
+    ASSERT_TRUE(test::PumpUntil([&] {
+        if (sent.empty())
+            sent = TakeSent<JobMsg>();
+        return !sent.empty();
+    }));
+    EXPECT_EQ(sent[0]->m_Job->Name(), "shot 2");
+    EXPECT_TRUE(sent[0]->m_Job->IsPaused());
+    EXPECT_EQ(sent[0]->m_Job->Priority(), 60);
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, KeepTheEnginesThatOthersExclude)
+{
+    const auto [mine, added, removed] =
+        std::array{AddEngine("a")->ID(), AddEngine("b")->ID(), AddEngine("c")->ID()};
+    const auto job = AddJob({{p_Name, "shot"}, {p_ExcludeEngines, removed.ToString()}});
+    auto* const dialog = new JobDlg(job->GetJob());
+    vector<wxpCheckListBox*> lists;
+    FindIn(*dialog, [&](wxWindow& window) {
+        if (auto* const list = dynamic_cast<wxpCheckListBox*>(&window))
+            lists.push_back(list);
+        return false;
+    });
+    ASSERT_EQ(lists.size(), 2u);
+    lists[1]->Check(lists[1]->FindString("a"), true);
+    SetParameter(job->GetJob()->ID(), p_ExcludeEngines, added.ToString());
+    DiscardSent();
+    Press(*dialog, "Update");
+    const auto sent = TakeSent<JobMsg>();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_THAT(sent[0]->m_Job->ExcludeEngines(), UnorderedElementsAre(mine, added));
     dialog->Destroy();
 }
 

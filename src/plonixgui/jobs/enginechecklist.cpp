@@ -50,10 +50,15 @@ String EngineCheckList::GetChecked() const
         if (IsChecked(i))
             checked.insert(m_IDs[i]);
     }
-    String ids;
-    for (const UID& id : checked)
-        AppendSeparated(ids, ",", id.ToString());
-    return ids;
+    return Join(checked);
+}
+
+String EngineCheckList::Join(const set<UID>& ids)
+{
+    String text;
+    for (const UID& id : ids)
+        AppendSeparated(text, ",", id.ToString());
+    return text;
 }
 
 }

@@ -28,6 +28,7 @@
 
 #include "farm/joblist.h"
 #include "farm/mastersettings.h"
+#include "farm/mergeedits.h"
 #include "farm/windows.h"
 #include "jobs/jobpages.h"
 #include "jobs/repeatdlg.h"
@@ -181,21 +182,61 @@ void JobDlg::ShowMode()
 
 void JobDlg::OnJobReported(const Job& job)
 {
-    if (!m_Job || job.ID() != m_Job->ID())
+    if (!IsEditing() || job.ID() != m_Job->ID())
         return;
-    m_Unconfirmed.clear();
+    FollowJob(job);
     if (!job.IsFinished())
         return;
+    m_Unconfirmed.clear();
     m_Job->Copy(job, /*withDistributor=*/true);
     ShowMode();
+}
+
+/// Shows the job's current values, except where the user has edited them. Otherwise the user could not
+/// choose an old value again. Lists of engines contain both the user's changes and those of others.
+void JobDlg::FollowJob(const Job& job)
+{
+    if (!JobFactory::GetProduct(m_Type))
+        return; // the job would seem to have lost its values
+    const OptionMap reported = m_Pages->GetValuesOf(job);
+    ForgetConfirmedEdits(reported);
+    for (const auto& [name, shown] : m_Pages->GetStoredValues()) {
+        const auto found = reported.find(name);
+        if (found == reported.end() || m_Unconfirmed.contains(name))
+            continue;
+        const String before = std::exchange(m_Unedited[name], found->second);
+        String value = shown == before ? found->second : shown;
+        if ((name %= p_IncludeEngines) || (name %= p_ExcludeEngines)) {
+            value = JoinStrings(MergeEdits(StringToStrings(before), StringToStrings(shown),
+                                           StringToStrings(found->second)),
+                                ",");
+        }
+        if (value != shown)
+            m_Pages->SetParameter(name, value);
+    }
+    m_Pages->UpdateTitles();
+    ShowTitle();
+}
+
+/// Also forgets those that others have replaced. Any other report can be older than the edit.
+void JobDlg::ForgetConfirmedEdits(const OptionMap& reported)
+{
+    std::erase_if(m_Unconfirmed, [&reported](auto& edit) {
+        auto& [name, values] = edit;
+        const auto found = reported.find(name);
+        if (found == reported.end())
+            return false;
+        values.erase(values.begin(), std::ranges::find(values, found->second));
+        return values.size() < 2;
+    });
 }
 
 /// The master may not have received the latest edits, so the next update sends them again.
 void JobDlg::OnDisconnected(wxCommandEvent& event)
 {
     event.Skip();
-    for (const auto& [name, value] : m_Unconfirmed)
-        m_Unedited.erase(name);
+    for (const auto& [name, values] : std::exchange(m_Unconfirmed, {}))
+        m_Unedited[name] = values.front();
 }
 
 void JobDlg::ShowTitle()

@@ -19,8 +19,8 @@ class wxpButton;
 /// The window in which the user fills in a new job and submits it, or edits a job that has not
 /// finished. After "Submit" it edits the job that it has submitted, until that has finished.
 ///
-/// An edit sends only the values that the user has changed here, so that it keeps what others have
-/// changed meanwhile.
+/// An edit sends only the values that the user has changed here. All others follow the job while
+/// others change it.
 class JobDlg : public wxPlonixDlg, private Receiver {
 public:
     /// Shows itself. Without a job, it starts with the values of the last job or with the user's
@@ -52,6 +52,8 @@ private:
     bool HasEdits();
     /// Leaves the edit mode when the edited job has finished.
     void OnJobReported(const Job& job);
+    void FollowJob(const Job& job);
+    void ForgetConfirmedEdits(const OptionMap& reported);
     void OnDisconnected(wxCommandEvent& event);
     void SetParameter(const String& name, const String& value);
     void OnPropertyChanged(PropertyChangedEvent& event);
@@ -99,8 +101,10 @@ private:
     UID m_Type; // of the shown values; the list of products may lack it
     std::shared_ptr<Job> m_Job; // the window's own copy of the job that it was opened for, or null
     bool m_IsUnsent; // the farm did not have the job when the window opened
-    OptionMap m_Unedited; // the values that were last shown or submitted
-    OptionMap m_Unconfirmed; // the edits that were submitted since the master last reported the job
+    OptionMap m_Unedited; // the values that the job had when it was last reported or submitted
+    /// For each submitted edit that the master has not confirmed: what it may still report, which is
+    /// the value before the edit, and then the submitted values in their order.
+    map<String, vector<String>, String::ciless> m_Unconfirmed;
     bool m_HasTypedName = false; // the next new job keeps its name whatever its scene is
     ValueDetector m_Detector;
 };

@@ -210,8 +210,27 @@ void JobPages::ShowJob(const Job& job)
     UpdateTitles();
 }
 
+OptionMap JobPages::GetValuesOf(const Job& job) const
+{
+    const Job::RawValuesScope storedValues;
+    OptionMap values;
+    m_Parameters.AddValuesOf(job, values);
+    for (const PropertyGrid* const grid : {m_Basic, m_Advanced, m_Events})
+        grid->AddValuesOf(job, values);
+    values[p_IncludeEngines] = EngineCheckList::Join(job.IncludeEngines());
+    values[p_ExcludeEngines] = EngineCheckList::Join(job.ExcludeEngines());
+    return values;
+}
+
 bool JobPages::SetParameter(const String& name, const String& value)
 {
+    for (const auto& [list, parameter] :
+         {std::pair{m_Include, p_IncludeEngines}, {m_Exclude, p_ExcludeEngines}}) {
+        if (name %= parameter) {
+            list->SetChecked(value);
+            return true;
+        }
+    }
     if (m_Basic->SetParameter(name, value) || m_Advanced->SetParameter(name, value))
         return true;
     if (ParametersPage* const page = m_Parameters.Find(name)) {

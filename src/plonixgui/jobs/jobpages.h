@@ -39,7 +39,10 @@ public:
     /// Ignores an open editor.
     OptionMap GetStoredValues() const;
     void ShowJob(const Job& job);
-    /// Returns false if the product has no such parameter.
+    /// Returns the values that ShowJob would show, without those of a page of options that is being
+    /// edited.
+    OptionMap GetValuesOf(const Job& job) const;
+    /// Keeps what was typed into an open editor. Returns false if the product has no such parameter.
     bool SetParameter(const String& name, const String& value);
     /// Ignores an open editor.
     String GetJobName() const;

@@ -140,12 +140,16 @@ void JobDlg::SubmitEdited()
     const std::shared_ptr<Job> job =
         SDuplicateJob(current ? *current : *m_Job, /*copyDistributor=*/false);
     for (const auto& [name, value] : values) {
-        const auto shown = m_Unedited.find(name);
-        if (shown == m_Unedited.end() || shown->second != value)
-            m_Unconfirmed[name] = value;
+        const String& before = m_Unedited[name];
+        if (value == before)
+            continue;
+        vector<String>& possible = m_Unconfirmed[name];
+        if (possible.empty())
+            possible.push_back(before);
+        possible.push_back(value);
     }
-    for (const auto& [name, value] : m_Unconfirmed)
-        job->SetParameter(name, value);
+    for (const auto& [name, possible] : m_Unconfirmed)
+        job->SetParameter(name, possible.back());
     SetMissingCreator(*job);
 
     if (current) {

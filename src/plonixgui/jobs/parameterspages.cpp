@@ -7,6 +7,7 @@
 #include <wx/sizer.h>
 #include <wx/wupdlock.h>
 
+#include <plonix/job.h>
 #include <plonix/product.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxpchoice.h>
@@ -30,6 +31,12 @@ wxpButton* NewSmallButton(wxWindow* parent, const wxString& label, const wxStrin
         new wxpButton(parent, wxID_ANY, label, wxDefaultPosition, wxSize(20, 20), wxBU_EXACTFIT);
     button->SetToolTip(tip);
     return button;
+}
+
+/// A line break would become part of an argument.
+String InOneLine(String options)
+{
+    return options.ReplaceAny("\r\n", " ");
 }
 
 }
@@ -102,12 +109,16 @@ void ParametersPage::Commit()
     m_Grid->Commit();
 }
 
-/// A line break would become part of an argument. A path that is not UTF-8 keeps its bytes.
+bool ParametersPage::IsEditing() const
+{
+    return m_Grid->IsEditing();
+}
+
+/// A path that is not UTF-8 keeps its bytes.
 String ParametersPage::GetValue() const
 {
     const wxString text = m_Text->GetValue();
-    String value = text == ToWx(m_Shown) ? m_Shown : FromWx(text);
-    return value.ReplaceAny("\r\n", " ");
+    return InOneLine(text == ToWx(m_Shown) ? m_Shown : FromWx(text));
 }
 
 void ParametersPage::ShowText(const String& value)
@@ -224,6 +235,14 @@ void ParametersPages::ToMap(OptionMap& values) const
 {
     for (const ParametersPage* const page : m_Pages)
         values[page->Name()] = page->GetValue();
+}
+
+void ParametersPages::AddValuesOf(const Job& job, OptionMap& values) const
+{
+    for (const ParametersPage* const page : m_Pages) {
+        if (!page->IsEditing())
+            values[page->Name()] = InOneLine(job.GetParameterString(page->Name()));
+    }
 }
 
 void ParametersPages::FromMap(const OptionMap& values)

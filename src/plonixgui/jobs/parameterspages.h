@@ -9,6 +9,7 @@
 
 namespace plonix {
 
+class Job;
 class Parameter;
 class Product;
 class PropertyGrid;
@@ -29,6 +30,7 @@ public:
     const String& Name() const;
     /// Takes over what was typed into an open editor, and closes it.
     void Commit();
+    bool IsEditing() const;
     String GetValue() const;
     void SetValue(const String& value);
 
@@ -63,6 +65,8 @@ public:
 
     void Commit();
     void ToMap(OptionMap& values) const;
+    /// Adds the job's values, except for a page whose grid has an open editor.
+    void AddValuesOf(const Job& job, OptionMap& values) const;
     /// Empties the pages whose values are missing.
     void FromMap(const OptionMap& values);
     /// Returns null if there is no such page.

@@ -27,6 +27,18 @@
 #include "properties/propertygrid.h"
 
 namespace plonix {
+namespace {
+
+/// In an open list, the selection belongs to the user.
+bool HasOpenList(const wxWindow& window)
+{
+    const auto* const choice = dynamic_cast<const wxpChoice*>(&window);
+    return (choice && choice->IsPopupShown())
+        || std::ranges::any_of(window.GetChildren(),
+                               [](const wxWindow* child) { return HasOpenList(*child); });
+}
+
+}
 
 /// Creates the controls for one kind of parameter. Each function adds controls to the panel, and
 /// returns how to show a value in them.
@@ -328,12 +340,15 @@ struct PropertyEditor::Builder {
         auto* const selector = Fill(new PoolSelector(&panel));
         EndWhenChosen(selector);
         // Nothing is selected if the pool does not exist, or is deleted meanwhile.
-        const UID stored(value, /*throwOnError=*/false);
+        const auto stored = std::make_shared<UID>();
         panel.m_Read = [selector, stored] {
             const bool selected = selector->GetSelection() != wxNOT_FOUND;
-            return (selected ? selector->GetPool() : stored).ToString();
+            return (selected ? selector->GetPool() : *stored).ToString();
         };
-        return [selector, stored](const String&) { selector->SelectPool(stored); };
+        return [selector, stored](const String& shown) {
+            *stored = UID(shown, /*throwOnError=*/false);
+            selector->SelectPool(*stored);
+        };
     }
 };
 
@@ -412,11 +427,19 @@ PropertyEditor* PropertyEditor::Create(wxWindow* parent, std::shared_ptr<const P
 
     auto* const editor = new PropertyEditor(parent, std::move(parameter), std::move(options));
     Builder builder{*editor, *editor->m_Parameter, value, width};
-    const Show show = (builder.*create)();
-    show(value);
+    editor->m_Show = (builder.*create)();
+    editor->m_Show(value);
     editor->m_Shown = editor->m_Read();
     editor->Layout();
     return editor;
+}
+
+void PropertyEditor::Follow(const String& value)
+{
+    if (HasChanged() || HasOpenList(*this))
+        return;
+    m_Show(value);
+    m_Shown = m_Read();
 }
 
 void PropertyEditor::Press(int x)

@@ -28,6 +28,8 @@ public:
     /// because not every value looks the same after it has been shown and read.
     bool HasChanged() const { return m_Chosen || m_Read() != m_Shown; }
     String GetValue() const { return m_Read(); }
+    /// Shows a new value, unless the user has begun to change the old one.
+    void Follow(const String& value);
 
     /// The user has pressed the drawn value at `x`. Toggles a switch or opens a list that is drawn
     /// there, so that one click is enough.
@@ -46,6 +48,7 @@ private:
     const PropertyEditorOptions m_Options;
     wxWindow* m_First = nullptr; // the control that gets the focus
     wxpCheckBox* m_Switch = nullptr; // if it is also drawn with a mark
+    Show m_Show;
     Read m_Read;
     String m_Shown; // what reading returned before the user changed anything
     bool m_Chosen = false;

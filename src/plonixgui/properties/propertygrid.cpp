@@ -342,17 +342,32 @@ void PropertyGrid::FromJob(const Job& job)
     m_ObjectID = job.ID();
     const Job::RawValuesScope storedValues;
     for (Row& row : m_Rows) {
-        const String value = job.GetParameterString(row.param->GetName());
-        // The job answers with the default if it has no value.
-        const bool unset = !AllowDefault(row) && value == row.param->GetDefault();
-        SetValue(row, unset ? String() : value);
-        if (!(row.param->GetName() %= p_Status))
-            continue;
-        if (job.IsFinished() && !(m_GridStyle & k_OutputDisplay))
-            row.value = "0"; // a copy of the job would be pending
-        row.display = job.StatusAsString(row.value.Int());
+        row.value = GetValueOf(row, job);
+        Finalize(row);
+        if (row.param->GetName() %= p_Status)
+            row.display = job.StatusAsString(row.value.Int());
     }
     Redraw();
+}
+
+void PropertyGrid::AddValuesOf(const Job& job, OptionMap& values) const
+{
+    const Job::RawValuesScope storedValues;
+    for (const Row& row : m_Rows) {
+        if (!IsGroup(*row.param))
+            values[row.param->GetName()] = GetValueOf(row, job);
+    }
+}
+
+String PropertyGrid::GetValueOf(const Row& row, const Job& job) const
+{
+    if ((row.param->GetName() %= p_Status) && job.IsFinished() && !(m_GridStyle & k_OutputDisplay))
+        return "0"; // a copy of the job would be pending
+    const String value = job.GetParameterString(row.param->GetName());
+    if (AllowDefault(row))
+        return value.Empty() ? row.param->GetDefault() : value;
+    // The job answers with the default if it has no value.
+    return value == row.param->GetDefault() ? String() : value;
 }
 
 void PropertyGrid::FromEngine(const Engine& engine)
@@ -459,6 +474,8 @@ bool PropertyGrid::SetParameter(const String& name, const String& value)
     Row* const row = FindRow(name);
     if (row && row->value != value) {
         SetValue(*row, value);
+        if (m_Editor && row == RowOnLine(m_EditedLine))
+            m_Editor->Follow(row->value);
         Redraw();
     }
     return row;

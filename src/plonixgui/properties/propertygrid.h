@@ -80,7 +80,10 @@ public:
     void EditFirst();
     /// Takes over what was typed into an open editor, and closes it.
     void Commit();
+    bool IsEditing() const { return m_CellEditor.IsActive(); }
     void FromJob(const Job& job);
+    /// Adds the values that FromJob would show.
+    void AddValuesOf(const Job& job, OptionMap& values) const;
     void FromEngine(const Engine& engine);
     void FromMap(const OptionMap& values);
     void ToJob(Job& job);
@@ -93,7 +96,7 @@ public:
     /// Returns that value with the changes that the user has made to its options.
     String ToParametersString(const Parameter& group);
 
-    /// Sends no event. Returns false if there is no such row.
+    /// Sends no event. Returns false if there is no such row. An open editor keeps what was typed.
     bool SetParameter(const String& name, const String& value);
     /// Ignores an open editor. Returns an empty string if there is no such row.
     String GetCurrentValue(const String& name) const;
@@ -118,6 +121,7 @@ private:
     bool AllowDefault(const Row& row) const;
     /// Takes over a value: an empty one becomes the default where that is allowed.
     void SetValue(Row& row, const String& value) const;
+    String GetValueOf(const Row& row, const Job& job) const;
     /// Derives the display string from the value.
     void Finalize(Row& row) const;
     Row* FindRow(const String& name);

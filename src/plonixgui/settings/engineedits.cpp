@@ -11,7 +11,7 @@
 
 #include "farm/engineinfo.h"
 #include "farm/enginelist.h"
-#include "settings/mergeedits.h"
+#include "farm/mergeedits.h"
 
 namespace plonix {
 namespace {

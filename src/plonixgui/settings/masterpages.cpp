@@ -22,8 +22,8 @@
 #include <zelk/format.h>
 
 #include "farm/mastersettings.h"
+#include "farm/mergeedits.h"
 #include "farm/pools.h"
-#include "settings/mergeedits.h"
 
 namespace plonix {
 namespace {
