@@ -209,6 +209,8 @@ TEST_F(JobWindows, KeepDetectedImageFormatsOnlyInTheEditedJob)
     EXPECT_EQ(formatsAfter("Su&bmit Copy"), "a%d");
     job->SetFinished();
     Receive(JobMsg::Create(job));
+    test::CountedMessages messages;
+    messages.answer = wxID_YES; // to submit a new job
     EXPECT_EQ(formatsAfter("Submit"), "a%d");
     dialog->Destroy();
 }
@@ -243,6 +245,39 @@ TEST_F(JobWindows, KeepEditsThatTheMasterHasNotConfirmed)
     Receive(JobMsg::Create(SDuplicateJob(*job->GetJob(), /*copyDistributor=*/true)));
     EXPECT_EQ(update()->m_Job->Note(), "later");
     dialog->Destroy();
+}
+
+TEST_F(JobWindows, AskBeforeAnUpdateBecomesANewJob)
+{
+    for (const bool deleted : {false, true}) {
+        const auto job = AddJob({{p_Name, "shot"}});
+        const UID id = job->GetJob()->ID();
+        auto* const dialog = new JobDlg(job->GetJob());
+        if (deleted) {
+            const auto message = DeleteJobMsg::Create();
+            message->m_JobID = id;
+            Receive(message);
+        } else {
+            const auto finished = SDuplicateJob(*job->GetJob(), /*copyDistributor=*/true);
+            finished->SetStatus(JobStatus::Complete);
+            Receive(FinishedJobMsg::Create(finished));
+        }
+        EXPECT_TRUE(dialog->GetTitle().StartsWith("New Job: shot")) << dialog->GetTitle();
+        DiscardSent();
+        test::CountedMessages messages;
+        messages.answer = wxID_NO;
+        Press(*dialog, "Submit");
+        EXPECT_EQ(messages.count, 1);
+        EXPECT_TRUE(TakeSent<JobMsg>().empty());
+
+        messages.answer = wxID_YES;
+        Press(*dialog, "Submit");
+        const auto sent = TakeSent<JobMsg>();
+        ASSERT_EQ(sent.size(), 1u);
+        EXPECT_NE(sent[0]->m_Job->ID(), id);
+        EXPECT_EQ(messages.count, 2);
+        dialog->Destroy();
+    }
 }
 
 TEST_F(JobWindows, FollowAJobThatOthersChange)

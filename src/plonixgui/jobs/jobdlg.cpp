@@ -9,6 +9,7 @@
 #include <wx/utils.h>
 #include <wx/weakref.h>
 
+#include <plonix/infomessages.h>
 #include <plonix/job.h>
 #include <plonix/jobevents.h>
 #include <plonix/jobfactory.h>
@@ -29,6 +30,7 @@
 #include "farm/joblist.h"
 #include "farm/mastersettings.h"
 #include "farm/mergeedits.h"
+#include "farm/refresh.h"
 #include "farm/windows.h"
 #include "jobs/jobpages.h"
 #include "jobs/repeatdlg.h"
@@ -45,7 +47,8 @@ constexpr const char* o_LastJob = "LastJob";
 JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
     : wxPlonixDlg(nullptr, _("New Job"), "JobDlg", /*modal=*/false),
       m_Job(job ? SDuplicateJob(*job, /*copyDistributor=*/true) : nullptr),
-      m_IsUnsent(job && !JobList::GetJobA(job->ID())),
+      m_Place(job && JobList::GetJobA(job->ID()) ? Place::Farm : Place::File),
+      m_WasOpenedToEdit(IsEditingJobOfFarm()),
       m_Detector(*this,
                  [this](const String& edited, const OptionMap& before, const OptionMap& changes) {
                      ApplyDetected(edited, before, changes);
@@ -69,6 +72,9 @@ JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
     NewJobEvt::AddHandler(this, [this](NewJobEvt& event) { OnJobReported(*event.job); });
     JobUpdatedEvt::AddHandler(this, [this](JobUpdatedEvt& event) { OnJobReported(*event.job); });
     FinishedJobEvt::AddHandler(this, [this](FinishedJobEvt& event) { OnJobReported(*event.job); });
+    DeletingJobEvt::AddHandler(this, [this](DeletingJobEvt&) { CheckWhetherDeleted(); });
+    // It may have been deleted while the client was not connected.
+    EndJobInfoMsg::s_Signal.Connect(this, [this](auto&) { CheckWhetherDeleted(); });
     wxTheApp->Bind(wxPLONIX_DISCONNECT_EVENT, &JobDlg::OnDisconnected, this);
     EndProductsMsg::s_Signal.Connect(this, [this](auto&) { OnProductsReceived(); });
 
@@ -168,7 +174,7 @@ bool JobDlg::HasEdits()
 
 bool JobDlg::IsEditing() const
 {
-    return m_Job && !m_Job->IsFinished();
+    return m_Job && !m_Job->IsFinished() && m_Place != Place::Deleted;
 }
 
 void JobDlg::ShowMode()
@@ -184,11 +190,20 @@ void JobDlg::OnJobReported(const Job& job)
 {
     if (!IsEditing() || job.ID() != m_Job->ID())
         return;
+    m_Place = Place::Farm;
     FollowJob(job);
     if (!job.IsFinished())
         return;
     m_Unconfirmed.clear();
     m_Job->Copy(job, /*withDistributor=*/true);
+    ShowMode();
+}
+
+void JobDlg::CheckWhetherDeleted()
+{
+    if (!IsEditing() || m_Place != Place::Farm || IsRefreshing() || JobList::GetJobA(m_Job->ID()))
+        return;
+    m_Place = Place::Deleted;
     ShowMode();
 }
 

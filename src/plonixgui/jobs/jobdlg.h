@@ -17,7 +17,8 @@ class PropertyChangedEvent;
 class wxpButton;
 
 /// The window in which the user fills in a new job and submits it, or edits a job that has not
-/// finished. After "Submit" it edits the job that it has submitted, until that has finished.
+/// finished. After "Submit" it edits the job that it has submitted, until that has finished or was
+/// deleted.
 ///
 /// An edit sends only the values that the user has changed here. All others follow the job while
 /// others change it.
@@ -47,11 +48,13 @@ private:
     void ShowTitle();
     bool IsEditing() const;
     /// False for a job from a file that was not submitted yet.
-    bool IsEditingJobOfFarm() const { return IsEditing() && !m_IsUnsent; }
+    bool IsEditingJobOfFarm() const { return IsEditing() && m_Place != Place::File; }
     bool MayDiscardEdits();
     bool HasEdits();
     /// Leaves the edit mode when the edited job has finished.
     void OnJobReported(const Job& job);
+    /// Leaves the edit mode if the farm no longer has the edited job.
+    void CheckWhetherDeleted();
     void FollowJob(const Job& job);
     void ForgetConfirmedEdits(const OptionMap& reported);
     void OnDisconnected(wxCommandEvent& event);
@@ -70,6 +73,8 @@ private:
     /// Returns false if the user cancels, or if values are still being detected. The button is then
     /// pressed again as soon as they are known.
     bool IsReadyFor(wxpButton& button);
+    /// Asks before "Update" becomes "Submit" because the edited job has ended.
+    bool MayReplaceEndedJob();
     /// Asks for another pool if no engine would take the job. Returns false if the user cancels.
     bool ConfirmPool();
     /// Calls `submit`, and tells the user if it fails.
@@ -100,7 +105,10 @@ private:
 
     UID m_Type; // of the shown values; the list of products may lack it
     std::shared_ptr<Job> m_Job; // the window's own copy of the job that it was opened for, or null
-    bool m_IsUnsent; // the farm did not have the job when the window opened
+    /// Where the job of this window is: in a file or a copy that was not submitted, on its way to the
+    /// master, in the client's list of jobs, or nowhere.
+    enum class Place { File, Sent, Farm, Deleted } m_Place;
+    bool m_WasOpenedToEdit; // and the user has not agreed to submit a new job instead
     OptionMap m_Unedited; // the values that the job had when it was last reported or submitted
     /// For each submitted edit that the master has not confirmed: what it may still report, which is
     /// the value before the edit, and then the submitted values in their order.

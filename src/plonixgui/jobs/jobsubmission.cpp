@@ -159,7 +159,8 @@ void JobDlg::SubmitEdited()
         SubmitJob(job); // it comes from a file, or the master has not reported it yet
     }
     m_Job = job;
-    m_IsUnsent = false;
+    if (!current)
+        m_Place = Place::Sent;
     m_Unedited = values;
     AfterSubmission(*job);
 }
@@ -221,6 +222,22 @@ bool JobDlg::IsReadyFor(wxpButton& button)
     return false;
 }
 
+bool JobDlg::MayReplaceEndedJob()
+{
+    if (IsEditing() || !m_WasOpenedToEdit)
+        return true;
+    const wxString end = m_Job->IsFinished()
+        ? _("The job has ended meanwhile. Its status is: ") + ToWx(m_Job->StatusAsString())
+        : _("The job was deleted meanwhile.");
+    const wxString question =
+        _("It can no longer be changed. Do you want to submit a new job, which starts from the "
+          "beginning?");
+    m_WasOpenedToEdit = wxMessageBox(end + "\n\n" + question, _("Submit Job"),
+                                     wxYES_NO | wxNO_DEFAULT | wxICON_QUESTION, this)
+        != wxYES;
+    return !m_WasOpenedToEdit;
+}
+
 bool JobDlg::ConfirmPool()
 {
     OptionMap values = m_Pages->GetValues();
@@ -235,7 +252,7 @@ bool JobDlg::ConfirmPool()
 /// For "Submit and Close".
 bool JobDlg::TransferDataFromWindow()
 {
-    return IsReadyFor(*m_SubmitAndClose) && Try([this] {
+    return IsReadyFor(*m_SubmitAndClose) && MayReplaceEndedJob() && Try([this] {
                if (IsEditing())
                    SubmitEdited();
                else
@@ -245,7 +262,7 @@ bool JobDlg::TransferDataFromWindow()
 
 void JobDlg::OnSubmit()
 {
-    if (!IsReadyFor(*m_Submit))
+    if (!IsReadyFor(*m_Submit) || !MayReplaceEndedJob())
         return;
     Try([this] {
         if (IsEditing())
@@ -255,6 +272,7 @@ void JobDlg::OnSubmit()
         if (m_Job && m_Job->Type() == m_Type)
             return; // a finished job, of which the user may want several variants
         m_Job = job;
+        m_Place = Place::Sent;
     });
     ShowMode();
 }
