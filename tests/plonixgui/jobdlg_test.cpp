@@ -614,6 +614,42 @@ TEST_F(JobWindows, LoadedJobsBelongToTheirUser)
     EXPECT_THAT(creators, UnorderedElementsAre(GetCreator(), "Ann"));
 }
 
+TEST_F(JobWindows, StartNewJobsWithTheirUserAndWithoutOldDependencies)
+{
+    const auto job = AddJob({{p_Name, "shot"},
+                             {p_Creator, "Ann"},
+                             {p_Status, SFormat("%d", JobStatus::Paused)},
+                             {p_WaitForJobID, UID(/*generate=*/true).ToString()}});
+    const auto submit = [this](JobDlg& dialog, const char* button) {
+        DiscardSent();
+        Press(dialog, button);
+        const auto sent = TakeSent<JobMsg>();
+        EXPECT_EQ(sent.size(), 1u);
+        dialog.Destroy();
+        return sent.at(0)->m_Job;
+    };
+    auto* const editor = new JobDlg(job->GetJob());
+    Type(*editor, p_Note, "edited");
+    EXPECT_EQ(submit(*editor, "Update")->Creator(), "Ann");
+
+    const auto fresh = submit(*new JobDlg, "Submit");
+    EXPECT_EQ(fresh->Note(), "edited") << "it does not come from the last job";
+    EXPECT_EQ(fresh->Creator(), GetCreator());
+    EXPECT_FALSE(fresh->IsPaused());
+    EXPECT_TRUE(fresh->GetDependencies().empty());
+
+    auto* const copy = new JobDlg;
+    copy->ShowCopyOf(*job->GetJob());
+    const auto copied = submit(*copy, "Submit");
+    EXPECT_EQ(copied->Creator(), GetCreator());
+    EXPECT_TRUE(copied->IsPaused());
+    EXPECT_EQ(copied->GetDependencies().size(), 1u);
+
+    auto* const typed = new JobDlg;
+    Type(*typed, p_Creator, "Bob");
+    EXPECT_EQ(submit(*typed, "Submit")->Creator(), "Bob");
+}
+
 TEST_F(JobWindows, OfferToSubmitAJobThatTheFarmDoesNotHave)
 {
     auto* const dialog = new JobDlg(NewJob({{p_Name, "from a file"}}));

@@ -65,12 +65,16 @@ TEST_F(RepeatedJobs, AreSharedByTwoClients)
 
 TEST_F(RepeatedJobs, KeepTheirValuesButNoSecretsAndNoIdentity)
 {
-    Push("shot", {{"Scene", "a.scene"}, {"Key", "hidden"}, {p_Creator, "ann"}});
+    Push("shot",
+         {{"Scene", "a.scene"},
+          {"Key", "hidden"},
+          {p_Creator, "ann"},
+          {p_WaitForJobID, m_Type.ToString()}});
     m_File.ResetCurrentSection();
     ASSERT_TRUE(m_File.SetNextSection());
     EXPECT_EQ(m_File.Value("Scene"), "a.scene");
     EXPECT_EQ(m_File.Value(p_Type), m_Type.ToString());
-    for (const char* name : {"Key", p_Creator, p_ID, p_Parent, p_Created})
+    for (const char* name : {"Key", p_Creator, p_ID, p_Parent, p_Created, p_WaitForJobID})
         EXPECT_FALSE(m_File.HasKey(name)) << name;
 }
 

@@ -194,9 +194,8 @@ void JobDlg::OnJobReported(const Job& job)
     FollowJob(job);
     if (!job.IsFinished())
         return;
-    m_Unconfirmed.clear();
     m_Job->Copy(job, /*withDistributor=*/true);
-    ShowMode();
+    StopEditing();
 }
 
 void JobDlg::CheckWhetherDeleted()
@@ -204,6 +203,15 @@ void JobDlg::CheckWhetherDeleted()
     if (!IsEditing() || m_Place != Place::Farm || IsRefreshing() || JobList::GetJobA(m_Job->ID()))
         return;
     m_Place = Place::Deleted;
+    StopEditing();
+}
+
+/// From now on, the window shows a new job. It belongs to the user, unless another creator was typed.
+void JobDlg::StopEditing()
+{
+    m_Unconfirmed.clear();
+    if (m_Pages->GetStoredValues()[p_Creator] == m_Unedited[p_Creator])
+        SetCreator(GetCreator());
     ShowMode();
 }
 
@@ -236,14 +244,11 @@ void JobDlg::FollowJob(const Job& job)
 /// Also forgets those that others have replaced. Any other report can be older than the edit.
 void JobDlg::ForgetConfirmedEdits(const OptionMap& reported)
 {
-    std::erase_if(m_Unconfirmed, [&reported](auto& edit) {
-        auto& [name, values] = edit;
-        const auto found = reported.find(name);
-        if (found == reported.end())
-            return false;
-        values.erase(values.begin(), std::ranges::find(values, found->second));
-        return values.size() < 2;
-    });
+    for (auto& [name, values] : m_Unconfirmed) {
+        if (const auto found = reported.find(name); found != reported.end())
+            values.erase(values.begin(), std::ranges::find(values, found->second));
+    }
+    std::erase_if(m_Unconfirmed, [](const auto& edit) { return edit.second.size() < 2; });
 }
 
 /// The master may not have received the latest edits, so the next update sends them again.
@@ -271,6 +276,8 @@ void JobDlg::ShowFirstValues()
     if (m_Job) {
         ShowProduct(m_Job->Type());
         ShowJob(*m_Job);
+        if (!IsEditing())
+            SetCreator(GetCreator());
     } else {
         ShowStartValues();
     }
@@ -335,6 +342,21 @@ void JobDlg::ShowJob(const Job& job)
     ShowTitle();
 }
 
+void JobDlg::ShowCopyOf(const Job& job)
+{
+    const String creator = IsEditing() ? m_Pages->GetStoredValues()[p_Creator] : GetCreator();
+    ShowJob(job);
+    SetCreator(creator);
+}
+
+void JobDlg::SetCreator(const String& creator)
+{
+    m_Pages->SetParameter(p_Creator, creator);
+    if (!IsEditing())
+        m_Unedited[p_Creator] = creator;
+    m_Pages->UpdateTitles();
+}
+
 void JobDlg::SetParameter(const String& name, const String& value)
 {
     if (!(name %= p_Type)) {
@@ -389,7 +411,7 @@ void JobDlg::OnRepeat()
     RepeatDlg dialog(this, /*modal=*/true);
     if (dialog.ShowModal()) {
         if (const std::shared_ptr<const Job> job = dialog.GetJob())
-            ShowJob(*job);
+            ShowCopyOf(*job);
     }
     Raise();
 }
@@ -422,7 +444,7 @@ void OpenJobCopy(const std::shared_ptr<const Job>& job)
     if (!copy->IsPaused())
         copy->SetStatus(JobStatus::Pending);
     auto* const window = new JobDlg;
-    window->ShowJob(*copy);
+    window->ShowCopyOf(*copy);
     RestartEngineModeTimeout();
 }
 

@@ -35,6 +35,9 @@ public:
 
     /// Replaces all values. While a job is edited, its type stays.
     void ShowJob(const Job& job);
+    /// Does the same for a copy or a stored job, whose creator does not matter: a new job belongs to the
+    /// user, and an edited one keeps its own.
+    void ShowCopyOf(const Job& job);
 
 private:
     // The window: jobdlg.cpp
@@ -55,10 +58,12 @@ private:
     void OnJobReported(const Job& job);
     /// Leaves the edit mode if the farm no longer has the edited job.
     void CheckWhetherDeleted();
+    void StopEditing();
     void FollowJob(const Job& job);
     void ForgetConfirmedEdits(const OptionMap& reported);
     void OnDisconnected(wxCommandEvent& event);
     void SetParameter(const String& name, const String& value);
+    void SetCreator(const String& creator);
     void OnPropertyChanged(PropertyChangedEvent& event);
     void ApplyDetected(const String& edited, const OptionMap& before, const OptionMap& changes);
     void OnRepeat();
@@ -87,7 +92,7 @@ private:
     // Files: jobsubmission.cpp
 
     void ShowStartValues();
-    void LoadFile(const Path& path, unsigned version);
+    static std::shared_ptr<Job> ReadFile(const Path& path, unsigned version);
     void SaveFile(const Path& path, const std::shared_ptr<Job>& job);
     void LoadStoredFile(const char* name);
     void SaveStoredFile(const char* name, const std::shared_ptr<Job>& job);

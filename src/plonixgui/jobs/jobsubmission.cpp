@@ -83,6 +83,13 @@ void RemoveSecrets(Job& job)
     }
 }
 
+/// A new job has nothing to do with those that an earlier one waited for.
+void RemoveDependencies(Job& job)
+{
+    job.Clear(p_WaitForJobID);
+    job.Clear(p_WaitForWholeJob);
+}
+
 /// The master would report a job without frames as complete, although it rendered nothing. Only a
 /// generic script needs no frames, because it can run once on every engine.
 void RequireFrames(const Job& job)
@@ -174,6 +181,7 @@ void JobDlg::AfterSubmission(const Job& job)
         RepeatDlg::UpdateList();
         const std::shared_ptr<Job> last = CreateJob();
         RemoveSecrets(*last);
+        last->SetStatus(JobStatus::Pending);
         SaveStoredFile(k_LastJobFile, last);
     } catch (const Exception& e) {
         LogWarning("The submitted Job could not be remembered: " + e.Message());
@@ -301,12 +309,12 @@ void JobDlg::ShowStartValues()
     LoadStoredFile(withDefaults ? k_DefaultFile : k_LastJobFile);
 }
 
-void JobDlg::LoadFile(const Path& path, unsigned version)
+std::shared_ptr<Job> JobDlg::ReadFile(const Path& path, unsigned version)
 {
     JobFile file(path);
     file.ConformFromVersion(version);
     RequireJobs(file, path);
-    ShowJob(*file.front());
+    return file.front();
 }
 
 void JobDlg::SaveFile(const Path& path, const std::shared_ptr<Job>& job)
@@ -347,7 +355,7 @@ void JobDlg::OnLoad()
 {
     WithChosenFile(FilePurpose::Open, _("Please select a Job to load"),
                    _("Unable to load Job from file:"),
-                   [this](const Path& path) { LoadFile(path, k_PlonixVersion); });
+                   [this](const Path& path) { ShowJob(*ReadFile(path, k_PlonixVersion)); });
 }
 
 void JobDlg::OnSave()
@@ -372,16 +380,20 @@ void JobDlg::LoadStoredFile(const char* name)
 {
     const Path path = StoredFile(name);
     try {
-        LoadFile(path, PlonixApp::GetOptions().GetValue(o_Configuration, o_JobDlgVersion, 0u));
+        const std::shared_ptr<Job> job =
+            ReadFile(path, PlonixApp::GetOptions().GetValue(o_Configuration, o_JobDlgVersion, 0u));
+        RemoveDependencies(*job); // older programs have stored them
+        ShowCopyOf(*job);
     } catch (const Exception&) {
         LogInfo("Unable to load Job from file: " + path);
         if (JobFactory::GetProduct(m_Type))
-            ShowJob(*CreateDefaultJob(m_Type));
+            ShowCopyOf(*CreateDefaultJob(m_Type));
     }
 }
 
 void JobDlg::SaveStoredFile(const char* name, const std::shared_ptr<Job>& job)
 {
+    RemoveDependencies(*job);
     SaveFile(StoredFile(name), job);
     PlonixApp::GetOptions().SetValue(o_Configuration, o_JobDlgVersion, k_PlonixVersion);
 }

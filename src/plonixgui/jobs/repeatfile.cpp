@@ -20,8 +20,15 @@
 namespace plonix {
 namespace {
 
-/// A repeated job is a new job of the user who repeats it.
-constexpr const char* k_Omitted[] = {p_ID, p_Parent, p_Creator, p_Created};
+/// A repeated job is a new job of the user who repeats it, and waits for no other one.
+constexpr const char* k_Omitted[] = {p_ID,      p_Parent,       p_Creator,
+                                     p_Created, p_WaitForJobID, p_WaitForWholeJob};
+
+bool IsOmitted(const String& name)
+{
+    return std::ranges::any_of(k_Omitted,
+                               [&](const char* omitted) { return EqualNoCase(name, omitted); });
+}
 
 OptionMap ValuesToRepeat(const Job& job)
 {
@@ -32,10 +39,8 @@ OptionMap ValuesToRepeat(const Job& job)
     for (size_t i = 0; product && i < product->GetParamCount(); i++) {
         const std::shared_ptr<const Parameter> parameter = product->GetParam(i);
         const String name = parameter->GetName();
-        const bool isOmitted = std::ranges::any_of(
-            k_Omitted, [&](const char* omitted) { return EqualNoCase(name, omitted); });
         String value;
-        if (!isOmitted && !IsSecret(*parameter) && job.GetParameter(name, value))
+        if (!IsOmitted(name) && !IsSecret(*parameter) && job.GetParameter(name, value))
             values[name] = value;
     }
     return values;
@@ -143,8 +148,10 @@ std::shared_ptr<Job> RepeatFile::RepeatJob(const wxpListBox& list, int entry) co
 
     try {
         const std::shared_ptr<Job> job = JobFactory::CreateJob(type);
-        for (const auto& [name, value] : values)
-            job->SetParameter(name, value);
+        for (const auto& [name, value] : values) {
+            if (!IsOmitted(name)) // older programs have stored some of them
+                job->SetParameter(name, value);
+        }
         return job;
     } catch (const Exception& e) {
         ReportFailure(e, type);
