@@ -18,12 +18,14 @@
 #include <plonix/plonixapp.h>
 #include <plonix/product.h>
 #include <plonix/productmessages.h>
+#include <plonix/secrets.h>
 #include <wx/openwindows.h>
 #include <wx/productchoice.h>
 #include <wx/wxconfirmdlg.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxplonixapp.h>
 #include <wx/wxpstring.h>
+#include <zelk/format.h>
 #include <zelk/log.h>
 #include <zelk/optionsfile.h>
 
@@ -192,10 +194,9 @@ void JobDlg::OnJobReported(const Job& job)
         return;
     m_Place = Place::Farm;
     FollowJob(job);
-    if (!job.IsFinished())
-        return;
-    m_Job->Copy(job, /*withDistributor=*/true);
-    StopEditing();
+    m_Job->Copy(job, /*withDistributor=*/job.IsFinished());
+    if (job.IsFinished())
+        StopEditing();
 }
 
 void JobDlg::CheckWhetherDeleted()
@@ -337,8 +338,11 @@ void JobDlg::ShowJob(const Job& job)
         ShowProduct(job.Type());
     m_Pages->ShowJob(job);
     m_HasTypedName = false;
-    if (!IsEditing())
+    if (!IsEditing()) {
+        if (!job.IsPaused())
+            m_Pages->SetParameter(p_Status, SFormat("%d", JobStatus::Pending)); // see CreateJob
         m_Unedited = m_Pages->GetValues();
+    }
     ShowTitle();
 }
 
@@ -380,8 +384,10 @@ void JobDlg::OnPropertyChanged(PropertyChangedEvent& event)
         m_HasTypedName = !event.m_Value.Empty();
     ShowTitle();
     m_Pages->UpdateTitles();
-    LogInfo("Property '" + event.m_Name + "' has changed");
-    if (JobFactory::GetProduct(m_Type))
+    const auto product = JobFactory::GetProduct(m_Type);
+    LogInfo("Property '" + event.m_Name
+            + "' changed to: " + MaskSecret(event.m_Name, event.m_Value, product.get()));
+    if (product)
         m_Detector.Start(m_Type, event.m_Name, m_Pages->GetValues());
 }
 

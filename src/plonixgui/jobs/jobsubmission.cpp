@@ -175,17 +175,24 @@ void JobDlg::SubmitEdited()
 /// The job is on its way, so a failure here must not look like a failed submission.
 void JobDlg::AfterSubmission(const Job& job)
 {
+    const auto remember = [](const std::function<void()>& store) {
+        try {
+            store();
+        } catch (const Exception& e) {
+            LogWarning("The submitted Job could not be remembered: " + e.Message());
+        }
+    };
     RestartEngineModeTimeout();
-    try {
+    remember([&job] {
         RepeatFile::Get().PushJob(job);
         RepeatDlg::UpdateList();
+    });
+    remember([this] {
         const std::shared_ptr<Job> last = CreateJob();
         RemoveSecrets(*last);
         last->SetStatus(JobStatus::Pending);
         SaveStoredFile(k_LastJobFile, last);
-    } catch (const Exception& e) {
-        LogWarning("The submitted Job could not be remembered: " + e.Message());
-    }
+    });
 }
 
 bool JobDlg::Try(const std::function<void()>& submit)
