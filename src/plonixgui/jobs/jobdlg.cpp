@@ -93,12 +93,22 @@ JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
     ShowFirstValues();
     Show();
     wxOpenUserWindow(this, "Submit Job");
-    CallAfter([this] { m_Pages->EditFirst(); });
+    Bind(wxEVT_IDLE, &JobDlg::OnIdle, this);
 }
 
 JobDlg::~JobDlg()
 {
     DisconnectAll();
+}
+
+/// Opens the first editor, once the window has its place and size.
+void JobDlg::OnIdle(wxIdleEvent& event)
+{
+    event.Skip();
+    if (!IsActive())
+        return;
+    Unbind(wxEVT_IDLE, &JobDlg::OnIdle, this);
+    m_Pages->EditFirst();
 }
 
 wxSizer* JobDlg::CreateButtons()

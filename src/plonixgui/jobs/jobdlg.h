@@ -43,6 +43,7 @@ private:
     // The window: jobdlg.cpp
 
     wxSizer* CreateButtons();
+    void OnIdle(wxIdleEvent& event);
     void ShowFirstValues();
     void OnProductsReceived();
     void OnProductChosen();

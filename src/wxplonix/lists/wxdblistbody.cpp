@@ -357,8 +357,10 @@ void wxDBListBody::MoveOverlay(int row)
 
 void wxDBListBody::FitOverlay()
 {
-    if (m_Overlay)
-        m_Overlay->SetSize(CellRect(m_OverlayRow, m_OverlayColumn));
+    if (!m_Overlay)
+        return;
+    m_Overlay->SetSize(CellRect(m_OverlayRow, m_OverlayColumn));
+    m_Overlay->Refresh(); // its controls do not repaint themselves when they become larger
 }
 
 void wxDBListBody::PostScroll(wxScrollWinEvent& event)

@@ -41,6 +41,8 @@ public:
 
     void SetOverlay(wxWindow* window, int row, int column);
     void MoveOverlay(int row);
+    /// Called when the size of its cell has changed.
+    void FitOverlay();
     bool HasOverlay() const { return m_Overlay; }
 
     const wxCursor* m_Cursor = wxSTANDARD_CURSOR;
@@ -80,7 +82,6 @@ private:
 
     int HotRow() const;
     void DrawRow(wxDC& dc, int row, int endRow, int hotRow);
-    void FitOverlay();
 
     wxDBListCtrl& m_List;
     ListSelection m_Selection;

@@ -124,6 +124,7 @@ int wxDBListCtrl::FindColumnByType(int type) const
 void wxDBListCtrl::SetColumnWidth(int column, int width, bool redraw)
 {
     (*m_Columns)[column].m_Width = width;
+    m_Body->FitOverlay();
     if (redraw)
         Redraw();
 }
