@@ -114,7 +114,8 @@ TEST_F(JobWindows, CopyTheBytesOfAPathThatIsNotUTF8)
         ParameterRow{.name = "Scene", .flags = Parameter::JobParameter},
         ParameterRow{
             .name = "Extra", .type = Parameter::Parameters, .flags = Parameter::JobParameter}});
-    const OptionMap values{{"Scene", "/caf\xE9/a.scene"}, {"Extra", "-o /caf\xE9/a"}};
+    const OptionMap values{
+        {p_Name, "shot"}, {"Scene", "/caf\xE9/a.scene"}, {"Extra", "-o /caf\xE9/a"}};
     auto* const dialog = new JobDlg(test::NewJob(type, values));
     DiscardSent();
     Press(*dialog, "Su&bmit Copy");
@@ -127,7 +128,7 @@ TEST_F(JobWindows, CopyTheBytesOfAPathThatIsNotUTF8)
 
 TEST_F(JobWindows, SubmitNothingWhileTheKeyThatEndedAnEditIsHeld)
 {
-    auto* const dialog = new JobDlg(NewJob({{p_Status, "0"}}));
+    auto* const dialog = new JobDlg(NewJob({{p_Name, "shot"}, {p_Status, "0"}}));
     ASSERT_TRUE(test::PumpUntil(
         [&] { return dialog->IsActive() && dynamic_cast<wxpTextCtrl*>(wxWindow::FindFocus()); }));
     int keys = 0;
@@ -150,8 +151,8 @@ TEST_F(JobWindows, RefuseANewJobThatWouldBeCompleteWithoutRenderingAnything)
 {
     const UID type = test::InstallProduct<test::JobWith<SequenceDistributor>>(
         std::array{ParameterRow{.name = p_Range, .flags = Parameter::JobParameter}});
-    auto* const dialog =
-        new JobDlg(test::NewJob(type, {{p_Status, SFormat("%d", JobStatus::Complete)}}));
+    auto* const dialog = new JobDlg(
+        test::NewJob(type, {{p_Name, "shot"}, {p_Status, SFormat("%d", JobStatus::Complete)}}));
     DiscardSent();
     {
         const test::CountedMessages messages;
@@ -280,6 +281,69 @@ TEST_F(JobWindows, AskBeforeAnUpdateBecomesANewJob)
     }
 }
 
+TEST_F(JobWindows, NameRequiredValuesThatAreMissing)
+{
+    const UID type = test::InstallProduct(std::array{
+        ParameterRow{.name = "Output", .flags = Parameter::JobParameter | Parameter::Required}});
+    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Name, "shot"}}));
+    test::CountedMessages messages;
+    messages.answer = wxID_CANCEL;
+    DiscardSent();
+    Press(*dialog, "Submit");
+    EXPECT_EQ(messages.count, 1);
+    EXPECT_TRUE(TakeSent<JobMsg>().empty());
+    Type(*dialog, "Output", "/a.png");
+    Press(*dialog, "Submit");
+    EXPECT_EQ(messages.count, 1);
+    EXPECT_EQ(TakeSent<JobMsg>().size(), 1u);
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, KeepEditsWhenTheirProductIsReplaced)
+{
+    const auto original = test::NewProduct();
+    AddRows(*original,
+            std::array{ParameterRow{.name = "Old", .flags = Parameter::JobParameter},
+                       ParameterRow{
+                           .name = "Size", .flags = Parameter::JobParameter, .defaultValue = "1"}});
+    JobFactory::InstallProduct(original);
+    const UID type = original->GetType();
+    const auto job = test::NewJob(type, {{p_Name, "shot"}});
+    Receive(JobMsg::Create(job));
+    auto* const dialog = new JobDlg(JobList::GetJobA(job->ID()));
+    wxpTextCtrl* editor = nullptr;
+    ASSERT_TRUE(test::PumpUntil([&] {
+        editor = dynamic_cast<wxpTextCtrl*>(wxWindow::FindFocus());
+        return editor && dialog->IsDescendant(editor) && editor->GetValue() == "shot";
+    }));
+
+    JobFactory::InstallProduct(original->DeepCopy()); // as after a reconnection
+    wxTheApp->ProcessIdle();
+    EXPECT_EQ(wxWindow::FindFocus(), editor);
+
+    Type(*dialog, "Old", "typed");
+    Type(*dialog, p_Note, "typed");
+    const auto changed = original->DeepCopy();
+    changed->DeleteParam("Old");
+    changed->GetMutableParam("Size").SetDefault("2");
+    JobFactory::InstallProduct(changed);
+    wxTheApp->ProcessIdle();
+
+    DiscardSent();
+    test::CountedMessages messages;
+    messages.answer = wxID_NO;
+    Press(*dialog, "Update");
+    EXPECT_EQ(messages.count, 1);
+    EXPECT_TRUE(TakeSent<JobMsg>().empty());
+    messages.answer = wxID_YES;
+    Press(*dialog, "Update");
+    const auto sent = TakeSent<JobMsg>();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0]->m_Job->Note(), "typed");
+    EXPECT_FALSE(sent[0]->m_Job->Has("Size")) << "nobody has edited it";
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, FollowAJobThatOthersChange)
 {
     const auto job = AddJob({{p_Name, "shot"}, {p_Priority, "40"}, {p_Status, "-1"}});
@@ -349,7 +413,7 @@ TEST_F(JobWindows, IgnoreTheFramesOfASceneThatIsNoLongerChosen)
             values[k_Frames] = "1-100";
         });
 
-    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Status, "0"}}));
+    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Name, "shot"}, {p_Status, "0"}}));
     Edit(*dialog, p_Scene, "slow");
     Edit(*dialog, p_Scene, "another");
     DiscardSent();
@@ -375,7 +439,7 @@ TEST_F(JobWindows, WaitForTheFramesOfASceneThatWasTypedAfterSubmit)
         values[k_Frames] = "of " + values[p_Scene];
     });
 
-    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Status, "0"}}));
+    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Name, "shot"}, {p_Status, "0"}}));
     // Else its editors lose the focus, and end.
     ASSERT_TRUE(test::PumpUntil([&] { return dialog->IsActive(); }));
     Edit(*dialog, p_Scene, "first");
@@ -494,7 +558,8 @@ TEST_F(JobWindows, AskBeforeTheySubmitToAMissingPool)
     user.choice = night;
 
     const auto submit = [&](const String& pool) {
-        auto* const dialog = new JobDlg(NewJob({{p_Pool, pool}, {p_Status, "7"}}));
+        auto* const dialog =
+            new JobDlg(NewJob({{p_Name, "shot"}, {p_Pool, pool}, {p_Status, "7"}}));
         DiscardSent();
         Press(*dialog, "Submit");
         dialog->Destroy();
@@ -548,7 +613,7 @@ TEST_F(JobWindows, ChooseThePoolThatTheirOpenListShows)
 TEST_F(JobWindows, AskBeforeTheyDiscardEdits)
 {
     AddEngine();
-    const wxWeakRef<JobDlg> dialog = new JobDlg(NewJob({{p_Status, "0"}}));
+    const wxWeakRef<JobDlg> dialog = new JobDlg(NewJob({{p_Name, "shot"}, {p_Status, "0"}}));
     const auto tickFirstEngine = [&](bool checked) {
         EXPECT_TRUE(FindIn(*dialog, [&](wxWindow& window) {
             auto* const list = dynamic_cast<wxpCheckListBox*>(&window);
@@ -559,7 +624,7 @@ TEST_F(JobWindows, AskBeforeTheyDiscardEdits)
     };
     test::CountedMessages messages;
     messages.answer = wxID_CANCEL;
-    Type(*dialog, p_Name, "shot");
+    Type(*dialog, p_Name, "shot 2");
     EXPECT_FALSE(dialog->Close());
     Press(*dialog, "Cancel");
     EXPECT_FALSE(JobDlg::MayCloseAll());

@@ -101,14 +101,18 @@ JobDlg::~JobDlg()
     DisconnectAll();
 }
 
-/// Opens the first editor, once the window has its place and size.
 void JobDlg::OnIdle(wxIdleEvent& event)
 {
     event.Skip();
-    if (!IsActive())
-        return;
-    Unbind(wxEVT_IDLE, &JobDlg::OnIdle, this);
-    m_Pages->EditFirst();
+    if (IsModalShown())
+        return; // its parent can be an editor
+    if (const auto product = JobFactory::GetProduct(m_Type); m_Pages->IsOutdated(product))
+        ShowChangedProduct(product);
+    // An editor that is opened earlier would not fit after the window has got its size.
+    if (!m_HasOpenedEditor && IsActive()) {
+        m_HasOpenedEditor = true;
+        m_Pages->EditFirst();
+    }
 }
 
 wxSizer* JobDlg::CreateButtons()
@@ -304,6 +308,26 @@ void JobDlg::OnProductsReceived()
     m_Type = UID::Null;
     ShowFirstValues();
     m_Pages->EditFirst();
+}
+
+/// The values of a job that is edited do not follow the defaults. Otherwise an update would change them.
+void JobDlg::ShowChangedProduct(const std::shared_ptr<const Product>& product)
+{
+    OptionMap edited = m_Pages->GetValues();
+    std::erase_if(edited, [this](const auto& value) {
+        const auto unedited = m_Unedited.find(value.first);
+        return unedited != m_Unedited.end() && unedited->second == value.second;
+    });
+    m_Pages->ShowProduct(
+        product, IsEditing() ? JobPages::OldDefaults::Keep : JobPages::OldDefaults::Replace);
+    const OptionMap before = std::exchange(m_Unedited, m_Pages->GetValues());
+    for (const auto& [name, value] : edited) {
+        if (const auto shown = m_Unedited.find(name); shown == m_Unedited.end())
+            m_Lost.push_back(name);
+        else if (const auto old = before.find(name); old != before.end())
+            shown->second = old->second;
+    }
+    ShowTitle();
 }
 
 /// Keeps the values if the connection to the master is lost, and the products with it.

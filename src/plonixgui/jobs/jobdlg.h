@@ -13,6 +13,7 @@ namespace plonix {
 
 class Job;
 class JobPages;
+class Product;
 class PropertyChangedEvent;
 class wxpButton;
 
@@ -46,6 +47,7 @@ private:
     void OnIdle(wxIdleEvent& event);
     void ShowFirstValues();
     void OnProductsReceived();
+    void ShowChangedProduct(const std::shared_ptr<const Product>& product);
     void OnProductChosen();
     void ShowProduct(const UID& type);
     void ShowMode();
@@ -81,6 +83,8 @@ private:
     bool IsReadyFor(wxpButton& button);
     /// Asks before "Update" becomes "Submit" because the edited job has ended.
     bool MayReplaceEndedJob();
+    /// Asks before a job is submitted without typed or required values.
+    bool MayOmitValues(bool isNew);
     /// Asks for another pool if no engine would take the job. Returns false if the user cancels.
     bool ConfirmPool();
     /// Calls `submit`, and tells the user if it fails.
@@ -119,6 +123,8 @@ private:
     /// For each submitted edit that the master has not confirmed: what it may still report, which is
     /// the value before the edit, and then the submitted values in their order.
     map<String, vector<String>, String::ciless> m_Unconfirmed;
+    vector<String> m_Lost; // edited values whose parameters were removed from the product
+    bool m_HasOpenedEditor = false;
     bool m_HasTypedName = false; // the next new job keeps its name whatever its scene is
     ValueDetector m_Detector;
 };

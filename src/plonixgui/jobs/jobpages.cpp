@@ -9,6 +9,7 @@
 #include <plonix/job.h>
 #include <plonix/jobnames.h>
 #include <plonix/product.h>
+#include <plonix/productjson.h>
 #include <wx/productchoice.h>
 #include <wx/wxpline.h>
 #include <wx/wxpstatictext.h>
@@ -142,14 +143,15 @@ void JobPages::UpdateTitles()
 
 // Values
 
-void JobPages::ShowProduct(const std::shared_ptr<const Product>& product)
+void JobPages::ShowProduct(const std::shared_ptr<const Product>& product, OldDefaults defaults)
 {
     const wxWindowUpdateLocker freeze(this);
     OptionMap values = GetValues();
     const auto previous = std::exchange(m_Product, product);
-    std::erase_if(values, [&previous](const auto& value) {
+    std::erase_if(values, [&previous, defaults](const auto& value) {
         const Parameter* const parameter = previous ? previous->FindParam(value.first) : nullptr;
-        return parameter && value.second == parameter->GetDefault();
+        return parameter && defaults == OldDefaults::Replace
+            && value.second == parameter->GetDefault();
     });
     const auto fill = [&](PropertyGrid& grid, unsigned rows) {
         grid.RemoveAllRows();
@@ -162,6 +164,16 @@ void JobPages::ShowProduct(const std::shared_ptr<const Product>& product)
     m_Parameters.ShowProduct(product);
     m_Parameters.FromMap(values);
     UpdateTitles();
+}
+
+bool JobPages::IsOutdated(const std::shared_ptr<const Product>& product)
+{
+    if (!product || !m_Product || product == m_Product)
+        return false;
+    if (SSaveProduct(*product, /*readable=*/false) != SSaveProduct(*m_Product, /*readable=*/false))
+        return true;
+    m_Product = product;
+    return false;
 }
 
 void JobPages::EditFirst()
@@ -243,6 +255,14 @@ bool JobPages::SetParameter(const String& name, const String& value)
 String JobPages::GetJobName() const
 {
     return m_Basic->GetCurrentValue(p_Name);
+}
+
+vector<String> JobPages::GetMissing() const
+{
+    vector<String> names;
+    for (const PropertyGrid* const grid : {m_Basic, m_Advanced, m_Events})
+        grid->AddMissing(names);
+    return names;
 }
 
 void JobPages::ReplaceInAll(const String& from, const String& to, bool exact)

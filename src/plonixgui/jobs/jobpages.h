@@ -26,9 +26,16 @@ public:
 
     ProductChoice& GetProductChoice() { return *m_Choice; }
 
+    /// What happens to a value that equals the default of the previous product.
+    enum class OldDefaults { Replace, Keep };
+
     /// Builds the editors of a product. Parameters that it shares with the previous product keep
-    /// their values, except for defaults.
-    void ShowProduct(const std::shared_ptr<const Product>& product);
+    /// their values.
+    void ShowProduct(const std::shared_ptr<const Product>& product,
+                     OldDefaults defaults = OldDefaults::Replace);
+    /// Returns true if the product differs from the one that is shown. A reconnection replaces every
+    /// product by an equal one.
+    bool IsOutdated(const std::shared_ptr<const Product>& product);
 
     /// Lets the user type the first value at once.
     void EditFirst();
@@ -46,6 +53,8 @@ public:
     bool SetParameter(const String& name, const String& value);
     /// Ignores an open editor.
     String GetJobName() const;
+    /// Returns the display names of required parameters without a value.
+    vector<String> GetMissing() const;
     void ReplaceInAll(const String& from, const String& to, bool exact);
     void UpdateTitles();
 

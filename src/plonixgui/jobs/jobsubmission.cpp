@@ -18,6 +18,7 @@
 #include <plonix/secrets.h>
 #include <wx/filedialogs.h>
 #include <wx/productchoice.h>
+#include <wx/wxconfirmdlg.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxplonixmessagebox.h>
 #include <wx/wxpstring.h>
@@ -222,9 +223,11 @@ bool JobDlg::IsReadyFor(wxpButton& button)
     };
     m_Pages->Commit(); // which can start a detection
     if (!m_Detector.IsBusy()) {
-        const bool isNew =
-            &button == m_SubmitCopy || !IsEditing() || !JobList::GetJobA(m_Job->ID());
-        return !isNew || ConfirmPool();
+        const bool isCopy = &button == m_SubmitCopy;
+        if (!isCopy && !MayReplaceEndedJob())
+            return false;
+        const bool isNew = isCopy || !IsEditing() || !JobList::GetJobA(m_Job->ID());
+        return MayOmitValues(isNew) && (!isNew || ConfirmPool());
     }
     enableButtons(false);
     m_Detector.WhenDone([&button, enableButtons] {
@@ -253,6 +256,29 @@ bool JobDlg::MayReplaceEndedJob()
     return !m_WasOpenedToEdit;
 }
 
+bool JobDlg::MayOmitValues(bool isNew)
+{
+    const auto list = [](const vector<String>& names) {
+        return "\n\n" + ToWx(JoinStrings(names, "\n")) + "\n\n"
+            + _("Do you want to submit the job anyway?");
+    };
+    if (!m_Lost.empty()) {
+        const wxString text = _("The product has changed. It no longer has these parameters, whose "
+                                "values you have changed:");
+        if (wxMessageBox(text + list(m_Lost), _("Submit Job"), wxYES_NO | wxNO_DEFAULT, this)
+            != wxYES)
+            return false;
+        m_Lost.clear();
+    }
+    // Some products have required parameters that they do not need.
+    const vector<String> missing = isNew ? m_Pages->GetMissing() : vector<String>();
+    return missing.empty()
+        || wxConfirmDlg(this,
+                        _("These parameters are required, but have no value:") + list(missing),
+                        "JobDlg-Missing-" + m_Type.ToString(), /*withCancel=*/true)
+               .Confirm();
+}
+
 bool JobDlg::ConfirmPool()
 {
     OptionMap values = m_Pages->GetValues();
@@ -267,7 +293,7 @@ bool JobDlg::ConfirmPool()
 /// For "Submit and Close".
 bool JobDlg::TransferDataFromWindow()
 {
-    return IsReadyFor(*m_SubmitAndClose) && MayReplaceEndedJob() && Try([this] {
+    return IsReadyFor(*m_SubmitAndClose) && Try([this] {
                if (IsEditing())
                    SubmitEdited();
                else
@@ -277,7 +303,7 @@ bool JobDlg::TransferDataFromWindow()
 
 void JobDlg::OnSubmit()
 {
-    if (!IsReadyFor(*m_Submit) || !MayReplaceEndedJob())
+    if (!IsReadyFor(*m_Submit))
         return;
     Try([this] {
         if (IsEditing())

@@ -487,6 +487,17 @@ String PropertyGrid::GetCurrentValue(const String& name) const
     return row ? row->value : String();
 }
 
+void PropertyGrid::AddMissing(vector<String>& names) const
+{
+    for (const Row& row : m_Rows) {
+        const Parameter& parameter = *row.param;
+        // An empty choice or switch stands for one of its values.
+        if (parameter.IsRequired() && !IsGroup(parameter) && parameter.GetType() != Parameter::Bool
+            && row.value.Empty() && row.display.Empty())
+            names.push_back(parameter.GetNiceName());
+    }
+}
+
 void PropertyGrid::ReplaceInAll(const String& from, const String& to, bool exact)
 {
     Commit();

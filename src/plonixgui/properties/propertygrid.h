@@ -100,6 +100,8 @@ public:
     bool SetParameter(const String& name, const String& value);
     /// Ignores an open editor. Returns an empty string if there is no such row.
     String GetCurrentValue(const String& name) const;
+    /// Adds the display names of required parameters without a value.
+    void AddMissing(vector<String>& names) const;
     void ReplaceInAll(const String& from, const String& to, bool exact);
     void ResetToDefault();
     bool IsAtDefault() const;
