@@ -4,6 +4,7 @@
 #include <plonix/newjob.h>
 #include <plonix/plonixapp.h>
 #include <plonix/rendernames.h>
+#include <wx/wxpchecklistbox.h>
 #include <wx/wxpmenu.h>
 #include <zelk/format.h>
 #include <zelk/optionsfile.h>
@@ -11,6 +12,7 @@
 
 #include "farm/mastersettings.h"
 #include "farm/pools.h"
+#include "findwindow.h"
 #include "lists/enginelistctrl.h"
 #include "lists/joblistctrl.h"
 #include "lists/worklistctrl.h"
@@ -214,6 +216,33 @@ TEST_F(Commands, ApplyToWhatWasSelectedWhenTheyBegan)
     const auto sent = TakeSent<DeleteJobMsg>();
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(sent[0]->m_JobID, hidden->ID());
+}
+
+TEST_F(Commands, KeepTheEnginesThatOthersExcludeMeanwhile)
+{
+    const UID mine = AddEngine("a")->ID();
+    const UID theirs = AddEngine("b")->ID();
+    const auto job = AddJob({{p_Name, "shot"}});
+    Select(*m_Jobs, {job->ID()});
+    struct User : wxModalDialogHook {
+        explicit User(std::function<void()> wait) : m_Wait(std::move(wait)) { Register(); }
+        int Enter(wxDialog* dialog) override
+        {
+            m_Wait();
+            test::FindIn(*dialog, [](wxWindow& window) {
+                auto* const list = dynamic_cast<wxpCheckListBox*>(&window);
+                if (list)
+                    list->Check(list->FindString("a"), true);
+                return list != nullptr;
+            });
+            return wxID_OK;
+        }
+        std::function<void()> m_Wait;
+    };
+    const User user([&] { SetParameter(job->ID(), p_ExcludeEngines, theirs.ToString()); });
+    Run(k_ExcludeEngines);
+    EXPECT_THAT(Sent(),
+                ElementsAre("shot ExcludeEngines=" + mine.ToString() + "," + theirs.ToString()));
 }
 
 TEST_F(Commands, ResubmitAChainOfJobsAsAChain)

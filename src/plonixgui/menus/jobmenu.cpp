@@ -34,6 +34,7 @@
 #include "farm/jobinfo.h"
 #include "farm/joblist.h"
 #include "farm/mastersettings.h"
+#include "farm/mergeedits.h"
 #include "farm/pools.h"
 #include "farm/submission.h"
 #include "farm/windows.h"
@@ -227,16 +228,29 @@ void ReplaceInJob(int)
     });
 }
 
-/// Starts with the engines of the first job that has any and will be changed.
+/// Starts with the engines of the first job that has any and will be changed. Keeps what others change
+/// while the dialog is open.
 void ChooseEngines(const char* parameter)
 {
+    const auto enginesOf = [parameter](const JobInfo& job) {
+        return StringToStrings(job.GetJob()->GetParameterString(parameter));
+    };
+    map<UID, vector<String>> before;
+    OperateOnJobs(JobChoice::Changeable, [&](const std::shared_ptr<JobInfo>& job) {
+        before.emplace(job->ID(), enginesOf(*job));
+    });
     const std::shared_ptr<JobInfo> first = FindSelectedJob([parameter](const JobInfo& job) {
         return MayChangeJob(*job.GetJob()) && !job.GetJob()->GetParameterString(parameter).Empty();
     });
     SelectEnginesDlg dialog(MainFrame(),
                             first ? first->GetJob()->GetParameterString(parameter) : String());
-    if (dialog.ShowModal())
-        SetParameter(parameter, dialog.GetSelectedEngines());
+    if (!dialog.ShowModal())
+        return;
+    const vector<String> chosen = StringToStrings(dialog.GetSelectedEngines());
+    OperateOnJobs(JobChoice::Changeable, [&](const std::shared_ptr<JobInfo>& job) {
+        const vector<String> engines = MergeEdits(before[job->ID()], chosen, enginesOf(*job));
+        SendParameter(*job, parameter, JoinStrings(engines, ","));
+    });
 }
 
 void IncludeEngines(int)
