@@ -162,7 +162,7 @@ void HistoryCtrl::RequeueSelectedWork()
     if (PlonixApp::GetOptions().GetValue("Configuration", "RequeueImmediate", true))
         SubmitJob(copy);
     else
-        OpenJobCopy(copy);
+        OpenJobEditor(copy); // it keeps its creator and its images
 }
 
 /// The commands see a job with the name and the note of the row.
