@@ -344,6 +344,26 @@ TEST_F(JobWindows, KeepEditsWhenTheirProductIsReplaced)
     dialog->Destroy();
 }
 
+TEST_F(JobWindows, KeepTheirEditorOverItsCell)
+{
+    auto* const dialog = new JobDlg(NewJob({{p_Name, "shot"}}));
+    const auto isOverCell = [dialog] {
+        wxWindow* editor = wxWindow::FindFocus();
+        while (editor && !dynamic_cast<PropertyEditor*>(editor))
+            editor = editor->GetParent();
+        auto* const grid = editor ? dynamic_cast<PropertyGrid*>(editor->GetGrandParent()) : nullptr;
+        return grid && dialog->IsDescendant(grid)
+            && editor->GetRect() == grid->GetCellRect(/*row=*/1, /*column=*/1);
+    };
+    EXPECT_TRUE(test::PumpUntil(isOverCell));
+    const int width = dialog->GetSize().x + 100;
+    dialog->SetSize(width, dialog->GetSize().y);
+    wxWindow* const editor = wxWindow::FindFocus();
+    const int before = editor->GetSize().x;
+    EXPECT_TRUE(test::PumpUntil([&] { return isOverCell() && editor->GetSize().x > before; }));
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, FollowAJobThatOthersChange)
 {
     const auto job = AddJob({{p_Name, "shot"}, {p_Priority, "40"}, {p_Status, "-1"}});
