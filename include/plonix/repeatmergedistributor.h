@@ -1,6 +1,7 @@
 #pragma once
 
 #include <plonix/distributornames.h>
+#include <plonix/frameset.h>
 #include <plonix/job.h>
 #include <zelk/guarded.h>
 #include <zelk/log.h>
@@ -21,6 +22,8 @@ inline constexpr int k_SingleFrame = std::numeric_limits<int>::min();
 /// A unit reports its partial image by changing "RM::SO" to "<engine ID>:<share ID>". A plan that
 /// is too large keeps the job open, without handing out work, until it is corrected.
 ///
+/// A job with the status "Merging" gets no more renders. It ends once each frame's images are merged.
+///
 /// Const members are thread-safe; the job's owner serialises the others.
 class Distributor : public plonix::Job::Distributor {
 public:
@@ -31,6 +34,8 @@ public:
     void RestartFrameOrder();
     /// True while a render is in progress or finished. The repeat count is then fixed.
     bool HasBegun() const;
+    /// Returns the frames whose final image does not exist.
+    FrameSet FramesWithoutImage(const plonix::Job& job) const;
 
     std::shared_ptr<plonix::Job> GetNextChildJob(plonix::Job& job, const Engine& engine) override;
     bool ChildJobStarted(plonix::Job& job, const plonix::Job& unit, const Engine& engine) override;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <plonix/mergenames.h>
 #include <plonix/renderjob.h>
 #include <plonix/repeatmergedistributor.h>
 #include <zelk/lock.h>
@@ -16,18 +17,9 @@ inline constexpr const char* p_RealOutput = "RealOutput";
 inline constexpr const char* p_RealFileL = "RealFileL";
 inline constexpr const char* p_RealFileR = "RealFileR";
 
-inline constexpr const char* c_StopAllAndMerge = "Stop All Work and Merge";
-inline constexpr const char* c_StopAndMerge = "Stop and Merge";
-
 }
 
 namespace plonix::RepeatMerge {
-
-/// The statuses that these jobs add.
-enum StatusCode : int {
-    k_Merging = 0x10001,
-    k_Stopped = 0x10002, ///< Stopped early with a usable image; counts as finished.
-};
 
 /// Appends the parameters of the distributor, of a render job and of the merge.
 void FillProduct(Product& product);
@@ -75,6 +67,8 @@ protected:
     virtual String GetLatestMergeExecutable() { return {}; }
 
     bool IsMerge() const;
+    /// True for the last merge of a frame that has only one image.
+    bool HasSingleInput() const;
     /// True if the output is an input of a later merge. Valid from CreateCommandLine on.
     bool WillBeMerged() const { return m_Unit.Lock()->willBeMerged; }
 
@@ -89,6 +83,7 @@ private:
     };
 
     Path ComputeRealOutput(bool willBeMerged) const;
+    int KeepSingleImage();
     bool DownloadRightFile(const UID& engine, const UID& share);
     bool TakeDownload(const FileReceivedEvt& download);
     void ShareOutput(const Path& output);

@@ -233,6 +233,17 @@ protected:
         return job->ID();
     }
 
+    /// Returns a merge program that joins two files of one directory.
+    Path CreateMergeProgram() const
+    {
+        const Path program = Expand("@/concatenate");
+        Fill(program.c_str(), R"sh(#!/bin/sh
+            left=${1#-source:} right=${2#-source:}
+            [ "${left%/*}" = "${right%/*}" ] && cat "$left" "$right" >"${3#-target:}")sh");
+        std::filesystem::permissions(program.c_str(), std::filesystem::perms::owner_all);
+        return program;
+    }
+
     vector<String> Runs() const
     {
         String runs = Content(Expand("@/runs").c_str());
@@ -265,11 +276,7 @@ INSTANTIATE_TEST_SUITE_P(All, JobTypes, testing::ValuesIn(k_JobTypeCases),
 TEST_F(JobFarm, AMergeFetchesThePassesOfAnotherWorker)
 {
     const FarmProgram& other = m_Farm.StartWorker();
-    const Path merge = Expand("@/concatenate");
-    Fill(merge.c_str(), R"sh(#!/bin/sh
-        left=${1#-source:} right=${2#-source:}
-        [ "${left%/*}" = "${right%/*}" ] && cat "$left" "$right" >"${3#-target:}")sh");
-    std::filesystem::permissions(merge.c_str(), std::filesystem::perms::owner_all);
+    const Path merge = CreateMergeProgram();
 
     // A pass takes a whole worker, and the first one lasts until the other worker has run one.
     const UID job = Submit({
@@ -289,6 +296,29 @@ TEST_F(JobFarm, AMergeFetchesThePassesOfAnotherWorker)
     }
     EXPECT_THAT(seeds, testing::UnorderedElementsAre(0, 1, 2, 3));
     EXPECT_THAT(workers, testing::UnorderedElementsAre(m_Worker.ID(), other.ID()));
+}
+
+TEST_F(JobFarm, StoppedPassesAreMergedIntoTheOutput)
+{
+    const Path merge = CreateMergeProgram();
+    const std::pair<const char*, const char*> cases[] = {
+        {"", "pass\n"},
+        {"once first exit 0;", "pass\npass\n"},
+    };
+    for (const auto& [complete, output] : cases) {
+        std::filesystem::remove(Expand("@/hanging").c_str());
+        const UID job = Submit({
+            .name = "",
+            .product = "Maxwell",
+            .values = {{p_Repeat, "4"}, {p_CPUs, "0"}, {p_MergeExecutable, merge}},
+            .script = "append {rest:-mxi:} pass;" + String(complete) + "write hanging; hang",
+        });
+        ASSERT_TRUE(WaitFor([&] { return File::Exists(Expand("@/hanging")); }));
+        m_Farm.Client().SetParameter(job, p_Status, std::to_string(RepeatMerge::k_Merging));
+        m_Farm.Client().Send(StopAllWorkMsg::Create(job, RepeatMerge::k_Stopped, String()));
+        EXPECT_EQ(m_Farm.Client().AwaitEnd(job), RepeatMerge::k_Stopped);
+        EXPECT_EQ(ContentsOf(Expand("@/scene.mxi")), output);
+    }
 }
 
 TEST(PostJobValidation, ResubmitsMissingFramesUntilTheSameOnesAreMissingAgain)

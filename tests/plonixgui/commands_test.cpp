@@ -17,6 +17,7 @@
 #include "lists/joblistctrl.h"
 #include "lists/worklistctrl.h"
 #include "menus/menubuilder.h"
+#include "menus/productcommands.h"
 #include "support/gui.h"
 #include "testfarm.h"
 
@@ -129,6 +130,21 @@ TEST_F(Commands, ResubmitAJobWithoutItsDetectedImageFormats)
     const auto sent = TakeSent<JobMsg>();
     ASSERT_THAT(sent, SizeIs(1));
     EXPECT_EQ(sent[0]->m_Job->Get(p_ImageFormat), "a%d");
+}
+
+TEST_F(Commands, OfferToStopAndMergeOnlyForPasses)
+{
+    const UID type = test::InstallProduct(std::array{ParameterRow{.name = p_WorkType}});
+    const auto engine = AddEngine();
+    for (const char* workType : {"1", "2"}) {
+        const auto job = test::NewJob(type, {{p_WorkType, workType}});
+        Receive(JobMsg::Create(job));
+        const auto unit = StartUnit(*JobList::FindJobInfo(job->ID()), *engine);
+        Select(*m_Work, {unit->ID()});
+        wxMenu menu;
+        AppendWorkCommands(menu);
+        EXPECT_EQ(menu.FindItem("Stop and Merge") != wxNOT_FOUND, workType == String("1"));
+    }
 }
 
 TEST_F(Commands, SendNothingIfTheConnectionWasLostDuringTheQuestion)

@@ -103,6 +103,37 @@ TEST_F(PassJobs, IndigoListsTheFilesToMerge)
     EXPECT_EQ(Content(list.c_str()), left + "\r\n" + right + "\r\n");
 }
 
+TEST_F(PassJobs, TheOnlyImageOfAFrameBecomesItsOutput)
+{
+    static CommandLine commandLine("program");
+    ASSERT_TRUE(Application::GetApplication()->Startup(commandLine)); // for the file server
+    FileServer::SharedFiles shares;
+    const Path output = m_Directory / "out.igi";
+    for (const bool exists : {false, true}) {
+        const String share = exists ? shares.Share(Write("only.igi")).ToString() : String();
+        const auto unit =
+            PassOf("Indigo", {{p_WorkType, k_MergeWork}, {p_FileL, share}, {p_Output, output}});
+        const WorkReports reports(*unit);
+        EXPECT_EQ(unit->Execute(), exists ? JobStatus::Complete : JobStatus::Unsuccessful);
+        EXPECT_EQ(File::Exists(output), exists) << reports.Last(p_LastError);
+    }
+}
+
+TEST_F(PassJobs, OfferToStopAndMergeAlsoInProductsThatWereStoredWithoutIt)
+{
+    const auto stored = JobFactory::GetMutableProduct(TypeOf("Maxwell"));
+    for (const char* command : {c_StopAllAndMerge, c_StopAndMerge, c_StopAndMerge}) {
+        stored->DeleteCommand(command);
+        JobFactory::InstallProduct(stored);
+        const auto product = JobFactory::GetProduct(stored->GetType());
+        vector<String> names;
+        for (size_t i = 0; i < product->GetCommandCount(); ++i)
+            names.push_back(product->GetCommand(i)->GetName());
+        EXPECT_EQ(std::ranges::count(names, c_StopAllAndMerge), 1);
+        EXPECT_EQ(std::ranges::count(names, c_StopAndMerge), 1);
+    }
+}
+
 TEST_F(PassJobs, MaxwellResumesAnExistingImage)
 {
     const Path image = Write("a.mxi");

@@ -1,5 +1,6 @@
 #include <random>
 
+#include <plonix/mergenames.h>
 #include <plonix/plonixapp.h>
 #include <support/mutate.h>
 
@@ -137,7 +138,10 @@ struct MergeModel {
         const bool merge = unit.Get(p_WorkType) == "2";
         if (merge) {
             renders = contents.at(UID(unit.Get(p_FileL)));
-            renders.merge(std::multiset(contents.at(UID(unit.Get(p_FileR)))));
+            if (unit.Has(p_FileR))
+                renders.merge(std::multiset(contents.at(UID(unit.Get(p_FileR)))));
+        } else {
+            rendered[frame].insert(number);
         }
         if (merge && number == k_Repeat - 1)
             EXPECT_TRUE(finalImages.emplace(frame, renders).second) << "Frame " << frame;
@@ -148,6 +152,7 @@ struct MergeModel {
 
     std::shared_ptr<Job> job = NewRepeated("2-4", "4");
     map<UID, std::multiset<int>> contents;
+    map<int, std::multiset<int>> rendered;
     map<int, std::multiset<int>> finalImages;
 };
 
@@ -187,6 +192,42 @@ TEST(RepeatMerge, EachFinalImageHoldsEveryRenderOnceInRandomHistories)
         EXPECT_TRUE(running.empty());
         for (int frame = 1; frame <= 5; ++frame)
             EXPECT_THAT(model.finalImages[frame], testing::ElementsAre(1, 2, 3, 4)) << frame;
+    }
+}
+
+TEST(RepeatMerge, AStoppedJobMergesTheImagesThatExist)
+{
+    const Engine engines[] = {NewEngine(), NewEngine(), NewEngine()};
+    for (int seed = 0; seed < 30; ++seed) {
+        SCOPED_TRACE(seed);
+        std::mt19937 random(seed);
+        MergeModel model;
+        vector<std::pair<std::shared_ptr<Job>, const Engine*>> running;
+        const int stop = seed;
+        for (int step = 0; step < stop || !running.empty() || model.job->WorkAvailable(); ++step) {
+            ASSERT_LT(step, 5'000) << "The job does not end: " << ReportOf(*model.job);
+            if (step == stop)
+                model.job->SetStatus(RepeatMerge::k_Merging);
+            const Engine& engine = engines[random() % 3];
+            if (random() % 2 && !running.empty()) {
+                const auto ended = running.begin() + random() % running.size();
+                if (random() % 4 == 0)
+                    EndUnit(*model.job, *ended->first, JobStatus::Lost);
+                else
+                    model.Complete(*ended->first, *ended->second);
+                running.erase(ended);
+            } else if (const auto unit = TakeUnit(*model.job, engine)) {
+                EXPECT_TRUE(step < stop || unit->Get(p_WorkType) == "2") << unit->Name();
+                running.emplace_back(unit, &engine);
+            }
+        }
+
+        EXPECT_EQ(model.finalImages, model.rendered);
+        const auto& distributor =
+            static_cast<const RepeatMerge::Distributor&>(model.job->GetDistributor());
+        for (int frame = 2; frame <= 4; ++frame)
+            EXPECT_NE(distributor.FramesWithoutImage(*model.job).has(frame),
+                      model.finalImages.contains(frame));
     }
 }
 

@@ -7,7 +7,7 @@
 #include <plonix/infomessages.h>
 #include <plonix/newjob.h>
 #include <plonix/processnames.h>
-#include <plonix/renderjob.h>
+#include <plonix/repeatmergejob.h>
 #include <plonix/workevents.h>
 
 #include "lifecycle/jobending.h"
@@ -529,6 +529,54 @@ TEST_F(JobLifecycle, ClientsLearnWhichImageFormatsWereDetected)
     const auto changed = farm.host.Take<JobMsg>(watcher);
     ASSERT_THAT(changed, SizeIs(1));
     EXPECT_EQ(changed[0]->m_Job->Get(p_DetectedFormats), "/o/a.%04d.exr");
+}
+
+struct PassJob : RepeatMerge::Job {
+    String CreateRenderCommand(Path&) override { return {}; }
+    String CreateMergeCommand(Path&) override { return {}; }
+    String GetOutputExtension() const override { return {}; }
+};
+
+TEST_F(JobLifecycle, AJobWhosePassesAreStoppedMergesTheImagesThatExist)
+{
+    const auto product = NewProduct<PassJob>();
+    RepeatMerge::FillProduct(*product);
+    JobFactory::InstallProduct(product);
+    const UID job = Submit(NewJob(product->GetType(), {{p_Range, "1-2"}, {p_Repeat, "3"}}));
+    const auto validations = Count<ValidateJobEvt>();
+    const auto stopAll = [&] {
+        SetParameter(job, p_Status, String().AppendSigned(int{RepeatMerge::k_Merging}));
+        farm.Receive(user, StopAllWorkMsg::Create(job, RepeatMerge::k_Stopped, String()));
+    };
+
+    const Unit pass = RunUnit(engine);
+    RemoteEngine offline(farm, "Offline");
+    offline.Connect();
+    RunUnit(offline);
+    offline.Disconnect();
+    stopAll();
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(RepeatMerge::k_Stopped));
+    engine.Send(WorkParameterChangedMsg::Create(
+        pass->ID(), p_SharedOutput, engine.ID().ToString() + ":" + UID(true).ToString()));
+    engine.Finish(pass, RepeatMerge::k_Stopped);
+    EXPECT_EQ(StatusOf(job), RepeatMerge::k_Merging);
+
+    const Unit merge = RunUnit(engine);
+    EXPECT_EQ(merge->Get(p_WorkType), "2");
+    EXPECT_EQ(StatusOf(job), RepeatMerge::k_Merging);
+    stopAll();
+    EXPECT_THAT(engine.TakeStops(), IsEmpty()) << "half a merged image would replace its inputs";
+    engine.Finish(merge);
+    EXPECT_EQ(StatusOf(job), RepeatMerge::k_Stopped);
+    EXPECT_THAT(farm->jobs.Find(job)->Note().c_str(), testing::EndsWith(": 2"));
+    EXPECT_EQ(*validations, 0);
+
+    stopAll();
+    EXPECT_EQ(StatusOf(job), RepeatMerge::k_Stopped);
+    const UID untouched = Submit(NewJob(product->GetType(), {{p_Repeat, "3"}}));
+    SetParameter(untouched, p_Status, String().AppendSigned(int{RepeatMerge::k_Merging}));
+    EXPECT_EQ(StatusOf(untouched), RepeatMerge::k_Stopped);
+    EXPECT_EQ(*validations, 0);
 }
 
 TEST_F(JobLifecycle, FailureResetReachesTheEnginesThatFailed)

@@ -7,8 +7,10 @@
 #include <wx/menu.h>
 #include <wx/translation.h>
 
+#include <plonix/distributornames.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
+#include <plonix/mergenames.h>
 #include <plonix/processnames.h>
 #include <plonix/product.h>
 #include <wx/commandids.h>
@@ -106,6 +108,18 @@ bool ShowsOutput(const String& command)
     return command == c_Output || command == c_OutputTrunc;
 }
 
+/// A merge cannot be stopped for its image, so at least one of the units must render a pass.
+bool IsOffered(const Command& command)
+{
+    if (command.GetName() != c_StopAndMerge)
+        return true;
+    bool rendersPass = false;
+    OperateOn(Target::Work, [&rendersPass](const std::shared_ptr<Job>& unit) {
+        rendersPass |= unit->Get(p_WorkType) == "1";
+    });
+    return rendersPass;
+}
+
 /// Appends each command once, for the first record whose product offers it.
 void AppendCommands(wxMenu& menu, Target target)
 {
@@ -117,7 +131,7 @@ void AppendCommands(wxMenu& menu, Target target)
         for (size_t i = 0; i < product->GetCommandCount(); i++) {
             const std::shared_ptr<const Command> command = product->GetCommand(i);
             if (!(command->GetFlags() & static_cast<int>(target))
-                || IsRestricted(command->GetRestrictionName())
+                || IsRestricted(command->GetRestrictionName()) || !IsOffered(*command)
                 || !names.insert(command->GetName()).second)
                 continue;
             if (names.size() == 1 && menu.GetMenuItemCount() > 0)

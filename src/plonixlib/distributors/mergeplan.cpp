@@ -186,6 +186,63 @@ std::optional<Step> Plan::MergeOfFrame(int frameIndex, const UID& engine) const
     return Step{WorkType::Merge, m_Source->frames[frameIndex], numbers[0].first, *left, *right};
 }
 
+int Plan::LastPosition(int frameIndex) const
+{
+    return Positions(m_Repeat > 1 ? WorkType::Merge : WorkType::Render, frameIndex).last;
+}
+
+std::optional<Step> Plan::NextWithoutRenders(const UID& engine) const
+{
+    for (const int index : m_WithImages) {
+        if (const std::optional<Step> merge = ClosingMergeOfFrame(index, engine))
+            return merge;
+    }
+    return std::nullopt;
+}
+
+std::optional<Step> Plan::ClosingMergeOfFrame(int frameIndex, const UID& engine) const
+{
+    if (!m_Merges.pending.has(LastPosition(frameIndex)))
+        return std::nullopt;
+
+    const auto isRunning = [&](WorkType type) {
+        return !ProgressOf(type).inProgress.Runs(Positions(type, frameIndex)).empty();
+    };
+    const bool expectsImages = isRunning(WorkType::Render) || isRunning(WorkType::Merge);
+    const int available = CountAvailable(frameIndex);
+    const int last = m_Repeat - 1;
+    if (available > 1) {
+        std::optional<Step> merge = MergeOfFrame(frameIndex, engine);
+        if (merge && available == 2 && !expectsImages)
+            merge->number = last;
+        return merge;
+    }
+
+    const std::span<const PartialImage> images = m_Images.OfFrame(frameIndex);
+    const auto single = std::ranges::find_if(images, IsAvailable);
+    if (expectsImages || single->engine != engine)
+        return std::nullopt;
+    return Step{WorkType::Merge, m_Source->frames[frameIndex], last, *single};
+}
+
+bool Plan::HasUnmergedImages() const
+{
+    return std::ranges::any_of(
+        m_WithImages, [&](int index) { return !m_Merges.finished.has(LastPosition(index)); });
+}
+
+FrameSet Plan::FramesWithoutImage() const
+{
+    const FrameSet& finished = m_Repeat > 1 ? m_Merges.finished : m_Renders.finished;
+    const vector<int>& frames = m_Source->frames;
+    vector<FrameRange> missing;
+    for (int index = 0; index < std::ssize(frames); ++index) {
+        if (!finished.has(LastPosition(index)))
+            missing.push_back({frames[index], frames[index]});
+    }
+    return FrameSet(std::move(missing));
+}
+
 bool Plan::Start(const Step& step)
 {
     const std::optional<int> position = PositionOf(step);
@@ -195,7 +252,10 @@ bool Plan::Start(const Step& step)
     if (step.type == WorkType::Merge) {
         const int index = *IndexOf(step.frame);
         vector<PartialImage> images = ImagesOf(index);
-        for (const UID& file : {step.left.file, step.right.file}) {
+        vector<UID> inputs = {step.left.file};
+        if (step.right.file)
+            inputs.push_back(step.right.file);
+        for (const UID& file : inputs) {
             const auto input = std::ranges::find(images, file, &PartialImage::file);
             if (input == images.end() || !IsAvailable(*input))
                 return false;
@@ -286,18 +346,20 @@ vector<PartialImage> Plan::ImagesOf(int frameIndex) const
     return {images.begin(), images.end()};
 }
 
-bool Plan::IsMergeable(int frameIndex) const
+int Plan::CountAvailable(int frameIndex) const
 {
-    return std::ranges::count_if(m_Images.OfFrame(frameIndex), IsAvailable) >= 2;
+    return std::ranges::count_if(m_Images.OfFrame(frameIndex), IsAvailable);
 }
 
 void Plan::SetImages(int frameIndex, const vector<PartialImage>& images)
 {
     m_Images.ReplaceFrame(frameIndex, images);
-    if (IsMergeable(frameIndex))
-        m_Mergeable.insert(frameIndex);
-    else
-        m_Mergeable.erase(frameIndex);
+    const int available = CountAvailable(frameIndex);
+    const auto update = [&](FrameSet& frames, bool has) {
+        static_cast<void>(has ? frames.insert(frameIndex) : frames.erase(frameIndex));
+    };
+    update(m_WithImages, available > 0);
+    update(m_Mergeable, available > 1);
 }
 
 void Plan::SetAllImages(vector<PartialImage> images)
@@ -306,11 +368,15 @@ void Plan::SetAllImages(vector<PartialImage> images)
         image.order = m_NextOrder++;
     m_Images = PartialImages(std::move(images));
 
-    vector<FrameRange> mergeable;
+    vector<FrameRange> withImages, mergeable;
     for (int index = 0; index < std::ssize(m_Source->frames); ++index) {
-        if (IsMergeable(index))
+        const int available = CountAvailable(index);
+        if (available > 0)
+            withImages.push_back({index, index});
+        if (available > 1)
             mergeable.push_back({index, index});
     }
+    m_WithImages = FrameSet(std::move(withImages));
     m_Mergeable = FrameSet(std::move(mergeable));
 }
 

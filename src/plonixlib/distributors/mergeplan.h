@@ -50,6 +50,13 @@ public:
 
     /// Returns the step that the engine should do next.
     std::optional<Step> Next(const UID& engine) const;
+    /// Does the same for a job that gets no more renders. The last merge of a frame always has the
+    /// highest number, by which engines know it. A frame with a single image gets a merge without a
+    /// right input.
+    std::optional<Step> NextWithoutRenders(const UID& engine) const;
+    /// Returns false if NextWithoutRenders has nothing for any engine.
+    bool HasUnmergedImages() const;
+    FrameSet FramesWithoutImage() const;
     /// Returns false, and changes nothing, unless the step is pending and its inputs are available.
     bool Start(const Step& step);
     /// Chooses the frame of the next render, after one of `frame` was handed out.
@@ -95,8 +102,11 @@ private:
     std::optional<Step> NextRender() const;
     std::optional<Step> NextMerge(const UID& engine) const;
     std::optional<Step> MergeOfFrame(int frameIndex, const UID& engine) const;
+    std::optional<Step> ClosingMergeOfFrame(int frameIndex, const UID& engine) const;
+    /// Returns the position of the step that writes a frame's final image.
+    int LastPosition(int frameIndex) const;
     vector<PartialImage> ImagesOf(int frameIndex) const;
-    bool IsMergeable(int frameIndex) const;
+    int CountAvailable(int frameIndex) const;
     void SetImages(int frameIndex, const vector<PartialImage>& images);
     void SetAllImages(vector<PartialImage> images);
     int ActiveFrameNumber() const;
@@ -108,7 +118,9 @@ private:
     Progress m_Renders;
     Progress m_Merges;
     PartialImages m_Images;
-    FrameSet m_Mergeable; // indexes of the frames that have two available images
+    // Indexes of the frames that have an available image, and of those that have two.
+    FrameSet m_WithImages;
+    FrameSet m_Mergeable;
     uint64 m_NextOrder = 0;
     int m_ActiveFrame = 0; // an index
 };

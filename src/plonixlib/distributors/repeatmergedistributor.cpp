@@ -2,6 +2,7 @@
 
 #include <plonix/appqueries.h>
 #include <plonix/engine.h>
+#include <plonix/mergenames.h>
 #include <zelk/application.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
@@ -32,6 +33,16 @@ FrameOrder FrameOrderOf(const plonix::Job& job)
     if (mode == -1)
         mode = job.GetOption(p_DistributeDefault).Int();
     return mode == 0 ? FrameOrder::FrameByFrame : FrameOrder::PassByPass;
+}
+
+bool IsMerging(const plonix::Job& job)
+{
+    return job.Status() == k_Merging;
+}
+
+std::optional<Step> NextStep(const Plan& plan, const plonix::Job& job, const Engine& engine)
+{
+    return IsMerging(job) ? plan.NextWithoutRenders(engine.ID()) : plan.Next(engine.ID());
 }
 
 /// The counter is kept in the options file, so that seeds do not repeat after a restart.
@@ -75,6 +86,8 @@ void StoreStep(plonix::Job& unit, const Step& step)
     }
     unit.Set(p_ClientL, step.left.engine.ToString());
     unit.Set(p_FileL, step.left.file.ToString());
+    if (!step.right.file)
+        return;
     unit.Set(p_ClientR, step.right.engine.ToString());
     unit.Set(p_FileR, step.right.file.ToString());
 }
@@ -157,12 +170,17 @@ bool Distributor::HasBegun() const
     return plan && plan->HasBegun();
 }
 
+FrameSet Distributor::FramesWithoutImage(const plonix::Job& job) const
+{
+    return CurrentPlan(job)->FramesWithoutImage();
+}
+
 std::shared_ptr<plonix::Job> Distributor::GetNextChildJob(plonix::Job& job, const Engine& engine)
 {
     _CallEntry here;
 
     Plan plan = *CurrentPlan(job);
-    const std::optional<Step> step = plan.Next(engine.ID());
+    const std::optional<Step> step = NextStep(plan, job, engine);
     if (!step || !plan.Start(*step))
         return nullptr;
     if (step->type == WorkType::Render)
@@ -179,8 +197,11 @@ bool Distributor::ChildJobStarted(plonix::Job& job, const plonix::Job& unit, con
 {
     _CallEntry here;
 
+    const Step step = StepOfUnit(unit);
+    if (IsMerging(job) && step.type == WorkType::Render)
+        return false;
     Plan plan = *CurrentPlan(job);
-    if (!plan.Start(StepOfUnit(unit)))
+    if (!plan.Start(step))
         return false;
 
     Store(std::move(plan));
@@ -254,12 +275,13 @@ void Distributor::WriteMergeLog(const plonix::Job& job, const String& line)
 
 bool Distributor::WorkAvailable(const plonix::Job& job) const
 {
-    return !CurrentPlan(job)->IsDone();
+    const auto plan = CurrentPlan(job);
+    return IsMerging(job) ? plan->HasUnmergedImages() : !plan->IsDone();
 }
 
 bool Distributor::IsReadyToSendWork(const plonix::Job& job, const Engine& engine) const
 {
-    return CurrentPlan(job)->Next(engine.ID()).has_value();
+    return NextStep(*CurrentPlan(job), job, engine).has_value();
 }
 
 float Distributor::PercentDone(const plonix::Job&) const

@@ -126,6 +126,12 @@ void Job::SetFinished()
     if (Status() != k_Merging)
         return RenderJob::SetFinished();
 
+    const FrameSet missing =
+        static_cast<const RepeatMerge::Distributor&>(GetDistributor()).FramesWithoutImage(*this);
+    if (missing.has(k_SingleFrame))
+        SetNote("Stopped before there was an image");
+    else if (!missing.empty())
+        SetNote("Stopped before these frames had an image: " + missing.as_string());
     SetStatus(k_Stopped);
     SetFinishedTime(Time::CurrentTime());
 }
@@ -133,6 +139,11 @@ void Job::SetFinished()
 bool Job::IsMerge() const
 {
     return Get(p_WorkType).Int() == static_cast<int>(WorkType::Merge);
+}
+
+bool Job::HasSingleInput() const
+{
+    return IsMerge() && !IDValue(*this, p_FileR);
 }
 
 bool Job::GetParameter(const String& name, String& value) const
@@ -160,6 +171,9 @@ bool Job::SetParameter(const String& name, const String& value)
                      "Ignoring request.");
         return false;
     }
+    // The command can arrive after the end of the job.
+    if ((name %= p_Status) && value.Int() == k_Merging && IsFinished())
+        return false;
     return RenderJob::SetParameter(name, value);
 }
 
@@ -200,9 +214,33 @@ bool Job::ProcessCommand(const String& command, void* data)
 
 int Job::Execute()
 {
+    if (HasSingleInput())
+        return KeepSingleImage();
+
     // A unit that was stopped before its program ran has no image, and must not count as finished.
     const int status = RenderJob::Execute();
     return status == k_Stopped && !m_Unit.Copy().spawned ? JobStatus::UserAborted : status;
+}
+
+int Job::KeepSingleImage()
+{
+    _CallEntry here;
+
+    if (!RenderJob::PreExecute())
+        return JobStatus::Unsuccessful;
+
+    const Path output = ComputeRealOutput(/*willBeMerged=*/false);
+    const Path partial = output + "_PART";
+    try {
+        File::Copy(FileServer::GetPath(IDValue(*this, p_FileL)), partial);
+        File::MoveReplacing(partial, output);
+    } catch (const Exception& e) {
+        File::Delete(partial);
+        DoWorkParameterChange(p_LastError, e.Message());
+        return JobStatus::Unsuccessful;
+    }
+    SetNoteAndLog("Kept the only image of the frame: " + output.Leaf(), LogLevel::Info);
+    return JobStatus::Complete;
 }
 
 bool Job::PreExecute()

@@ -2,6 +2,7 @@
 
 #include <plonix/distributionoptions.h>
 #include <plonix/jobevents.h>
+#include <plonix/mergenames.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
@@ -77,7 +78,7 @@ void FinishJob(Farm& farm, LockedJob job, Validation validation)
 
     const UID id = job->ID();
     const bool deletedByUser = job.IsDeleteWhenFinished();
-    if (validation == Validation::Run) {
+    if (validation == Validation::Run && job->Status() != RepeatMerge::k_Merging) {
         job.Unlock();
         const bool valid = PassesValidation(farm, id);
         job = farm.jobs.FindAndLock(id);

@@ -6,7 +6,9 @@
 
 #include <plonix/failures.h>
 #include <plonix/jobfactory.h>
+#include <plonix/mergenames.h>
 #include <plonix/rendernames.h>
+#include <plonix/repeatmergedistributor.h>
 #include <plonix/workevents.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
@@ -117,7 +119,8 @@ void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine)
 
 bool IsWaitingForEngines(const LockedJob& job)
 {
-    return job.OwnerCount() == 0 && !job->IsFinished() && !job->IsPaused();
+    return job.OwnerCount() == 0 && !job->IsFinished() && !job->IsPaused()
+        && job->Status() != RepeatMerge::k_Merging;
 }
 
 /// Decides how a job continues that has just lost an owner.
@@ -136,6 +139,11 @@ void ContinueJob(Farm& farm, LockedJob job)
         LogDebug("Job " + job->Name() + " (" + job->TypeString() + ") still going: "
                  + (hasWork ? "Still has work to distribute" : "No more packets to distribute"));
     }
+}
+
+bool IsMerge(const Job& unit)
+{
+    return unit.Get(p_WorkType).Int() == static_cast<int>(RepeatMerge::WorkType::Merge);
 }
 
 void ForgetUnit(Farm& farm, const Job& unit)
@@ -234,10 +242,14 @@ void StopUnit(Farm& farm, const UID& unit, int status, const String& reason)
     _CallEntry here;
 
     const std::optional<WorkInfo> info = farm.work.Find(unit);
+    const bool keepsImage = status == RepeatMerge::k_Stopped;
+    if (info && keepsImage && IsMerge(*info->unit))
+        return; // half a merged image would replace its two inputs
+
     const auto engine = info ? farm.engines.Find(info->engine) : nullptr;
     const Client connection = engine ? farm.host.FindClient(info->engine) : nullptr;
     if (!connection)
-        return KillZombie(farm, unit, status);
+        return KillZombie(farm, unit, keepsImage ? +JobStatus::Lost : status);
 
     LogStatus(reason + " (Work stopped on Engine '" + engine->Name() + "' with status "
               + info->unit->StatusAsString(status) + ")");

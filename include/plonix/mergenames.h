@@ -1,0 +1,20 @@
+#pragma once
+
+/// The names and statuses of jobs whose renders are merged.
+namespace plonix {
+
+// Commands.
+inline constexpr const char* c_StopAllAndMerge = "Stop All Work and Merge";
+inline constexpr const char* c_StopAndMerge = "Stop and Merge";
+
+}
+
+namespace plonix::RepeatMerge {
+
+/// The statuses that these jobs add.
+enum StatusCode : int {
+    k_Merging = 0x10001, ///< Gets no more renders, and ends once its images are merged.
+    k_Stopped = 0x10002, ///< Stopped early with a usable image; counts as finished.
+};
+
+}
