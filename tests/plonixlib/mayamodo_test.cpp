@@ -125,6 +125,15 @@ TEST_F(MayaAndModo, CommandLinesKeepSpacesAndPercentSigns)
         {"imgcvt",
          {{"InSequence", "a.#.tif"}, {"OutSequence", "b.@.png"}, {"Options", "-m"}, {p_Range, "7"}},
          "-m -r 7 a.#.tif b.@.png"},
+        {"imgcvt",
+         {{"InSequence", "/a b/a.#.tif"}, {"OutSequence", "\"/a b/b.#.png\""}, {p_Range, "7"}},
+         R"( -r 7 "/a b/a.#.tif" "/a b/b.#.png")"},
+        {"imgcvt",
+         {{"InSequence", "/a b/a.#.tif"},
+          {"OutSequence", "/a b/b.#.png"},
+          {p_Range, "7"},
+          {p_CommandString, "\"$(InSequence)\" $(outsequence)"}},
+         R"("/a b/a.#.tif" "/a b/b.#.png")"},
         {"Modo", {{p_Scene, "a.lxo"}, {p_Range, "1"}}, "-dbon:noconfig"},
     };
     for (const auto& c : cases) {

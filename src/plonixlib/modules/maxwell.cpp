@@ -1,5 +1,7 @@
 // Renders Maxwell scenes in passes, and merges their MXI files.
 
+#include <plonix/groupvalues.h>
+#include <plonix/jobfactory.h>
 #include <zelk/file.h>
 #include <zelk/platform.h>
 
@@ -28,8 +30,9 @@ class MaxwellJob : public PassJob {
     String CreateRenderCommand(Path& executable) override
     {
         String line = StartCommand(p_Executable, executable);
+        line += " " + Overrides();
         line += FormatStringWithParameters(
-            " $(Extra) -nowait [-v:$(Verbose) ] -mxs:$(Scene.Enquote) [-a:$(SubRange) ]");
+            " -nowait [-v:$(Verbose) ] -mxs:$(Scene.Enquote) [-a:$(SubRange) ]");
         line += "-th:" + Threads() + " ";
         line += MaxwellDisplaySwitch(GetParameterString(p_MaxwellDisplay).Int());
         line += StartOrResume(GetParameterPath(p_RealOutput));
@@ -57,6 +60,19 @@ class MaxwellJob : public PassJob {
     {
         const Path preferred = FindLatestMaxwell("mximerge_x64.exe");
         return File::Exists(preferred) ? preferred : FindLatestMaxwell("mximerge.exe");
+    }
+
+    /// Quotes paths with spaces, which the user can have typed without quotes.
+    String Overrides() const
+    {
+        const String typed = FormatStringWithParameters("$(Extra)");
+        const auto group = JobFactory::GetTypeParameterInfo(Type(), "Extra");
+        return !group ? typed
+                      : EditGroupValue(*group, typed, [](auto& option, auto&, const String& value) {
+                            const Parameter::TYPE type = option.GetType();
+                            const bool isPath = type == Parameter::File || type == Parameter::Dir;
+                            return isPath ? String(Path(value).Enquote()) : value;
+                        });
     }
 
     /// Returns "0" for all processors.

@@ -3,6 +3,7 @@
 #include <plonix/framepattern.h>
 #include <plonix/parameterrows.h>
 #include <plonix/product.h>
+#include <zelk/tokenizer.h>
 
 #include "modules/mayajob.h"
 
@@ -108,11 +109,37 @@ constexpr ParameterChange k_ImgCvtChanges[] = {
     {.name = p_FindExecutableLinuxBinary, .defaultValue = "bin/imgcvt"},
 };
 
+class ImgCvtJob : public MayaJob {
+    /// Quotes paths with spaces. The product's own "CommandString" does not, and existing farms keep
+    /// their products.
+    String CreateArguments() const override
+    {
+        const String command = GetParameterOrOption(p_CommandString, /*expand=*/false);
+        String arguments;
+        bool isQuoted = false;
+        for (String part :
+             StringTokenizer(command, '"', /*include=*/true, /*quote=*/'\0').GetAll()) {
+            for (const String name : {p_InSequence, p_OutSequence}) {
+                if (!isQuoted)
+                    part.Replace("$(" + name + ")", "$(" + name + ".Enquote)", /*exact=*/false);
+            }
+            arguments += part;
+            isQuoted = !isQuoted;
+        }
+        return FormatStringWithParameters(arguments);
+    }
+};
+
 String ImgCvtPlaceholder(int width)
 {
     return width == 4 ? String("#") : String('@', std::max(width, 1));
 }
 
+}
+
+std::shared_ptr<Job> CreateImgCvtJob(const UID&)
+{
+    return std::make_shared<ImgCvtJob>();
 }
 
 void AddImgCvtSequenceRows(Product& product)

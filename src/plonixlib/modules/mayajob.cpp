@@ -67,7 +67,7 @@ String MayaJob::CreateCommandLine(Path& executable)
 {
     executable = GetParameterOrOption(p_Executable);
     String commandLine = executable.Enquote();
-    AppendSeparated(commandLine, " ", GetParameterOrOption(p_CommandString));
+    AppendSeparated(commandLine, " ", CreateArguments());
     return commandLine;
 }
 

@@ -42,6 +42,8 @@ public:
     void ProcessLine(const String& line) override;
 
 protected:
+    /// Returns the expanded "CommandString".
+    virtual String CreateArguments() const { return GetParameterOrOption(p_CommandString); }
     /// The renderer reports the even and odd fields of an interlaced image under the image's name
     /// followed by 'e' or 'o', and may or may not keep those files.
     bool CheckFiles(int minimumSize) override;
@@ -64,6 +66,7 @@ void AddMayaSliceRows(Product& product);
 
 // The image converter (mayaimgcvt.cpp)
 
+std::shared_ptr<Job> CreateImgCvtJob(const UID& type);
 /// The converter's product has these rows before, and after, those of all Maya products.
 void AddImgCvtSequenceRows(Product& product);
 void AddImgCvtOptionRows(Product& product);

@@ -320,7 +320,7 @@ void AutoDetectMaya(const UID&, const String& changed, OptionMap& values)
 constexpr ModuleLoader MayaLoader = {
     .classes = {{k_MayaSequenceClass, CreateJobOf<MayaJob>, AutoDetectMaya},
                 {k_MayaSingleClass, CreateMayaSingleJob, AutoDetectMaya},
-                {k_ImgCvtClass, CreateJobOf<MayaJob>, AutoDetectMaya}},
+                {k_ImgCvtClass, CreateImgCvtJob, AutoDetectMaya}},
     .createProduct = CreateMayaProduct,
     .customLoad = LoadMayaProducts,
 };
