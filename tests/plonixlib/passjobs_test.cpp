@@ -141,7 +141,7 @@ TEST_F(PassJobs, MaxwellResumesAnExistingImage)
     const WorkReports reports(*unit);
 
     EXPECT_THAT(ArgumentsOf(*unit).c_str(),
-                testing::EndsWith("|-mxi:" + image + "|-resume:" + image + "|-o:"));
+                testing::EndsWith("|-mxi:" + image + "|-resume:" + image));
     EXPECT_EQ(reports.Last(p_Note), "Maxwell resuming existing MXI file: a.mxi");
 }
 

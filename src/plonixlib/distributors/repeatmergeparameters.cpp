@@ -19,8 +19,11 @@ constexpr ParameterRow k_RepeatRows[] = {
     {.name = p_Range,
      .niceName = "Range To Process",
      .flags = Parameter::JobParameter,
-     .help = "The animation range of items to process. You can use both '-' and ',' in combination "
-             "to create a list of numbers. This can be blank for a single image."},
+     .help =
+         "The animation range of items to process. You can use both '-' and ',' in combination "
+         "to create a list of numbers. This can be blank for a single image. With a range, "
+         "\"Output\", and the scene or the render overrides, need a reference to the frame, such "
+         "as $(Frame.Pad:4)."},
     {.name = p_Frame,
      .niceName = "Frame",
      .type = Parameter::Int,

@@ -79,7 +79,7 @@ constexpr ParameterRow k_FryOutputRows[] = {
      .niceName = "RGB Output",
      .type = Parameter::File,
      .flags = Parameter::JobParameter,
-     .help = "The full path and name of the final image, in any format that the renderer writes.",
+     .help = k_PassImageHelp,
      .settings = {{Setting::Prompt, "Specify the path and filename of the rendered image file"}}},
 };
 

@@ -37,7 +37,7 @@ class MaxwellJob : public PassJob {
         line += MaxwellDisplaySwitch(GetParameterString(p_MaxwellDisplay).Int());
         line += StartOrResume(GetParameterPath(p_RealOutput));
         if (!WillBeMerged())
-            line += FormatStringWithParameters(" -o:$(ImageOutput.Enquote)");
+            line += FormatStringWithParameters("[ -o:$(ImageOutput.Enquote)]");
         return line;
     }
 
@@ -48,7 +48,7 @@ class MaxwellJob : public PassJob {
                                            "-source:$(RealFileR.Enquote) "
                                            "-target:$(RealOutput.Enquote)");
         if (!WillBeMerged())
-            line += FormatStringWithParameters(" -image:$(ImageOutput.Enquote)");
+            line += FormatStringWithParameters("[ -image:$(ImageOutput.Enquote)]");
         return line;
     }
 
@@ -230,8 +230,7 @@ constexpr ParameterRow k_MaxwellOutputRows[] = {
      .niceName = "Image Output",
      .type = Parameter::File,
      .flags = Parameter::JobParameter,
-     .help = "The full path and name of the final image, in any format that the renderer writes. "
-             "The images of a sequence get a suffix with the frame in four digits.",
+     .help = k_PassImageHelp,
      .settings = {{Setting::Prompt, "Specify the path and filename of the rendered image file"}}},
 };
 

@@ -41,7 +41,9 @@ constexpr ParameterRow k_MergeOutputRows[] = {
      .niceName = "Output",
      .type = Parameter::File,
      .flags = Parameter::JobParameter,
-     .help = "Specifies the full path and name of the image file.",
+     .help = "Specifies the full path and name of the image file. If the job has a range, the name "
+             "needs the frame, such as $(Frame.Pad:4). Otherwise all frames are written into the "
+             "same file.",
      .settings = {{Setting::Prompt, "Specify the path and filename of the rendered image file"}}},
     {.name = p_ClientL, .type = Parameter::ID, .flags = k_MergeInput},
     {.name = p_FileL, .type = Parameter::ID, .flags = k_MergeInput},
