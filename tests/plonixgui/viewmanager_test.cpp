@@ -1,8 +1,12 @@
 #include <plonix/plonixapp.h>
 #include <plonix/settingmessages.h>
 #include <wx/frame.h>
+#include <wx/textctrl.h>
+#include <wx/wxpchoice.h>
 #include <zelk/optionsfile.h>
 
+#include "findwindow.h"
+#include "lists/listctrlbase.h"
 #include "support/gui.h"
 #include "testfarm.h"
 #include "views/viewmanager.h"
@@ -68,6 +72,30 @@ TEST_F(ViewManagers, IgnoreADamagedNumberOfViews)
     options.SetValue("Window", "ViewCount", 200);
     const ViewManager views(m_Frame);
     EXPECT_THAT(views.GetViews().size(), AllOf(Gt(0u), Lt(200u)));
+}
+
+TEST_F(ViewManagers, KeepEachEditForTheNextStart)
+{
+    const std::pair<const char*, std::function<void()>> edits[] = {
+        {"name", [this] { m_Views->RenameView(4, "Mine"); }},
+        {"lists", [this] { m_Views->SetLists(4, View::Engines); }},
+        {"filter", [this] { m_Views->SetMainFilter(4, ViewFilter("priority > 50")); }},
+        {"filter bar",
+         [this] {
+             test::FindIn(*m_Views->GetPage(4), [](wxWindow& window) {
+                 auto* const text = dynamic_cast<wxTextCtrl*>(&window);
+                 if (text)
+                     text->SetValue("shot");
+                 return text != nullptr;
+             });
+         }},
+    };
+    for (const auto& [name, edit] : edits) {
+        PlonixApp::GetOptions().ClearSection("Window");
+        edit();
+        const ViewManager restarted(m_Frame);
+        EXPECT_EQ(restarted.GetViews()[4]->ToMap(), m_Views->GetViews()[4]->ToMap()) << name;
+    }
 }
 
 TEST_F(ViewManagers, StayInTheirGroupsOfTabsWhileViewsAreEdited)

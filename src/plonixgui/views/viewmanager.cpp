@@ -209,7 +209,7 @@ void ViewManager::UpdatePages(size_t first)
             GetViewPage(i)->SetTo(*m_Views[i], i);
             SetPageText(i, name);
         } else {
-            InsertPage(i, new ViewPage(this, *m_Views[i], i), name);
+            InsertPage(i, new ViewPage(this, *m_Views[i], i, [this] { SaveViews(); }), name);
         }
     }
 }
@@ -219,6 +219,7 @@ ViewPage* ViewManager::GetViewPage(size_t index) const
     return index < m_Views.size() ? static_cast<ViewPage*>(GetPage(index)) : nullptr;
 }
 
+/// Without their number, the next start would ignore the stored views.
 void ViewManager::SaveViews()
 {
     OptionsFile& options = PlonixApp::GetOptions();
@@ -244,7 +245,7 @@ void ViewManager::RenameView(size_t index, const String& name)
     if (name.Empty())
         return;
     m_Views[index]->SetName(name);
-    m_Views[index]->Save(index);
+    SaveViews();
     SetPageText(index, ToWx(name));
     RebuildMenus();
 }
@@ -255,14 +256,14 @@ void ViewManager::SetLists(size_t index, int lists)
         return;
 
     m_Views[index]->SetLists(lists);
-    m_Views[index]->Save(index);
+    SaveViews();
     GetViewPage(index)->SetTo(*m_Views[index], index);
 }
 
 void ViewManager::SetMainFilter(size_t index, const ViewFilter& filter)
 {
     m_Views[index]->SetMainFilter(filter);
-    m_Views[index]->Save(index);
+    SaveViews();
     GetViewPage(index)->Refilter();
 }
 

@@ -87,7 +87,9 @@ private:
     bool m_Dragged = false;
 };
 
-ViewPage::ViewPage(wxWindow* parent, View& view, size_t index) : wxpPanel(parent)
+ViewPage::ViewPage(wxWindow* parent, View& view, size_t index, std::function<void()> onFiltered)
+    : wxpPanel(parent),
+      m_OnFiltered(std::move(onFiltered))
 {
     SetBGColor(ColorName::WindowBG);
     SetSizer(new wxBoxSizer(wxVERTICAL));
@@ -113,7 +115,7 @@ void ViewPage::AddFilterBar()
         m_View->SetListFilter(bar.GetFilter());
         m_View->Set(View::FilterBarOpen, bar.IsExpanded());
         Refilter();
-        m_View->Save(m_Index);
+        m_OnFiltered();
     };
     auto* const bar =
         new ViewFilterCtrl(this, m_View->ListFilter(), View::SectionOf(m_Index), onChange);

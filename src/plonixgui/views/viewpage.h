@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include <wx/wxppanel.h>
 
 #include "views/view.h"
@@ -11,7 +13,8 @@ class ListCtrlBase;
 /// The content of a view's tab: a filter bar above the lists that the view shows.
 class ViewPage : public wxpPanel {
 public:
-    ViewPage(wxWindow* parent, View& view, size_t index);
+    /// `onFiltered` is called when the user has changed the view's filter.
+    ViewPage(wxWindow* parent, View& view, size_t index, std::function<void()> onFiltered);
 
     /// Shows the lists of a view. Its settings are stored under `index`.
     void SetTo(View& view, size_t index);
@@ -29,6 +32,7 @@ private:
 
     View* m_View;
     size_t m_Index;
+    const std::function<void()> m_OnFiltered;
     vector<ListCtrlBase*> m_Lists; // the first one takes the focus
 };
 
