@@ -98,6 +98,36 @@ TEST_F(ViewManagers, KeepEachEditForTheNextStart)
     }
 }
 
+TEST_F(ViewManagers, MoveTheLayoutOfAListWithItsView)
+{
+    OptionsFile& options = PlonixApp::GetOptions();
+    const auto layouts = [&options](int count) {
+        vector<String> found;
+        for (int i = 0; i < count; ++i)
+            found.push_back(
+                options.GetValue(std::to_string(2600 + i), "SortCol", String())
+                + options.GetValue("View " + std::to_string(i), "Splitter 0", String()));
+        return found;
+    };
+    for (int i = 0; i < 8; ++i) {
+        options.SetValue(std::to_string(2600 + i), "SortCol", i);
+        options.SetValue("View " + std::to_string(i), "Splitter 0", 100 + i);
+    }
+    m_Views->RemoveView(1);
+    FirstView(); // adds one without a layout
+    EXPECT_THAT(layouts(5), ElementsAre("0100", "2102", "3103", "4104", ""));
+
+    m_Views->MoveViewUp(2);
+    FirstView();
+    EXPECT_THAT(layouts(6), ElementsAre("0100", "3103", "2102", "4104", "", ""));
+
+    m_Views->RenameView(1, "Overview");
+    m_Views->RenameView(0, "Work");
+    m_Views->RestoreDefaultViews();
+    FirstView();
+    EXPECT_THAT(layouts(6), ElementsAre("3103", "", "2102", "", "0100", ""));
+}
+
 TEST_F(ViewManagers, StayInTheirGroupsOfTabsWhileViewsAreEdited)
 {
     const auto arrangement = [this] {

@@ -20,6 +20,7 @@
 #include "farm/windows.h"
 #include "views/customizepage.h"
 #include "views/viewpage.h"
+#include "views/viewsections.h"
 
 namespace plonix {
 
@@ -125,25 +126,33 @@ void ViewManager::ShowCustomize(bool show)
 
 void ViewManager::AddView()
 {
-    ChangeLater(m_Views.size(),
-                [this] { m_Views.push_back(NewView(_("New View"), View::k_AllLists)); });
+    ChangeLater(m_Views.size(), [this] {
+        ViewSections().Write(m_Views.size());
+        m_Views.push_back(NewView(_("New View"), View::k_AllLists));
+    });
 }
 
 void ViewManager::RemoveView(size_t index)
 {
     ChangeLater(index, [this, index] {
-        if (index < m_Views.size()) {
-            DeletePage(index);
-            m_Views.erase(m_Views.begin() + index);
-        }
+        if (index >= m_Views.size())
+            return;
+        DeletePage(index);
+        m_Views.erase(m_Views.begin() + index);
+        for (size_t i = index; i < m_Views.size(); ++i)
+            ViewSections::Read(i + 1).Write(i);
     });
 }
 
 void ViewManager::MoveViewUp(size_t index)
 {
     ChangeLater(index - 1, [this, index] {
-        if (index < m_Views.size())
-            std::swap(m_Views[index - 1], m_Views[index]);
+        if (index >= m_Views.size())
+            return;
+        std::swap(m_Views[index - 1], m_Views[index]);
+        const ViewSections moved = ViewSections::Read(index);
+        ViewSections::Read(index - 1).Write(index);
+        moved.Write(index - 1);
     });
 }
 
@@ -164,8 +173,18 @@ void ViewManager::ApplyPreset(const String& name)
     ChangeLater(0, [this, shared] { ReplaceViews(std::move(*shared)); });
 }
 
+/// A view keeps the layout of the former one with its name.
 void ViewManager::ReplaceViews(Views views)
 {
+    vector<ViewSections> sections;
+    for (const std::unique_ptr<View>& view : views) {
+        const auto former = std::ranges::find(m_Views, view->Name(), &View::Name);
+        sections.push_back(former == m_Views.end() ? ViewSections()
+                                                   : ViewSections::Read(former - m_Views.begin()));
+    }
+    for (size_t i = 0; i < sections.size(); ++i)
+        sections[i].Write(i);
+
     for (size_t i = 0; i < m_Views.size(); ++i)
         DeletePage(0); // which refers to its view
     m_Views = std::move(views);
@@ -174,6 +193,7 @@ void ViewManager::ReplaceViews(Views views)
 void ViewManager::ChangeLater(size_t first, std::function<void()> change)
 {
     m_Changes.push_back([this, first, change] {
+        const OptionsFile::PauseAutoWrite pause(PlonixApp::GetOptions());
         const wxWindowUpdateLocker freeze(GetParent());
         const int selected = std::max(GetSelection(), 0);
         const wxWindow* const page = GetCurrentPage();
