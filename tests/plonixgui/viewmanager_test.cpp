@@ -4,6 +4,7 @@
 #include <wx/textctrl.h>
 #include <wx/wxpchoice.h>
 #include <zelk/optionsfile.h>
+#include <zelk/platform.h>
 
 #include "findwindow.h"
 #include "lists/listctrlbase.h"
@@ -126,6 +127,53 @@ TEST_F(ViewManagers, MoveTheLayoutOfAListWithItsView)
     m_Views->RestoreDefaultViews();
     FirstView();
     EXPECT_THAT(layouts(6), ElementsAre("3103", "", "2102", "", "0100", ""));
+}
+
+TEST_F(ViewManagers, ShowTheJobsOfTheUserWhoseNameChanges)
+{
+    const auto reportCreatorMode = [](const char* mode) {
+        const auto message = SetMasterOptionsMsg::Create();
+        message->m_Section = "Distribution";
+        message->m_Values = {{"CreatorMode", mode}};
+        Receive(message);
+    };
+    const auto filter = [](const ViewManager& views) {
+        return views.GetViews()[1]->MainFilter().GetOnlyCreator();
+    };
+
+    reportCreatorMode("1");
+    EXPECT_EQ(filter(*m_Views), Application::GetMachineName());
+    ClearFarmData(); // the connection is lost
+    EXPECT_EQ(filter(*m_Views), Application::GetMachineName());
+    {
+        const ViewManager restarted(m_Frame);
+        EXPECT_EQ(filter(restarted), Application::GetMachineName());
+    }
+    reportCreatorMode("0");
+    EXPECT_EQ(filter(*m_Views), Platform::GetCurrentUserName());
+
+    PlonixApp::GetOptions().SetValue("Configuration", "Creator", "Jim Knopf: Lok");
+    EXPECT_TRUE(test::PumpUntil([&] { return filter(*m_Views) == "Jim Knopf: Lok"; }));
+
+    m_Views->SetMainFilter(1, ViewFilter("creator: \"Jim Knopf\\: Lok\" priority > 50"));
+    PlonixApp::GetOptions().ClearKey("Configuration", "Creator");
+    reportCreatorMode("1");
+    EXPECT_TRUE(m_Views->GetViews()[1]->MainFilter().Text().Contains("priority"));
+}
+
+TEST_F(ViewManagers, ShowTheUsersOwnJobsAfterAPresetOfSomebodyElse)
+{
+    const auto message = SetMasterOptionsMsg::Create();
+    message->m_Section = "ViewPresets";
+    message->m_Values = {{"ViewPresets", R"({"count":"2","name":"Team"})"},
+                         {"Team-0", R"({"ViewName":"My Jobs","MainFilter":"Creator:boss"})"},
+                         {"Team-1", R"({"ViewName":"Boss","MainFilter":"Creator:boss"})"}};
+    Receive(message);
+    m_Views->ApplyPreset("Team");
+    FirstView();
+    const ViewManager::Views& views = m_Views->GetViews();
+    EXPECT_EQ(views[0]->MainFilter().GetOnlyCreator(), Platform::GetCurrentUserName());
+    EXPECT_EQ(views[1]->MainFilter().GetOnlyCreator(), "boss");
 }
 
 TEST_F(ViewManagers, StayInTheirGroupsOfTabsWhileViewsAreEdited)

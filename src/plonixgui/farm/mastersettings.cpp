@@ -178,6 +178,12 @@ String GetCreator()
     return PlonixApp::GetOptions().GetValue("Configuration", p_Creator, GetDefaultCreator());
 }
 
+bool IsCreatorKnown()
+{
+    return PlonixApp::GetOptions().HasKey("Configuration", p_Creator)
+        || !GetMasterOption("CreatorMode").Empty();
+}
+
 bool MayChangeJob(const Job& job)
 {
     return !IsRestricted("My Jobs Only") || job.Creator() == GetCreator();

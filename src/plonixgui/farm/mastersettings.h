@@ -58,6 +58,8 @@ bool UseWholeSystem();
 String GetDefaultCreator();
 /// The creator that the user has set, or else the default.
 String GetCreator();
+/// False if GetCreator can change when the master's options arrive.
+bool IsCreatorKnown();
 /// False if users may only change their own jobs and this is somebody else's.
 bool MayChangeJob(const Job& job);
 

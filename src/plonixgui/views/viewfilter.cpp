@@ -168,6 +168,17 @@ ViewFilter::ViewFilter(const String& text, Type type)
 {
 }
 
+std::optional<String> ViewFilter::GetOnlyCreator() const
+{
+    if (m_Elements.size() != 1)
+        return {};
+    const Element& element = m_Elements.front();
+    if (!(element.name %= p_Creator) || element.comparison != Operator::Contains
+        || element.words.size() != 1 || element.words.front().excluded)
+        return {};
+    return element.words.front().text;
+}
+
 bool ViewFilter::Passes(const EngineInfo& engine) const
 {
     if (m_Type != EnginesByWork)

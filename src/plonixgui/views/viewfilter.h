@@ -34,6 +34,8 @@ public:
 
     const String& Text() const { return m_Text; }
     Type GetType() const { return m_Type; }
+    /// Returns the name if the only condition is "creator: name".
+    std::optional<String> GetOnlyCreator() const;
 
     // For the GUI thread only
 

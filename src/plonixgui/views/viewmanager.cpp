@@ -10,6 +10,7 @@
 #include <plonix/messenger.h>
 #include <plonix/plonixapp.h>
 #include <plonix/settingmessages.h>
+#include <plonix/setupoptions.h>
 #include <wx/wxplonixdlg.h>
 #include <wx/wxplonixframe.h>
 #include <wx/wxpstring.h>
@@ -32,13 +33,11 @@ constexpr const char* o_ViewCount = "ViewCount";
 constexpr const char* o_View = "View";
 constexpr const char* o_ViewPresets = "ViewPresets";
 constexpr const char* o_Default = "Default";
+constexpr const char* o_Creator = "MyJobsCreator";
 
-std::unique_ptr<View> NewView(const wxString& name, int lists, const String& filter = String())
+std::unique_ptr<View> NewView(const wxString& name, int lists)
 {
-    auto view = std::make_unique<View>(FromWx(name), lists);
-    view->SetMainFilter(ViewFilter(
-        filter, filter.Empty() ? ViewFilter::AllByParameter : ViewFilter::EnginesByWork));
-    return view;
+    return std::make_unique<View>(FromWx(name), lists);
 }
 
 /// Returns the name as one value of a filter.
@@ -53,19 +52,30 @@ String QuoteForFilter(const String& name)
     return value.Contains(" ") ? '"' + value + '"' : value;
 }
 
-ViewManager::Views DefaultViews()
+ViewFilter FilterByCreator(const String& creator, ViewFilter::Type type)
+{
+    return ViewFilter("Creator:" + QuoteForFilter(creator), type);
+}
+
+/// True for the view "My Jobs" unless the user has given it a filter of another kind.
+bool ShowsOneCreator(const View& view)
+{
+    return view.Name() == FromWx(_("My Jobs")) && view.MainFilter().GetOnlyCreator();
+}
+
+ViewManager::Views DefaultViews(const String& creator)
 {
     ViewManager::Views views;
     views.push_back(NewView(_("Overview"), View::k_AllLists));
-    views.push_back(
-        NewView(_("My Jobs"), View::Work | View::Jobs, "Creator:" + QuoteForFilter(GetCreator())));
+    views.push_back(NewView(_("My Jobs"), View::Work | View::Jobs));
+    views.back()->SetMainFilter(FilterByCreator(creator, ViewFilter::EnginesByWork));
     views.push_back(NewView(_("Engines"), View::Engines));
     views.push_back(NewView(_("Jobs"), View::Jobs));
     views.push_back(NewView(_("Work"), View::Work));
     return views;
 }
 
-ViewManager::Views StoredViews()
+ViewManager::Views StoredViews(const String& creator)
 {
     OptionsFile& options = PlonixApp::GetOptions();
     const int count = options.GetValue(o_Window, o_ViewCount, 0);
@@ -73,14 +83,15 @@ ViewManager::Views StoredViews()
     // In a damaged file, views can be missing, and their number can be huge.
     for (int i = 0; i < count && options.HasSection(View::SectionOf(i)); ++i)
         views.push_back(std::make_unique<View>(View::Load(i)));
-    return views.empty() ? DefaultViews() : std::move(views);
+    return views.empty() ? DefaultViews(creator) : std::move(views);
 }
 
 }
 
 ViewManager::ViewManager(wxWindow* parent)
     : wxpNotebook(parent, k_WindowID, "ViewManager"),
-      m_Views(StoredViews())
+      m_Creator(PlonixApp::GetOptions().GetValue(o_Window, o_Creator, GetCreator())),
+      m_Views(StoredViews(m_Creator))
 {
     UpdatePages(0);
     LoadLayout();
@@ -158,7 +169,7 @@ void ViewManager::MoveViewUp(size_t index)
 
 void ViewManager::RestoreDefaultViews()
 {
-    ChangeLater(0, [this] { ReplaceViews(DefaultViews()); });
+    ChangeLater(0, [this] { ReplaceViews(DefaultViews(m_Creator)); });
 }
 
 void ViewManager::ApplyPreset(const String& name)
@@ -167,6 +178,11 @@ void ViewManager::ApplyPreset(const String& name)
     if (views.empty()) {
         LogWarning("There is no view preset \"" + name + "\", or it has no views");
         return;
+    }
+    // The preset contains the name of the user who has saved it.
+    for (const std::unique_ptr<View>& view : views) {
+        if (ShowsOneCreator(*view))
+            view->SetMainFilter(FilterByCreator(m_Creator, view->MainFilter().GetType()));
     }
     // std::function requires a copyable closure.
     const auto shared = std::make_shared<Views>(std::move(views));
@@ -214,7 +230,11 @@ void ViewManager::ChangeLater(size_t first, std::function<void()> change)
 void ViewManager::OnIdle(wxIdleEvent& event)
 {
     event.Skip();
-    if (m_Changes.empty() || wxPlonixFrame::IsMenuOpen() || wxPlonixDlg::IsModalShown())
+    // Reading the user's name can take long.
+    const uint64 options = PlonixApp::GetOptions().ChangeCount();
+    if (std::exchange(m_SeenOptions, options) != options)
+        FollowCreator();
+    if (wxPlonixFrame::IsMenuOpen() || wxPlonixDlg::IsModalShown())
         return;
     for (const std::function<void()>& change : std::exchange(m_Changes, {}))
         change();
@@ -300,8 +320,32 @@ String ViewManager::DefaultPreset()
     return PlonixApp::GetOptions().GetValue(o_ViewPresets, o_Default, String());
 }
 
+/// The user's name depends on the options of this program and of the master. When it changes, the view
+/// "My Jobs" shows the jobs under the new one.
+void ViewManager::FollowCreator()
+{
+    if (!IsCreatorKnown())
+        return;
+    const String creator = GetCreator();
+    if (creator == m_Creator)
+        return;
+
+    const String former = std::exchange(m_Creator, creator);
+    const OptionsFile::PauseAutoWrite pause(PlonixApp::GetOptions());
+    PlonixApp::GetOptions().SetValue(o_Window, o_Creator, creator);
+    for (size_t i = 0; i < m_Views.size(); ++i) {
+        const View& view = *m_Views[i];
+        if (ShowsOneCreator(view) && (*view.MainFilter().GetOnlyCreator() %= former))
+            SetMainFilter(i, FilterByCreator(creator, view.MainFilter().GetType()));
+    }
+    if (IsCustomizeShown())
+        ChangeLater(m_Views.size(), [] {}); // shows the new filter
+}
+
 void ViewManager::OnMasterOptions(const std::shared_ptr<SetMasterOptionsMsg>& message)
 {
+    if (message->m_Section == o_Distribution)
+        FollowCreator();
     if (message->m_Section != o_ViewPresets)
         return;
 

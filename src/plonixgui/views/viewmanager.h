@@ -61,6 +61,7 @@ public:
 private:
     void OnMasterOptions(const std::shared_ptr<SetMasterOptionsMsg>& message);
     void ApplyDefaultPreset(const String& name);
+    void FollowCreator();
     void OnPageChanged(wxAuiNotebookEvent& event);
     void OnIdle(wxIdleEvent& event);
 
@@ -71,9 +72,11 @@ private:
     ViewPage* GetViewPage(size_t index) const;
     void SaveViews();
 
+    String m_Creator; // the last known name of the user
     Views m_Views;
     ViewPresets m_Presets;
     CustomizePage* m_Customize = nullptr;
+    uint64 m_SeenOptions = 0;
     bool m_Building = false; // page changes are not the user's
     vector<std::function<void()>> m_Changes;
 };
