@@ -176,6 +176,31 @@ TEST_F(ViewManagers, ShowTheUsersOwnJobsAfterAPresetOfSomebodyElse)
     EXPECT_EQ(views[1]->MainFilter().GetOnlyCreator(), "boss");
 }
 
+TEST_F(ViewManagers, ShowEveryListOfAViewInASmallerWindow)
+{
+    const auto smallest = [this] {
+        int height = 10'000;
+        test::FindIn(*m_Views->GetCurrentPage(), [&height](wxWindow& window) {
+            if (dynamic_cast<ListCtrlBase*>(&window))
+                height = std::min(height, window.GetSize().y);
+            return false;
+        });
+        return height;
+    };
+    PlonixApp::GetOptions().SetValue("View 0", "Splitter 0", 500); // stored for a large window
+    PlonixApp::GetOptions().SetValue("View 0", "Splitter 1", 300);
+    m_Views->SetLists(0, View::Jobs);
+    m_Views->SetLists(0, View::k_AllLists);
+    m_Frame->SetClientSize(800, 1000);
+    ASSERT_TRUE(test::PumpUntil([&] { return smallest() > 100; }));
+
+    m_Views->SelectView(1);
+    m_Frame->SetClientSize(800, 350);
+    ASSERT_TRUE(test::PumpUntil([&] { return m_Views->GetSize().y == 350; }));
+    m_Views->SelectView(0);
+    EXPECT_TRUE(test::PumpUntil([&] { return smallest() >= 50; }));
+}
+
 TEST_F(ViewManagers, StayInTheirGroupsOfTabsWhileViewsAreEdited)
 {
     const auto arrangement = [this] {

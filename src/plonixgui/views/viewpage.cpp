@@ -38,23 +38,30 @@ public:
     void SetInner(Splitter* inner) { m_Inner = inner; }
 
 private:
-    /// Sizes are not final before the splitter is on the screen. The lists keep their shares of the
-    /// height until the user moves the sash.
+    /// The lists keep their shares of the height until the user moves the sash. Then the upper one
+    /// keeps its height, as far as there is space for the others.
     void OnSize(wxSizeEvent& event)
     {
         event.Skip();
-        const int height = GetClientSize().y;
-        if (!IsShownOnScreen() || height < 2 * GetMinimumPaneSize())
-            return;
+        if (GetSashGravity() > 0)
+            return; // the sash above is being moved
         const int stored = PlonixApp::GetOptions().GetValue(m_Section, m_Key, 0);
-        if (stored == 0 || !std::exchange(m_Positioned, true))
-            SetSashPosition(stored ? stored : height / m_Divisor);
+        SetSashPosition(LimitSash(stored > 0 ? stored : GetClientSize().y / m_Divisor));
+    }
+
+    /// Leaves every list its minimum height.
+    int LimitSash(int position) const
+    {
+        const int lists = m_Inner ? 2 : 1;
+        const int below = lists * GetMinimumPaneSize() + lists * GetSashSize();
+        return std::max(std::min(position, GetClientSize().y - below), GetMinimumPaneSize());
     }
 
     void OnDrag(wxSplitterEvent& event)
     {
         if (event.GetEventObject() != this)
             return event.Skip();
+        event.SetSashPosition(LimitSash(event.GetSashPosition()));
         m_Dragged = true;
         if (m_Inner)
             m_Inner->SetSashGravity(1);
@@ -83,7 +90,6 @@ private:
     const String m_Key;
     const int m_Divisor;
     Splitter* m_Inner = nullptr;
-    bool m_Positioned = false;
     bool m_Dragged = false;
 };
 
