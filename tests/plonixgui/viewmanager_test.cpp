@@ -176,6 +176,26 @@ TEST_F(ViewManagers, ShowTheUsersOwnJobsAfterAPresetOfSomebodyElse)
     EXPECT_EQ(views[1]->MainFilter().GetOnlyCreator(), "boss");
 }
 
+TEST_F(ViewManagers, AskBeforeAPresetReplacesThem)
+{
+    ReceiveDefault("");
+    m_Views->ShowCustomize(true);
+    for (const auto& [answer, view] :
+         {std::pair(wxID_CANCEL, "Overview"), std::pair(wxID_OK, "Jobs of the team")}) {
+        test::CountedMessages messages;
+        messages.answer = answer;
+        EXPECT_TRUE(test::FindIn(*m_Views->GetCurrentPage(), [](wxWindow& window) {
+            auto* const choice = dynamic_cast<wxpChoice*>(&window);
+            if (!choice || !choice->SetStringSelection("Team"))
+                return false;
+            wxCommandEvent event(wxEVT_COMBOBOX, choice->GetId());
+            return choice->HandleWindowEvent(event);
+        }));
+        EXPECT_EQ(messages.count, 1);
+        EXPECT_EQ(FirstView(), view);
+    }
+}
+
 TEST_F(ViewManagers, ShowEveryListOfAViewInASmallerWindow)
 {
     const auto smallest = [this] {

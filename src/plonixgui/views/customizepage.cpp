@@ -26,6 +26,8 @@ namespace plonix {
 
 namespace {
 
+constexpr int k_FirstPreset = 2; // after the prompt and an empty entry
+
 /// Buttons are clicked with functions, because each belongs to one view.
 wxpButton* NewButton(wxWindow* parent, const wxString& label, std::function<void()> onClick)
 {
@@ -88,7 +90,7 @@ wxSizer* CustomizePage::BuildTopRow()
         presets.Add(ToWx(name));
     auto* const choice = new wxpChoice(box, wxID_ANY, wxDefaultPosition, wxDefaultSize, presets);
     choice->SetSelection(0);
-    choice->Bind(wxEVT_COMBOBOX, &CustomizePage::ChoosePreset, this);
+    choice->Bind(wxEVT_COMBOBOX, [this, choice](wxCommandEvent&) { ChoosePreset(*choice); });
     row->Add(choice, flags);
 
     row->AddSpacer(10);
@@ -107,10 +109,17 @@ void CustomizePage::ResetViews()
         m_Views.RestoreDefaultViews();
 }
 
-void CustomizePage::ChoosePreset(wxCommandEvent& event)
+/// The arrow keys choose a preset too, perhaps by mistake.
+void CustomizePage::ChoosePreset(wxpChoice& choice)
 {
-    if (event.GetInt() >= 2)
-        m_Views.ApplyPreset(FromWx(event.GetString()));
+    if (choice.GetSelection() < k_FirstPreset)
+        return;
+    const wxString name = choice.GetStringSelection();
+    choice.SetSelection(0);
+    const wxString question = wxString::Format(
+        _("This replaces all your views, with their filters, by the preset \"%s\"."), name);
+    if (wxConfirmDlg(this, question, "ApplyPreset", /*withCancel=*/true).Confirm())
+        m_Views.ApplyPreset(FromWx(name));
 }
 
 void CustomizePage::SavePreset()

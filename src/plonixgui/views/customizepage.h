@@ -9,6 +9,7 @@ namespace plonix {
 
 class ViewManager;
 class wxpButton;
+class wxpChoice;
 
 /// The tab in which the user adds, edits and removes views.
 class CustomizePage : public wxpPanel {
@@ -24,7 +25,7 @@ private:
     wxSizer* BuildRow(wxWindow* parent, size_t view);
     void OnIdle(wxIdleEvent& event);
     void ResetViews();
-    void ChoosePreset(wxCommandEvent& event);
+    void ChoosePreset(wxpChoice& choice);
     void SavePreset();
 
     ViewManager& m_Views;
