@@ -111,6 +111,8 @@ ViewManager::~ViewManager()
 
 void ViewManager::SelectView(size_t index)
 {
+    if (static_cast<int>(index) == GetSelection() && wxPlonixFrame::SIsGuiBuilt())
+        return FocusView(); // the toolkit would give the focus to the tab
     if (GetPageCount() > 0)
         SetSelection(std::min(index, GetPageCount() - 1));
 }
