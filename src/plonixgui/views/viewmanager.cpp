@@ -238,6 +238,8 @@ void ViewManager::OnIdle(wxIdleEvent& event)
         FollowCreator();
     if (wxPlonixFrame::IsMenuOpen() || wxPlonixDlg::IsModalShown())
         return;
+    if (IsRestricted("Customize Views"))
+        ShowCustomize(false);
     for (const std::function<void()>& change : std::exchange(m_Changes, {}))
         change();
 }
