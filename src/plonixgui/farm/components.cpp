@@ -59,10 +59,7 @@ Decision DecideStart(const LocalComponent& component, std::optional<int> masterR
         return {wanted, "Command line"};
 
     OptionsFile& options = PlonixApp::GetOptions();
-    const bool isFirstRun = options.GetValue(o_Configuration, "Version", 0) == 0;
-    if (!hasSwitch && isFirstRun) {
-        options.SetValue(o_Configuration, component.option, k_NoPreference);
-    } else if (!hasSwitch) {
+    if (!hasSwitch) {
         const int wanted = options.GetValue(o_Configuration, component.option, k_NoPreference);
         if (wanted >= 0)
             return {wanted, "Local option"};
@@ -77,8 +74,8 @@ Decision DecideStart(const LocalComponent& component, std::optional<int> masterR
 
 Decision DecideStop(const LocalComponent& component)
 {
-    const int wanted =
-        PlonixApp::GetOptions().GetValue(o_Configuration, component.option, k_NoPreference);
+    OptionsFile& options = PlonixApp::GetOptions();
+    const int wanted = options.GetValue(o_Configuration, component.option, k_NoPreference);
     if (wanted != k_NoPreference)
         return {wanted, "Local option"};
     if (const auto& request = MasterRequest()) {
@@ -86,6 +83,10 @@ Decision DecideStop(const LocalComponent& component)
         if (found != request->m_Startup.end())
             return {found->second, "Master default"};
     }
+    // The client may not have found the master this time.
+    const String name = Components::GetName(component.index);
+    if (options.HasKey(o_MasterDefaultStartup, name))
+        return {options.GetValue(o_MasterDefaultStartup, name, 0), "Master default"};
     return {component.defaultDisposition, "Hard coded default"};
 }
 
