@@ -8,7 +8,7 @@ using namespace zelk;
 class wxpCheckBox;
 
 /// A question that the user can answer once and for all. The answer is stored under `key` in the
-/// options section "Confirm".
+/// options section "Confirm". Without a key, the question is asked every time.
 ///
 ///     if (!wxConfirmDlg(this, _("Delete these jobs?"), "DeleteJobs", /*withCancel=*/true).Confirm())
 ///         return;
@@ -33,7 +33,7 @@ protected:
 private:
     String m_Key;
     bool m_Answered;
-    wxpCheckBox* m_Remember = nullptr; // null if the question was answered before
+    wxpCheckBox* m_Remember = nullptr; // null if no answer is stored, or one was before
 };
 
 }

@@ -12,6 +12,9 @@ using namespace zelk;
 
 /// Logs the message and shows it, unless the user does not want to see messages with this
 /// confirmation key again. Returns false if the user closed the box without OK.
+///
+/// A message without a key is always shown. Use that for failures with a file that the user has
+/// chosen: the next file would otherwise seem to be loaded or saved.
 bool wxPlonixMessageBox(const wxString& message, const String& key, wxWindow* parent = nullptr);
 
 /// Returns the exception's message, with its details in a second line if it has any.

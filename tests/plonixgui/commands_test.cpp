@@ -12,6 +12,7 @@
 
 #include "farm/mastersettings.h"
 #include "farm/pools.h"
+#include "farm/windows.h"
 #include "findwindow.h"
 #include "lists/enginelistctrl.h"
 #include "lists/joblistctrl.h"
@@ -317,6 +318,16 @@ TEST_F(Commands, TellTheUserWhyTheyFail)
     EXPECT_TRUE(RunCommand(k_ResubmitJob));
     EXPECT_EQ(messages.count, 1);
     EXPECT_THAT(Sent(), IsEmpty());
+}
+
+TEST_F(Commands, AlwaysTellTheUserThatAChosenFileIsDamaged)
+{
+    PlonixApp::GetOptions().SetValue("Confirm", "LoadJobFile", true); // by an older version
+    const test::CountedMessages messages;
+    for (int i = 1; i <= 2; ++i) {
+        LoadJobFile("missing.pj", /*submit=*/true);
+        EXPECT_EQ(messages.count, i);
+    }
 }
 
 }

@@ -448,7 +448,7 @@ void LoadJobFile(const Path& file, bool submit)
         LogWarning("Unable to load Job file: " + file + ": " + e.Message());
         wxPlonixMessageBox(_("Unable to load Job file:") + "\n" + ToWx(file) + "\n\n"
                                + ToWx(e.Message()),
-                           "LoadJobFile");
+                           /*key=*/String());
     }
 }
 

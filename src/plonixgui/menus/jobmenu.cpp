@@ -129,7 +129,7 @@ void SaveJob(int)
         LogWarning("May not have successfully written Job file: " + path);
         wxPlonixMessageBox(_("The Job file could not be written:") + "\n" + ToWx(path) + "\n\n"
                                + ToWx(e.Message()),
-                           "SaveJob");
+                           /*key=*/String());
     }
 }
 

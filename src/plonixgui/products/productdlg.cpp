@@ -582,7 +582,7 @@ void ProductDlg::Export()
     } catch (const Exception& e) {
         LogWarning("May not have successfully written Product file: " + file);
         wxPlonixMessageBox(_("There was a problem saving the product:\n") + ToWx(e.Message()),
-                           "ProductDlgSave", this);
+                           /*key=*/String(), this);
     }
 }
 

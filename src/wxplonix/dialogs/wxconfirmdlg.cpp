@@ -44,7 +44,7 @@ wxConfirmDlg::wxConfirmDlg(wxWindow* parent, const wxString& message, const Stri
     : wxPlonixDlg(parent, ToWx(Application::GetAppName()), /*positionName=*/String(),
                   /*modal=*/true),
       m_Key(key),
-      m_Answered(PlonixApp::GetOptions().GetValue(k_ConfirmSection, key, false))
+      m_Answered(!key.Empty() && PlonixApp::GetOptions().GetValue(k_ConfirmSection, key, false))
 {
     SetBGColor(ColorName::WindowBGDarker);
     if (!m_Answered)
@@ -58,10 +58,12 @@ void wxConfirmDlg::CreateControls(wxWindow* parent, const wxString& message, boo
 
     auto* row = new wxBoxSizer(wxHORIZONTAL);
     sizer->Add(row, wxSizerFlags().Expand().Border(wxLEFT | wxRIGHT | wxBOTTOM, 10));
-    m_Remember = new wxpCheckBox(parent, wxID_ANY,
-                                 withCancel ? _("This is always OK") : _("Don't tell me again"));
     row->AddSpacer(10);
-    row->Add(m_Remember, wxSizerFlags().CenterVertical());
+    if (!m_Key.Empty()) {
+        m_Remember = new wxpCheckBox(
+            parent, wxID_ANY, withCancel ? _("This is always OK") : _("Don't tell me again"));
+        row->Add(m_Remember, wxSizerFlags().CenterVertical());
+    }
     row->AddStretchSpacer();
     row->AddSpacer(10);
 
@@ -95,7 +97,8 @@ void wxConfirmDlg::SetCancel(const wxString& label)
 
 bool wxConfirmDlg::TransferDataFromWindow()
 {
-    PlonixApp::GetOptions().SetValue(k_ConfirmSection, m_Key, m_Remember->GetValue());
+    if (m_Remember)
+        PlonixApp::GetOptions().SetValue(k_ConfirmSection, m_Key, m_Remember->GetValue());
     return true;
 }
 
