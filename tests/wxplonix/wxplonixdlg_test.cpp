@@ -195,17 +195,20 @@ TEST_F(Dialogs, ShowAMessageAsItIs)
 
 TEST_F(Dialogs, ShowALongMessageWithItsButton)
 {
-    wxString message;
+    wxString lines;
     for (int line = 0; line < 500; ++line)
-        message +=
+        lines +=
             wxString::Format("Line %d of a very long message ", line) + wxString('x', line) + "\n";
-    WhenShown([] {
-        wxWindow* ok = wxGetTopLevelParent(wxWindow::FindFocus())->FindWindow(wxID_OK);
-        EXPECT_TRUE(test::PumpUntil(
-            [&] { return wxDisplay(0u).GetClientArea().Contains(ok->GetScreenRect()); }));
-        wxUIActionSimulator().Char(WXK_RETURN);
-    });
-    EXPECT_TRUE(wxPlonixMessageBox(message, "Long"));
+    const wxString path = "The file could not be written:\n/" + wxString('x', 1000) + ".pj";
+    for (const wxString& message : {lines, path}) {
+        WhenShown([] {
+            wxWindow* const dialog = wxGetTopLevelParent(wxWindow::FindFocus());
+            EXPECT_TRUE(test::PumpUntil(
+                [&] { return wxDisplay(0u).GetClientArea().Contains(dialog->GetScreenRect()); }));
+            wxUIActionSimulator().Char(WXK_RETURN);
+        });
+        EXPECT_TRUE(wxPlonixMessageBox(message, "Long"));
+    }
 }
 
 TEST_F(Dialogs, AskForText)

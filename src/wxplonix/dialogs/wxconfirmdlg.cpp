@@ -18,22 +18,26 @@ namespace {
 
 constexpr const char* k_ConfirmSection = "Confirm";
 
-/// Wraps long lines, and adds scroll bars to a message that would push the buttons off the display.
+/// Wraps long lines, and adds scroll bars to a message that would push the buttons off the display. A
+/// long path has no place where it could be wrapped.
 wxWindow* NewMessage(wxWindow* parent, const wxString& message)
 {
     const wxSize largest = wxDisplay(parent->GetParent()).GetClientArea().GetSize() * 2 / 3;
     auto* text = new wxpStaticText(parent, wxID_ANY, wxControl::EscapeMnemonics(message));
     text->Wrap(largest.x);
-    if (text->GetBestSize().y <= largest.y)
+    const wxSize needed = text->GetBestSize();
+    if (needed.x <= largest.x && needed.y <= largest.y)
         return text;
 
     constexpr int k_ScrollStep = 20;
     auto* scrolled = new wxpScrolledWindow(parent);
     text->Reparent(scrolled);
     scrolled->SetScrollRate(k_ScrollStep, k_ScrollStep);
-    scrolled->SetVirtualSize(text->GetBestSize());
-    const int scrollBar = wxSystemSettings::GetMetric(wxSYS_VSCROLL_X, scrolled);
-    scrolled->SetMinSize(wxSize(std::min(text->GetBestSize().x + scrollBar, largest.x), largest.y));
+    scrolled->SetVirtualSize(needed);
+    wxSize size = needed;
+    size.IncBy(wxSystemSettings::GetMetric(wxSYS_VSCROLL_X, scrolled));
+    size.DecTo(largest);
+    scrolled->SetMinSize(size);
     return scrolled;
 }
 
