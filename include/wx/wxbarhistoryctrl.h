@@ -31,6 +31,8 @@ public:
     void PushValue(unsigned int value);
     void Clear(bool refresh);
 
+    bool AcceptsFocus() const override { return false; }
+
 protected:
     unsigned int Scale(unsigned int value, int extent) const;
 

@@ -5,9 +5,11 @@
 #include <wx/uiaction.h>
 
 #include <plonix/plonixapp.h>
+#include <wx/wxbarhistoryctrl.h>
 #include <wx/wxconfirmdlg.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxpgettextfromuser.h>
+#include <wx/wxpline.h>
 #include <wx/wxplonixmessagebox.h>
 #include <wx/wxptextctrl.h>
 
@@ -209,6 +211,31 @@ TEST_F(Dialogs, ShowALongMessageWithItsButton)
         });
         EXPECT_TRUE(wxPlonixMessageBox(message, "Long"));
     }
+}
+
+TEST_F(Dialogs, GiveTheFocusToTheFirstControlThatUsesKeys)
+{
+    class Decorated : public wxPlonixDlg {
+    public:
+        Decorated() : wxPlonixDlg(nullptr, "Decorated", "", /*modal=*/true)
+        {
+            auto* const sizer = StartControls();
+            sizer->Add(NewLine());
+            sizer->Add(new wxpLine(this));
+            sizer->Add(new wxBarHistoryCtrl(this, wxID_ANY));
+            sizer->Add(text = new wxpTextCtrl(this, wxID_ANY, ""));
+            AddButtons(sizer);
+        }
+
+        wxpTextCtrl* text;
+    };
+    Decorated dialog;
+    WhenShown([&] {
+        wxUIActionSimulator().Text("abc");
+        wxUIActionSimulator().Char(WXK_RETURN);
+    });
+    EXPECT_EQ(dialog.ShowModal(), wxID_OK);
+    EXPECT_EQ(dialog.text->GetValue(), "abc");
 }
 
 TEST_F(Dialogs, AskForText)

@@ -8,6 +8,7 @@ namespace plonix {
 
 wxpLine::wxpLine(wxWindow* parent) : wxpPanel(parent)
 {
+    m_container.DisableSelfFocus();
     SetMinSize(wxSize(-1, 25));
     Bind(wxEVT_PAINT, &wxpLine::Paint, this);
 }

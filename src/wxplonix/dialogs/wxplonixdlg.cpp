@@ -70,6 +70,15 @@ wxpButton* FindButton(const wxWindow& parent, wxChar letter)
     return nullptr;
 }
 
+class Line : public wxpPanel {
+public:
+    explicit Line(wxWindow* parent) : wxpPanel(parent, wxID_ANY, wxDefaultPosition, wxSize(-1, 1))
+    {
+        SetBGColor(ColorName::TextGrey);
+        m_container.DisableSelfFocus(); // it would be the first to get the focus of a dialog
+    }
+};
+
 /// Returns true if Enter starts a new line in this control.
 bool TakesLines(wxWindow* focused)
 {
@@ -336,9 +345,7 @@ wxpStaticText* wxPlonixDlg::_NewStatic(wxWindow* parent, const wxString& label, 
 
 wxpPanel* wxPlonixDlg::NewLine(wxWindow* parent)
 {
-    auto* line = new wxpPanel(parent ? parent : this, wxID_ANY, wxDefaultPosition, wxSize(-1, 1));
-    line->SetBGColor(ColorName::TextGrey);
-    return line;
+    return new Line(parent ? parent : this);
 }
 
 wxBoxSizer* wxPlonixDlg::NewStaticLine(const wxString& label, wxWindow* parent,
