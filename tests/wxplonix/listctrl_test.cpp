@@ -3,7 +3,9 @@
 #include <wx/button.h>
 #include <wx/dialog.h>
 #include <wx/sizer.h>
+#include <wx/wxpbutton.h>
 #include <wx/wxplistbox.h>
+#include <wx/wxplonixdlg.h>
 
 #include "support/input.h"
 
@@ -266,6 +268,31 @@ TEST_F(ListControls, ContinueAnEditInTheNextCell)
         cells += list->GetDisplayText(row, 0) + "," + list->GetDisplayText(row, 1) + ";";
     EXPECT_EQ(cells, "0,a;f,;e,d;");
     EXPECT_EQ(list->GetSelection(), std::vector{1});
+}
+
+TEST_F(ListControls, BeginAnEditWithAKeyInADialog)
+{
+    wxPlonixDlg dialog(nullptr, "Names", "", /*modal=*/false);
+    auto* const sizer = new wxBoxSizer(wxVERTICAL);
+    auto* const list =
+        new wxpListBox(&dialog, wxID_ANY, {}, wxLB_SINGLE | wxDBListCtrl::k_EditCells);
+    list->SetMinSize(wxSize(300, 200));
+    sizer->Add(list);
+    sizer->Add(new wxpButton(&dialog, wxID_OK, "OK"));
+    dialog.SetSizer(sizer);
+    for (const char* name : {"first", "second"})
+        list->Append(name);
+    dialog.Show();
+    ASSERT_TRUE(test::PumpUntil([&] { return dialog.IsActive(); }));
+    list->SetFocus();
+    list->SetSelection(1);
+
+    test::Press(WXK_F2);
+    EXPECT_TRUE(test::PumpUntil([&] { return !list->GetBody()->HasFocus(); }));
+    wxUIActionSimulator().Text("other");
+    test::Press(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([&] { return list->GetString(1) == "other"; }));
+    EXPECT_TRUE(dialog.IsShown());
 }
 
 TEST_F(ListControls, KeepAnEditInItsRowWhileOthersComeAndGo)

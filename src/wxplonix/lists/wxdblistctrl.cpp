@@ -43,6 +43,15 @@ wxDBListCtrl::wxDBListCtrl(wxWindow* parent, int id, long style, long extraHeigh
     SetSizer(sizer);
 
     Bind(wxEVT_CHAR_HOOK, &wxDBListCtrl::OnKeyInOverlay, this);
+    if (style & k_EditCells) {
+        // Enter, which also begins an edit, belongs to the default button of a dialog.
+        Bind(wxEVT_CHAR_HOOK, [this](wxKeyEvent& event) {
+            if (event.GetKeyCode() == WXK_F2 && !m_Body->HasOverlay())
+                SendActivated(GetLastSelect(), 0);
+            else
+                event.Skip();
+        });
+    }
 }
 
 wxDBListCtrl::~wxDBListCtrl() = default;
