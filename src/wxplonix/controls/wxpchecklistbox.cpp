@@ -35,7 +35,8 @@ wxpCheckListBox::wxpCheckListBox(wxWindow* parent, int id, const wxPoint& positi
     SetValidator(validator);
     SetFGColor(ColorName::Text);
     SetBGColor(ColorName::WindowBGDarker);
-    m_RowHeight = wxRendererNative::Get().GetCheckBoxSize(this).y + 4;
+    m_RowHeight =
+        std::max(wxRendererNative::Get().GetCheckBoxSize(this).y + 4, GetCharHeight() + 2);
     SetScrollRate(0, m_RowHeight);
 
     for (const auto& type : {wxEVT_LEFT_DOWN, wxEVT_LEFT_DCLICK})
