@@ -67,7 +67,7 @@ private:
     };
 
     void OnLeftClick(wxMouseEvent& event);
-    void OnRightClick(wxMouseEvent& event);
+    void OnContextMenu(wxContextMenuEvent& event);
     void OnKeyDown(wxKeyEvent& event);
     void SetAll(bool checked);
     void MoveSelection(int row);

@@ -1,8 +1,10 @@
 #include <wx/frame.h>
 #include <wx/slider.h>
 
+#include <wx/wxpchecklistbox.h>
 #include <wx/wxpchoice.h>
 #include <wx/wxpdatetimectrl.h>
+#include <wx/wxplonixdlg.h>
 #include <wx/wxpnumberselector.h>
 #include <wx/wxpscrolledwindow.h>
 #include <wx/wxpslider.h>
@@ -154,6 +156,24 @@ TEST_F(Inputs, WheelScrollsThePageInsteadOfChangingAChoice)
     choice->HandleWindowEvent(down);
     EXPECT_EQ(choice->GetSelection(), 0);
     EXPECT_GT(page->GetScrollPos(wxVERTICAL), 0);
+}
+
+TEST_F(Inputs, CheckListOpensItsMenuWithTheKeyboard)
+{
+    auto* const list = test::ShowInFrame([](wxWindow* parent) {
+        const wxString entries[] = {"a", "b"};
+        return new wxpCheckListBox(parent, wxID_ANY, wxDefaultPosition, wxDefaultSize, 2, entries);
+    });
+    list->SetFocus();
+    ASSERT_TRUE(test::PumpUntil([&] { return list->HasFocus(); }));
+
+    bool opened = false;
+    list->Bind(wxEVT_MENU_OPEN, [&](wxMenuEvent&) {
+        opened = true;
+        list->CallAfter([] { wxPlonixDlg::CloseAll([] {}); }); // also closes menus
+    });
+    test::Press(WXK_F10, wxMOD_SHIFT);
+    EXPECT_TRUE(test::PumpUntil([&] { return opened; }));
 }
 
 }

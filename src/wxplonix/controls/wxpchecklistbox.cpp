@@ -41,7 +41,7 @@ wxpCheckListBox::wxpCheckListBox(wxWindow* parent, int id, const wxPoint& positi
 
     for (const auto& type : {wxEVT_LEFT_DOWN, wxEVT_LEFT_DCLICK})
         Bind(type, &wxpCheckListBox::OnLeftClick, this);
-    Bind(wxEVT_RIGHT_DOWN, &wxpCheckListBox::OnRightClick, this);
+    Bind(wxEVT_CONTEXT_MENU, &wxpCheckListBox::OnContextMenu, this);
     Bind(wxEVT_KEY_DOWN, &wxpCheckListBox::OnKeyDown, this);
     Bind(wxEVT_SET_FOCUS, [this](wxFocusEvent& event) {
         event.Skip();
@@ -225,12 +225,16 @@ void wxpCheckListBox::OnLeftClick(wxMouseEvent& event)
     SetSelection(row);
 }
 
-void wxpCheckListBox::OnRightClick(wxMouseEvent& event)
+/// Also opens with the menu key, which has no position.
+void wxpCheckListBox::OnContextMenu(wxContextMenuEvent& event)
 {
+    const bool byKey = event.GetPosition() == wxDefaultPosition;
+    const wxPoint belowSelected(m_RowHeight, (m_Selection + 1 - GetViewStart().y) * m_RowHeight);
     wxMenu menu;
     menu.Append(k_CheckAll, _("Check& All"));
     menu.Append(k_CheckNone, _("Check& None"));
-    switch (GetPopupMenuSelectionFromUser(menu, event.GetPosition())) {
+    switch (GetPopupMenuSelectionFromUser(
+        menu, byKey ? belowSelected : ScreenToClient(event.GetPosition()))) {
     case k_CheckAll: CheckAll(); break;
     case k_CheckNone: CheckNone(); break;
     }
