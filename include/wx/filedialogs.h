@@ -18,7 +18,8 @@ struct FileDialogOptions {
     /// Pairs of label and pattern: "Job Files (*.pj)|*.pj|All Files (*.*)|*.*". The pattern "*.*"
     /// matches all files, also those without an extension.
     wxString wildcard{};
-    /// Appended to the name of a new file that has no extension. With or without the dot.
+    /// Appended to the name of a new file that does not end with it. With or without the dot. If the
+    /// user has chosen to see all files, only a name without any extension gets it.
     String extension{};
 };
 

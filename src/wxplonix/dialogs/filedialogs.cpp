@@ -21,11 +21,22 @@ wxString ForGTK(const wxString& wildcard)
     return wxJoin(parts, '|', '\0');
 }
 
-Path WithExtension(const Path& path, const String& extension)
+bool ShowsAllFiles(const wxFileDialog& dialog)
 {
-    if (extension.Empty() || path.Leaf().Contains("."))
+    const wxArrayString parts = wxStringTokenize(dialog.GetWildcard(), "|", wxTOKEN_RET_EMPTY_ALL);
+    const size_t pattern = 2 * std::max(dialog.GetFilterIndex(), 0) + 1;
+    return pattern >= parts.size() || parts[pattern] == "*";
+}
+
+/// "shot.v003" has no extension. But with all files in view, the user may want another one.
+Path WithExtension(const Path& path, const String& extension, bool allFiles)
+{
+    if (extension.Empty() || (allFiles && path.Leaf().Contains(".")))
         return path;
-    return path + (extension.StartsWith(".") ? "" : ".") + extension;
+    const String ending = extension.StartsWith(".") ? extension : "." + extension;
+    if (path.Right(ending.Length()) %= ending)
+        return path;
+    return path + ending;
 }
 
 bool MayReplace(wxWindow* parent, const Path& path)
@@ -55,7 +66,7 @@ Path AskForFile(wxWindow* parent, FilePurpose purpose, const FileDialogOptions& 
         const Path chosen = FromWx(dialog.GetPath());
         if (!save)
             return chosen;
-        const Path path = WithExtension(chosen, options.extension);
+        const Path path = WithExtension(chosen, options.extension, ShowsAllFiles(dialog));
         if (MayReplace(parent, path))
             return path;
         folder = chosen.Branch();
