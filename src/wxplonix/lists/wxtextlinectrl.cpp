@@ -227,7 +227,9 @@ void wxTextLineCtrl::SaveAs()
                 out.PutLine(line);
         });
     } catch (const Exception& e) {
-        wxMessageBox(ToWx(e.DisplayAsString()), _("Save As"), wxOK | wxICON_ERROR, this);
+        wxPlonixMessageBox(_("The file could not be written:") + "\n" + ToWx(file) + "\n\n"
+                               + ToWx(ReasonOf(e)),
+                           /*key=*/String(), this);
     }
 }
 
