@@ -19,6 +19,7 @@ void wxSaveWindowPos(wxWindow* window, const String& section, int offset = 0);
 /// The text stays on the clipboard after the program has ended. Returns false if the clipboard
 /// cannot be opened.
 bool wxCopyTextToClipboard(const wxString& text);
+bool wxCopyTextToClipboard(const String& text);
 
 /// Opens the directory, or the directory that contains the file, in the desktop's file browser.
 /// Translates the path for this machine first. Tells the user if there is no such directory.

@@ -1,9 +1,13 @@
 #include <wx/windowhelpers.h>
 
+#include <algorithm>
+
+#include <glib.h>
 #include <wx/clipbrd.h>
 #include <wx/toplevel.h>
 
 #include <plonix/plonixapp.h>
+#include <wx/wxpstring.h>
 #include <zelk/format.h>
 #include <zelk/tokenizer.h>
 
@@ -34,6 +38,30 @@ wxRect FitToDisplays(const wxRect& place, const vector<wxRect>& workAreas)
     const bool fits = place.width <= all.width && place.height <= all.height;
     return fits ? place : place.Intersect(all);
 }
+
+/// Text for the clipboard. The toolkit's own class converts it several times for each program that
+/// asks for it, which takes many seconds for a large log.
+class EncodedText : public wxDataObject {
+public:
+    explicit EncodedText(const String& text) : m_Text(text) {}
+
+    wxDataFormat GetPreferredFormat(Direction) const override { return wxDF_UNICODETEXT; }
+    size_t GetFormatCount(Direction) const override { return 2; }
+    void GetAllFormats(wxDataFormat* formats, Direction) const override
+    {
+        formats[0] = wxDF_UNICODETEXT;
+        formats[1] = wxDF_TEXT;
+    }
+    size_t GetDataSize(const wxDataFormat&) const override { return m_Text.Length(); }
+    bool GetDataHere(const wxDataFormat&, void* buffer) const override
+    {
+        std::ranges::copy(m_Text, static_cast<char*>(buffer));
+        return true;
+    }
+
+private:
+    const String m_Text;
+};
 
 }
 
@@ -67,10 +95,16 @@ void wxSaveWindowPos(wxWindow* window, const String& section, int offset)
 
 bool wxCopyTextToClipboard(const wxString& text)
 {
+    return wxCopyTextToClipboard(FromWx(text));
+}
+
+bool wxCopyTextToClipboard(const String& text)
+{
     const wxClipboardLocker clipboard;
     if (!clipboard)
         return false;
-    wxTheClipboard->SetData(new wxTextDataObject(text));
+    const bool isUTF8 = g_utf8_validate(text.c_str(), text.Length(), nullptr);
+    wxTheClipboard->SetData(new EncodedText(isUTF8 ? text : FromWx(ToWx(text))));
     wxTheClipboard->Flush();
     return true;
 }

@@ -212,7 +212,7 @@ void wxTextLineCtrl::SetHighlightLine(int line)
 
 void wxTextLineCtrl::CopySelectionToClipboard()
 {
-    if (!wxCopyTextToClipboard(ToWx(m_Lines->SelectedText())))
+    if (!wxCopyTextToClipboard(m_Lines->SelectedText()))
         LogWarning("Failed to copy to clipboard!");
 }
 
