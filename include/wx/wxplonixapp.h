@@ -73,13 +73,15 @@ private:
     static std::atomic<bool> s_MessageProcessing;
 };
 
-/// Runs a graphical program and ends the process. `create` returns the application object:
+/// Runs a graphical program and ends the process. `create` returns the application object. "-h" prints
+/// `usage`, followed by the switches that all programs have:
 ///
 ///     int main(int argc, char** argv)
 ///     {
-///         plonix::RunGraphicalProgram(argc, argv,
+///         plonix::RunGraphicalProgram(argc, argv, k_Usage,
 ///                                     []() -> plonix::wxPlonixApp* { return new GuiApp; });
 ///     }
-[[noreturn]] void RunGraphicalProgram(int argc, char** argv, wxPlonixApp* (*create)());
+[[noreturn]] void RunGraphicalProgram(int argc, char** argv, const char* usage,
+                                      wxPlonixApp* (*create)());
 
 }

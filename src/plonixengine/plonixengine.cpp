@@ -69,7 +69,7 @@ bool PlonixEngine::Startup(CommandLine& commandLine)
     _CallEntry here;
 
     if (commandLine.HasSwitch("h") || commandLine.HasSwitch("-help")) {
-        stdOut.Put(String(k_Usage) + k_ServerSwitchesUsage);
+        stdOut.Put(String(k_Usage) + k_ClientSwitchesUsage + k_ServiceSwitchesUsage);
         return false;
     }
     if (!commandLine.HasSwitch(k_AllowMultiple) && !ClaimMachine(commandLine)) {

@@ -91,7 +91,7 @@ Runs the master of a render farm, or a mirror if there already is one.
 bool RunToolSwitch(const CommandLine& commandLine)
 {
     if (commandLine.HasSwitch("h") || commandLine.HasSwitch("-help"))
-        stdOut.Put(String(k_Usage) + k_ServerSwitchesUsage);
+        stdOut.Put(String(k_Usage) + k_ClientSwitchesUsage + k_ServiceSwitchesUsage);
     else if (commandLine.HasSwitch("RTime"))
         ParseRTime(commandLine.GetAllArguments("RTime"));
     else if (commandLine.HasSwitch("keygen"))

@@ -8,7 +8,11 @@
 #include "support/sandbox.h"
 
 using namespace zelk;
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::Ne;
+using testing::Pair;
+using testing::StartsWith;
 
 namespace {
 
@@ -88,6 +92,25 @@ TEST_F(GraphicalProgram, AnswersAQueryWithoutOpeningAWindow)
     GuiProgram program("--version");
     EXPECT_THAT(program.ReadRest(), HasSubstr("Plonix"));
     EXPECT_EQ(program.ExitCode(), 0);
+}
+
+TEST_F(GraphicalProgram, SaysWhyItCannotStartWithoutADisplay)
+{
+    const auto run = [](const std::string& switches) {
+        Process program(Process::k_OutputPipe | Process::k_ErrorPipe | Process::k_KillWithParent);
+        program.Start("env -u DISPLAY " + test::Program("guiprogram") + " " + switches);
+        std::string output;
+        unsigned char byte;
+        for (Pipe* const pipe : {program.OutputPipe(), program.ErrorPipe()}) {
+            while (pipe->Read(&byte, 1) == 1)
+                output += static_cast<char>(byte);
+        }
+        program.WaitFor();
+        return std::pair(program.Result(), output);
+    };
+    EXPECT_THAT(run(""), Pair(Ne(0), HasSubstr("DISPLAY is not set")));
+    EXPECT_THAT(run("--version"), Pair(0, HasSubstr("Plonix")));
+    EXPECT_THAT(run("-h"), Pair(0, AllOf(StartsWith("A test program"), HasSubstr("-Master"))));
 }
 
 TEST_F(GraphicalProgram, ReportsAFailedStartInABoxThatDoesNotBlockAStop)

@@ -2,7 +2,7 @@
 
 namespace plonix {
 
-const char* const k_ServerSwitchesUsage =
+const char* const k_ClientSwitchesUsage =
     R"(-Master <address[:port]> ...  The addresses of the masters, instead of a search
 -MasterPort <port>            The port of the masters (6870)
 -ClientInterface <address>    The own address that the master connects to
@@ -18,14 +18,17 @@ const char* const k_ServerSwitchesUsage =
 -LogDisplayLevel <0-6>        How much to print (0)
 -LogMessages                  Log every message
 
+-h, --help                    Print this text
+--version                     Print the version
+)";
+
+const char* const k_ServiceSwitchesUsage =
+    R"(
 -InstallService [-Name <title>] [-User <user>] [<switches>]
                               Install a systemd service with these switches
 -RemoveService                Remove it
 -StartService, -StopService [-Wait <seconds>]
                               Start and stop it
-
--h, --help                    Print this text
---version                     Print the version
 )";
 
 }

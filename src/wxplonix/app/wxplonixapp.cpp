@@ -11,11 +11,14 @@
 
 #include <plonix/clientmessages.h>
 #include <plonix/renderjob.h>
+#include <plonix/serverusage.h>
 #include <wx/windowhelpers.h>
 #include <wx/wxplonixdlg.h>
 #include <wx/wxplonixmessagebox.h>
 #include <wx/wxpstring.h>
+#include <zelk/applicationqueries.h>
 #include <zelk/calltrace.h>
+#include <zelk/console.h>
 #include <zelk/format.h>
 #include <zelk/heap.h>
 #include <zelk/libstatic.h>
@@ -58,6 +61,16 @@ void SetUpTooltips()
 struct Traits final : wxGUIAppTraits {
     wxRendererNative* CreateRenderer() override { return new wxpRenderer; }
 };
+
+/// Ends the program if the user only asks it for something.
+void AnswerWithoutDisplay(const CommandLine& commandLine, const char* usage)
+{
+    if (commandLine.HasSwitch("h") || commandLine.HasSwitch("-help"))
+        stdOut.Put(String(usage) + k_ClientSwitchesUsage);
+    else if (!AnswerQuery(commandLine))
+        return;
+    EndProgram(Executable::GetExecutable()->ReturnCode());
+}
 
 void CenterActiveWindow(wxKeyEvent& event)
 {
@@ -262,12 +275,17 @@ void wxPlonixApp::OnAssertFailure(const wxChar* file, int line, const wxChar* fu
              + FromWx(function) + ": " + FromWx(condition) + " " + FromWx(message));
 }
 
-void RunGraphicalProgram(int argc, char** argv, wxPlonixApp* (*create)())
+void RunGraphicalProgram(int argc, char** argv, const char* usage, wxPlonixApp* (*create)())
 {
     UseOneHeap();
     wxApp::SetInstance(create());
-    if (!wxEntryStart(argc, argv)) // which has printed the reason
+    AnswerWithoutDisplay(CommandLine(argc, argv), usage);
+    if (!wxEntryStart(argc, argv)) {
+        const String display = Platform::GetEnv("DISPLAY");
+        stdErr.PutLine(display.Empty() ? "This program needs a display, but DISPLAY is not set."
+                                       : "Cannot open the display " + display);
         EndProgram(1);
+    }
 
     // The application object is never destroyed, because other threads may still use it.
     if (wxTheApp->CallOnInit()) {

@@ -1,3 +1,5 @@
+#include <zelk/applicationqueries.h>
+
 #include <optional>
 
 #include <zelk/application.h>
@@ -129,6 +131,11 @@ std::optional<bool> RunQuery(const CommandLine& commandLine)
 }
 
 bool Application::HandleCommandLine(CommandLine& commandLine)
+{
+    return AnswerQuery(commandLine);
+}
+
+bool AnswerQuery(const CommandLine& commandLine)
 {
     _CallEntry here;
 

@@ -78,5 +78,6 @@ public:
 
 int main(int argc, char** argv)
 {
-    RunGraphicalProgram(argc, argv, []() -> wxPlonixApp* { return new GuiProgram; });
+    RunGraphicalProgram(argc, argv, "A test program\n",
+                        []() -> wxPlonixApp* { return new GuiProgram; });
 }
