@@ -14,6 +14,7 @@ struct ColumnType {
     int type;
     const char* title; ///< Translated when it is shown.
     const char* menuLabel; ///< The same, except for a few.
+    int width = -1; ///< In a new list. -1 is the usual width.
 };
 
 /// A column that a list of `Record`s can show.
@@ -25,8 +26,9 @@ struct Column {
     /// Null sorts by the text.
     SortKey (*key)(const Record& record) = nullptr;
     const char* menuLabel = nullptr; ///< Null if it is the title.
+    int width = -1;
 
-    ColumnType GetType() const { return {type, title, menuLabel ? menuLabel : title}; }
+    ColumnType GetType() const { return {type, title, menuLabel ? menuLabel : title, width}; }
     SortKey GetKey(const Record& record) const { return key ? key(record) : SortKey(text(record)); }
 };
 

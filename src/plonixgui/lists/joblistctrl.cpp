@@ -132,7 +132,7 @@ constexpr Column<JobInfo> k_Columns[] = {
      [](const JobInfo& job) { return SortKey::IgnoringCase(job.GetJob()->Creator()); }},
     {8, "Created",
      [](const JobInfo& job) { return job.GetJob()->Created().Format(k_DateTimeNicer); },
-     Moment<&Job::Created>},
+     Moment<&Job::Created>, /*menuLabel=*/nullptr, /*width=*/180},
     {9, "Note", [](const JobInfo& job) { return job.GetJob()->Note(); }},
     {10, "Failures", FailureCounts, FailuresKey},
     {11, "Usage Limit", UsageLimit, UsageLimitKey, "UsageLimit"},

@@ -304,7 +304,7 @@ void ListCtrlBase::AddDefaultColumns()
     const vector<ColumnType> types = GetColumnTypes();
     for (const int type : DefaultColumns()) {
         const auto found = std::ranges::find(types, type, &ColumnType::type);
-        AddColumn(type, FromWx(wxGetTranslation(found->title)));
+        AddColumn(type, FromWx(wxGetTranslation(found->title)), found->width);
     }
 }
 
