@@ -231,18 +231,28 @@ void JobListCtrl::DrawCell(wxDC& dc, int row, int column, wxRect rect, bool hot)
     rect.Deflate(1);
     rect.width -= 1;
     const double percent = Drawn()->GetJob()->PercentDone();
+    wxRect done = rect;
+    done.width = percent > 0 ? static_cast<int>(rect.width * percent / 100) + 1 : 0;
+    wxRect rest = rect;
+    rest.x += done.width;
+    rest.width -= done.width;
     if (percent > 0) {
         const wxColour color = Brighten(wxpGetColor(ColorName::Selected), hot ? 10 : 0);
-        wxRect bar = rect;
-        bar.width = static_cast<int>(rect.width * percent / 100) + 1;
-        DrawGradedRectangle(dc, bar, Brighten(color, -50), color, 2, GradedEdges::Both);
+        DrawGradedRectangle(dc, done, Brighten(color, -50), color, 2, GradedEdges::Both);
     }
 
-    const wxDCTextColourChanger textColor(dc, *wxBLACK);
     const wxDCFontChanger font(dc, dc.GetFont().Smaller());
     const wxString text = ToWx(BarText(percent));
-    const wxSize size = dc.GetTextExtent(text);
-    dc.DrawText(text, rect.x + (rect.width - size.x) / 2, rect.y + (rect.height - size.y) / 2);
+    const wxPoint start = rect.GetTopLeft() + (rect.GetSize() - dc.GetTextExtent(text)) / 2;
+    const auto drawText = [&](const wxColour& color, const wxRect& part) {
+        if (part.IsEmpty())
+            return;
+        const wxDCTextColourChanger textColor(dc, color);
+        const wxDCClipper clip(dc, part);
+        dc.DrawText(text, start);
+    };
+    drawText(*wxBLACK, done);
+    drawText(wxpGetColor(ColorName::Text), rest);
 }
 
 void JobListCtrl::OnActivated(wxListEvent&)
