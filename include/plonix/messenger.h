@@ -37,6 +37,9 @@ public:
 
     /// True from the master's MasterInfoMsg until the connection ends.
     static bool IsConnected();
+    /// True in a master as soon as another one has accepted its connection. That one may still be
+    /// loading its data, and answers later.
+    static bool HasReachedMaster();
     /// Zero while not connected.
     static Time ConnectedTime();
 

@@ -8,6 +8,7 @@
 #include <zelk/socket.h>
 
 #include "farm/fixture/localfarm.h"
+#include "plonixlib/rawpeer.h"
 
 namespace test {
 namespace {
@@ -119,6 +120,23 @@ TEST_F(MasterStartup, ServesOnceItsPortIsFree)
     squatter.reset();
     m_Farm.Reconnect(0);
     EXPECT_TRUE(m_Farm.Client().GetJob(Submit()));
+}
+
+TEST_F(MasterStartup, DoesNotTakeOverWhileAnotherMasterIsLoadingItsData)
+{
+    FarmProgram& master = m_Farm.Master();
+    master.SetOption("Communication", "BecomeMasterTimeout", "5");
+    const raw::Keys keys;
+    Fill((master.OptionsDirectory() / k_PrivateKeyFile).c_str(), keys.secretKey);
+    std::optional<raw::Master> loading(std::in_place, m_Farm.Address(1).port, keys);
+
+    // It introduces itself every half second until it is admitted.
+    master.Start();
+    for (int introductions = 0; introductions < 12; ++introductions)
+        ASSERT_EQ(loading->Receive().type, raw::k_Connect);
+    EXPECT_THAT(master.Log(), Not(HasSubstr("Becoming the primary Master")));
+    loading.reset();
+    EXPECT_TRUE(master.WaitForLog("Becoming the primary Master"));
 }
 
 TEST_F(MasterStartup, FailsWithAnUnusablePrivateKey)

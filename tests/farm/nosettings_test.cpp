@@ -60,7 +60,11 @@ protected:
         Await("the switch to end", [&] { return !m_Switch.IsRunning(); });
     }
 
-    static Path Machine(const String& host) { return Path(Folder()) / host; }
+    static Path Machine(const String& host)
+    {
+        const char* test = testing::UnitTest::GetInstance()->current_test_info()->name();
+        return Path(Folder()) / test / host;
+    }
 
     static std::filesystem::path PublicKey(const String& host)
     {
@@ -121,6 +125,20 @@ TEST_F(NoSettings, ProgramsWithTheKeyFindTheMasterByBroadcast)
     EXPECT_THAT(tool.Output(), HasSubstr("node1"));
     EXPECT_THAT(tool.Output(), HasSubstr("node2"));
     EXPECT_THAT(tool.Output(), testing::Not(HasSubstr("guest")));
+}
+
+TEST_F(NoSettings, AMasterThatIsRefusedAsAMirrorEnds)
+{
+    Fill((Machine("head") / "lib/Kestvale/PlonixMaster/PlonixMaster.ini").c_str(),
+         "[Distribution]\r\nAllowMirrors=no\r\n");
+    const FarmProgram& master = Start("head", "PlonixMaster");
+    ASSERT_TRUE(master.WaitForLog("Listening on UDP port"));
+
+    const std::filesystem::path key = PublicKey("desk").replace_filename(k_PrivateKeyFile);
+    Fill(key, Content(PublicKey("head").replace_filename(k_PrivateKeyFile)));
+    FarmProgram& refused = StartWithKey("desk", "PlonixMaster");
+    EXPECT_NE(refused.Result(), 0);
+    EXPECT_THAT(refused.Log(), testing::Not(HasSubstr("Becoming the primary Master")));
 }
 
 }

@@ -8,6 +8,7 @@
 #include <plonix/poolmessages.h>
 #include <plonix/productmessages.h>
 #include <plonix/settingmessages.h>
+#include <zelk/format.h>
 #include <zelk/guarded.h>
 #include <zelk/threadpool.h>
 
@@ -374,6 +375,47 @@ TEST_F(ClientMessengerTest, SearchingMasterGetsPastItsOwnAddressInTime)
 
     EXPECT_EQ(Connect().sender, raw::k_NullId);
     Stop();
+}
+
+TEST_F(ClientMessengerTest, SearchingMasterWaitsForOneThatIsStillLoading)
+{
+    const FakeProgram master(FakeProgram::k_Master);
+    WriteKey(k_PrivateKeyFile, m_Keys.secretKey);
+    SetOption("ClientConnectTimeout", "0.1");
+    EXPECT_FALSE(Messenger::HasReachedMaster());
+    Start();
+
+    for (int introductions = 0; introductions < 3; ++introductions)
+        EXPECT_EQ(m_Master->Receive().type, raw::k_Connect);
+    EXPECT_TRUE(Messenger::HasReachedMaster());
+    EXPECT_FALSE(Messenger::IsConnected());
+    Accept();
+    Stop();
+    EXPECT_FALSE(Messenger::HasReachedMaster());
+}
+
+TEST_F(ClientMessengerTest, SearchingMasterAsksAgainAtOnceAndAtAllAddresses)
+{
+    InPrivateNetwork([&] {
+        const FakeProgram master(FakeProgram::k_Master);
+        WriteKey(k_PrivateKeyFile, m_Keys.secretKey);
+        SetOption("BecomeMasterTimeout", "600");
+        // The kernel accepts a connection to the first address, but nobody ever answers there.
+        const int port = FreePort();
+        TCPSocketServer silent(port);
+        silent.BeginUsing();
+        m_Settings.commandLine.masters = {SFormat("127.0.0.1:%d", port), "*"};
+        UDPSocketListener locator(m_Port);
+        locator.BeginUsing();
+        Start();
+
+        String request;
+        for (int questions = 0; questions < 4; ++questions)
+            ASSERT_TRUE(locator.Listen(request, 60s));
+        locator.Reply(MasterAvailableMsg{"unknown.invalid", "master", {}, {}, {}}.Pack());
+        Accept();
+        Stop();
+    });
 }
 
 TEST_F(ClientMessengerTest, SkipsAnAddressThatRefusesTheConnectionAtOnce)

@@ -63,6 +63,11 @@ bool Messenger::IsConnected()
     return OwnClientState().connection.IsConnected();
 }
 
+bool Messenger::HasReachedMaster()
+{
+    return !OwnClientState().outbox.Endpoint().Empty();
+}
+
 Time Messenger::ConnectedTime()
 {
     return OwnClientState().connection.ConnectedTime();

@@ -41,6 +41,9 @@ RoleMachine::RoleMachine(Farm& farm, NetworkHost& host, Discovery discovery)
         m_Host.Wake();
     });
 
+    // A search that has ended early is repeated at once.
+    MessengerStoppedEvt::AddHandler(this, [this](Event&) { m_Host.Wake(); });
+
     PrimaryMasterStartupEvt::AddHandler(this, [this](Event&) {
         if (m_Discovery == Discovery::On)
             m_Listener.emplace(m_Host, Messenger::MasterPort());
@@ -51,6 +54,12 @@ RoleMachine::RoleMachine(Farm& farm, NetworkHost& host, Discovery discovery)
         m_Listener.reset();
         m_Host.Wake();
     });
+}
+
+RoleMachine::TimePoint RoleMachine::TakeoverTime() const
+{
+    // Another master that has been reached but does not answer is still loading its data.
+    return m_TakeoverTime && !Messenger::HasReachedMaster() ? *m_TakeoverTime : TimePoint::max();
 }
 
 bool RoleMachine::ReadyToDispatch(TimePoint now)
@@ -77,7 +86,7 @@ void RoleMachine::Search(TimePoint now)
     }
 
     // Stopping comes first, so that a primary that answers at the last moment is not overlooked.
-    const bool searchIsOver = now >= *m_TakeoverTime && !Messenger::IsConnected();
+    const bool searchIsOver = now >= TakeoverTime();
     if (searchIsOver)
         StopClientMessenger();
 

@@ -28,8 +28,9 @@ public:
     bool GotMirrorMessage();
     /// Makes the change of role that is due, if any. Returns true if this master may dispatch.
     bool ReadyToDispatch(TimePoint now);
-    /// When a searching master will become the primary; the largest value in other roles.
-    TimePoint TakeoverTime() const { return m_TakeoverTime.value_or(TimePoint::max()); }
+    /// When this master will become the primary. The largest value if it is not searching, or if it
+    /// has reached another master.
+    TimePoint TakeoverTime() const;
 
     /// Disconnects the clients and waits for the handlers of their messages. The data stays.
     void StopServingClients();

@@ -1,13 +1,15 @@
 // A minimal console program.
 //
 //   -Say TEXT       sends the text once connected, and exits at once
-//   -Primary        searches for another master, and otherwise becomes one that refuses each client
+//   -Primary        searches for another master for "BecomeMasterTimeout", and then becomes one that
+//                   refuses each client
 //   -VetoStart      lets a handler of the startup event fail
 //
 // Prints the events and messages that tests look for.
 
 #include <plonix/appevents.h>
 #include <plonix/clientmessages.h>
+#include <plonix/communicationoptions.h>
 #include <plonix/mastermessenger.h>
 #include <plonix/messenger.h>
 #include <plonix/plonixclientexecutable.h>
@@ -44,13 +46,21 @@ class ConsoleClient : public PlonixClientExecutable {
 
     bool Execute() override
     {
-        if (m_Master && !Messenger::IsRunning() && !std::exchange(m_Serving, true))
+        if (m_Master && !m_Serving && MustTakeOver()) {
+            m_Serving = true;
             MasterMessenger::Start();
+        }
         if (GetCommandLine().HasSwitch("Say") && IsConnected()) {
             Messenger::Send(RequestFailedMsg::Create(GetCommandLine().GetAllArguments("Say")));
             return false;
         }
         return PlonixClientExecutable::Execute();
+    }
+
+    bool MustTakeOver() const
+    {
+        return std::chrono::steady_clock::now() - m_Started
+            >= CommunicationTime(o_BecomeMasterTimeout, o_BecomeMasterTimeoutDefault);
     }
 
     void Refuse(MessageReceivedEvt& event)
@@ -66,6 +76,7 @@ class ConsoleClient : public PlonixClientExecutable {
         stdOut.PutLine(String("unhandled ") + message->TypeName());
     }
 
+    const std::chrono::steady_clock::time_point m_Started = std::chrono::steady_clock::now();
     bool m_Master = false;
     bool m_Serving = false;
 };

@@ -1,7 +1,5 @@
 // The half of ClientSession that finds the master and connects to it.
 
-#include <future>
-
 #include <plonix/appqueries.h>
 #include <plonix/clientmessages.h>
 #include <plonix/communicationoptions.h>
@@ -10,6 +8,7 @@
 #include <zelk/optionsfile.h>
 
 #include "messenger/client/clientsession.h"
+#include "messenger/client/mastersearch.h"
 #include "messenger/transport/keyproblems.h"
 
 namespace plonix {
@@ -22,20 +21,9 @@ constexpr int k_LinkEvents = ZMQ_EVENT_HANDSHAKE_SUCCEEDED | ZMQ_EVENT_HANDSHAKE
     | ZMQ_EVENT_HANDSHAKE_FAILED_PROTOCOL | ZMQ_EVENT_HANDSHAKE_FAILED_AUTH | ZMQ_EVENT_DISCONNECTED
     | ZMQ_EVENT_CONNECT_RETRIED;
 
-/// A master must try every address before it makes itself the primary. Its own address, where
-/// nobody listens, is usually among them.
-Duration MasterPatience(size_t addresses)
+String EndpointOf(const MasterAddress& address, const String& host)
 {
-    return CommunicationTime(o_BecomeMasterTimeout, o_BecomeMasterTimeoutDefault) / (addresses + 1);
-}
-
-std::optional<String> LookUpHost(const String& host)
-{
-    try {
-        return IPAddress(host).AddressAsString();
-    } catch (const Exception&) {
-        return std::nullopt;
-    }
+    return address.scheme + "://" + host + ":" + address.port;
 }
 
 }
@@ -66,16 +54,16 @@ bool ClientSession::Connect()
     const TimePoint started = SteadyClock::now();
     const Paths addresses = m_Settings->MasterAddresses(AppQueries::GetOptions());
     const unsigned short port = m_Settings->MasterPort(AppQueries::GetOptions());
-    const Duration patience = m_InMaster ? MasterPatience(addresses.size()) : Duration::max();
+    if (m_InMaster)
+        return ConnectToAny(addresses, port);
 
     bool attempted = false;
     for (const Path& entry : addresses) {
-        // Nothing else is left to try after the last address, so a master may still start there.
-        m_SkipRefused = !m_InMaster && &entry != &addresses.back();
-        const Path address = entry.Dequote() == k_AnyAddress ? Path(FindMaster(patience)) : entry;
-        if (!address.Empty() && !m_StopRequested() && ConnectTo({address, port}, patience))
+        m_SkipRefused = &entry != &addresses.back();
+        const Path address = entry.Dequote() == k_AnyAddress ? Path(FindMaster(port)) : entry;
+        if (!address.Empty() && !m_StopRequested() && ConnectTo({address, port}))
             return true;
-        attempted |= m_Sender.has_value();
+        attempted |= m_Sender != nullptr;
         CloseSender();
         if (m_StopRequested())
             return false;
@@ -83,20 +71,16 @@ bool ClientSession::Connect()
 
     LogStatus("Messenger stopping because failed to connect to any Master.");
     // Without a key or a usable address every attempt fails at once, and restarts would spin.
-    if (!attempted && !m_InMaster)
+    if (!attempted)
         Pause(started + 1s - SteadyClock::now());
     return false;
 }
 
-bool ClientSession::ConnectTo(const MasterAddress& address, Duration patience)
+bool ClientSession::ConnectTo(const MasterAddress& address)
 {
     _CallEntry here;
 
-    const auto endpoint = [&](const String& host) {
-        return address.scheme + "://" + host + ":" + address.port;
-    };
-    LogInfo("Connecting to " + endpoint(address.host));
-
+    LogInfo("Connecting to " + EndpointOf(address, address.host));
     const std::optional<String> serverKey = ServerKey();
     if (!serverKey)
         return false;
@@ -105,40 +89,82 @@ bool ClientSession::ConnectTo(const MasterAddress& address, Duration patience)
     if (!host)
         return false;
 
-    try {
-        m_Sender.emplace(endpoint(*host), m_State.keys, *serverKey, k_LinkEvents);
-    } catch (const zmq::error_t&) {
-        LogInfo("Connect failed.");
-        return false;
-    }
-    m_State.outbox.Attach(*m_Sender, m_Listener->Handle());
-    return AwaitMasterInfo(patience);
+    m_Sender = OpenSocket(EndpointOf(address, *host), *serverKey);
+    return m_Sender && AwaitMasterInfo();
 }
 
-bool ClientSession::AwaitMasterInfo(Duration patience)
+std::unique_ptr<SendSocket> ClientSession::ReachAnyMaster(const Paths& addresses,
+                                                          unsigned short port)
+{
+    _CallEntry here;
+
+    const std::optional<String> serverKey = ServerKey();
+    if (!serverKey)
+        return nullptr;
+    LogInfo(SFormat("Searching for Master on port %u", port));
+    MasterSearch search(
+        addresses, port, [&](const String& endpoint) { return OpenSocket(endpoint, *serverKey); },
+        [this](const String& endpoint) { OnHandshakeFailed(endpoint); });
+    while (!m_StopRequested()) {
+        if (std::unique_ptr<SendSocket> reached = search.Poll(SteadyClock::now()))
+            return reached;
+        Pump(search.NextPoll(SteadyClock::now()), search.PollItems());
+    }
+    return nullptr;
+}
+
+bool ClientSession::ConnectToAny(const Paths& addresses, unsigned short port)
+{
+    m_Sender = ReachAnyMaster(addresses, port);
+    if (!m_Sender)
+        return false;
+    LogInfo("Connecting to " + m_Sender->Endpoint());
+    m_LinkUp = true;
+
+    // The other master may still be loading its data. This one would become a second primary if it
+    // did not wait.
+    const TimePoint deadline = SteadyClock::now() + m_Settings->lostClient;
+    while (m_LinkUp && !m_StopRequested() && SteadyClock::now() < deadline) {
+        if (AwaitMasterInfo())
+            return true;
+    }
+    return false;
+}
+
+std::unique_ptr<SendSocket> ClientSession::OpenSocket(const String& endpoint,
+                                                      const String& serverKey) const
+{
+    try {
+        return std::make_unique<SendSocket>(endpoint, m_State.keys, serverKey, k_LinkEvents);
+    } catch (const zmq::error_t&) {
+        LogInfo("Connect failed.");
+        return nullptr;
+    }
+}
+
+bool ClientSession::AwaitMasterInfo()
 {
     const Duration timeout =
         CommunicationTime(o_ClientConnectTimeout, o_ClientConnectTimeoutDefault);
+    m_State.outbox.Attach(*m_Sender, m_Listener->Handle());
     m_State.connection.RecordContact(SteadyClock::now());
 
     while (!m_State.connection.IsConnected()) {
-        const TimePoint deadline =
-            m_State.connection.LastContact() + (m_LinkUp ? timeout : std::min(timeout, patience));
-        if (m_StopRequested() || SteadyClock::now() >= deadline || (m_Refused && m_SkipRefused))
+        const TimePoint deadline = m_State.connection.LastContact() + timeout;
+        const bool unreachable = m_InMaster ? !m_LinkUp : m_Refused && m_SkipRefused;
+        if (m_StopRequested() || unreachable || SteadyClock::now() >= deadline)
             return false;
         Pump(deadline);
     }
     return true;
 }
 
-String ClientSession::FindMaster(Duration patience)
+String ClientSession::FindMaster(unsigned short port)
 {
     _CallEntry here;
 
-    const unsigned short port = m_Settings->MasterPort(AppQueries::GetOptions());
     LogInfo(SFormat("Searching for Master on port %u", port));
-    const Duration timeout =
-        std::min(patience, CommunicationTime(o_LocateMasterTimeout, o_LocateMasterTimeoutDefault));
+    const Duration timeout = CommunicationTime(o_LocateMasterTimeout, o_LocateMasterTimeoutDefault);
     const TimePoint deadline = SteadyClock::now() + timeout;
 
     try {
@@ -147,14 +173,14 @@ String ClientSession::FindMaster(Duration patience)
         while (!socket.WaitForReply(0)) {
             if (m_StopRequested() || SteadyClock::now() >= deadline)
                 return {};
-            Pump(deadline, socket.Descriptor());
+            Pump(deadline, {{nullptr, socket.Descriptor(), ZMQ_POLLIN, 0}});
         }
 
         MasterAvailableMsg answer;
         socket.GetMasterAvailableMsg(answer);
         LogInfo("Received reply from Master '" + answer.m_MachineName + "' listening on "
                 + answer.m_Host);
-        return ExitIfMasterWithoutKey(answer.m_Host) ? String() : answer.m_Host;
+        return answer.m_Host;
     } catch (const Exception& e) {
         LogWarning("Exception while trying to find the Master:\n" + e.DisplayAsString());
         Pause(timeout);
@@ -167,9 +193,7 @@ std::optional<String> ClientSession::Resolve(const String& host)
     _CallEntry here;
 
     // A lookup can take many seconds and cannot be interrupted, so a stop abandons its thread.
-    std::packaged_task lookUp([host] { return LookUpHost(host); });
-    std::future<std::optional<String>> address = lookUp.get_future();
-    std::thread(std::move(lookUp)).detach();
+    HostLookup address = LookUpHost(host);
     while (address.wait_for(20ms) != std::future_status::ready) {
         if (m_StopRequested())
             return std::nullopt;
@@ -203,12 +227,12 @@ std::optional<String> ClientSession::ServerKey()
     return key;
 }
 
-void ClientSession::OnHandshakeFailed()
+void ClientSession::OnHandshakeFailed(const String& endpoint)
 {
-    if (m_State.connection.IsConnected() || ExitIfMasterWithoutKey(m_Sender->Endpoint()))
+    if (m_State.connection.IsConnected() || ExitIfMasterWithoutKey(endpoint))
         return;
     const Path file = FindKeyFile(m_InMaster ? k_PrivateKeyFile : k_PublicKeyFile);
-    ReportKeyProblemOnce("The handshake with the Master at " + m_Sender->Endpoint()
+    ReportKeyProblemOnce("The handshake with the Master at " + endpoint
                          + " failed. Check that this file is a copy of the Master's: " + file);
 }
 

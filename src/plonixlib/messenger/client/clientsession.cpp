@@ -157,20 +157,18 @@ bool ClientSession::SendRemaining(const MessagePtr& last)
     return true;
 }
 
-void ClientSession::Pump(TimePoint deadline, int descriptor)
+void ClientSession::Pump(TimePoint deadline, const vector<zmq::pollitem_t>& others)
 {
-    enum { Wakeups, Frames, LinkEvents, Other, Count };
+    enum { Wakeups, Frames, LinkEvents, Count };
 
     // ZeroMQ ignores an item without a socket, a descriptor and events.
-    zmq::pollitem_t items[Count];
-    std::ranges::fill(items, zmq::pollitem_t{nullptr, -1, 0, 0});
+    vector<zmq::pollitem_t> items(Count, zmq::pollitem_t{nullptr, -1, 0, 0});
     items[Wakeups] = m_Wakeups.PollItem();
     if (m_Listener)
         items[Frames] = m_Listener->PollItem();
     if (m_Sender)
         items[LinkEvents] = m_Sender->EventPollItem();
-    if (descriptor >= 0)
-        items[Other] = {nullptr, descriptor, ZMQ_POLLIN, 0};
+    items.insert(items.end(), others.begin(), others.end());
 
     PollUntil(items, std::min(deadline, m_State.outbox.Flush().value_or(deadline)));
     if (items[Wakeups].revents)
@@ -197,7 +195,7 @@ void ClientSession::ReadLinkEvents()
         else if (event == ZMQ_EVENT_DISCONNECTED)
             OnLinkBroken();
         else if (event != ZMQ_EVENT_HANDSHAKE_SUCCEEDED)
-            OnHandshakeFailed();
+            OnHandshakeFailed(m_Sender->Endpoint());
     }
 }
 

@@ -28,14 +28,19 @@ private:
 
     [[nodiscard]] bool Listen();
     [[nodiscard]] bool Connect();
-    /// `patience` limits each step until something proves that a master is there.
-    [[nodiscard]] bool ConnectTo(const MasterAddress& address, Duration patience);
-    [[nodiscard]] bool AwaitMasterInfo(Duration patience);
+    [[nodiscard]] bool ConnectTo(const MasterAddress& address);
+    /// A searching master's way to connect. It searches until it is stopped.
+    [[nodiscard]] bool ConnectToAny(const Paths& addresses, unsigned short port);
+    /// Returns null if it is stopped.
+    std::unique_ptr<SendSocket> ReachAnyMaster(const Paths& addresses, unsigned short port);
+    std::unique_ptr<SendSocket> OpenSocket(const String& endpoint, const String& serverKey) const;
+    /// Introduces this program. Returns false if it is not admitted within "ClientConnectTimeout".
+    [[nodiscard]] bool AwaitMasterInfo();
     /// Returns an empty string if no master answers.
-    String FindMaster(Duration patience);
+    String FindMaster(unsigned short port);
     std::optional<String> Resolve(const String& host);
     std::optional<String> ServerKey();
-    void OnHandshakeFailed();
+    void OnHandshakeFailed(const String& endpoint);
     bool ExitIfMasterWithoutKey(const String& otherMaster);
     void ReportKeyProblemOnce(const String& problem);
 
@@ -49,8 +54,8 @@ private:
     bool SendRemaining(const MessagePtr& last);
 
     /// Waits until something happens or the deadline passes, and handles what happened.
-    /// `descriptor` is another socket to wait for.
-    void Pump(TimePoint deadline, int descriptor = -1);
+    /// Also returns when one of `others` is readable.
+    void Pump(TimePoint deadline, const vector<zmq::pollitem_t>& others = {});
     void Pause(Duration duration);
     void ReadLinkEvents();
     void OnLinkBroken();
@@ -65,7 +70,7 @@ private:
     const std::shared_ptr<const ConnectionSettings> m_Settings;
     Waker::Listener m_Wakeups;
     std::optional<ClientListener> m_Listener;
-    std::optional<SendSocket> m_Sender;
+    std::unique_ptr<SendSocket> m_Sender;
 
     bool m_LinkUp = false; // the sending socket has completed its handshake
     bool m_Refused = false; // nobody listens at the address
