@@ -120,6 +120,39 @@ TEST(Takeover, APrimaryThatResignsMirrorsItsSuccessor)
     EXPECT_THAT(second.Log(), Not(HasSubstr("Leaving primary Master mode")));
 }
 
+TEST(Takeover, AfterAQuickRestartOfThePrimaryOnlyItsMirrorTakesOver)
+{
+    LocalFarm farm;
+    FarmProgram& first = farm.StartMaster();
+    farm.StartMirror();
+    first.SetOption("Communication", "BecomeMasterTimeout", "10"); // like the mirror's
+    const UID before = farm.SubmitScript("1", "exit 0");
+
+    EXPECT_EQ(first.Stop(), 0);
+    first.Start();
+    farm.Reconnect(1);
+    const UID after = farm.SubmitScript("1", "exit 0");
+    ASSERT_TRUE(first.WaitForLog("Mirror is synchronized with the primary Master"));
+    EXPECT_TRUE(farm.Client().GetJob(before) && farm.Client().GetJob(after));
+}
+
+TEST(Takeover, AfterAPowerFailureTheLastPrimaryComesBeforeItsMirror)
+{
+    LocalFarm farm;
+    FarmProgram& primary = farm.StartMaster();
+    FarmProgram& mirror = farm.StartMirror();
+    mirror.SetOption("Communication", "BecomeMasterTimeout", "0.1");
+    mirror.Kill();
+    const UID onlyOnThePrimary = farm.SubmitScript("1", "exit 0");
+    primary.Kill();
+
+    mirror.Start();
+    ASSERT_TRUE(mirror.WaitForLog("Set to become primary master at: "));
+    farm.StartMaster();
+    ASSERT_TRUE(mirror.WaitForLog("Mirror is synchronized with the primary Master"));
+    EXPECT_TRUE(farm.Client().GetJob(onlyOnThePrimary));
+}
+
 TEST(Takeover, APrimaryThatResignsAloneReturnsWithItsData)
 {
     LocalFarm farm;

@@ -136,16 +136,17 @@ void Masters::EndJoin(const Client& mirror)
         m_Host.SendTo(mirror, update);
 }
 
-void Masters::Leave(const Client& client)
+bool Masters::Leave(const Client& client)
 {
     const auto state = m_State.Lock();
     if (!state->connections.erase(client->ID()))
-        return;
+        return false;
 
     m_HasMirrors = !state->connections.empty();
     Remove(*state, client->ID());
     LogMasters(LogLevel::System,
                "Mirror '" + client->Name() + "' disconnected {" + client->ID().ToString() + "}");
+    return true;
 }
 
 bool Masters::Insert(State& state, const UID& id)
@@ -170,6 +171,7 @@ void Masters::SetMirrors(const set<UID>& ids)
 {
     const auto state = m_State.Lock();
     state->mirrors = ids;
+    state->joinedFirst = ids;
     state->takeoverRank = ids.size();
     LogMasters(LogLevel::Status,
                "Received new master Mirror set. " + UpdatedRestartDelay(ids.size())
@@ -189,7 +191,7 @@ void Masters::RemoveMirror(const UID& id)
     if (!Remove(*state, id))
         return;
 
-    if (state->takeoverRank > 1)
+    if (state->joinedFirst.erase(id) && state->takeoverRank > 1)
         --state->takeoverRank;
     LogMasters(LogLevel::Status,
                "Remote Mirror {" + id.ToString() + "} removed. "

@@ -41,8 +41,8 @@ public:
     /// Adds a mirror, sends it the set of mirrors and calls `sendFullUpdate`. Changes that are made
     /// meanwhile reach this mirror afterwards. Does nothing if this connection has already joined.
     void Join(const Client& mirror, const std::function<void()>& sendFullUpdate);
-    /// Does nothing unless the client is a mirror.
-    void Leave(const Client& client);
+    /// Returns false unless the client is a mirror.
+    bool Leave(const Client& client);
 
     // What a mirror learns from its primary
 
@@ -55,6 +55,9 @@ public:
     /// How long to search before taking over. It is one "BecomeMasterTimeout" for the first mirror,
     /// two for the second and so on, so that they do not take over together.
     Time RestartDelayForMaster() const;
+    /// This master's place in the order of takeovers: 1 for the first, and 0 if it is unknown.
+    size_t TakeoverRank() const { return m_State.Lock()->takeoverRank; }
+    void SetTakeoverRank(size_t rank) { m_State.Lock()->takeoverRank = rank; }
     /// Forgets the mirrors, and lets each of them try to take over before this master does.
     void NoLongerPrimaryMaster();
     void Clear();
@@ -68,6 +71,7 @@ private:
 
     struct State {
         set<UID> mirrors;
+        set<UID> joinedFirst; // the mirrors that have joined before this one, and itself
         map<UID, Connection> connections; // empty unless this master is the primary
         size_t takeoverRank = 0; // 0 until it is known
     };

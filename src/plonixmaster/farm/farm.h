@@ -57,6 +57,9 @@ struct Farm {
 
     /// A mirror has set its files aside and has not received all new data yet. Main thread only.
     bool receivingFullUpdate = false;
+    /// Another master may have newer data: this one is a mirror that is not synchronised, or was a
+    /// mirror when it ended. Main thread only.
+    bool mayBeOutdated = false;
     /// This master's introduction to its clients, which is built on first use.
     Guarded<std::shared_ptr<MasterInfoMsg>> masterInfo;
 

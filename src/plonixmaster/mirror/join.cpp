@@ -14,6 +14,7 @@
 #include "handlers/handlers.h"
 #include "lifecycle/answers.h"
 #include "mirror/engineupdates.h"
+#include "mirror/lastrole.h"
 #include "mirror/mirrorhandlers.h"
 #include "mirror/recentlymirrored.h"
 #include "settings/settings.h"
@@ -62,14 +63,17 @@ void OnMasterUpdateMsg(Farm& farm, const std::shared_ptr<MasterUpdateMsg>&, cons
 {
     if (!mirror)
         return;
-    farm.masters.Join(mirror, [&] { SendFullUpdate(farm, mirror); });
+    farm.masters.Join(mirror, [&] {
+        RememberRole(farm);
+        SendFullUpdate(farm, mirror);
+    });
 }
 
 void OnMirrorDisconnectMsg(Farm& farm, const std::shared_ptr<ClientDisconnectMsg>&,
                            const Client& client)
 {
-    if (client)
-        farm.masters.Leave(client);
+    if (client && farm.masters.Leave(client))
+        RememberRole(farm);
 }
 
 // The mirror's side
@@ -106,6 +110,7 @@ void OnMasterSynchronizedMsg(Farm& farm, const MasterSynchronizedMsg&)
     farm.Flush();
     for (Store* store : farm.Stores())
         store->EndFullUpdate();
+    farm.mayBeOutdated = false;
     LogStatus("Mirror is synchronized with the primary Master");
 }
 
@@ -126,6 +131,7 @@ void OnRemovedProductsMsg(Farm& farm, const MasterRemovedProductsMsg& message)
 void OnAllMirrorsMsg(Farm& farm, const MasterAllMirrorsMsg& message)
 {
     farm.masters.SetMirrors(message.m_Mirrors);
+    RememberRole(farm);
 }
 
 void OnMirrorMsg(Farm& farm, const MasterMirrorMsg& message)
@@ -136,6 +142,7 @@ void OnMirrorMsg(Farm& farm, const MasterMirrorMsg& message)
 void OnRemoveMirrorMsg(Farm& farm, const MasterRemoveMirrorMsg& message)
 {
     farm.masters.RemoveMirror(message.m_ID);
+    RememberRole(farm);
 }
 
 }

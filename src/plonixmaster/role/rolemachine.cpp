@@ -12,6 +12,7 @@
 
 #include "lifecycle/jobending.h"
 #include "mirror/join.h"
+#include "mirror/lastrole.h"
 
 namespace plonix {
 namespace {
@@ -29,6 +30,7 @@ RoleMachine::RoleMachine(Farm& farm, NetworkHost& host, Discovery discovery)
       m_Discovery(discovery),
       m_Intake([this](const auto& message, const Client& client) { Handle(message, client); })
 {
+    RecallRole(m_Farm);
     MessageReceivedEvt::AddHandler(this, [this](MessageReceivedEvt& event) {
         if (event.message && event.client)
             m_Intake.Receive(event.message, event.client);
@@ -45,6 +47,7 @@ RoleMachine::RoleMachine(Farm& farm, NetworkHost& host, Discovery discovery)
     MessengerStoppedEvt::AddHandler(this, [this](Event&) { m_Host.Wake(); });
 
     PrimaryMasterStartupEvt::AddHandler(this, [this](Event&) {
+        RememberRole(m_Farm);
         if (m_Discovery == Discovery::On)
             m_Listener.emplace(m_Host, Messenger::MasterPort());
         else
@@ -80,7 +83,9 @@ bool RoleMachine::ReadyToDispatch(TimePoint now)
 void RoleMachine::Search(TimePoint now)
 {
     if (!m_TakeoverTime) {
-        const Time delay = m_Farm.masters.RestartDelayForMaster();
+        Time delay = m_Farm.masters.RestartDelayForMaster();
+        if (m_Farm.mayBeOutdated)
+            delay += Messenger::LostClientTimeout();
         m_TakeoverTime = now + Timeout(delay.ToDuration()).Duration();
         LogStatus("Set to become primary master at: " + (Time::CurrentTime() + delay).Format());
     }
@@ -125,6 +130,7 @@ void RoleMachine::BecomeMirror()
     LogStatus("Becoming a Mirror");
     m_TakeoverTime.reset();
     m_Farm.role = Role::Mirror;
+    m_Farm.mayBeOutdated = true;
 }
 
 bool RoleMachine::GotMirrorMessage()
@@ -159,6 +165,7 @@ void RoleMachine::BecomePrimary()
     LogSystem("Becoming the primary Master");
     m_TakeoverTime.reset();
     m_Farm.role = Role::WaitingForClients;
+    m_Farm.mayBeOutdated = false;
     m_Farm.masters.Clear();
     (void)m_Host.TakeResignationRequest(); // one that was meant for an earlier term
 
