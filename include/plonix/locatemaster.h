@@ -35,6 +35,10 @@ struct MasterAvailableMsg {
     void Unpack(const String& data);
 };
 
+/// Looks up the hosts of the configured master addresses, which can take many seconds. Omits those
+/// that are unknown.
+vector<IPPeer> FindConfiguredMasters();
+
 /// The socket for one search. Send the request, call WaitForReply, then read the answer.
 ///
 /// Not thread-safe.
@@ -44,6 +48,8 @@ public:
 
     /// Without a default route, broadcasts on each interface instead.
     void SendLocateReqeuest();
+    /// Asks one host, which may be in another subnet. A failure to send is only logged.
+    void SendLocateRequestTo(const IPPeer& master);
     /// Replaces the answer's host with the address that it came from. Throws if the answer is
     /// damaged or asks for a shutdown.
     void GetMasterAvailableMsg(MasterAvailableMsg& answer);
@@ -53,7 +59,7 @@ protected:
                                      int osError) const override;
 
 private:
-    bool TrySend(const IPAddress& address, const String& request);
+    bool TrySend(const IPPeer& peer, const String& request);
 
     unsigned short m_Port;
 };

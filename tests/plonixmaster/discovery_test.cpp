@@ -1,4 +1,5 @@
 #include <plonix/communicationoptions.h>
+#include <support/eventually.h>
 #include <support/network.h>
 #include <support/threads.h>
 #include <zelk/platform.h>
@@ -36,6 +37,7 @@ TEST_F(Discovery, AnswersEachSenderOnceASecondAndAtMost21)
     for (unsigned short port = 2; port <= 21; ++port)
         EXPECT_NE(Ask(port), "") << port;
     EXPECT_EQ(Ask(22), "");
+    EXPECT_NE(Ask(23, k_MasterClient), "") << "masters are not lost among the workers";
 
     m_Now += 1001ms;
     EXPECT_NE(Ask(1), "");
@@ -120,6 +122,58 @@ TEST_F(Discovery, TheListenerSurvivesJunkAndAnswersARequest)
         answer.Unpack(socket.ReadString());
         EXPECT_EQ(answer.m_StartTime, ProgramStartTime());
         EXPECT_FALSE(host.resignationRequested);
+    });
+}
+
+TEST_F(Discovery, RequestsDoNotPutOffTheSearchForASecondPrimary)
+{
+    Elsewhere([this] {
+        if (!EnterPrivateNetwork())
+            GTEST_SKIP() << "Creating a network namespace is not permitted";
+
+        UDPSocketListener network(6870);
+        network.BeginUsing();
+        RecordingHost host;
+        SplitCheck check(host, 6870);
+        for (int searches = 0; searches < 3; ++searches) {
+            String request;
+            for (int seconds = 0; seconds < 100 && request.Empty(); ++seconds) {
+                m_Now += 1s;
+                check.Hasten(m_Now);
+                check.Poll(m_Now);
+                std::ignore = network.Listen(request, 20ms);
+            }
+            EXPECT_FALSE(request.Empty()) << "search " << searches;
+        }
+    });
+}
+
+TEST_F(Discovery, ASecondPrimaryInAnotherSubnetIsAskedAtItsAddress)
+{
+    Elsewhere([this] {
+        if (!EnterPrivateNetwork())
+            GTEST_SKIP() << "Creating a network namespace is not permitted";
+
+        // No broadcast reaches this port.
+        UDPSocketListener other(6999);
+        other.BeginUsing();
+        PlonixApp::GetOptions().SetValue(o_Communication, o_Master,
+                                         "nobody.invalid 127.0.0.1:6999");
+        RecordingHost host;
+        SplitCheck check(host, 6870);
+        String request;
+        ASSERT_TRUE(Eventually([&] {
+            check.Poll(m_Now);
+            return other.Listen(request, 20ms);
+        }));
+
+        MasterAvailableMsg answer = DescribeThisMaster();
+        answer.m_StartTime -= 1s;
+        other.Reply(answer.Pack());
+        EXPECT_TRUE(Eventually([&] {
+            check.Poll(m_Now);
+            return host.resignationRequested.load();
+        }));
     });
 }
 

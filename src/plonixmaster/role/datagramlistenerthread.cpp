@@ -40,9 +40,9 @@ bool DatagramListenerThread::Execute()
 {
     _CallEntry here;
 
+    m_SplitCheck.Poll(std::chrono::steady_clock::now());
     if (String datagram; m_Socket.Listen(datagram, 250ms))
         Answer(datagram);
-    m_SplitCheck.Poll(std::chrono::steady_clock::now());
     return true;
 }
 
@@ -60,7 +60,7 @@ void DatagramListenerThread::Answer(const String& datagram)
     IPAddress::Remember(sender.Address(), request.m_MachineName);
     if (const String answer = m_Responder.Answer(request, sender, now); !answer.Empty())
         m_Socket.Reply(answer);
-    m_SplitCheck.Postpone(now);
+    m_SplitCheck.Hasten(now);
 }
 
 bool DatagramListenerThread::OnException(const Exception* e)

@@ -38,7 +38,10 @@ String LocateResponder::Answer(const LocateMasterMsg& request, const IPPeer& sen
     m_Refused.Purge(now);
     if (IsUnwantedMirror(request))
         return m_Refused.Push(sender, now) ? MasterAvailableMsg::k_Shutdown : "";
-    if (m_Welcomed.Size() > k_MaxRecentAnswers || !m_Welcomed.Push(sender, now))
+    // Masters must find each other even while a large farm searches.
+    if (request.m_ClientType != k_MasterClient && m_Welcomed.Size() > k_MaxRecentAnswers)
+        return {};
+    if (!m_Welcomed.Push(sender, now))
         return {};
     return DescribeThisMaster().Pack();
 }

@@ -1,5 +1,7 @@
 #include "role/splitcheck.h"
 
+#include <thread>
+
 #include <plonix/communicationoptions.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
@@ -8,6 +10,17 @@
 #include "role/locateresponder.h"
 
 namespace plonix {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+std::chrono::nanoseconds AnswerTimeout()
+{
+    return CommunicationTime(o_LocateMasterTimeout, o_LocateMasterTimeoutDefault);
+}
+
+}
 
 void SplitCheck::Poll(TimePoint now)
 {
@@ -21,14 +34,14 @@ void SplitCheck::Poll(TimePoint now)
     } catch (const Exception&) {
         LogInfo("Unable to check for split Masters because of the last exception");
         m_Search.reset();
-        Postpone(now);
+        Hasten(now);
     }
 }
 
-void SplitCheck::Postpone(TimePoint now)
+void SplitCheck::Hasten(TimePoint now)
 {
     m_Interval = k_FirstInterval;
-    m_NextSearch = now + m_Interval;
+    m_NextSearch = std::min(m_NextSearch, now + m_Interval);
 }
 
 void SplitCheck::StartSearch(TimePoint now)
@@ -38,12 +51,26 @@ void SplitCheck::StartSearch(TimePoint now)
     if (m_Interval < longest)
         m_Interval *= 2;
 
-    m_SearchEnds = now + CommunicationTime(o_LocateMasterTimeout, o_LocateMasterTimeoutDefault);
+    m_SearchEnds = now + AnswerTimeout();
     m_Search.emplace(m_Port).SendLocateReqeuest();
+
+    std::packaged_task lookUp(FindConfiguredMasters);
+    m_Configured = lookUp.get_future();
+    std::thread(std::move(lookUp)).detach();
+}
+
+void SplitCheck::AskConfiguredMasters(TimePoint now)
+{
+    if (!m_Configured.valid() || m_Configured.wait_for(0s) != std::future_status::ready)
+        return;
+    for (const IPPeer& master : m_Configured.get())
+        m_Search->SendLocateRequestTo(master);
+    m_SearchEnds = now + AnswerTimeout();
 }
 
 void SplitCheck::ReadAnswers(TimePoint now)
 {
+    AskConfiguredMasters(now);
     while (m_Search->WaitForReply(0)) {
         MasterAvailableMsg other;
         m_Search->GetMasterAvailableMsg(other);
@@ -60,7 +87,7 @@ void SplitCheck::ReadAnswers(TimePoint now)
         }
         return m_Search.reset();
     }
-    if (now >= m_SearchEnds)
+    if (now >= m_SearchEnds && !m_Configured.valid())
         m_Search.reset();
 }
 

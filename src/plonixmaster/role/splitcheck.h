@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <future>
 #include <optional>
 
 #include <plonix/locatemaster.h>
@@ -9,8 +10,9 @@
 
 namespace plonix {
 
-/// Searches the network for a second primary at growing intervals, and resigns if that one has
-/// precedence. Never blocks, so that its thread can answer other masters meanwhile.
+/// Searches for a second primary at growing intervals, by broadcast and at the configured addresses,
+/// and resigns if that one has precedence. Never blocks, so that its thread can answer other masters
+/// meanwhile.
 ///
 /// Not thread-safe.
 class SplitCheck {
@@ -21,13 +23,14 @@ public:
 
     /// Starts a search if one is due, or reads the answers to the one in progress.
     void Poll(TimePoint now);
-    /// Delays the next search, and returns to the shortest interval.
-    void Postpone(TimePoint now);
+    /// Returns to the shortest interval, counted from now unless the next search is due earlier.
+    void Hasten(TimePoint now);
 
 private:
     static constexpr std::chrono::seconds k_FirstInterval{5};
 
     void StartSearch(TimePoint now);
+    void AskConfiguredMasters(TimePoint now);
     void ReadAnswers(TimePoint now);
 
     Host& m_Host;
@@ -35,6 +38,7 @@ private:
     std::chrono::nanoseconds m_Interval = k_FirstInterval;
     TimePoint m_NextSearch;
     std::optional<LocateMasterSocket> m_Search;
+    std::future<vector<IPPeer>> m_Configured; // valid until they have been asked
     TimePoint m_SearchEnds;
 };
 

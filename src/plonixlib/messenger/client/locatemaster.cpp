@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include <plonix/appqueries.h>
 #include <plonix/clienttype.h>
 #include <plonix/errors.h>
 #include <zelk/application.h>
@@ -10,16 +11,27 @@
 #include <zelk/format.h>
 #include <zelk/instream.h>
 #include <zelk/log.h>
+#include <zelk/optionsfile.h>
 #include <zelk/platform.h>
 #include <zelk/process.h>
 
 #include "messages/clientidentity.h"
+#include "messenger/transport/settings.h"
 
 namespace plonix {
 namespace {
 
 constexpr const char* k_LocateHeader = "Master:";
 constexpr const char* k_LocateModule = "LocateMasterSocket";
+
+String OwnRequest()
+{
+    // A master recognises its own request by the machine name.
+    const int type = OwnClientType();
+    const String& name =
+        type == k_MasterClient ? Application::GetMachineName() : Platform::GetLocalHostname();
+    return LocateMasterMsg{k_PlonixVersion, type, name}.Pack();
+}
 
 bool RefuseLocateRequest(const String& reason)
 {
@@ -104,6 +116,29 @@ void MasterAvailableMsg::Unpack(const String& data)
         in.Get(m_StartTime);
 }
 
+vector<IPPeer> FindConfiguredMasters()
+{
+    _CallEntry here;
+
+    const std::shared_ptr<const ConnectionSettings> settings = CurrentSettings();
+    const unsigned short defaultPort = settings->MasterPort(AppQueries::GetOptions());
+    vector<IPPeer> masters;
+    for (const Path& entry : settings->MasterAddresses(AppQueries::GetOptions())) {
+        if (entry.Dequote() == k_AnyAddress)
+            continue;
+        const MasterAddress address(entry, defaultPort);
+        const auto port = static_cast<unsigned short>(address.port.Uint());
+        try {
+            const IPAddress host(address.host);
+            host.Address(); // resolves it
+            masters.emplace_back(host, port);
+        } catch (const Exception&) {
+            LogDebug("Unknown Master address: " + entry);
+        }
+    }
+    return masters;
+}
+
 LocateMasterSocket::LocateMasterSocket(unsigned short port) : UDPSocket(port), m_Port(port)
 {
     ExceptionLevel(LogLevel::Info);
@@ -113,28 +148,29 @@ void LocateMasterSocket::SendLocateReqeuest()
 {
     _CallEntry here;
 
-    // A master recognises its own request by the machine name.
-    const int type = OwnClientType();
-    const String& name =
-        type == k_MasterClient ? Application::GetMachineName() : Platform::GetLocalHostname();
-    const String request = LocateMasterMsg{k_PlonixVersion, type, name}.Pack();
+    const String request = OwnRequest();
     LogDebug("Sending Master locate request: " + request);
-
-    if (TrySend(IPAddress(IPAddress::k_None, /*hostToNetwork=*/false), request))
+    const IPAddress everywhere(IPAddress::k_None, /*hostToNetwork=*/false);
+    if (TrySend({everywhere, m_Port}, request))
         return;
     int sent = 0;
     for (const IPAddress& address : GetBroadcastAddresses())
-        sent += TrySend(address, request);
+        sent += TrySend({address, m_Port}, request);
     if (sent == 0)
         RaiseException("SendLocateReqeuest", Err::WriteFailed, "No network is reachable", 0);
 }
 
-bool LocateMasterSocket::TrySend(const IPAddress& address, const String& request)
+void LocateMasterSocket::SendLocateRequestTo(const IPPeer& master)
+{
+    TrySend(master, OwnRequest());
+}
+
+bool LocateMasterSocket::TrySend(const IPPeer& peer, const String& request)
 {
     // A machine without a default route would otherwise log the failure at every search.
     const SetExceptionLevel quiet(this, LogLevel::Debug);
     try {
-        m_Peer = IPPeer(address, m_Port);
+        m_Peer = peer;
         WriteString(request);
         return true;
     } catch (const SocketException&) {
