@@ -3,6 +3,7 @@
 #include <plonix/machinemessages.h>
 #include <plonix/poolmessages.h>
 #include <plonix/settingmessages.h>
+#include <zelk/format.h>
 
 #include "farm/fixture/localfarm.h"
 
@@ -29,8 +30,11 @@ public:
         const auto option = SetMasterOptionsMsg::Create();
         option->m_Section = "Distribution";
         option->m_Values = {{"UserLimits", name + "=3"}};
-        for (const auto& message :
-             std::initializer_list<std::shared_ptr<Message>>{pool, limit, restriction, option})
+        const auto password = SetMasterOptionsMsg::Create();
+        password->m_Section = "Setup";
+        password->m_Values = {{"Administrate", SFormat("%u", m_Password)}};
+        for (const auto& message : std::initializer_list<std::shared_ptr<Message>>{
+                 pool, limit, restriction, option, password})
             farm.Client().Send(message);
 
         SimulatedEngine engine(farm.Address(), m_Engine);
@@ -58,6 +62,12 @@ public:
                     Contains(Pair(m_Name, true)));
     }
 
+    /// Call it before anything else that uses this connection.
+    void ExpectPasswordIn(FarmClient& master) const
+    {
+        EXPECT_EQ(master.Await<MasterInfoMsg>()->m_Administrate, m_Password);
+    }
+
     void ExpectOptionsIn(FarmClient& master) const
     {
         master.Send(GetMasterOptionsMsg::Create());
@@ -77,6 +87,7 @@ private:
     const String m_Name;
     const UID m_Pool{true};
     const UID m_LimitedType{true};
+    const unsigned m_Password = 1 + UID(true).ToString().Left(6).Uint(16);
     const Engine m_Engine = SimulatedEngine::Describe(m_Name);
     UID m_Job;
 };
@@ -94,6 +105,7 @@ TEST(Takeover, AMirrorHasWhatThePrimaryStoredBeforeAndAfterItJoined)
     EXPECT_EQ(primary.Stop(), 0);
 
     farm.Reconnect(1);
+    after.ExpectPasswordIn(farm.Client());
     before.ExpectIn(farm.Client());
     after.ExpectIn(farm.Client());
     after.ExpectOptionsIn(farm.Client());

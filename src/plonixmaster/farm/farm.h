@@ -55,6 +55,8 @@ struct Farm {
     /// The object lock of the options, limits and restrictions. The options file's lock is a leaf.
     CommonMutex<> settingsLock;
 
+    /// A mirror has asked its primary for all data. Main thread only.
+    bool hasJoined = false;
     /// A mirror has set its files aside and has not received all new data yet. Main thread only.
     bool receivingFullUpdate = false;
     /// Another master may have newer data: this one is a mirror that is not synchronised, or was a

@@ -80,6 +80,11 @@ void OnMirrorDisconnectMsg(Farm& farm, const std::shared_ptr<ClientDisconnectMsg
 
 void OnMasterInfoMsg(Farm& farm, const MasterInfoMsg& primary)
 {
+    StoreMasterInfo(farm, primary);
+    // Later ones only tell of changed settings.
+    if (std::exchange(farm.hasJoined, true))
+        return;
+
     LogStatus("About to start mirroring: " + primary.m_MachineName);
     RecentlyMirrored::Add(primary.m_ID);
 

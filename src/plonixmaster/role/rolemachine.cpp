@@ -130,6 +130,7 @@ void RoleMachine::BecomeMirror()
     LogStatus("Becoming a Mirror");
     m_TakeoverTime.reset();
     m_Farm.role = Role::Mirror;
+    m_Farm.hasJoined = false;
     m_Farm.mayBeOutdated = true;
 }
 

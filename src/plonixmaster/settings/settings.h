@@ -32,6 +32,8 @@ void LoadTranslations();
 
 /// Returns this master's introduction to its clients.
 std::shared_ptr<MasterInfoMsg> CurrentMasterInfo(Farm& farm);
+/// Stores the primary's "Setup" options, as a mirror that may take over.
+void StoreMasterInfo(Farm& farm, const MasterInfoMsg& primary);
 /// Builds the master's introduction anew, after a change of its "Setup" options, and sends it to
 /// every client.
 void AnnounceMasterInfo(Farm& farm);
