@@ -56,9 +56,14 @@ public:
     static Client Find(const UID& id);
     /// The connected clients among `ids`, ordered by ID.
     static vector<Client> Find(const set<UID>& ids);
+    /// All connected clients, without the master's own pseudo-client.
+    static vector<Client> GetAll();
     static uint64 ClientCount();
     /// True once the client's ClientConnectMsg has been handled and it has sent anything else.
     static bool IsClientAlive(const UID& id);
+
+    /// Ignores programs that connect from now on, until the next start.
+    static void StopAdmitting();
 
     /// Closes the connection and discards its queue. A newer connection with the same ID stays.
     static void ClientSentDisconnect(const Client& client);

@@ -237,5 +237,22 @@ TEST_F(MasterStartup, AfterAFarmWideShutdownStopsWithItsLastClient)
     EXPECT_EQ(master.Result(), 0);
 }
 
+TEST_F(MasterStartup, AFarmThatIsStartedAgainAfterAShutdownFindsItsNewMaster)
+{
+    FarmProgram& master = m_Farm.StartMaster();
+    FarmProgram& before = m_Farm.StartWorker();
+    const FarmClient thatStays(m_Farm.Address());
+    m_Farm.Client().Send(ShutdownMsg::Create());
+    EXPECT_EQ(before.Result(), 0);
+    ASSERT_TRUE(master.WaitForLog("asked for a system-wide shutdown"));
+
+    FarmProgram& after = m_Farm.AddProgram("PlonixEngine");
+    after.Start();
+    EXPECT_EQ(master.Result(), 0);
+    m_Farm.StartMaster();
+    ASSERT_TRUE(master.WaitForLog("Engine connected: "));
+    EXPECT_TRUE(m_Farm.Client().GetEngine(after.ID())->Online());
+}
+
 }
 }

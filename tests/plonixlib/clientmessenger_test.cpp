@@ -329,6 +329,15 @@ TEST_F(ClientMessengerTest, StaysStoppedAfterAShutdownOfTheFarm)
     EXPECT_FALSE(Messenger::IsRunning());
 }
 
+TEST_F(ClientMessengerTest, SaysGoodbyeWhenTheFarmIsShutDown)
+{
+    Connect();
+    m_Master->Tell(raw::k_Shutdown);
+    EXPECT_EQ(Next()->Type(), ShutdownMsg::TYPE());
+    Stop();
+    EXPECT_EQ(m_Master->ReceiveSkippingKeepAlives().type, raw::k_Disconnect);
+}
+
 TEST_F(ClientMessengerTest, SendsKeepAlives)
 {
     m_Settings.keepAlive = 10ms;

@@ -13,6 +13,7 @@ using namespace std::chrono_literals;
 
 DatagramListenerThread::DatagramListenerThread(Host& host, unsigned short port)
     : Thread("DatagramListenerThread"),
+      m_Host(host),
       m_Port(port),
       m_Socket(port),
       m_SplitCheck(host, port)
@@ -52,8 +53,9 @@ void DatagramListenerThread::Answer(const String& datagram)
     LogDebug("Received '" + datagram + "' request from " + sender.PeerAsString());
     m_BackOff = k_FirstBackOff;
 
+    // After an order to shut the farm down, this master admits nobody.
     LocateMasterMsg request;
-    if (!request.Unpack(datagram))
+    if (!m_Host.IsRunning() || !request.Unpack(datagram))
         return;
 
     const auto now = std::chrono::steady_clock::now();

@@ -24,6 +24,7 @@ private:
 
     void Answer(const String& datagram);
 
+    const Host& m_Host;
     const unsigned short m_Port;
     Trigger m_Stop;
 

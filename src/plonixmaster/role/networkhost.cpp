@@ -1,9 +1,16 @@
 #include "role/networkhost.h"
 
+#include <plonix/clientmessages.h>
+#include <plonix/clienttype.h>
 #include <plonix/mastermessenger.h>
 #include <plonix/messenger.h>
 
 namespace plonix {
+namespace {
+
+constexpr std::chrono::seconds k_ShutdownPatience{10};
+
+}
 
 Client NetworkHost::FindClient(const UID& id) const
 {
@@ -34,7 +41,7 @@ void NetworkHost::SendToPrimary(const std::shared_ptr<Message>& message)
 
 bool NetworkHost::IsRunning() const
 {
-    return m_Program.Running() && !m_StopAfterLastClient;
+    return m_Program.Running() && m_ShutdownOrdered.load() == TimePoint::max();
 }
 
 void NetworkHost::RequestStop()
@@ -44,7 +51,8 @@ void NetworkHost::RequestStop()
 
 void NetworkHost::RequestStopAfterLastClient()
 {
-    m_StopAfterLastClient = true;
+    MasterMessenger::StopAdmitting();
+    m_ShutdownOrdered = std::chrono::steady_clock::now();
     Wake();
 }
 
@@ -56,7 +64,16 @@ void NetworkHost::RequestResignation()
 
 void NetworkHost::StopIfLastClientLeft()
 {
-    if (m_StopAfterLastClient && MasterMessenger::ClientCount() == 0)
+    if (m_ShutdownOrdered.load() == TimePoint::max())
+        return;
+
+    // Workers may still be ending their units.
+    const auto waited = std::chrono::steady_clock::now() - m_ShutdownOrdered.load();
+    const auto isAwaited = [&](const Client& client) {
+        return client->ClientType() == k_EngineClient ? waited < Messenger::LostClientTimeout()
+                                                      : waited < k_ShutdownPatience;
+    };
+    if (std::ranges::none_of(MasterMessenger::GetAll(), isAwaited))
         RequestStop();
 }
 

@@ -29,7 +29,8 @@ public:
 
     // The main loop's side
 
-    /// Stops the program if a farm-wide shutdown has been ordered and no client is left.
+    /// Stops the program if a farm-wide shutdown has been ordered and no client is left. Waits only
+    /// a limited time for those that do not leave.
     void StopIfLastClientLeft();
     [[nodiscard]] bool TakeResignationRequest() { return m_Resign.exchange(false); }
 
@@ -39,9 +40,11 @@ public:
     void Wake();
 
 private:
+    using TimePoint = std::chrono::steady_clock::time_point;
+
     Executable& m_Program;
     Trigger m_Woken;
-    std::atomic<bool> m_StopAfterLastClient = false;
+    std::atomic<TimePoint> m_ShutdownOrdered = TimePoint::max(); // for the whole farm
     std::atomic<bool> m_Resign = false;
 };
 

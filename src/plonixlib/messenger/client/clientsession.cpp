@@ -115,13 +115,9 @@ void ClientSession::Leave()
         LogStatus("Messenger shutting down because of Client Disconnect Message received");
         return;
     }
-    if (lastType == ShutdownMsg::TYPE()) {
-        LogStatus("Messenger shutting down because of Shutdown Message received");
-        SendRemaining(nullptr);
-        return;
-    }
-
-    LogStatus("Messenger shutting down connected");
+    LogStatus(lastType == ShutdownMsg::TYPE()
+                  ? "Messenger shutting down because of Shutdown Message received"
+                  : "Messenger shutting down connected");
     const auto goodbye = CreateMessage<ClientDisconnectMsg>();
     goodbye->m_Sleeping = m_State.goingToSleep;
     if (!SendRemaining(goodbye)) {

@@ -116,13 +116,11 @@ void Outbox::Open()
 
 void Outbox::Finish(const MessagePtr& last)
 {
-    if (last)
-        PackForSending(*last);
+    PackForSending(*last);
     m_State.With([&](State& state) {
         state.gate = Gate::Finishing;
         MoveToBack(state.queued, state.immediate);
-        if (last)
-            state.Add(state.immediate, last);
+        state.Add(state.immediate, last);
     });
     TryFlush();
 }

@@ -41,8 +41,7 @@ public:
     void Attach(SendSocket& socket, const MessagePtr& hello);
     /// Starts sending.
     void Open();
-    /// Sends everything queued so far and then `last`, if there is one. Later messages wait for the
-    /// next connection.
+    /// Sends everything queued so far and then `last`. Later messages wait for the next connection.
     void Finish(const MessagePtr& last);
     /// Stops using the socket.
     void Detach();

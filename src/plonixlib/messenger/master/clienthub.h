@@ -23,6 +23,7 @@ public:
 
     /// Starts admitting clients.
     void Open(const ConnectionSettings& settings);
+    void StopAdmitting() { m_Admitting = false; }
     /// Connects back to the client, replaces an older connection and delivers its ClientConnectMsg.
     /// `received` is when that message arrived. Calls for one ID must not overlap.
     void Admit(const Client& client, TimePoint received);

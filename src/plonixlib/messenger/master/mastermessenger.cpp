@@ -107,6 +107,14 @@ vector<MasterMessenger::Client> MasterMessenger::Find(const set<UID>& ids)
     return clients;
 }
 
+vector<MasterMessenger::Client> MasterMessenger::GetAll()
+{
+    vector<Client> clients;
+    for (const LinkPtr& link : MasterHub().Table().GetAll())
+        clients.push_back(link->Client());
+    return clients;
+}
+
 uint64 MasterMessenger::ClientCount()
 {
     return MasterHub().Table().Count();
@@ -115,6 +123,11 @@ uint64 MasterMessenger::ClientCount()
 bool MasterMessenger::IsClientAlive(const UID& id)
 {
     return MasterHub().Table().IsAlive(id);
+}
+
+void MasterMessenger::StopAdmitting()
+{
+    MasterHub().StopAdmitting();
 }
 
 void MasterMessenger::ClientSentDisconnect(const Client& client)
