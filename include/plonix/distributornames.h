@@ -9,6 +9,7 @@ inline constexpr const char* p_CustomRange = "CustomRange";
 inline constexpr const char* p_CustomRangeCount = "CustomRangeCount";
 inline constexpr const char* p_DistributeDefault = "DistributeDefault";
 inline constexpr const char* p_DistributeMode = "DistributeMode";
+inline constexpr const char* p_NthFrame = "NthFrame";
 inline constexpr const char* p_PacketSize = "PacketSize";
 inline constexpr const char* p_PadChildName = "PadChildName";
 inline constexpr const char* p_Range = "Range";

@@ -82,6 +82,8 @@ public:
     size_t erase(const FrameSet& other);
 
     void intersect(const FrameSet& other);
+    /// Keeps only the numbers whose distance to `origin` is a multiple of `step`.
+    void KeepSteps(int origin, int step);
     void pop_head() { erase(head()); }
     void pop_tail() { erase(tail()); }
     /// Does nothing for `end()` or for an iterator of another set.

@@ -337,6 +337,9 @@ public:
 
     /// Takes over the state of the distributor of `source`.
     virtual void Copy(Job& job, const Job& source);
+    /// Changes the values of a new job, which were copied from `job`, so that its images have the same
+    /// numbers although its distributor has no state.
+    virtual void KeepImageNumbers(const Job& job, PlonixObject& copy) const;
     /// Finishes Job::ConvertWorkToParent, after `job` has become a copy of `unit` with a new ID.
     virtual bool ConvertChildToParent(Job& job, const Job& unit);
 

@@ -9,6 +9,10 @@ namespace plonix {
 
 /// Splits a job's "Range" into packets of consecutive frames.
 ///
+/// If the renderer steps by a whole number of frames, only those that the steps reach are distributed,
+/// counted from the first frame. That is the lowest one, until a unit is handed out; from then on a
+/// change of "Range" does not change it, because it also decides which image belongs to which frame.
+///
 /// The frame sets are built on first use, and rebuilt whenever "Range" has changed. A range that is
 /// too wide keeps the job open, without handing out work, until it is corrected.
 ///
@@ -49,25 +53,36 @@ public:
     void PackStatus(const Job& job, OutStream& out) const override;
     void UnpackStatus(Job& job, InStream& in, unsigned int version) override;
     void Copy(Job& job, const Job& source) override;
+    void KeepImageNumbers(const Job& job, PlonixObject& copy) const override;
     bool ConvertChildToParent(Job& job, const Job& unit) override;
 
     /// The number of frames that were pending when the sets were last built.
     uint64 RangeCount() const { return m_State.Lock()->rangeCount; }
     /// The sets are empty once every frame has finished.
     Progress Frames(const Job& job) const { return InitializeItemsSets(job).frames; }
+    /// The frame from which the job's steps and image numbers are counted.
+    int FirstFrame(const Job& job) const { return InitializeItemsSets(job).firstFrame; }
 
 private:
     struct State {
         Progress frames;
+        Values values; // of the job, when the sets were last compared with them
         std::shared_ptr<const String> rangeText; // that the sets were built from; null if empty
         bool rangeTooWide = false;
         bool allFinished = false;
         int64 popCount = 0; // packets handed out and not requeued
         uint64 rangeCount = 0;
         int padWidth = 4;
+        int firstFrame = 0;
+        bool hasBegun = false; // a unit was handed out, so the first frame is fixed
+        int step = 1;
+        bool isOutdated = false; // the sets belong to another first frame
 
-        bool IsBuiltFrom(const String& range) const;
-        void Rebuild(const String& range, const FrameSet& numbers, bool tooWide);
+        bool IsBuiltFrom(const String& range, int wholeStep) const;
+        void Rebuild(const String& range, const FrameSet& numbers, bool tooWide, int wholeStep);
+        /// Returns those of the frames that the steps reach.
+        FrameSet Distributed(FrameSet numbers) const;
+        void Begin(int first);
         void UpdateAllFinished();
     };
 

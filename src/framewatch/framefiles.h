@@ -3,7 +3,7 @@
 #include <plonix/framepattern.h>
 #include <zelk/regularfile.h>
 
-#include "framenumbering.h"
+#include "expectedframes.h"
 
 namespace plonix {
 

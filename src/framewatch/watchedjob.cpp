@@ -1,6 +1,7 @@
 #include "watchedjob.h"
 
 #include <plonix/distributornames.h>
+#include <plonix/framenumbering.h>
 #include <plonix/infomessages.h>
 #include <plonix/job.h>
 #include <plonix/messenger.h>

@@ -5,7 +5,7 @@
 
 #include <plonix/jobmessages.h>
 
-#include "framenumbering.h"
+#include "expectedframes.h"
 
 namespace plonix {
 

@@ -31,6 +31,7 @@ std::shared_ptr<Job> NewDistributedJob(const OptionMap& values)
         AddRow(*product, {.name = p_RenumberStart, .flags = Parameter::JobParameter});
         AddRow(*product, {.name = p_RenumberBy, .flags = Parameter::JobParameter});
         AddRow(*product, {.name = p_SequenceBy, .flags = Parameter::JobParameter});
+        AddRow(*product, {.name = p_NthFrame, .flags = Parameter::JobParameter});
         JobFactory::InstallProduct(product);
         return product->GetType();
     }();

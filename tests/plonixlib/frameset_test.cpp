@@ -65,6 +65,27 @@ TEST(FrameSet, IteratorsWrapThroughTheEnd)
     EXPECT_FALSE(frames.has(0));
 }
 
+TEST(FrameSet, KeepsTheNumbersThatStepsReach)
+{
+    const struct {
+        const char* frames;
+        int origin, step;
+        const char* expected;
+    } cases[] = {
+        {"-4-6", 1, 3, "-2,1,4"},
+        {"-4-6", 100, 1, "-4-6"},
+        {"4090-4102", 4092, 4, "4092,4096,4100"},
+        {"4090-4102", -2, 4098, "4096"},
+        {"1-9", INT_MIN, INT_MAX, ""},
+        {"2147483640-2147483647", INT_MIN, 5, "2147483642,2147483647"},
+    };
+    for (const auto& c : cases) {
+        FrameSet frames = FramesOf(c.frames);
+        frames.KeepSteps(c.origin, c.step);
+        EXPECT_EQ(frames.as_string(), c.expected) << c.frames << " by " << c.step;
+    }
+}
+
 TEST(FrameSet, AgreesWithAStandardSetAndLeavesCopiesAlone)
 {
     std::mt19937 random(1);

@@ -70,8 +70,212 @@ TEST(Sequence, NamesAndRenumbersUnits)
     EXPECT_EQ(unit->GetParameterString(p_RangeCount), "10");
     EXPECT_EQ(unit->Parent(), job->ID());
 
-    job->Set(p_SequenceBy, "0");
+    job->Set(p_SequenceBy, "1e-300"); // the number would be too large
     EXPECT_EQ(TakeUnit(*job)->Get(p_RenumberStart), "100");
+}
+
+/// The images of a job: the frames that were rendered into each number, in their order.
+using Images = map<int, vector<int>>;
+
+/// Does what command-line renderers do, which count steps and images from a unit's first frame.
+void Render(const Job& unit, Images& images)
+{
+    const auto orOne = [&](const char* name) { return std::max(1, unit.Get(name).Int()); };
+    const FrameRange frames = FrameRange::Parse(unit.Get(p_SubRange));
+    const int step = orOne(p_SequenceBy) * orOne(p_NthFrame);
+    int number = unit.Get(p_RenumberStart).Int();
+    for (int frame = frames.first; frame <= frames.last; frame += step) {
+        const bool renumbers = !unit.Get(p_RenumberStart).Empty();
+        images[renumbers ? number : frame].push_back(frame);
+        number += orOne(p_RenumberBy);
+    }
+}
+
+/// What happens to a job after its second unit was handed out.
+enum class Incident { None, StopAndDivide, Restart, ShorterRange, LongerRange };
+
+/// Returns the images of a job whose first unit ends last.
+Images RenderWith(Incident incident, std::shared_ptr<Job> job)
+{
+    Images images;
+    const auto first = TakeUnit(*job);
+    if (const auto second = TakeUnit(*job)) {
+        if (incident == Incident::StopAndDivide)
+            job->SetParameter(p_PacketSize, "1");
+        if (incident == Incident::Restart) {
+            job = Reloaded(*job);
+            EXPECT_TRUE(Resume(*job, *first));
+        } else {
+            EndUnit(*job, *second, JobStatus::Lost);
+        }
+    }
+    if (incident == Incident::ShorterRange)
+        job->SetParameter(p_Range, "6-9");
+    if (incident == Incident::LongerRange)
+        job->SetParameter(p_Range, "-4-16");
+
+    while (const auto unit = TakeUnit(*job)) {
+        Render(*unit, images);
+        EndUnit(*job, *unit);
+    }
+    Render(*first, images);
+    EndUnit(*job, *first);
+    EXPECT_FALSE(job->WorkAvailable());
+    return images;
+}
+
+TEST(Sequence, RendersEachImageOnceFromItsOwnFrame)
+{
+    const OptionMap numberings[] = {
+        {},
+        {{p_RenumberBy, "10"}},
+        {{p_RenumberStart, "0"}, {p_RenumberBy, "3"}},
+    };
+    const auto check = [](const OptionMap& values, const char* stepName, int step,
+                          Incident incident) {
+        const auto job = test::NewJobWith<SequenceDistributor>(values);
+        job->SetParameter(stepName, step > 1 ? String().AppendSigned(step) : String());
+        SCOPED_TRACE(job->ToString() + " incident " + std::to_string(int(incident)));
+
+        FrameSet frames;
+        frames.InsertRanges(values.at(p_Range));
+        const int origin = frames.head();
+        const bool renumbers = values.contains(p_RenumberStart) || values.contains(p_RenumberBy)
+            || (step > 1 && stepName == String(p_SequenceBy));
+        const int start =
+            values.contains(p_RenumberStart) ? job->Get(p_RenumberStart).Int() : origin;
+        const int increment = std::max(1, job->Get(p_RenumberBy).Int());
+
+        const Images images = RenderWith(incident, job);
+        if (incident == Incident::ShorterRange)
+            frames = FrameSet({6, 9});
+        if (incident == Incident::LongerRange)
+            frames = FrameSet({-4, 16});
+        for (const int frame : frames) {
+            if ((frame - origin) % step != 0)
+                continue;
+            const int number = renumbers ? start + (frame - origin) / step * increment : frame;
+            const auto image = images.find(number);
+            ASSERT_NE(image, images.end()) << "Image " << number << " is missing";
+            ASSERT_EQ(image->second, vector<int>{frame}) << "in image " << number;
+        }
+        for (const auto& [number, rendered] : images)
+            ASSERT_EQ(rendered.size(), 1u) << "Image " << number << " was written again";
+    };
+
+    for (const char* range : {"0-11", "2-5,8,10-13", "12-14,3-7"}) {
+        for (int packetSize = 1; packetSize <= 5; ++packetSize) {
+            for (const char* mode : {"1", "2", "3"}) {
+                for (const Incident incident :
+                     {Incident::None, Incident::StopAndDivide, Incident::Restart,
+                      Incident::ShorterRange, Incident::LongerRange}) {
+                    for (int step = 1; step <= 4; ++step) {
+                        OptionMap values{{p_Range, range},
+                                         {p_DistributeMode, mode},
+                                         {p_PacketSize, std::to_string(packetSize)}};
+                        ASSERT_NO_FATAL_FAILURE(check(values, p_NthFrame, step, incident));
+                        for (const OptionMap& numbering : numberings) {
+                            OptionMap renumbered = values;
+                            renumbered.insert(numbering.begin(), numbering.end());
+                            ASSERT_NO_FATAL_FAILURE(
+                                check(renumbered, p_SequenceBy, step, incident));
+                        }
+                    }
+                }
+            }
+        }
+    }
+}
+
+TEST(Sequence, PacketsWithStepsLieWithinThePacketSize)
+{
+    const struct {
+        const char *range, *step;
+        int mode, packetSize;
+        const char* expected;
+    } cases[] = {
+        {"1-49", "2", 1, 4, "1-3 5-7 9-11 13-15"},
+        {"1-49", "2", 1, 5, "1-5 7-11 13-17 19-23"},
+        {"1-9", "2", 2, 4, "7-9 3-5 1"},
+        {"1-9", "3", 1, 1, "1 4 7"},
+        {"1-9", "3", 1, 3, "1 4 7"},
+        {"1-9", "3", 1, 2'000'000'000, "1-7"},
+        {"1-4,8-20", "3", 1, 9, "1-4 10-16 19"},
+        {"1-200", "2", 3, 1, "1 25 51 75"},
+        {"1-4", "0.5", 1, 1, "1 2 3 4"},
+        {"1-4", "1.5", 1, 2, "1-2 3-4"},
+        {"20000001-20000009", "4", 1, 1, "20000001 20000005 20000009"},
+    };
+    for (const auto& c : cases) {
+        const auto job = NewSequence(c.range, c.mode, c.packetSize);
+        job->Set(p_SequenceBy, c.step);
+        EXPECT_EQ(TakeSubRanges(*job, 4), c.expected) << c.range << " by " << c.step;
+    }
+}
+
+TEST(Sequence, AChangedStepDoesNotFinishFramesThatAUnitHasLeftOut)
+{
+    const auto job = NewSequence("1-6", 1, 6);
+    job->Set(p_NthFrame, "2");
+    const auto unit = TakeUnit(*job);
+    const auto follower = Reloaded(*job);
+    job->Set(p_NthFrame, "");
+    follower->Set(p_NthFrame, "");
+    follower->SetParameter(p_WorkFinished, EndUnit(*job, *unit));
+    for (const auto& each : {job, follower})
+        EXPECT_EQ(TakeSubRanges(*each), "2 4 6");
+}
+
+/// Returns the status block that earlier versions have written.
+std::string OldStatus(const char* finished, int popCount)
+{
+    DynamicBuffer buffer;
+    DynamicBufferStream out(&buffer);
+    {
+        const OutStream::Marker block(out, 4);
+        out.Put(finished);
+        out.Put(popCount);
+    }
+    out.Close();
+    return {reinterpret_cast<char*>(buffer.Address()), size_t(buffer.Position())};
+}
+
+TEST(Sequence, ContinuesJobsOfEarlierVersions)
+{
+    // Their units could contain, begin with and consist of frames between the steps.
+    const auto job = NewSequence("1-12", 1, 4);
+    job->Set(p_SequenceBy, "2");
+    EXPECT_TRUE(ReadStatus(*job, OldStatus("1-4", 3)));
+    EXPECT_FLOAT_EQ(job->PercentDone(), 100.f / 3);
+    const auto unit = test::NewJobWith<SequenceDistributor>({{p_SequenceBy, "2"}});
+    unit->Set(p_SubRange, "6-7");
+    EXPECT_FALSE(Resume(*job, *unit)) << "It renders frame 6 into the image of frame 5";
+    unit->Set(p_SubRange, "5-8");
+    EXPECT_TRUE(Resume(*job, *unit));
+    EXPECT_EQ(TakeSubRanges(*job), "9-11");
+    EndUnit(*job, *unit, JobStatus::Lost);
+    EXPECT_EQ(TakeSubRanges(*job), "5-7");
+
+    // They counted from the first number in the range.
+    const struct {
+        std::string status;
+        int firstFrame;
+    } cases[] = {
+        {OldStatus("", 0), 1},
+        {OldStatus("", 1), 7},
+        {OldStatus("8", 1), 7},
+        {std::string("\4\1\0\0", 4), 7},
+    };
+    for (const auto& c : cases) {
+        const auto other = NewSequence("7-9,1-3");
+        EXPECT_TRUE(ReadStatus(*other, c.status));
+        const auto& sequence = static_cast<const SequenceDistributor&>(other->GetDistributor());
+        EXPECT_EQ(sequence.FirstFrame(*other), c.firstFrame);
+        other->Set(p_Range, "2-5");
+        EXPECT_EQ(static_cast<const SequenceDistributor&>(Reloaded(*other)->GetDistributor())
+                      .FirstFrame(*other),
+                  c.firstFrame == 1 ? 2 : c.firstFrame);
+    }
 }
 
 TEST(Sequence, ComputesItsParameters)
@@ -120,7 +324,7 @@ TEST(Sequence, FramesAddedToAFinishedJobSurviveARestart)
 {
     const auto job = NewSequence("1");
     EndUnit(*job, *TakeUnit(*job));
-    EXPECT_EQ(StatusOf(*job), std::string("\4\1\0\0", 4));
+    EXPECT_EQ(StatusOf(*job), std::string("\5\1\5\0\1\1\0\0\0", 9));
     EXPECT_EQ(Reloaded(*job)->PercentDone(), 100);
 
     const auto follower = Reloaded(*job);

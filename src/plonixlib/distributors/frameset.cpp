@@ -230,6 +230,22 @@ void FrameSet::intersect(const FrameSet& other)
     Combine(other, [](uint64 own, uint64 theirs) { return own & theirs; });
 }
 
+void FrameSet::KeepSteps(int origin, int step)
+{
+    if (step == 1)
+        return;
+
+    vector<Block> blocks;
+    for (const Block& own : Blocks()) {
+        Words words{};
+        const int64 first = (int64{origin} - own.start) % step;
+        for (int64 bit = first < 0 ? first + step : first; bit < k_BlockBits; bit += step)
+            words[bit / k_WordBits] |= own.GetWords()[bit / k_WordBits] & 1ULL << bit % k_WordBits;
+        Block::Append(blocks, own.start, words);
+    }
+    Assign(std::move(blocks));
+}
+
 void FrameSet::pop_at(const const_iterator& position)
 {
     if (position.m_Set == this && position.m_Member)

@@ -7,19 +7,31 @@ namespace {
 /// highest, and then fills the gaps from low to high.
 constexpr int k_SampleParts = 8;
 
-FrameRange RunUpFrom(const FrameSet& frames, int first, int limit)
-{
-    const int last = std::min<int64>(int64{first} + limit - 1, frames.tail());
-    return frames.Runs({first, last}).front();
 }
 
-FrameRange RunDownFromTail(const FrameSet& frames, int limit)
+FrameRange PacketOrder::RunUpFrom(const FrameSet& frames, int first) const
+{
+    const int last = std::min<int64>(int64{first} + frameLimit - 1, frames.tail());
+    FrameRange packet{first, first};
+    for (const FrameRange& run : frames.Runs({first, last})) {
+        if (run.first > int64{packet.last} + step)
+            break;
+        packet.last = run.last;
+    }
+    return packet;
+}
+
+FrameRange PacketOrder::RunDownFromTail(const FrameSet& frames) const
 {
     const int last = frames.tail();
-    const int first = std::max<int64>(int64{last} - limit + 1, frames.head());
-    return frames.Runs({first, last}).back();
-}
-
+    const int first = std::max<int64>(int64{last} - frameLimit + 1, frames.head());
+    FrameRange packet{last, last};
+    for (const FrameRange& run : frames.Runs({first, last}) | std::views::reverse) {
+        if (run.last < int64{packet.first} - step)
+            break;
+        packet.first = run.first;
+    }
+    return packet;
 }
 
 FrameRange PacketOrder::Choose(const FrameSet& available) const
@@ -28,17 +40,18 @@ FrameRange PacketOrder::Choose(const FrameSet& available) const
 
     const bool sampling = mode != Mode::Forward && mode != Mode::Reverse;
     if (mode == Mode::Reverse || (sampling && popCount == k_SampleParts))
-        return RunDownFromTail(available, frameLimit);
+        return RunDownFromTail(available);
 
-    const float step = static_cast<float>(rangeCount) / k_SampleParts - 1;
-    if (!sampling || step <= 1 || popCount < 1 || popCount > k_SampleParts)
-        return RunUpFrom(available, available.head(), frameLimit);
+    const float distance = static_cast<float>(rangeCount) / k_SampleParts - 1;
+    if (!sampling || distance <= 1 || popCount < 1 || popCount > k_SampleParts)
+        return RunUpFrom(available, available.head());
 
-    const auto sample = static_cast<size_t>(static_cast<float>(popCount) * step);
-    const size_t position = (sample + packetSize - 1) / packetSize * packetSize;
+    const auto sample = static_cast<size_t>(static_cast<float>(popCount) * distance);
+    const size_t packet = (packetSize - 1) / step + 1; // in members
+    const size_t position = (sample + packet - 1) / packet * packet;
     if (position + 1 >= available.size())
-        return RunDownFromTail(available, frameLimit);
-    return RunUpFrom(available, *available.item_after(position), frameLimit);
+        return RunDownFromTail(available);
+    return RunUpFrom(available, *available.item_after(position));
 }
 
 }

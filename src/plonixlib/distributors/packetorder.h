@@ -11,9 +11,15 @@ struct PacketOrder {
     int frameLimit; // the most frames for this engine; at least 1
     int64 popCount;
     uint64 rangeCount;
+    int step = 1; // from one member of `available` to the next, if they are consecutive
 
-    /// Returns a run of consecutive members of `available`, which must not be empty.
+    /// Returns a run of consecutive members of `available`, which must not be empty. It has more
+    /// than one only if they lie within the limit.
     FrameRange Choose(const FrameSet& available) const;
+
+private:
+    FrameRange RunUpFrom(const FrameSet& frames, int first) const;
+    FrameRange RunDownFromTail(const FrameSet& frames) const;
 };
 
 }

@@ -4,6 +4,7 @@
 
 #include <plonix/appqueries.h>
 #include <plonix/engine.h>
+#include <plonix/framenumbering.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/instream.h>
@@ -16,7 +17,9 @@
 namespace plonix {
 namespace {
 
-constexpr signed char k_SequenceRevision = 4;
+constexpr signed char k_SequenceRevision = 5;
+/// Since then, the status has the first frame.
+constexpr signed char k_FirstFrameRevision = 5;
 
 const SequenceDistributor* AsSequence(const Job& job)
 {
@@ -36,6 +39,15 @@ FrameRange FramesOfUnit(const String& subRange)
     return subRange.Empty() ? FrameRange{whole, whole} : FrameRange::Parse(subRange);
 }
 
+/// Returns those of the frames that the unit has rendered. If the job's step has changed since the
+/// unit was handed out, its range also contains frames that it has left out.
+FrameSet RenderedFrames(const Job& unit, const FrameSet& frames, FrameRange range)
+{
+    FrameSet rendered(frames.Runs(range));
+    rendered.KeepSteps(range.first, GetWholeFrameStep(unit));
+    return rendered;
+}
+
 SequenceDistributor::Mode ModeOf(const Job& job)
 {
     const int own = job.Get(p_DistributeMode).Int();
@@ -53,44 +65,54 @@ int FrameLimitFor(const Engine& engine, int packetSize)
 }
 
 /// Makes the unit's output numbers continue from its place in the sequence.
-void AdjustRenumbering(Job& unit, int first)
+void AdjustRenumbering(Job& unit, const FrameNumbering& numbering, int first)
 {
-    const String start = unit.FormatStringWithParameters("$(RenumberStart)");
-    const String by = unit.FormatStringWithParameters("$(RenumberBy)");
-    const String sequenceBy = unit.FormatStringWithParameters("$(SequenceBy)");
-    if (start.Empty() && by.Empty() && sequenceBy.Empty())
+    if (!numbering.renumbers)
         return;
 
-    const auto orOne = [](const String& value) { return value.Empty() ? 1.0f : value.Float32(); };
-    const int rangeStart = unit.FormatStringWithParameters("$(Range.Start)").Int();
-    const int base = start.Empty() ? rangeStart : start.Int();
-    const float number =
-        static_cast<float>(int64{first} - rangeStart) * (orOne(by) / orOne(sequenceBy)) + base;
-
-    // A step of 0 gives infinity or NaN.
-    const bool fits = std::abs(number) < static_cast<float>(FrameSet::k_AllNumbers.last);
-    unit.Set(p_RenumberStart, String().AppendSigned(fits ? static_cast<int>(number) : base));
+    const double number = numbering.NumberOf(first);
+    const bool fits = std::abs(number) <= FrameSet::k_AllNumbers.last;
+    unit.Set(p_RenumberStart,
+             String().AppendSigned(fits ? static_cast<int>(number) : numbering.start));
 }
 
 }
 
-bool SequenceDistributor::State::IsBuiltFrom(const String& range) const
+bool SequenceDistributor::State::IsBuiltFrom(const String& range, int wholeStep) const
 {
-    return rangeText ? *rangeText == range : range.Empty();
+    return rangeText ? *rangeText == range && step == wholeStep && !isOutdated : range.Empty();
 }
 
-void SequenceDistributor::State::Rebuild(const String& range, const FrameSet& numbers, bool tooWide)
+void SequenceDistributor::State::Rebuild(const String& range, const FrameSet& numbers, bool tooWide,
+                                         int wholeStep)
 {
     rangeText = range.Empty() ? nullptr : std::make_shared<String>(range);
     rangeTooWide = tooWide;
+    if (!hasBegun)
+        firstFrame = range.Empty() ? 0 : numbers.head();
+    step = wholeStep;
+    isOutdated = false;
 
-    frames.pending = numbers;
+    frames.pending = Distributed(numbers);
     frames.pending.erase(frames.finished);
     frames.pending.erase(frames.inProgress);
     rangeCount = frames.pending.size();
     if (!range.Empty() && !frames.pending.empty())
         padWidth = NameWidth(frames.pending.tail());
     UpdateAllFinished();
+}
+
+FrameSet SequenceDistributor::State::Distributed(FrameSet numbers) const
+{
+    if (rangeText)
+        numbers.KeepSteps(firstFrame, step);
+    return numbers;
+}
+
+void SequenceDistributor::State::Begin(int first)
+{
+    hasBegun = true;
+    isOutdated |= std::exchange(firstFrame, first) != first;
 }
 
 void SequenceDistributor::State::UpdateAllFinished()
@@ -102,12 +124,23 @@ void SequenceDistributor::State::UpdateAllFinished()
 
 SequenceDistributor::State SequenceDistributor::InitializeItemsSets(const Job& job) const
 {
-    String range;
-    const bool hasRange = job.GetParameter(p_Range, range);
-    if (!hasRange)
-        LogWarning("SequenceDistributor cannot initialize job does not know 'Range'");
-    if (State state = m_State.Copy(); !hasRange || state.IsBuiltFrom(range))
+    // Reading the parameters takes much longer, and most calls find an unchanged job.
+    const Values values = job.GetValues();
+    if (State state = m_State.Copy(); !state.isOutdated && state.values.SharesStorageWith(values))
         return state;
+
+    String range;
+    if (!job.GetParameter(p_Range, range)) {
+        LogWarning("SequenceDistributor cannot initialize job does not know 'Range'");
+        return m_State.Copy();
+    }
+    const int step = GetWholeFrameStep(job);
+    const auto isCurrent = [&](State& held) {
+        held.values = values;
+        return held.IsBuiltFrom(range, step);
+    };
+    if (m_State.With(isCurrent))
+        return m_State.Copy();
 
     FrameSet numbers;
     const bool tooWide = !numbers.InsertRanges(range);
@@ -115,8 +148,8 @@ SequenceDistributor::State SequenceDistributor::InitializeItemsSets(const Job& j
         numbers.insert(k_WholeSequence);
 
     const State state = m_State.With([&](State& held) {
-        if (!held.IsBuiltFrom(range))
-            held.Rebuild(range, numbers, tooWide);
+        if (!isCurrent(held))
+            held.Rebuild(range, numbers, tooWide, step);
         return held;
     });
     if (WouldLog(LogLevel::Debug)) {
@@ -162,15 +195,17 @@ std::shared_ptr<Job> SequenceDistributor::GetNextChildJob(Job& job, const Engine
         return nullptr;
 
     const int packetSize = std::max(1, job.GetParameterString(p_PacketSize).Int());
-    const PacketOrder order{ModeOf(job), packetSize, FrameLimitFor(engine, packetSize),
-                            state.popCount, state.rangeCount};
+    const PacketOrder order{ModeOf(job),    packetSize,       FrameLimitFor(engine, packetSize),
+                            state.popCount, state.rangeCount, state.step};
     const FrameRange packet = order.Choose(available);
 
     // Making the unit can throw, and its frames must then stay pending.
     const std::shared_ptr<Job> unit = AllocateChild(job, packet, state);
     m_State.With([&](State& held) {
-        held.frames.Start(FrameSet(packet));
+        held.frames.Start(FrameSet(available.Runs(packet)));
         ++held.popCount;
+        if (packet.last != k_WholeSequence)
+            held.Begin(state.firstFrame);
     });
     if (WouldLog(LogLevel::Debug))
         LogDebug("SequenceDistributor::GetNextChildJob returning child job: " + unit->Name());
@@ -193,7 +228,7 @@ std::shared_ptr<Job> SequenceDistributor::AllocateChild(const Job& job, FrameRan
         unit->SetName(packet.Size() == 1
                           ? SFormat("%0*d", width, packet.first)
                           : SFormat("%0*d-%0*d", width, packet.first, width, packet.last));
-        AdjustRenumbering(*unit, packet.first);
+        AdjustRenumbering(*unit, FrameNumbering::Of(job), packet.first);
     }
 
     if (WouldLog(LogLevel::Debug))
@@ -205,15 +240,26 @@ bool SequenceDistributor::ChildJobStarted(Job& job, const Job& unit, const Engin
 {
     _CallEntry here;
 
-    InitializeItemsSets(job);
+    const State state = InitializeItemsSets(job);
     String subRange;
     if (!GetDispatchedSubRange(unit, subRange))
         return false;
+    if (subRange.Empty())
+        return m_State.Lock()->frames.Start(FrameSet({k_WholeSequence, k_WholeSequence}));
 
     FrameSet frames;
-    if (subRange.Empty())
-        frames.insert(k_WholeSequence);
-    return frames.InsertRanges(subRange) && m_State.Lock()->frames.Start(frames);
+    if (!frames.InsertRanges(subRange))
+        return false;
+
+    // Renderers count their steps from the unit's first frame. If they do not reach it, as in units
+    // of earlier versions, the images show other frames than they should.
+    const FrameSet distributed = state.Distributed(frames);
+    if (distributed.head() != frames.head())
+        return false;
+    return m_State.With([&](State& held) {
+        held.Begin(state.firstFrame);
+        return held.frames.Start(distributed);
+    });
 }
 
 String SequenceDistributor::ChildJobFinished(Job& job, const Job& unit)
@@ -235,6 +281,12 @@ String SequenceDistributor::ChildJobFinished(Job& job, const Job& unit)
         return {};
     }
 
+    const State state = InitializeItemsSets(job);
+    if (const int step = GetWholeFrameStep(unit);
+        !subRange.Empty() && step != state.step && step > 1)
+        subRange =
+            RenderedFrames(unit, state.frames.inProgress, FramesOfUnit(subRange)).as_string();
+
     SubRangeFinished(job, subRange);
     LogAboutUnit(LogLevel::Debug, job, "Work", unit, "complete and returning: " + subRange);
     return subRange;
@@ -244,7 +296,12 @@ void SequenceDistributor::SubRangeFinished(Job& job, const String& subRange)
 {
     InitializeItemsSets(job);
     m_State.With([&](State& held) {
-        held.frames.Finish(FramesOfUnit(subRange));
+        if (subRange.Empty())
+            held.frames.Finish(FramesOfUnit(subRange));
+        for (const FrameRange& range : ParseRanges(subRange)) {
+            held.frames.Finish(range);
+            held.hasBegun = true;
+        }
         held.frames.finished.erase(k_WholeSequence);
         held.UpdateAllFinished();
     });
@@ -258,7 +315,9 @@ void SequenceDistributor::Requeue(const Job& job, const Job& unit, const String&
     const FrameSet requeued = m_State.With([&](State& held) {
         if (!subRange.Empty())
             --held.popCount;
-        return held.frames.Requeue(frames);
+        const FrameSet requeued = held.frames.Requeue(frames);
+        held.frames.pending = held.Distributed(held.frames.pending);
+        return requeued;
     });
 
     if (subRange.Empty()) {
@@ -334,19 +393,44 @@ void SequenceDistributor::PackStatus(const Job& job, OutStream& out) const
         state = InitializeItemsSets(job);
 
     const OutStream::Marker block(out, k_SequenceRevision, state.allFinished);
-    if (state.allFinished)
-        return;
-    out.Put(state.frames.finished.as_string());
-    out.Put(static_cast<int>(state.popCount));
+    if (!state.allFinished) {
+        out.Put(state.frames.finished.as_string());
+        out.Put(static_cast<int>(state.popCount));
+    }
+    out.Put(state.hasBegun);
+    out.Put(state.firstFrame);
 }
 
 void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
 {
     _CallEntry here;
 
+    // Read from the stream, because the body can be larger than the block's size field says.
     const InStream::Block block(in);
-    if (block.Flags() != 0) {
-        InitializeItemsSets(job);
+    const bool allFinished = block.Flags() != 0;
+    String text;
+    int popCount = 0;
+    if (!allFinished) {
+        in.Get(text);
+        if (block.Revision() >= 1)
+            in.Get(popCount);
+    }
+    // Earlier versions counted from the first number in "Range".
+    bool hasBegun = allFinished || !text.Empty() || popCount > 0;
+    int firstFrame = FrameRange::Parse(job.GetParameterString(p_Range)).first;
+    if (block.Revision() >= k_FirstFrameRevision) {
+        in.Get(hasBegun);
+        in.Get(firstFrame);
+    }
+
+    m_State.With([&](State& held) {
+        if (held.allFinished && !allFinished)
+            held = {};
+        if (hasBegun)
+            held.Begin(firstFrame);
+    });
+    InitializeItemsSets(job);
+    if (allFinished) {
         m_State.With([](State& held) {
             held.frames = {};
             held.UpdateAllFinished();
@@ -354,19 +438,10 @@ void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
         return;
     }
 
-    // Read from the stream, because the body can be larger than the block's size field says.
-    String text;
-    in.Get(text);
-    int popCount = 0;
-    if (block.Revision() >= 1)
-        in.Get(popCount);
     FrameSet finished;
     finished.InsertRanges(text);
-
-    if (m_State.Lock()->allFinished)
-        m_State.Exchange({});
-    InitializeItemsSets(job);
     m_State.With([&](State& held) {
+        finished = held.Distributed(finished);
         held.frames.Finish(finished);
         held.frames.finished.insert(finished);
         if (block.Revision() >= 1)
@@ -378,6 +453,30 @@ void SequenceDistributor::Copy(Job&, const Job& source)
 {
     if (const SequenceDistributor* sequence = AsSequence(source))
         m_State.Exchange(sequence->m_State.Copy());
+}
+
+void SequenceDistributor::KeepImageNumbers(const Job& job, PlonixObject& copy) const
+{
+    // Who has changed one of these has decided on other numbers.
+    constexpr const char* k_Names[] = {p_SequenceBy, p_NthFrame, p_RenumberStart, p_RenumberBy};
+    const auto isCopied = [&](const char* name) { return copy.Get(name) == job.Get(name); };
+    FrameSet frames;
+    if (!std::ranges::all_of(k_Names, isCopied) || !frames.InsertRanges(copy.Get(p_Range)))
+        return;
+
+    const State state = InitializeItemsSets(job);
+    const FrameSet distributed = state.Distributed(frames);
+    if (distributed.empty() || distributed.head() == state.firstFrame)
+        return;
+
+    // A new job counts from its lowest frame.
+    if (isCopied(p_Range) && frames.erase(frames.head(), distributed.head() - 1) > 0)
+        copy.Set(p_Range, frames.as_string());
+    const FrameNumbering numbering = FrameNumbering::Of(job);
+    if (numbering.renumbers && frames.head() == distributed.head()) {
+        const double number = numbering.NumberOf(frames.head());
+        copy.Set(p_RenumberStart, String().AppendSigned(static_cast<int64>(number)));
+    }
 }
 
 bool SequenceDistributor::ConvertChildToParent(Job& job, const Job& unit)

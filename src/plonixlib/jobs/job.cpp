@@ -232,6 +232,8 @@ void Job::Distributor::UnpackObject(Job&, InStream&, unsigned int) {}
 
 void Job::Distributor::Copy(Job&, const Job&) {}
 
+void Job::Distributor::KeepImageNumbers(const Job&, PlonixObject&) const {}
+
 bool Job::Distributor::ConvertChildToParent(Job&, const Job&)
 {
     return true;

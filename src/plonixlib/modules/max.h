@@ -7,7 +7,6 @@ namespace plonix::maxmodule {
 
 inline constexpr const char* p_CopyLocally = "CopyLocally";
 inline constexpr const char* p_LocalPathFile = "LocalPathFile";
-inline constexpr const char* p_NthFrame = "NthFrame";
 
 std::shared_ptr<Job> CreateSequenceJob(const UID& type);
 std::shared_ptr<Job> CreateSingleJob(const UID& type);

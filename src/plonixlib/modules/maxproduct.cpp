@@ -224,8 +224,7 @@ constexpr ParameterRow k_NthFrameRow = {
     .niceName = "Nth Frame",
     .type = Parameter::Int,
     .flags = k_JobValue,
-    .help = "Renders every Nth frame of the sequence. The packet size should be a multiple of this "
-            "number. Blank means 1.",
+    .help = "Renders every Nth frame, counted from the lowest frame of the range. Blank means 1.",
 };
 
 constexpr ParameterRow k_OverlapRow = {

@@ -109,8 +109,8 @@ constexpr ParameterRow k_MayaFrameRows[] = {
     {.name = p_SequenceBy,
      .niceName = "Render by frames",
      .flags = k_MayaJobValue,
-     .help = "The step from one rendered frame to the next. If blank, will default to 1. The "
-             "packet size should be a whole multiple of it."},
+     .help = "The step from one rendered frame to the next, counted from the lowest frame of the "
+             "range. If blank, will default to 1."},
     {.name = p_RenumberStart,
      .niceName = "Renumber Start",
      .flags = k_MayaJobValue,

@@ -1,10 +1,10 @@
-#include "framenumbering.h"
+#include "expectedframes.h"
 
 #include <cmath>
 
 #include <plonix/distributornames.h>
+#include <plonix/framenumbering.h>
 #include <plonix/job.h>
-#include <plonix/jobfactory.h>
 #include <plonix/sequencedistributor.h>
 
 namespace plonix {
@@ -12,15 +12,6 @@ namespace {
 
 /// A step such as 0.1 has no exact binary form, which must not add or move a file.
 constexpr double k_RoundingError = 1e-6;
-
-constexpr const char* k_RenumberingNames[] = {p_SequenceBy, p_RenumberStart, p_RenumberBy};
-
-bool Renumbers(const Job& job)
-{
-    return std::ranges::any_of(k_RenumberingNames, [&](const char* name) {
-        return !job.GetParameterString(name).Empty();
-    });
-}
 
 bool FitsInt(double number)
 {
@@ -34,40 +25,27 @@ void SortByNumber(vector<ExpectedFrame>& frames)
     frames.erase(repeated.begin(), repeated.end());
 }
 
-}
-
-FrameNumbering FrameNumbering::Of(const Job& job)
+/// Returns the images of all frames in the job's own range.
+ExpectedFrames ListOwnFrames(const Job& job, const FrameNumbering& numbering)
 {
-    FrameNumbering numbering;
-    numbering.isRangeComplete = numbering.frames.InsertRanges(job.GetParameterString(p_Range));
+    ExpectedFrames list;
+    FrameSet frames;
+    list.isComplete = frames.InsertRanges(job.GetParameterString(p_Range));
+    const int wholeStep = GetWholeFrameStep(job);
+    frames.KeepSteps(numbering.firstFrame, wholeStep);
 
-    const String start = job.GetParameterString(p_RenumberStart);
-    const double step = job.GetParameterString(p_SequenceBy).Float64();
-    numbering.start = start.Empty() ? numbering.frames.head() : start.Int();
-    numbering.increment = std::max(1, job.GetParameterString(p_RenumberBy).Int());
-    numbering.packetSize = std::max(1, job.GetParameterString(p_PacketSize).Int());
-    numbering.step = step > 0 ? step : 1;
-    return numbering;
-}
-
-double FrameNumbering::NumberOf(int frame) const
-{
-    const double distance = int64{frame} - frames.head();
-    return std::trunc(start + distance * increment / step);
-}
-
-ExpectedFrames FrameNumbering::List() const
-{
-    ExpectedFrames list{{}, isRangeComplete};
-    // A packet never has gaps, because renderers are given its first and its last frame.
+    // With a fractional step, the images are counted anew in each packet, and packets have no gaps.
+    const double step = wholeStep > 1 ? 1 : numbering.step;
+    const int packetSize =
+        wholeStep > 1 ? 1 : std::max(1, job.GetParameterString(p_PacketSize).Int());
     for (const FrameRange& run : frames.Runs()) {
         for (int64 first = run.first; first <= run.last; first += packetSize) {
             const int64 end = std::min<int64>(first + packetSize, int64{run.last} + 1);
-            const double number = NumberOf(static_cast<int>(first));
+            const double number = numbering.NumberOf(static_cast<int>(first));
             const double count = std::ceil((end - first) / step - k_RoundingError);
             for (double i = 0; i < count; ++i) {
-                const double file = number + i * increment;
-                if (list.frames.size() == k_MaxFiles || !FitsInt(file)) {
+                const double file = std::trunc(number + i * numbering.increment);
+                if (list.frames.size() == k_MaxExpectedFrames || !FitsInt(file)) {
                     SortByNumber(list.frames);
                     list.isComplete = false;
                     return list;
@@ -81,14 +59,16 @@ ExpectedFrames FrameNumbering::List() const
     return list;
 }
 
-ExpectedFrames FrameNumbering::ListNumbers(const FrameSet& numbers) const
+/// Returns the images that the user has chosen by their numbers.
+ExpectedFrames ListNumbers(const Job& job, const FrameNumbering& numbering, const FrameSet& numbers)
 {
-    const bool isOneToOne = step == 1 && increment == 1;
-    const vector<ExpectedFrame> own = isOneToOne ? vector<ExpectedFrame>() : List().frames;
+    const bool isOneToOne = numbering.step == 1 && numbering.increment == 1;
+    const vector<ExpectedFrame> own =
+        isOneToOne ? vector<ExpectedFrame>() : ListOwnFrames(job, numbering).frames;
     const auto sceneFrame = [&](int number) -> std::optional<int> {
         if (isOneToOne) {
             // Also for files outside the job's range, which it can render as well.
-            const double frame = 0.0 + number - start + frames.head();
+            const double frame = 0.0 + number - numbering.start + numbering.firstFrame;
             return FitsInt(frame) ? std::optional(static_cast<int>(frame)) : std::nullopt;
         }
         const auto found = std::ranges::lower_bound(own, number, {}, &ExpectedFrame::number);
@@ -98,7 +78,7 @@ ExpectedFrames FrameNumbering::ListNumbers(const FrameSet& numbers) const
     ExpectedFrames list;
     for (const FrameRange& run : numbers.Runs()) {
         for (int64 number = run.first; number <= run.last; ++number) {
-            if (list.frames.size() == k_MaxFiles) {
+            if (list.frames.size() == k_MaxExpectedFrames) {
                 list.isComplete = false;
                 return list;
             }
@@ -108,34 +88,20 @@ ExpectedFrames FrameNumbering::ListNumbers(const FrameSet& numbers) const
     return list;
 }
 
+}
+
 ExpectedFrames ListExpectedFrames(const Job& job)
 {
     const FrameNumbering numbering = FrameNumbering::Of(job);
     const String custom = job.GetParameterString(p_CustomRange);
     if (custom.Empty())
-        return numbering.List();
+        return ListOwnFrames(job, numbering);
 
     FrameSet numbers;
     const bool isComplete = numbers.InsertRanges(custom);
-    ExpectedFrames list = numbering.ListNumbers(numbers);
+    ExpectedFrames list = ListNumbers(job, numbering, numbers);
     list.isComplete &= isComplete;
     return list;
-}
-
-std::shared_ptr<Job> CreateRepeatedJob(const Job& job, const FrameSet& frames)
-{
-    const std::shared_ptr<Job> repeated = JobFactory::CreateJob(job.Type());
-    repeated->Copy(job, /*withDistributor=*/false);
-    repeated->SetID(UID(/*generate=*/true));
-    repeated->SetStatus(JobStatus::Pending);
-    if (!repeated->SetParameter(p_Range, SequenceDistributor::CalculateRange(frames)))
-        return nullptr;
-
-    if (Renumbers(job)) {
-        const double number = FrameNumbering::Of(job).NumberOf(frames.head());
-        repeated->SetParameter(p_RenumberStart, String().AppendSigned(static_cast<int64>(number)));
-    }
-    return repeated;
 }
 
 void UnfinishedFrames::Add(const Job& job)

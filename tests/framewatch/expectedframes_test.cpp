@@ -1,4 +1,4 @@
-#include "framenumbering.h"
+#include "expectedframes.h"
 
 #include "plonixlib/distributedjobs.h"
 
@@ -22,7 +22,7 @@ String Listed(const Job& job)
     return list.isComplete ? text : text + " ...";
 }
 
-TEST(FrameNumbering, ListsTheFilesThatAJobWrites)
+TEST(ExpectedFrames, ListsTheFilesThatAJobWrites)
 {
     const struct {
         OptionMap values;
@@ -35,6 +35,9 @@ TEST(FrameNumbering, ListsTheFilesThatAJobWrites)
         {{{p_Range, "1-4"}, {p_SequenceBy, "0.5"}, {p_PacketSize, "2"}, {p_RenumberStart, "0"}},
          "0:1 1:1 2:2 3:2 4:3 5:3 6:4 7:4"},
         {{{p_Range, "1-9"}, {p_SequenceBy, "3"}, {p_PacketSize, "9"}}, "1:1 2:4 3:7"},
+        {{{p_Range, "1-9"}, {p_SequenceBy, "2"}, {p_PacketSize, "3"}}, "1:1 2:3 3:5 4:7 5:9"},
+        {{{p_Range, "1-9"}, {p_NthFrame, "4"}}, "1:1 5:5 9:9"},
+        {{{p_Range, "1-3"}, {p_RenumberStart, "9"}, {p_RenumberBy, "-1"}}, "7:3 8:2 9:1"},
         {{{p_Range, "1-2"}, {p_SequenceBy, "0.2"}}, "1:1 2:1 3:1 4:1 5:1 6:2 7:2 8:2 9:2 10:2"},
         {{{p_Range, "1-3"}, {p_SequenceBy, "-1"}, {p_RenumberBy, "0"}, {p_PacketSize, "0"}},
          "1:1 2:2 3:3"},
@@ -46,7 +49,7 @@ TEST(FrameNumbering, ListsTheFilesThatAJobWrites)
         EXPECT_EQ(Listed(*NewSequence(c.values)), c.expected);
 }
 
-TEST(FrameNumbering, FindsTheSceneFramesOfACustomRange)
+TEST(ExpectedFrames, FindsTheSceneFramesOfACustomRange)
 {
     const struct {
         OptionMap values;
@@ -61,44 +64,24 @@ TEST(FrameNumbering, FindsTheSceneFramesOfACustomRange)
         EXPECT_EQ(Listed(*NewSequence(c.values)), c.expected);
 }
 
-TEST(FrameNumbering, StopsAtAMillionFiles)
+TEST(ExpectedFrames, StopsAtAMillionFiles)
 {
     for (const OptionMap& values :
          {OptionMap{{p_Range, "1-90000000"}}, OptionMap{{p_Range, "1-9"}, {p_SequenceBy, "1e-300"}},
           OptionMap{{p_Range, "1"}, {p_CustomRange, "1-90000000"}}}) {
         const ExpectedFrames list = ListExpectedFrames(*NewSequence(values));
-        EXPECT_EQ(list.frames.size(), FrameNumbering::k_MaxFiles);
+        EXPECT_EQ(list.frames.size(), k_MaxExpectedFrames);
         EXPECT_FALSE(list.isComplete);
     }
     EXPECT_FALSE(ListExpectedFrames(*NewSequence({{p_Range, "1,2000000000"}})).isComplete);
 }
 
-TEST(RepeatedJob, RendersSceneFramesIntoTheSameFiles)
+TEST(ExpectedFrames, KeepTheirNumbersWhenTheRangeOfARunningJobChanges)
 {
-    const auto job = NewSequence({{p_Name, "shot"},
-                                  {p_Range, "1-20"},
-                                  {p_RenumberStart, "101"},
-                                  {p_RenumberBy, "10"},
-                                  {p_Status, "7"}});
-    const auto repeated = CreateRepeatedJob(*job, FrameSet({{3, 5}, {9, 9}}));
-    ASSERT_TRUE(repeated);
-    EXPECT_EQ(repeated->Name(), "shot");
-    EXPECT_EQ(repeated->Get(p_Range), "3-5,9");
-    EXPECT_EQ(repeated->Status(), JobStatus::Pending);
-    EXPECT_NE(repeated->ID(), job->ID());
-    EXPECT_EQ(Listed(*repeated), "121:3 131:4 141:5 181:9");
-    EXPECT_EQ(job->Get(p_Range), "1-20");
-
-    // Other jobs must not begin to renumber.
-    const auto plain = CreateRepeatedJob(*NewSequence({{p_Range, "1-9"}}), FrameSet({4, 4}));
-    EXPECT_EQ(plain->Get(p_RenumberStart), "");
-}
-
-TEST(RepeatedJob, HasWorkAlthoughTheOriginalHasFinishedTheFrame)
-{
-    const auto job = NewSequence({{p_Range, "1-9"}});
-    job->SetParameter(p_WorkFinished, "4");
-    EXPECT_TRUE(CreateRepeatedJob(*job, FrameSet({4, 4}))->WorkAvailable());
+    const auto job = NewSequence({{p_Range, "1-8"}, {p_RenumberStart, "1001"}});
+    test::EndUnit(*job, *test::TakeUnit(*job));
+    job->SetParameter(p_Range, "5-6");
+    EXPECT_EQ(Listed(*test::Reloaded(*job)), "1005:5 1006:6");
 }
 
 TEST(UnfinishedFrames, AreThoseThatAJobMayStillWrite)

@@ -1,0 +1,82 @@
+#include <plonix/framenumbering.h>
+
+#include "distributedjobs.h"
+
+namespace test {
+namespace {
+
+std::shared_ptr<Job> NewSequence(const OptionMap& values)
+{
+    return NewJobWith<SequenceDistributor>(values);
+}
+
+TEST(RepeatedJob, RendersFramesIntoTheSameImages)
+{
+    const struct {
+        OptionMap values;
+        FrameSet frames;
+        const char *range, *start;
+    } cases[] = {
+        {{}, FrameSet({4, 4}), "4", ""}, // must not begin to renumber
+        {{{p_RenumberStart, "101"}, {p_RenumberBy, "10"}},
+         FrameSet({{3, 5}, {9, 9}}),
+         "3-5,9",
+         "121"},
+        {{{p_RenumberStart, "101"}}, FrameSet({1, 2}), "1-2", "101"},
+        {{{p_SequenceBy, "0.5"}}, FrameSet({3, 3}), "3", "5"},
+        // A unit's name also covers the frames that it has left out.
+        {{{p_SequenceBy, "2"}}, FrameSet({{4, 7}, {11, 11}}), "5,7,11", "3"},
+        {{{p_NthFrame, "3"}}, FrameSet({2, 9}), "4,7", ""},
+    };
+    for (const auto& c : cases) {
+        const auto job = NewSequence(c.values);
+        job->SetParameter(p_Range, "1-20");
+        job->SetParameter(p_WorkFinished, "4");
+        job->SetStatus(JobStatus::Complete);
+        const auto repeated = CreateRepeatedJob(*job, c.frames);
+        ASSERT_TRUE(repeated);
+        EXPECT_EQ(repeated->Get(p_Range), c.range);
+        EXPECT_EQ(repeated->Get(p_RenumberStart), c.start) << c.range;
+        EXPECT_EQ(repeated->Status(), JobStatus::Pending);
+        EXPECT_NE(repeated->ID(), job->ID());
+        EXPECT_TRUE(repeated->WorkAvailable());
+        EXPECT_EQ(job->Get(p_Range), "1-20");
+    }
+
+    const auto job = NewSequence({{p_Range, "1-9"}, {p_SequenceBy, "2"}});
+    EXPECT_FALSE(CreateRepeatedJob(*job, FrameSet({4, 4}))) << "The job does not render frame 4";
+}
+
+TEST(CopiedJob, KeepsTheNumbersThatItsFramesHad)
+{
+    const struct {
+        const char *step, *newRange, *newStart; // null if they are copied too
+        const char *range, *start;
+    } cases[] = {
+        {"", nullptr, nullptr, "4-8", "1004"},
+        {"2", nullptr, nullptr, "5-8", "1003"},
+        {"2", "7-9", nullptr, "7-9", "1004"},
+        {"", "1-9", nullptr, "1-9", "1001"},
+        {"", "5-6", "1", "5-6", "1"},
+        // Whoever submits the frames between the steps wants them.
+        {"2", "4-9", nullptr, "4-9", "1001"},
+    };
+    for (const auto& c : cases) {
+        const auto job = NewSequence({{p_Range, "1-8"}, {p_RenumberStart, "1001"}});
+        job->SetParameter(p_SequenceBy, c.step);
+        EndUnit(*job, *TakeUnit(*job));
+        job->SetParameter(p_Range, "4-8");
+
+        const auto copy = SDuplicateJob(*job, /*copyDistributor=*/false);
+        if (c.newRange)
+            copy->SetParameter(p_Range, c.newRange);
+        if (c.newStart)
+            copy->SetParameter(p_RenumberStart, c.newStart);
+        job->GetDistributor().KeepImageNumbers(*job, *copy);
+        EXPECT_EQ(copy->Get(p_Range), c.range);
+        EXPECT_EQ(copy->Get(p_RenumberStart), c.start) << c.range << " by " << c.step;
+    }
+}
+
+}
+}
