@@ -493,6 +493,32 @@ TEST_F(JobLifecycle, ParameterIsEchoedButAnnouncedOnlyIfAccepted)
     EXPECT_THAT(farm.host.Take<DeleteJobMsg>(user), SizeIs(1));
 }
 
+TEST_F(JobLifecycle, EverybodyLearnsWhichFrameImagesAreCountedFrom)
+{
+    const Client watcher = farm.host.AddClient("Watcher");
+    for (const bool updatesJob : {false, true}) {
+        const auto job = NewSequenceJob("1-8");
+        Submit(job);
+        const Unit unit = RunUnit(engine);
+        farm->watchers.AddWatch(job->ID(), watcher);
+        if (updatesJob) {
+            job->Set(p_Range, "5-8");
+            Submit(job);
+        } else {
+            SetParameter(job->ID(), p_Range, "5-8");
+        }
+
+        const auto reports = farm.host.Take<JobMsg>(watcher);
+        ASSERT_THAT(reports, Not(IsEmpty()));
+        const Job& reported = *reports.back()->m_Job;
+        EXPECT_EQ(reported.Get(p_Range), "5-8");
+        const auto& sequence = dynamic_cast<const SequenceDistributor&>(reported.GetDistributor());
+        EXPECT_EQ(sequence.FirstFrame(reported), 1);
+        SetParameter(job->ID(), p_Status, "-1");
+        engine.Finish(unit);
+    }
+}
+
 TEST_F(JobLifecycle, WorkParameterChangesTheUnitButNotItsIdentityOrAFailure)
 {
     const ParameterRow rows[] = {{.name = p_OutputPeer}};

@@ -90,7 +90,11 @@ void AnnounceLoadedJob(Farm& farm, const UID& id)
 
 void NotifyJob(Farm& farm, const LockedJob& job, const UID& eventType)
 {
-    Notify(farm, {eventType, job->ID()}, [&] { return JobMsg::Create(job.Shared()); });
+    Notify(farm, {eventType, job->ID()}, [&] {
+        const auto message = JobMsg::Create(job.Shared());
+        message->m_WithStatus = true; // it depends on the earlier values of "Range"
+        return message;
+    });
 }
 
 void SendJobUpdatedEvent(Farm& farm, const UID& id)

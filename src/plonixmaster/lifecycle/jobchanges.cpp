@@ -1,5 +1,6 @@
 #include "lifecycle/jobchanges.h"
 
+#include <plonix/distributornames.h>
 #include <plonix/jobevents.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobmessages.h>
@@ -10,6 +11,7 @@
 #include <zelk/log.h>
 
 #include "farm/farm.h"
+#include "lifecycle/eventsenders.h"
 #include "lifecycle/jobending.h"
 
 namespace plonix {
@@ -44,6 +46,12 @@ void ApplyJobParameter(Farm& farm, LockedJob& job, const UID& eventType, const S
                 + (stored == value ? "" : " expanded from: " + LoggableValue(&*job, name, value)));
     }
     NotifyJobParameter(farm, *job, eventType, name, stored);
+    if (name %= p_Range) {
+        // The distributor knows which frame the image numbers are counted from, and copies of the
+        // job cannot tell that from the new range.
+        job.Save(LockedJob::Relay::Yes);
+        NotifyJob(farm, job, JobUpdatedEvt::TYPE());
+    }
 }
 
 }
