@@ -493,6 +493,23 @@ TEST_F(JobLifecycle, ParameterIsEchoedButAnnouncedOnlyIfAccepted)
     EXPECT_THAT(farm.host.Take<DeleteJobMsg>(user), SizeIs(1));
 }
 
+TEST_F(JobLifecycle, RangeOfAFinishedJobStaysAsItIs)
+{
+    const UID job = Submit(NewSequenceJob("1"));
+    engine.Finish(RunUnit(engine));
+    farm.host.Take(user);
+
+    SetParameter(job, "range", "1-5");
+    const auto answers = farm.host.Take(user);
+    ASSERT_THAT(answers, SizeIs(2));
+    EXPECT_EQ(JobMsg::From(answers[0])->m_Job->Get(p_Range), "1");
+    EXPECT_EQ(answers[1]->Type(), RequestFailedMsg::TYPE());
+    EXPECT_EQ(farm->jobs.Find(job)->Get(p_Range), "1");
+
+    SetParameter(job, p_Note, "good");
+    EXPECT_EQ(farm->jobs.Find(job)->Note(), "good");
+}
+
 TEST_F(JobLifecycle, EverybodyLearnsWhichFrameImagesAreCountedFrom)
 {
     const Client watcher = farm.host.AddClient("Watcher");

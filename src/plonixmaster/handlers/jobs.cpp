@@ -2,6 +2,7 @@
 
 #include <plonix/clientmessages.h>
 #include <plonix/distributionoptions.h>
+#include <plonix/distributornames.h>
 #include <plonix/jobevents.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobmessages.h>
@@ -147,8 +148,18 @@ void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& messa
         return AnswerJobIsGone(farm, id, client);
     }
 
-    SendJobParameterEvent(farm, id, name, value);
-    Answer(farm, client, JobParameterMsg::Create(id, name, value));
+    std::shared_ptr<Message> answer = JobParameterMsg::Create(id, name, value);
+    SendJobParameterEvent(farm, id, name, value, [&](const LockedJob& job) {
+        if (!(name %= p_Range) || !job->IsFinished())
+            return true;
+
+        // Its status would stay as it is, and the new frames would never be rendered.
+        SendJobTo(farm, job, client);
+        answer = RequestFailedMsg::Create("The range of Job '" + job->Name()
+                                          + "' was not changed, because the Job has finished");
+        return false;
+    });
+    Answer(farm, client, answer);
 }
 
 /// Jobs whose product was unknown can be loaded once it has been installed.
