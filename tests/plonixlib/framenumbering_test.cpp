@@ -1,4 +1,5 @@
 #include <plonix/framenumbering.h>
+#include <plonix/newjob.h>
 
 #include "distributedjobs.h"
 
@@ -72,7 +73,7 @@ TEST(CopiedJob, KeepsTheNumbersThatItsFramesHad)
             copy->SetParameter(p_Range, c.newRange);
         if (c.newStart)
             copy->SetParameter(p_RenumberStart, c.newStart);
-        job->GetDistributor().KeepImageNumbers(*job, *copy);
+        BeginAnew(*copy, *job);
         EXPECT_EQ(copy->Get(p_Range), c.range);
         EXPECT_EQ(copy->Get(p_RenumberStart), c.start) << c.range << " by " << c.step;
     }

@@ -30,6 +30,7 @@ void RemoveDetectedFormats(PlonixObject& job, const Job& original)
 void BeginAnew(PlonixObject& job, const Job& original)
 {
     RemoveDetectedFormats(job, original);
+    original.GetDistributor().KeepImageNumbers(original, job);
 }
 
 }
