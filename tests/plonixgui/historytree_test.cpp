@@ -3,6 +3,7 @@
 #include <zelk/format.h>
 
 #include "charts/historyctrl.h"
+#include "plonixlib/distributedjobs.h"
 #include "support/gui.h"
 #include "testfarm.h"
 
@@ -113,6 +114,26 @@ TEST_F(HistoryTree, RemovesRowsThatTheNewHistoryLacks)
     Append(shorter, "0001", 1, Unsuccessful);
     Replace(shorter);
     EXPECT_EQ(Rows(), "0001 Run 1 ");
+}
+
+TEST_F(HistoryTree, RequeuesFramesIntoTheirOwnImages)
+{
+    const auto job = test::NewJobWith<SequenceDistributor>(
+        {{p_Range, "1-8"}, {p_RenumberStart, "1001"}, {p_PacketSize, "2"}});
+    Receive(JobMsg::Create(job));
+    const HistoryHold hold(JobList::FindJobInfo(job->ID()));
+    JobHistory history;
+    Append(history, "0005-0006", 1, Complete);
+    JobList::SetHistory(job->ID(), history);
+    m_Tree->SetToJob(JobList::FindJobInfo(job->ID()));
+    m_Tree->Select(0);
+    DiscardSent();
+
+    m_Tree->RequeueSelectedWork();
+    const auto sent = TakeSent<JobMsg>();
+    ASSERT_THAT(sent, SizeIs(1));
+    EXPECT_EQ(sent[0]->m_Job->Get(p_Range), "5-6");
+    EXPECT_EQ(sent[0]->m_Job->Get(p_RenumberStart), "1005");
 }
 
 }

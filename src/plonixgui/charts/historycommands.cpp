@@ -1,9 +1,8 @@
 #include <wx/intl.h>
 
-#include <plonix/distributornames.h>
+#include <plonix/framenumbering.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
-#include <plonix/jobstatus.h>
 #include <plonix/plonixapp.h>
 #include <plonix/processnames.h>
 #include <plonix/product.h>
@@ -143,7 +142,6 @@ void HistoryCtrl::CopyNote()
         LogWarning("Failed to copy text to clipboard");
 }
 
-/// Submits the frames of the selected rows as a new job.
 void HistoryCtrl::RequeueSelectedWork()
 {
     const Job& job = *m_Job->GetJob();
@@ -153,11 +151,9 @@ void HistoryCtrl::RequeueSelectedWork()
     if (frames.empty())
         return LogInfo("The selected work has no frames to requeue");
 
-    const std::shared_ptr<Job> copy = SDuplicateJob(job, /*copyDistributor=*/false);
-    copy->SetID(UID(/*generate=*/true));
-    copy->SetCreated(Time::CurrentTime());
-    copy->SetParameter(p_Range, frames.as_string());
-    copy->SetStatus(JobStatus::Pending);
+    const std::shared_ptr<Job> copy = CreateRepeatedJob(job, frames);
+    if (!copy)
+        return LogInfo("The Job does not render the selected frames: " + frames.as_string());
     LogStatus("Requeuing Job '" + copy->Name() + "' work: " + frames.as_string());
     if (PlonixApp::GetOptions().GetValue("Configuration", "RequeueImmediate", true))
         SubmitJob(copy);

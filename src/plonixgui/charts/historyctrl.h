@@ -20,6 +20,8 @@ public:
     void SetToJob(const std::shared_ptr<JobInfo>& job);
     /// Updates the times of running work, about once a second.
     void UpdateActiveTimes();
+    /// Submits the frames of the selected rows as a new job, or opens that job first.
+    void RequeueSelectedWork();
 
 private:
     enum Column {
@@ -85,7 +87,6 @@ private:
     void SetUseTotalTime(bool use);
     const wxDBTreeListItem* GetCommandItem() const;
     void CopyNote();
-    void RequeueSelectedWork();
     void ViewOutput();
     void RunProductCommand(const String& command, const String& item);
 
