@@ -28,6 +28,9 @@ struct FrameNumbering {
 /// number above 1. Otherwise all frames are rendered, and the result is 1.
 int GetWholeFrameStep(const Job& job);
 
+/// Returns a new job that does all the work of `job` again.
+std::shared_ptr<Job> CreateRepeatedJob(const Job& job);
+
 /// Returns a new job that renders these frames of `job` again, into the same images. Returns null if
 /// the job does not render any of them, or does not accept the range.
 std::shared_ptr<Job> CreateRepeatedJob(const Job& job, FrameSet frames);

@@ -19,6 +19,7 @@
 #include "lists/worklistctrl.h"
 #include "menus/menubuilder.h"
 #include "menus/productcommands.h"
+#include "plonixlib/distributedjobs.h"
 #include "support/gui.h"
 #include "testfarm.h"
 
@@ -178,6 +179,45 @@ TEST_F(Commands, StopNoWorkBeforeNothingCanReplaceIt)
     const String stopEngine = "stop 4: " + user + " disabled Engine: node";
     EXPECT_THAT(Sent(),
                 ElementsAre("node disabled", "node disabled", stopEngine, stopEngine, stopEngine));
+}
+
+TEST_F(Commands, SubmitAStoppedUnitWithTheValuesOfItsJob)
+{
+    const auto job = test::NewJobWith<SequenceDistributor>(
+        {{p_Name, "shot"}, {p_Range, "1-8"}, {p_RenumberStart, "1001"}, {p_RAM, "2000"}});
+    Receive(JobMsg::Create(job));
+    test::TakeUnit(*job);
+    const auto unit = test::TakeUnit(*job);
+    unit->SetRAM(0); // what the master reserves if the job needs the whole engine
+    const auto started = StartedWorkMsg::Create(unit);
+    started->m_EngineID = AddEngine()->ID();
+    Receive(started);
+    Select(*m_Work, {unit->ID()});
+
+    Run(k_StopAndSubmit);
+    const auto sent = TakeSent<JobMsg>();
+    ASSERT_THAT(sent, SizeIs(1));
+    const Job& submitted = *sent[0]->m_Job;
+    EXPECT_EQ(submitted.Name(), "shot");
+    EXPECT_EQ(submitted.Get(p_Range), "2");
+    EXPECT_EQ(submitted.Get(p_RenumberStart), "1002");
+    EXPECT_EQ(submitted.RAM(), 2000);
+    EXPECT_EQ(submitted.Parent(), UID::Null);
+}
+
+TEST_F(Commands, SubmitNoJobForAUnitThatRunsOnEveryEngine)
+{
+    const auto job = test::NewJobWith<GenericDistributor>({{p_Name, "install"}});
+    Receive(JobMsg::Create(job));
+    const auto started = StartedWorkMsg::Create(test::NewUnit(*job, "install on node"));
+    started->m_EngineID = AddEngine()->ID();
+    Receive(started);
+    Select(*m_Work, {started->m_Job->ID()});
+
+    const test::CountedMessages messages;
+    Run(k_StopAndSubmit);
+    EXPECT_THAT(Sent(), IsEmpty());
+    EXPECT_EQ(messages.count, 1);
 }
 
 /// Each menu that lists the pools gives them the same IDs.

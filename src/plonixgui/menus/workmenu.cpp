@@ -4,6 +4,7 @@
 #include <wx/msgdlg.h>
 
 #include <plonix/distributornames.h>
+#include <plonix/framenumbering.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobmessages.h>
@@ -61,18 +62,31 @@ void StopAndDivide(int)
     });
 }
 
+/// Returns null if the unit's job does not allow that.
+std::shared_ptr<Job> NewJobFor(const WorkInfo& work)
+{
+    const Job& unit = *work.work;
+    if (!JobFactory::CreateJob(unit.Type())->ConvertWorkToParent(unit))
+        return nullptr;
+
+    // The unit itself has what the master has reserved for it on its engine.
+    const Job& job = *work.job->GetJob();
+    FrameSet frames;
+    frames.InsertRanges(unit.Get(p_SubRange));
+    return frames.empty() ? CreateRepeatedJob(job) : CreateRepeatedJob(job, frames);
+}
+
 void StopAndSubmit(int)
 {
     set<String> refused;
     OperateOnWork([&refused](const WorkList::Work& work) {
         const String jobName = work->job->GetJob()->Name();
         LogInfo("Asked to stop work '" + jobName + ":" + work->Name() + "' and queue as new job");
-        const std::shared_ptr<Job> job = JobFactory::CreateJob(work->work->Type());
-        if (!job->ConvertWorkToParent(*work->work)) {
+        const std::shared_ptr<Job> job = NewJobFor(*work);
+        if (!job) {
             refused.insert(jobName);
             return;
         }
-        job->SetStatus(JobStatus::Pending);
         StopWork({work->work->ID()}, GetStopPermanentlyStatus(),
                  "asked to stop work and queue as a new job");
         SubmitJob(job);

@@ -67,16 +67,23 @@ int GetWholeFrameStep(const Job& job)
     return 1;
 }
 
+std::shared_ptr<Job> CreateRepeatedJob(const Job& job)
+{
+    const std::shared_ptr<Job> repeated = SDuplicateJob(job, /*copyDistributor=*/false);
+    repeated->SetID(UID(/*generate=*/true));
+    repeated->SetCreated(Time::CurrentTime());
+    repeated->SetStatus(JobStatus::Pending);
+    job.GetDistributor().KeepImageNumbers(job, *repeated);
+    return repeated;
+}
+
 std::shared_ptr<Job> CreateRepeatedJob(const Job& job, FrameSet frames)
 {
     frames.KeepSteps(FirstFrameOf(job), GetWholeFrameStep(job));
     if (frames.empty())
         return nullptr;
 
-    const std::shared_ptr<Job> repeated = JobFactory::CreateJob(job.Type());
-    repeated->Copy(job, /*withDistributor=*/false);
-    repeated->SetID(UID(/*generate=*/true));
-    repeated->SetStatus(JobStatus::Pending);
+    const std::shared_ptr<Job> repeated = CreateRepeatedJob(job);
     if (!repeated->SetParameter(p_Range, frames.as_string()))
         return nullptr;
 

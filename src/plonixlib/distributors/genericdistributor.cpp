@@ -358,6 +358,10 @@ void GenericDistributor::Copy(Job& job, const Job& source)
 
 bool GenericDistributor::ConvertChildToParent(Job& job, const Job& unit)
 {
+    // A job of its own would run on every engine again.
+    if (!HoldsFrames(unit))
+        return false;
+
     m_Engines->Exchange({});
     return SequenceDistributor::ConvertChildToParent(job, unit);
 }
