@@ -57,6 +57,16 @@ TEST_F(DispatchLimits, CountUnitsIfPositiveAndEnginesIfNegative)
     }
 }
 
+TEST_F(DispatchLimits, ApplyToCreatorsThatDifferOnlyByCase)
+{
+    SetOption("UserLimits", "abc=1;ABC=2");
+    AddThreeEngines();
+    AddJob("lower", {{p_Creator, "abc"}});
+    AddJob("upper", {{p_Creator, "ABC"}});
+    EXPECT_THAT(Dispatch(), ElementsAre("lower@a", "upper@b"))
+        << "their units are counted together";
+}
+
 TEST_F(DispatchLimits, BadUserPatternsDoNotStopDispatching)
 {
     SetOption("UserLimits", "ada(=1;(x+x+)+y=1");

@@ -50,7 +50,7 @@ void UserLimits::Update(const String& option)
     if (option == m_Option)
         return;
 
-    map<String, int, String::ciless> limits;
+    map<String, int> limits; // patterns distinguish case
     for (const String& token : StringTokenizer(option, ';').GetAll())
         limits[token.LeftFirst("=")] = token.RightFirst("=").Int();
 
