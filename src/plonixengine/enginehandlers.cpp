@@ -59,6 +59,7 @@ void EngineHandlers::OnEngineMessage(const std::shared_ptr<EngineMsg>& message)
     if (message->ID() != m_Engine.ID())
         return;
 
+    m_ListedProducts.clear();
     LogInfo("Notified of changed Engine information");
     EngineUpdatedEvt event;
     event.Clone(*message);
@@ -72,6 +73,8 @@ void EngineHandlers::OnEngineOptionsMsg(const std::shared_ptr<EngineOptionsMsg>&
 {
     _CallEntry here;
 
+    if (!message->m_ProductID && message->m_Engines.empty())
+        return OnEndOfOptions();
     if (!message->m_Engines.contains(m_Engine.ID()))
         return LogInfo("Ignoring EngineOptionsMsg because our ID is not in it");
 
@@ -82,7 +85,32 @@ void EngineHandlers::OnEngineOptionsMsg(const std::shared_ptr<EngineOptionsMsg>&
     for (const auto& [option, value] : MaskSecrets(message->m_Options, product.get()))
         LogInfo("Non-default parameter: " + option + " = " + value);
 
-    ReplaceOptions(section, message->m_Options);
+    m_ListedProducts.insert(message->m_ProductID);
+    m_MasterOptions[message->m_ProductID] = message->m_Options;
+    StoreOptions(message->m_ProductID);
+}
+
+void EngineHandlers::OnEndOfOptions()
+{
+    for (auto& [product, options] : m_MasterOptions) {
+        if (options.empty() || m_ListedProducts.contains(product))
+            continue;
+        LogInfo("The Options for Type {" + product.ToString() + "} have been reset");
+        options.clear();
+        StoreOptions(product);
+    }
+}
+
+void EngineHandlers::StoreOptions(const UID& product)
+{
+    const String section = product.ToString();
+    const auto [own, isFirst] = m_FileOptions.try_emplace(product);
+    if (isFirst)
+        own->second = PlonixApp::GetOptions().GetSection(section);
+
+    OptionMap options = m_MasterOptions[product];
+    options.insert(own->second.begin(), own->second.end());
+    ReplaceOptions(section, options);
 }
 
 void EngineHandlers::OnSetMasterOptionsMsg(const std::shared_ptr<SetMasterOptionsMsg>& message)

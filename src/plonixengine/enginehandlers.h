@@ -1,5 +1,6 @@
 #pragma once
 
+#include <plonix/engine.h>
 #include <plonix/handlerlist.h>
 
 namespace plonix {
@@ -23,8 +24,17 @@ private:
     void OnSetMasterOptionsMsg(const std::shared_ptr<SetMasterOptionsMsg>& message);
     void OnExecuteCommandMsg(const std::shared_ptr<ExecuteCommandMsg>& message);
 
+    /// Forgets the master's options for products that its list no longer contains.
+    void OnEndOfOptions();
+    /// Puts a product's options where jobs find them.
+    void StoreOptions(const UID& product);
+
     EngineRecord& m_Engine;
     CleanupThread* const m_Cleanup;
+    ProductOptions m_FileOptions; // from this worker's own options file, for each product below
+    ProductOptions m_MasterOptions; // override those of the file
+    /// Received since the last EngineMsg, which precedes the master's list.
+    set<UID> m_ListedProducts;
 };
 
 }

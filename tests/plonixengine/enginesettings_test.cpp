@@ -76,6 +76,22 @@ TEST_F(EngineSettings, ProductOptionsAreReplacedAndPasswordsNotLogged)
     EXPECT_EQ(m_Job->GetOption("Scene"), "");
 }
 
+TEST_F(EngineSettings, ProductOptionsThatTheMasterNoLongerListsAreForgotten)
+{
+    const String section = m_Job->Type().ToString();
+    PlonixApp::GetOptions().SetValue(section, "Scene", String("own file"));
+    const auto endList = [] { EngineOptionsMsg::Create()->CallHandlers(); };
+
+    SendOptions(m_Engine.ID(), {{"Scene", "master"}, {"Password", "hunter2"}});
+    endList();
+    EXPECT_EQ(m_Job->GetOption("Scene"), "master");
+    Receive([](Engine& engine) { engine.SetPriority(7); });
+    EXPECT_EQ(m_Job->GetOption("Scene"), "master") << "no list follows a change of the settings";
+    endList();
+    EXPECT_EQ(m_Job->GetOption("Scene"), "own file");
+    EXPECT_EQ(m_Job->GetOption("Password"), "");
+}
+
 TEST_F(EngineSettings, ACommandRunsOnlyOnTheNamedEngines)
 {
     const auto execute = [](const UID& engine, const String& command) {

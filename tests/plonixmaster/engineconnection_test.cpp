@@ -28,12 +28,27 @@ TEST_F(EngineConnections, EngineIsAnsweredWithItsRecordAndAReachableInfoPeer)
     other.Send(EngineConnectMsg::Create(other.settings));
 
     const auto answers = farm.host.Take(other.client);
-    ASSERT_THAT(answers, SizeIs(2));
+    ASSERT_THAT(answers, SizeIs(3));
     ASSERT_EQ(answers[0]->Type(), EngineMsg::TYPE());
     EXPECT_TRUE(EngineMsg::From(answers[0])->Online());
     EXPECT_EQ(EngineMsg::From(answers[0])->InfoPeer().PeerAsString(), "10.1.2.3:4711");
     EXPECT_EQ(EngineMsg::From(answers[0])->LastKnownIP().PeerAsString(), "10.1.2.3:5000");
-    EXPECT_EQ(answers[1]->Type(), KeepAliveMsg::TYPE());
+    EXPECT_EQ(answers[1]->Type(), EngineOptionsMsg::TYPE()) << "the end of an empty list";
+    EXPECT_EQ(answers[2]->Type(), KeepAliveMsg::TYPE());
+}
+
+TEST_F(EngineConnections, EngineReceivesAllItsOptionsAndTheirEnd)
+{
+    const UID product(true);
+    engine.Record()->SetTypeOptions(product, {{"Executable", "/opt/povray"}});
+    engine.Disconnect();
+    engine.Connect();
+
+    const auto options = engine.Take<EngineOptionsMsg>();
+    ASSERT_THAT(options, SizeIs(2));
+    EXPECT_EQ(options[0]->m_ProductID, product);
+    EXPECT_EQ(options[1]->m_ProductID, UID::Null);
+    EXPECT_THAT(options[1]->m_Engines, IsEmpty()) << "older workers would store it";
 }
 
 TEST_F(EngineConnections, EngineGetsNoWorkBeforeItsSettings)

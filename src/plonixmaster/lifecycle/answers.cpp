@@ -59,6 +59,9 @@ void SendSettingsOfEngine(Farm& farm, const ClientEngine& engine, const Client& 
         message->AddOptions(product, options);
         Answer(farm, client, message);
     }
+    // Without a product and an engine, it ends the list: the worker forgets the options of all others.
+    if (client->ClientType() == k_EngineClient)
+        Answer(farm, client, EngineOptionsMsg::Create());
 }
 
 void SendHistoryOfEngine(Farm& farm, const ClientEngine& engine, const Client& client)
