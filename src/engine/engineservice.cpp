@@ -5,6 +5,8 @@
 #include <plonix/enginemessages.h>
 #include <plonix/infomessages.h>
 #include <plonix/messenger.h>
+#include <plonix/product.h>
+#include <plonix/productevents.h>
 #include <plonix/workevents.h>
 #include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
@@ -61,6 +63,11 @@ EngineService::EngineService(ToolApp& app)
     app.Handle<RemoveEngineMsg>(receive);
     app.Handle<StartedWorkMsg>(receive);
     app.Handle<FinishedWorkMsg>(receive);
+    EngineDefaultChangedEvt::AddHandler(
+        this, [this](auto&) { m_Tables.Lock()->Engines().ConformDefaults(); });
+    EngineDefaultOptionChangedEvt::AddHandler(this, [this](EngineDefaultOptionChangedEvt& event) {
+        m_Tables.Lock()->Engines().ConformOptions(event.product->GetType(), event.options);
+    });
     MessengerDisconnectedEvt::AddHandler(this, [this](auto&) { m_Tables.Exchange({}); });
 
     app.RunUntilStopped();

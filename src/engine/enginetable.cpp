@@ -1,6 +1,7 @@
 #include "enginetable.h"
 
 #include <plonix/enginemessages.h>
+#include <plonix/engineoptions.h>
 #include <plonix/job.h>
 #include <plonix/workmessages.h>
 
@@ -34,6 +35,18 @@ void EngineTable::Apply(const Message& message)
     } else if (const auto* end = As<FinishedWorkMsg>(message)) {
         RemoveWork(end->m_WorkID);
     }
+}
+
+void EngineTable::ConformDefaults()
+{
+    for (auto& [id, engine] : m_Engines)
+        engine.record.ConformDefaults();
+}
+
+void EngineTable::ConformOptions(const UID& product, const OptionMap& defaults)
+{
+    for (auto& [id, engine] : m_Engines)
+        plonix::ConformOptions(engine.options, product, defaults);
 }
 
 void EngineTable::AddWork(const UID& engine, const PlonixObject& unit)

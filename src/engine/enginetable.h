@@ -24,6 +24,10 @@ public:
     /// messages, and details of engines whose record has not arrived.
     void Apply(const Message& message);
 
+    /// Removes the settings that equal those of a changed default engine, as the master does.
+    void ConformDefaults();
+    void ConformOptions(const UID& product, const OptionMap& defaults);
+
     bool Contains(const UID& engine) const { return m_Engines.contains(engine); }
     SelectedEngines Select(const EngineTargets& targets) const;
 

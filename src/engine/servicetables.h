@@ -15,6 +15,7 @@ public:
     /// True once the first list of engines has arrived.
     bool IsComplete() const { return m_Complete; }
     const EngineTable& Engines() const { return m_Engines; }
+    EngineTable& Engines() { return m_Engines; }
 
     void Receive(const Message& message);
 

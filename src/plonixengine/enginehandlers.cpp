@@ -3,10 +3,12 @@
 #include <plonix/clientmessages.h>
 #include <plonix/engineevents.h>
 #include <plonix/enginemessages.h>
+#include <plonix/engineoptions.h>
 #include <plonix/jobfactory.h>
 #include <plonix/machinemessages.h>
 #include <plonix/plonixapp.h>
 #include <plonix/product.h>
+#include <plonix/productevents.h>
 #include <plonix/secrets.h>
 #include <plonix/settingmessages.h>
 #include <plonix/setupoptions.h>
@@ -50,6 +52,13 @@ EngineHandlers::EngineHandlers(EngineRecord& engine, CleanupThread* cleanup)
     ExecuteCommandMsg::s_Signal.Connect(this, &EngineHandlers::OnExecuteCommandMsg);
     ShutdownMsg::s_Signal.Connect(this, StopEngineModeGui);
     EngineUpdatedEvt::AddHandler(this, [this](const Engine& updated) { m_Engine.Update(updated); });
+    EngineDefaultChangedEvt::AddHandler(
+        this, [this](EngineDefaultChangedEvt&) { m_Engine.ConformDefaults(); });
+    EngineDefaultOptionChangedEvt::AddHandler(this, [this](EngineDefaultOptionChangedEvt& event) {
+        const UID type = event.product->GetType();
+        if (ConformOptions(m_MasterOptions, type, event.options))
+            StoreOptions(type);
+    });
 }
 
 void EngineHandlers::OnEngineMessage(const std::shared_ptr<EngineMsg>& message)

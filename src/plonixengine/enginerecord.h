@@ -35,6 +35,8 @@ public:
     /// Takes over the master's record of this engine. If that describes the wrong machine, sends it
     /// back corrected instead.
     void Update(const Engine& received);
+    /// Removes the settings that equal those of a changed default engine, as the master does.
+    void ConformDefaults() { m_State.Lock()->engine.ConformDefaults(); }
     /// False until Update has accepted a record. Sending the record before then
     /// would replace the master's settings for this engine with the defaults.
     bool HasSettings() const { return m_State.Lock()->hasSettings; }

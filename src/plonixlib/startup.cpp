@@ -23,6 +23,7 @@ public:
 
         // Before the handlers of any program.
         ConnectProductMessages(*this);
+        ConnectDefaultEngine(*this);
         ConnectModules(*this);
         ConnectRenderJobs(*this);
     }
@@ -34,7 +35,6 @@ private:
 
         // Later than the modules, so that a product file can replace one of their products.
         ConnectProducts(*this);
-        ConnectDefaultEngine(*this);
         ConnectFailures(*this);
         Start("share files", [this] { ConnectFileServer(*this); });
         Start("prepare the messenger", [&] { PrepareMessenger(commandLine); });

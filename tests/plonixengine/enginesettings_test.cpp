@@ -92,6 +92,25 @@ TEST_F(EngineSettings, ProductOptionsThatTheMasterNoLongerListsAreForgotten)
     EXPECT_EQ(m_Job->GetOption("Password"), "");
 }
 
+TEST_F(EngineSettings, ThatBecomeTheDefaultAreDropped)
+{
+    Receive([](Engine& engine) { engine.SetEventCommand("WorkStartedEvt", "notify"); });
+    SendOptions(m_Engine.ID(), {{"Scene", "old"}});
+    const auto options = DefaultEngineOptionsMsg::Create();
+    options->m_ProductID = m_Job->Type();
+    options->m_Options = {{"Scene", "old"}};
+    options->CallHandlers();
+    EXPECT_EQ(PlonixApp::GetOptions().GetValue(m_Job->Type().ToString(), "Scene", String()), "");
+
+    for (const char* command : {"notify", ""}) {
+        const auto defaults = DefaultEngineMsg::Create();
+        defaults->SetEventCommand("WorkStartedEvt", command);
+        defaults->CallHandlers();
+    }
+    EXPECT_EQ(m_Engine.Get().GetEventCommand("WorkStartedEvt"), "");
+    PlonixObject::Erase(k_DefaultEngineID);
+}
+
 TEST_F(EngineSettings, ACommandRunsOnlyOnTheNamedEngines)
 {
     const auto execute = [](const UID& engine, const String& command) {

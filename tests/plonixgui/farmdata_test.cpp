@@ -207,6 +207,28 @@ TEST_F(FarmData, SettingsThatTheMasterNoLongerReportsAreGone)
     EXPECT_EQ(GetPoolName(pool), pool.ToString());
 }
 
+TEST_F(FarmData, EnginesLoseSettingsThatBecomeTheDefault)
+{
+    constexpr ParameterRow rows[] = {{.name = "Path"}};
+    const UID product = test::InstallProduct(rows);
+    const auto engine = AddEngine();
+    engine->SetPriority(70);
+    EngineList::SetOptions(engine->ID(), product, {{"Path", "/opt"}});
+
+    const auto options = DefaultEngineOptionsMsg::Create();
+    options->m_ProductID = product;
+    options->m_Options = {{"Path", "/opt"}};
+    Receive(options);
+    for (const signed char priority : {70, 50}) {
+        const auto defaults = DefaultEngineMsg::Create();
+        defaults->SetPriority(priority);
+        Receive(defaults);
+    }
+    EXPECT_EQ(engine->Priority(), 50);
+    EXPECT_THAT(engine->Options().at(product), IsEmpty());
+    PlonixObject::Erase(k_DefaultEngineID);
+}
+
 TEST_F(FarmData, UsersMayBeLimitedToTheirOwnJobs)
 {
     const auto own = NewJob({{p_Creator, GetCreator()}});

@@ -283,6 +283,24 @@ TEST_F(EngineStore, SavesChangedDefaultsAndRemovesThemFromTheEngines)
     EXPECT_EQ(farm.host.Take<DefaultEngineMsg>(client).at(0)->UseCores(), 8u);
 }
 
+TEST_F(EngineStore, RemovesDefaultsFromTheEnginesBeforeClientsDoTheSame)
+{
+    const auto engine = Add("Node", {{p_Priority, "70"}});
+    farm->watchers.AddWatch(EngineDefaultChangedEvt::TYPE(), client);
+    vector<bool> hadOwnPriority; // when a message was sent
+    farm.host.afterFind = [&] { hadOwnPriority.push_back(engine->Has(p_Priority)); };
+
+    const auto late = EngineMsg::Create(*engine); // from a client that has the old default engine
+    const auto change = DefaultEngineMsg::Create(CommonEngine::GetDefault());
+    change->SetPriority(70);
+    farm.Receive(client, change);
+    EXPECT_THAT(hadOwnPriority, ElementsAre(false));
+    EXPECT_EQ(farm.host.Take<DefaultEngineMsg>(client).at(0)->Priority(), 70);
+
+    farm.Receive(client, late);
+    EXPECT_FALSE(engine->Has(p_Priority));
+}
+
 TEST_F(EngineStore, InstallingAProductKeepsItsDefaultOptions)
 {
     const UID type = InstallProduct(k_EngineOptionRows);

@@ -1,6 +1,7 @@
 #include "farm/enginelist.h"
 
 #include <plonix/engineevents.h>
+#include <plonix/engineoptions.h>
 #include <plonix/plonixapp.h>
 #include <plonix/setupoptions.h>
 #include <zelk/guarded.h>
@@ -145,6 +146,18 @@ bool EngineList::SetOptions(const UID& id, const UID& product, const OptionMap& 
         return false;
     info->m_Options[product] = options;
     return true;
+}
+
+void EngineList::ConformDefaults()
+{
+    for (const auto& [id, info] : GetEngineState().engines)
+        info->ConformDefaults();
+}
+
+void EngineList::ConformOptions(const UID& product, const OptionMap& defaults)
+{
+    for (const auto& [id, info] : GetEngineState().engines)
+        plonix::ConformOptions(info->m_Options, product, defaults);
 }
 
 void EngineList::SetHistory(const UID& id, const deque<EngineHistoryElement>& history)

@@ -48,6 +48,9 @@ public:
     static void RefreshEngine(const UID& id);
     /// Returns false if the engine is unknown.
     static bool SetOptions(const UID& id, const UID& product, const OptionMap& options);
+    /// Removes the settings that equal those of a changed default engine, as the master does.
+    static void ConformDefaults();
+    static void ConformOptions(const UID& product, const OptionMap& defaults);
     static void SetHistory(const UID& id, const deque<EngineHistoryElement>& history);
     /// Ignored unless the client keeps the engine's history.
     static void AppendHistory(const UID& id, const EngineHistoryElement& element);

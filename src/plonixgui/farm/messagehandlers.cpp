@@ -13,7 +13,9 @@
 #include <plonix/jobfactory.h>
 #include <plonix/messenger.h>
 #include <plonix/poolmessages.h>
+#include <plonix/product.h>
 #include <plonix/productdatabase.h>
+#include <plonix/productevents.h>
 #include <plonix/productmessages.h>
 #include <plonix/settingevents.h>
 #include <plonix/settingmessages.h>
@@ -236,7 +238,12 @@ void FarmMessageHandlers::ConnectEngines()
     EndEngineInfoMsg::s_Signal.Connect(this, [](auto&) { Refresh::OnEndEngineInfo(); });
 
     EngineDefaultChangedEvt::AddHandler(this, [](EngineDefaultChangedEvt&) {
+        EngineList::ConformDefaults();
         EngineList::Changes().MarkAll();
+        EngineWatcher::MarkAll();
+    });
+    EngineDefaultOptionChangedEvt::AddHandler(this, [](EngineDefaultOptionChangedEvt& event) {
+        EngineList::ConformOptions(event.product->GetType(), event.options);
         EngineWatcher::MarkAll();
     });
 }

@@ -2,6 +2,7 @@
 
 #include <plonix/distributionoptions.h>
 #include <plonix/enginemessages.h>
+#include <plonix/engineoptions.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
@@ -100,6 +101,7 @@ void ClientEngine::ReplaceValues(const Engine& sent)
 {
     Engine values = WithReadyGPUs(sent);
     values.Set(p_Status, Get(p_Status));
+    values.ConformDefaults(); // the client may not know them yet
     Clone(values);
 }
 
@@ -241,14 +243,8 @@ void ClientEngine::SetTypeOptions(const UID& type, const OptionMap& options)
 
 bool ClientEngine::ConformTypeOptions(const UID& type, const OptionMap& defaults)
 {
-    const auto isDefault = [&](const auto& option) {
-        const auto found = defaults.find(option.first);
-        return found != defaults.end() && found->second == option.second;
-    };
-
-    const auto all = m_TypeOptions.Lock();
-    const auto options = all->find(type);
-    return options != all->end() && std::erase_if(options->second, isDefault) > 0;
+    const auto options = m_TypeOptions.Lock();
+    return ConformOptions(*options, type, defaults);
 }
 
 // History

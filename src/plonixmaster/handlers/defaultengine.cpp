@@ -1,5 +1,9 @@
 // The library applies a changed default after these handlers have run, and triggers the events.
 // Mirrors are updated from those events, because only then has the change been made.
+//
+// Clients remove the settings that equal the new default from their records, as the master does.
+// They are notified after it has done so, because a record that they received between the two would
+// keep such a setting.
 
 #include <plonix/engineevents.h>
 #include <plonix/enginemessages.h>
@@ -20,23 +24,16 @@ std::shared_ptr<Message> MakeProductDefaultsMsg(const UID& type, const OptionMap
     return message;
 }
 
-void NotifyDefaultChanged(Farm& farm, const std::shared_ptr<Message>& message)
-{
-    const CommonMutex<>::Hold inOrder(farm.settingsLock);
-    farm.watchers.Notify({EngineDefaultChangedEvt::TYPE()}, message);
-}
-
-void OnDefaultEngineMsg(Farm& farm, const std::shared_ptr<DefaultEngineMsg>& message, const Client&)
-{
-    NotifyDefaultChanged(farm, message);
-}
+/// A mirror forwards the message. On the primary, DefaultEngineUpdated does the rest.
+void OnDefaultEngineMsg(Farm&, const std::shared_ptr<DefaultEngineMsg>&, const Client&) {}
 
 void OnDefaultEngineOptionsMsg(Farm& farm, const std::shared_ptr<DefaultEngineOptionsMsg>& message,
                                const Client&)
 {
     const auto changes = DefaultEngineOptionsMsg::Create();
     changes->AddOptions(message->m_ProductID, message->m_Options);
-    NotifyDefaultChanged(farm, changes);
+    const CommonMutex<>::Hold inOrder(farm.settingsLock);
+    farm.watchers.Notify({EngineDefaultChangedEvt::TYPE()}, changes);
 }
 
 void OnGetDefaultEngineMsg(Farm& farm, const std::shared_ptr<GetDefaultEngineMsg>&,
@@ -54,6 +51,10 @@ void DefaultEngineUpdated(Farm& farm)
         farm.defaultEngine.SaveSettings();
     }
     farm.engines.EngineDefaultChanged();
+
+    const CommonMutex<>::Hold inOrder(farm.settingsLock);
+    farm.watchers.Notify({EngineDefaultChangedEvt::TYPE()},
+                         DefaultEngineMsg::Create(CommonEngine::GetDefault()));
 }
 
 void DefaultEngineOptionUpdated(Farm& farm, const EngineDefaultOptionChangedEvt& event)
