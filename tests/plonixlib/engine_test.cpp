@@ -163,8 +163,11 @@ TEST_F(EngineTest, RemovesAPoolFromAnyPosition)
 
     SetDefaults({{"Pools", m_A.ToString()}});
     m_Engine.SetToDefault();
-    EXPECT_TRUE(m_Engine.RemovePool(m_A));
-    EXPECT_THAT(m_Engine.GetAllPools(), IsEmpty()) << "the inherited pool came back";
+    EXPECT_FALSE(m_Engine.RemovePool(m_A));
+    EXPECT_FALSE(m_Engine.Has(p_Pools)) << "it would no longer follow the default engine";
+    m_Engine.SetPools({m_B});
+    EXPECT_TRUE(m_Engine.RemovePool(m_B));
+    EXPECT_THAT(m_Engine.GetAllPools(), IsEmpty()) << "it would join the pools of others";
 }
 
 TEST_F(EngineTest, RanksPools)

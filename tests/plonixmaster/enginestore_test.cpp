@@ -402,6 +402,27 @@ TEST_F(EngineStore, AddsRenamesAndDeletesPoolsUnlessAHandlerRefuses)
     EXPECT_EQ(farm->pools.Find("new"), UID::Null);
 }
 
+TEST_F(EngineStore, RemovesADeletedPoolFromTheDefaultEngineAndFromOwnLists)
+{
+    const UID deleted(true), kept(true), added(true);
+    SendPools({{deleted, "Deleted"}, {kept, "Kept"}, {added, "Added"}});
+    ChangeDefault(p_Pools, deleted.ToString() + "," + kept.ToString());
+    const UID follower = Add("Follower")->ID();
+    const UID single = Add("Single", {{p_Pools, deleted.ToString()}})->ID();
+    farm->watchers.AddWatch(EngineDefaultChangedEvt::TYPE(), client);
+
+    farm.Receive(client, DeletePoolMsg::Create(deleted));
+    EXPECT_THAT(farm.host.Take<DefaultEngineMsg>(client).at(0)->GetAllPools(), ElementsAre(kept));
+    farm.Restart();
+    const auto pools = [&](const UID& engine) { return farm->engines.Find(engine)->GetAllPools(); };
+    EXPECT_THAT(pools(follower), ElementsAre(kept));
+    EXPECT_THAT(pools(single), IsEmpty());
+
+    ChangeDefault(p_Pools, added.ToString());
+    EXPECT_THAT(pools(follower), ElementsAre(added));
+    EXPECT_THAT(pools(single), IsEmpty());
+}
+
 TEST_F(EngineStore, KeepsCopiesOfDamagedPoolAndDefaultFiles)
 {
     const UID first("11111111-0000-0000-0000-000000000000");

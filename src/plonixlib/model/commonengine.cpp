@@ -121,8 +121,9 @@ void CommonEngine::SetPools(const vector<UID>& pools)
 
 bool CommonEngine::RemovePool(const UID& pool)
 {
+    // An inherited list is not copied, or the engine would stop following the default engine.
     const String id = pool.ToString();
-    String pools = Get(p_Pools);
+    String pools = Get(p_Pools, /*inherit=*/false);
     const int position = pools.FindNoCase(id);
     if (position < 0)
         return false;

@@ -1,3 +1,4 @@
+#include <plonix/enginemessages.h>
 #include <plonix/poolmessages.h>
 #include <plonix/settingevents.h>
 #include <zelk/log.h>
@@ -30,6 +31,14 @@ void OnGetPoolsMsg(Farm& farm, const std::shared_ptr<GetPoolsMsg>&, const Client
     farm.pools.SendAll(farm.host, client);
 }
 
+/// Engines without a list of their own are then no longer in the pool either.
+void RemoveDefaultEngineFromPool(const UID& pool)
+{
+    CommonEngine defaults = CommonEngine::GetDefault();
+    if (defaults.RemovePool(pool))
+        DefaultEngineMsg::Create(defaults)->CallHandlers(); // like a change by an administrator
+}
+
 void RemoveEngineFromPool(Farm& farm, const std::shared_ptr<ClientEngine>& engine, const UID& pool)
 {
     if (farm.engines.Edit(engine, [&](ClientEngine& record) { return record.RemovePool(pool); }))
@@ -53,6 +62,7 @@ void OnDeletePoolMsg(Farm& farm, const std::shared_ptr<DeletePoolMsg>& message, 
 
     LogInfo("Removed Pool {" + id.ToString() + "} '" + name + "'");
     farm.pools.Erase(id);
+    RemoveDefaultEngineFromPool(id);
     for (const auto& engine : farm.engines.GetAllEngines())
         RemoveEngineFromPool(farm, engine, id);
 }
