@@ -1,11 +1,13 @@
 #include <plonix/poolmessages.h>
 #include <plonix/settingmessages.h>
 #include <plonix/setupoptions.h>
+#include <wx/uiaction.h>
 #include <wx/wxpchoice.h>
 #include <wx/wxplistctrl.h>
 
 #include "farm/mastersettings.h"
 #include "findwindow.h"
+#include "settings/administrateoptionsdlg.h"
 #include "settings/masteroptionsdlg.h"
 #include "support/gui.h"
 #include "testfarm.h"
@@ -69,6 +71,27 @@ TEST_F(MasterOptions, AreSentOnlyAfterAnEdit)
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_THAT(sent[0]->m_Values,
                 ElementsAre(Pair("AutoDelete", "yes"), Pair("DeleteAfter", "0")));
+}
+
+TEST_F(MasterOptions, IncludeThePasswordAsTypedAfterAClick)
+{
+    AdministrateOptionsDlg dialog(nullptr, {}, String());
+    dialog.Show();
+    wxTextCtrl* password = nullptr;
+    test::FindIn(dialog, [&](wxWindow& window) {
+        password = dynamic_cast<wxTextCtrl*>(&window);
+        return password && password->HasFlag(wxTE_PASSWORD);
+    });
+    ASSERT_TRUE(password && test::PumpUntil([&] { return dialog.IsActive(); }));
+
+    const wxPoint placeholder(20, password->GetSize().y / 2);
+    wxUIActionSimulator input;
+    input.MouseMove(password->ClientToScreen(placeholder));
+    input.MouseClick();
+    ASSERT_TRUE(test::PumpUntil([&] { return !password->GetStringSelection().empty(); }));
+    input.Text("new");
+    EXPECT_TRUE(test::PumpUntil([&] { return password->GetValue().EndsWith("new"); }));
+    EXPECT_EQ(password->GetValue(), "new");
 }
 
 TEST_F(MasterOptions, LeaveOutNumbersThatWouldStopTheFarm)

@@ -42,6 +42,12 @@ AdministrateOptionsDlg::AdministrateOptionsDlg(wxWindow* parent, const vector<Pr
             m_Changes[o_Setup]["Administrate"] = std::to_string(AdministrateHash(value));
         },
         wxTE_PASSWORD);
+    // Wherever a click has put the cursor, typing must replace all of the placeholder.
+    m_Password->Bind(wxEVT_UPDATE_UI, [this](wxUpdateUIEvent&) {
+        if (m_Password->HasFocus() && m_Password->GetValue() == k_UnknownPassword
+            && m_Password->GetStringSelection() != k_UnknownPassword)
+            m_Password->SelectAll();
+    });
     m_Form.AddText(_("System Message:"), Messenger::MasterMessage(), store("WelcomeMessage"));
     const auto master = Messenger::MasterInfo();
     m_Form.AddNumber(_("Engine Mode Idle Time:"),
