@@ -73,6 +73,20 @@ TEST_F(MasterOptions, AreSentOnlyAfterAnEdit)
                 ElementsAre(Pair("AutoDelete", "yes"), Pair("DeleteAfter", "0")));
 }
 
+TEST_F(MasterOptions, KeepTheOtherPatternsOfCreators)
+{
+    MasterSettings::SetOptions(o_Distribution, {{o_UserLimits, R"(a\\b=1;bob=2;)"}});
+    DiscardSent();
+    MasterOptionsDlg dialog(nullptr);
+    EXPECT_TRUE(Type(dialog, "regular expression matched", "bob"));
+    EXPECT_TRUE(Type(dialog, "will be applied to matching jobs", "3"));
+    test::Press(dialog, "Add/Update Limit");
+    dialog.SendOptions();
+    const auto sent = TakeSent<SetMasterOptionsMsg>();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0]->m_Values[o_UserLimits], R"(a\\b=1;bob=3;)");
+}
+
 TEST_F(MasterOptions, IncludeThePasswordAsTypedAfterAClick)
 {
     AdministrateOptionsDlg dialog(nullptr, {}, String());

@@ -20,6 +20,7 @@
 #include <wx/wxpstring.h>
 #include <wx/wxptextctrl.h>
 #include <zelk/format.h>
+#include <zelk/tokenizer.h>
 
 #include "farm/mastersettings.h"
 #include "farm/mergeedits.h"
@@ -289,7 +290,8 @@ void TranslationsPage::Send() const
 CreatorLimitsPage::Limits CreatorLimitsPage::GetCurrent()
 {
     Limits limits;
-    for (const String& entry : StringToStrings(GetMasterOption(o_UserLimits), ';')) {
+    // Keeps escape characters, as the master does: they belong to the patterns.
+    for (const String& entry : StringTokenizer(GetMasterOption(o_UserLimits), ';').GetAll()) {
         const int equals = entry.Find("=");
         if (equals > 0)
             limits[entry.Left(equals)] = entry.Mid(equals + 1).Int();
