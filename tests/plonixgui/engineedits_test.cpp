@@ -20,6 +20,14 @@ protected:
         DiscardSent();
     }
 
+    /// Reports the first engine with a change by somebody else.
+    void Report(const std::function<void(Engine&)>& change) const
+    {
+        const auto message = EngineMsg::Create(*EngineList::FindEngine(m_First));
+        change(*message);
+        Receive(message);
+    }
+
     EngineEdits m_Edits;
     UID m_First;
     UID m_Second;
@@ -67,6 +75,79 @@ TEST_F(EditedEngines, KeepPoolsThatOthersAssignMeanwhile)
     const auto sent = TakeSent<EngineMsg>();
     ASSERT_EQ(sent.size(), 1);
     EXPECT_THAT(sent[0]->GetAllPools(), ElementsAre(night, day));
+}
+
+TEST_F(EditedEngines, KeepWhatOthersChangedInAListThatTheUserSawBefore)
+{
+    const UID mine(/*generate=*/true), theirs(/*generate=*/true);
+    const auto hour = [](int number) { return Time(0, number, 0, 0, 1); };
+    Report([&](Engine& engine) {
+        engine.RestrictDays(0b10);
+        engine.RestrictTimes(hour(8), hour(18));
+    });
+    const Engine shown = m_Edits.GetEngine(m_First);
+    Report([&](Engine& engine) {
+        engine.SetPools({theirs});
+        engine.DisableProducts({theirs});
+        engine.RestrictDays(0b110);
+        engine.RestrictTimes(hour(8), hour(20));
+    });
+    const auto edit = [&](Engine& engine) {
+        engine.SetPools({mine});
+        engine.DisableProducts({mine});
+        engine.RestrictDays(0b1000);
+        engine.RestrictTimes(hour(9), hour(18));
+    };
+    m_Edits.Change(m_First, edit, shown);
+
+    const Engine merged = m_Edits.GetEngine(m_First);
+    EXPECT_THAT(merged.GetAllPools(), ElementsAre(mine, theirs));
+    EXPECT_EQ(merged.DisabledProducts(), (set<UID>{mine, theirs}));
+    EXPECT_EQ(merged.RestrictedDays(), 0b1100);
+    EXPECT_EQ(merged.Get(p_RestrictedTimes), "9:00-20:00");
+}
+
+TEST_F(EditedEngines, AreKeptUntilTheMasterReportsThem)
+{
+    const auto edit = [this](signed char priority) {
+        m_Edits.Change(m_First, [=](Engine& engine) { engine.SetPriority(priority); });
+        m_Edits.Send({m_First});
+    };
+    const auto priority = [this] { return m_Edits.GetEngine(m_First).Priority(); };
+    edit(40);
+    Report([](Engine& engine) { engine.SetNote("busy"); });
+    DiscardSent();
+    m_Edits.Change(m_First, [](Engine& engine) { engine.SetUseCores(2); });
+    m_Edits.Send({m_First});
+    EXPECT_EQ(TakeSent<EngineMsg>().at(0)->Priority(), 40);
+
+    edit(30);
+    Report([](Engine& engine) { engine.SetPriority(40); });
+    EXPECT_EQ(priority(), 30) << "the first edit came back";
+    Report([](Engine& engine) { engine.SetPriority(30); });
+    Report([](Engine& engine) { engine.SetPriority(40); });
+    EXPECT_EQ(priority(), 40) << "somebody else has changed it since then";
+
+    edit(20);
+    DiscardSent();
+    m_Edits.OnDisconnected();
+    m_Edits.Send({m_First});
+    EXPECT_EQ(TakeSent<EngineMsg>().at(0)->Priority(), 20) << "the connection was lost";
+}
+
+TEST_F(EditedEngines, StoreAnEmptiedFieldOnlyToOverrideADefault)
+{
+    const auto empty = [this] {
+        m_Edits.Change(m_First, [](Engine& engine) { engine.Set(p_UseGPUs, ""); });
+        return m_Edits.GetEngine(m_First).Has(p_UseGPUs);
+    };
+    Report([](Engine& engine) { engine.Set(p_UseGPUs, "2"); });
+    EXPECT_FALSE(empty());
+    const auto defaults = DefaultEngineMsg::Create();
+    defaults->Set(p_UseGPUs, "4");
+    Receive(defaults);
+    EXPECT_TRUE(empty());
+    PlonixObject::Erase(k_DefaultEngineID);
 }
 
 TEST_F(EditedEngines, TakeOverEverythingButTheNoteAndTheMachine)

@@ -4,14 +4,19 @@
 #include <optional>
 
 #include <plonix/engine.h>
+#include <plonix/handlerlist.h>
 
 namespace plonix {
 
-/// The changes of engines that the user has made and not sent yet. What others change meanwhile stays.
-class EngineEdits {
+/// The changes of engines that the user has made and the master has not confirmed yet. What others
+/// change meanwhile stays.
+class EngineEdits : private Receiver {
 public:
     /// The effective value of an engine whose own value is missing is that of the default engine.
     using Value = std::optional<String>;
+
+    EngineEdits();
+    ~EngineEdits();
 
     /// The engine's current record with its edits. The engine may have left the farm.
     Engine GetEngine(const UID& id) const;
@@ -22,6 +27,9 @@ public:
     /// Records what `change` does to the settings of an engine. Core counts are limited to those of
     /// its machine.
     void Change(const UID& id, const std::function<void(Engine&)>& change);
+    /// The same for a user who saw the engine as `shown`. What others have added to its lists since
+    /// then, or removed from them, stays so.
+    void Change(const UID& id, const std::function<void(Engine&)>& change, const Engine& shown);
     void SetOption(const UID& id, const UID& product, const String& name, const String& value);
     /// Replaces all options. Products that are not installed keep theirs.
     void SetAllOptions(const UID& id, const ProductOptions& options);
@@ -33,20 +41,35 @@ public:
     bool IsDefault(const UID& id) const;
     void RemovePool(const UID& pool);
 
-    /// Sends the engines and options that differ from their current records, in the order of
-    /// `engines`, and forgets the edits.
+    /// Sends the engines and options that the unsent edits change, in the order of `engines`.
     void Send(const vector<UID>& engines);
+    /// What was sent may not have reached the master, and is sent again by the next Send.
+    void OnDisconnected();
 
 private:
-    struct Changes {
-        map<String, Value> settings;
-        vector<UID> poolsBefore; // those of the record when the user changed them
-        map<UID, map<String, Value, String::ciless>> options;
+    struct Unsent {
+        Value value;
+        Value before; // the record's own value when the user changed it
     };
 
-    void SendOptions(const UID& id, const UID& product) const;
+    /// The record's own value, followed by those that were sent and not reported yet.
+    using Sent = deque<Value>;
 
-    map<UID, Changes> m_Changes;
+    template <class Edit>
+    struct Edits {
+        map<String, Edit> settings;
+        map<UID, map<String, Edit, String::ciless>> options;
+    };
+
+    /// The record and the options as they will be once the master has handled everything.
+    Engine GetSentEngine(const UID& id) const;
+    OptionMap GetSentOptions(const UID& id, const UID& product) const;
+    void SendSettings(const UID& id);
+    void SendOptions(const UID& id, const UID& product);
+    void OnReport(const UID& id);
+
+    map<UID, Edits<Unsent>> m_Unsent;
+    map<UID, Edits<Sent>> m_Sent;
 };
 
 /// Makes the settings and options of an engine those of all new engines, and of all others that have
