@@ -145,6 +145,7 @@ bool EngineList::SetOptions(const UID& id, const UID& product, const OptionMap& 
     if (!info)
         return false;
     info->m_Options[product] = options;
+    EngineWatcher::MarkChanged(id);
     return true;
 }
 

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 
+#include <wx/app.h>
 #include <wx/intl.h>
 #include <wx/menu.h>
 #include <wx/msgdlg.h>
 #include <wx/sizer.h>
 #include <wx/slider.h>
 
+#include <plonix/engineevents.h>
 #include <plonix/jobfactory.h>
 #include <plonix/messenger.h>
 #include <plonix/plonixapp.h>
@@ -21,6 +23,7 @@
 #include <wx/wxpcheckbox.h>
 #include <wx/wxpchoice.h>
 #include <wx/wxpgettextfromuser.h>
+#include <wx/wxplonixapp.h>
 #include <wx/wxpnotebook.h>
 #include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
@@ -30,6 +33,7 @@
 #include <zelk/optionsfile.h>
 
 #include "farm/engineinfo.h"
+#include "farm/enginelist.h"
 #include "farm/mastersettings.h"
 #include "farm/pools.h"
 #include "farm/windows.h"
@@ -96,6 +100,15 @@ EngineDlg::EngineDlg(vector<UID> engines, Page page)
         m_Edits.RemovePool(event.poolID);
         ShowPools();
     });
+    EngineDefaultChangedEvt::AddHandler(this,
+                                        [this](EngineDefaultChangedEvt&) { m_IsOutdated = true; });
+    // A field that was left out can be shown when the focus leaves it.
+    Bind(wxEVT_CHILD_FOCUS, [this](wxChildFocusEvent& event) {
+        event.Skip();
+        if (m_IsOutdated)
+            MarkForUpdate();
+    });
+    wxTheApp->Bind(wxPLONIX_DISCONNECT_EVENT, &EngineDlg::OnDisconnected, this);
     ShowEngine();
     Show();
     wxOpenUserWindow(this, "Configure Engine");
@@ -117,44 +130,86 @@ void EngineDlg::ChangeEngines(const Change& change)
 {
     if (m_Showing)
         return;
-    for (const UID& engine : Targets())
-        m_Edits.Change(engine, change);
+    const Engine shown = m_ShownEngine;
+    change(m_ShownEngine);
+    for (const UID& engine : Targets()) {
+        if (engine == Shown())
+            m_Edits.Change(engine, change, shown);
+        else
+            m_Edits.Change(engine, change);
+    }
     UpdateButtons();
 }
 
 void EngineDlg::ShowEngine()
 {
-    const Engine engine = m_Edits.GetEngine(Shown());
-    wxString title = _("Configure Engine: ") + ToWx(engine.Name());
+    SetTo(EngineList::FindEngine(Shown()));
+    ShowSettings(/*typing=*/nullptr);
+    ShowProduct();
+    wxString title = _("Configure Engine: ") + ToWx(m_ShownEngine.Name());
     if (m_Engines.size() > 1)
         title += wxString::Format(_(" and %zu more"), m_Engines.size() - 1);
     SetTitle(title);
-    const String facts[] = {engine.Note(), engine.OperatingSystem(), engine.Hardware(),
-                            engine.Memory()};
+}
+
+void EngineDlg::OnUpdate()
+{
+    if (!EngineList::FindEngine(Shown()))
+        return; // keep showing what it was
+    const Values current = m_Edits.GetEngine(Shown()).GetValues();
+    if (m_IsOutdated || !std::ranges::equal(current, m_ShownEngine.GetValues()))
+        ShowSettings(FindFocus());
+    if (!m_Grid->IsEditing()
+        && m_ShownOptions != m_Edits.GetOptions(Shown(), m_Product->GetSelectedProduct()))
+        ShowOptions();
+    UpdateButtons();
+}
+
+void EngineDlg::ShowSettings(wxWindow* typing)
+{
+    m_ShownEngine = m_Edits.GetEngine(Shown());
+    const String facts[] = {m_ShownEngine.Note(), m_ShownEngine.OperatingSystem(),
+                            m_ShownEngine.Hardware(), m_ShownEngine.Memory()};
     for (size_t i = 0; i < m_Facts.size(); i++)
         m_Facts[i]->SetLabelText(ToWx(facts[i]));
 
     m_Showing = true;
-    for (const Display& display : m_Displays)
-        display(engine);
+    m_IsOutdated = false;
+    for (const Display& display : m_Displays) {
+        if (typing && display.field && display.field->IsDescendant(typing))
+            m_IsOutdated = true;
+        else
+            display.show(m_ShownEngine);
+    }
     m_Showing = false;
-    ShowProduct();
     ShowPools();
-    UpdateButtons();
 }
 
 void EngineDlg::ShowProduct()
 {
-    const UID product = m_Product->GetSelectedProduct();
     m_Grid->RemoveAllRows();
-    m_Grid->FillParameters(JobFactory::GetProduct(product), Parameter::Engine | Parameter::Option);
-    m_Grid->FromMap(m_Edits.GetOptions(Shown(), product));
+    m_Grid->FillParameters(JobFactory::GetProduct(m_Product->GetSelectedProduct()),
+                           Parameter::Engine | Parameter::Option);
+    ShowOptions();
+}
+
+void EngineDlg::ShowOptions()
+{
+    m_ShownOptions = m_Edits.GetOptions(Shown(), m_Product->GetSelectedProduct());
+    m_Grid->FromMap(m_ShownOptions);
+}
+
+void EngineDlg::OnDisconnected(wxCommandEvent& event)
+{
+    event.Skip();
+    m_Edits.OnDisconnected();
 }
 
 void EngineDlg::OnPropertyChanged(PropertyChangedEvent& event)
 {
     for (const UID& engine : Targets())
         m_Edits.SetOption(engine, m_Product->GetSelectedProduct(), event.m_Name, event.m_Value);
+    m_ShownOptions = m_Edits.GetOptions(Shown(), m_Product->GetSelectedProduct());
     UpdateButtons();
 }
 
@@ -171,7 +226,7 @@ void EngineDlg::UpdateButtons()
 
 void EngineDlg::ShowPools()
 {
-    const vector<UID> assigned = m_Edits.GetEngine(Shown()).GetAllPools();
+    const vector<UID> assigned = m_ShownEngine.GetAllPools();
     std::multimap<String, UID> others;
     for (const auto& [id, name] : Pools::GetAll()) {
         if (std::ranges::find(assigned, id) == assigned.end())

@@ -8,6 +8,7 @@
 #include <plonix/handlerlist.h>
 #include <zelk/path.h>
 
+#include "farm/watcher.h"
 #include "settings/engineedits.h"
 
 class wxSlider;
@@ -28,7 +29,9 @@ class wxpTextCtrl;
 
 /// Edits the settings of the engines that were selected when it opened. It shows one at a time, and
 /// can change all at once. Nothing reaches the farm before "Apply", except for the names of pools.
-class EngineDlg : public wxPlonixDlg, private Receiver {
+///
+/// What others change while it is open appears in it, except in the field that is being edited.
+class EngineDlg : public wxPlonixDlg, private EngineWatcher, private Receiver {
 public:
     enum Page { k_Settings, k_Products, k_Pools, k_Events };
 
@@ -53,7 +56,10 @@ private:
     void AddEventsPage();
 
     // Rows. Each shows a setting and changes it.
-    using Display = std::function<void(const Engine&)>;
+    struct Display {
+        std::function<void(const Engine&)> show;
+        wxWindow* field = nullptr; // if the user types into it
+    };
     using Change = std::function<void(Engine&)>;
     void AddHeading(wxWindow* page, wxSizer& sizer, const wxString& label);
     wxpCheckBox* AddCheckBox(wxWindow* page, wxSizer& sizer, const wxString& label,
@@ -64,6 +70,8 @@ private:
                         std::function<int(const Engine&)> read,
                         std::function<void(Engine&, int)> write,
                         std::function<wxString(int)> describe);
+    /// Returns a box for a setting that is stored as it is typed.
+    wxpTextCtrl* AddTypedSetting(wxWindow* page, const String& name);
     void AddMinutes(wxWindow* page, wxSizer& sizer, const wxString& label, const wxString& help,
                     unsigned (CommonEngine::*read)() const, void (CommonEngine::*write)(unsigned));
 
@@ -73,10 +81,15 @@ private:
     vector<UID> Targets() const;
     void ChangeEngines(const Change& change);
     void ShowEngine();
+    void OnUpdate() override;
+    /// Leaves out the field in which `typing` is.
+    void ShowSettings(wxWindow* typing);
     void ShowProduct();
+    void ShowOptions();
     void ShowPools();
     void UpdateButtons();
     void OnPropertyChanged(PropertyChangedEvent& event);
+    void OnDisconnected(wxCommandEvent& event);
     void SetPools(const vector<UID>& pools);
     void MovePool(int offset);
     void RenamePool(const UID& pool);
@@ -100,6 +113,9 @@ private:
     const vector<UID> m_Engines; // ordered by name
     size_t m_Shown = 0;
     EngineEdits m_Edits;
+    Engine m_ShownEngine; // as the controls show it
+    OptionMap m_ShownOptions; // of the chosen product
+    bool m_IsOutdated = false; // an inherited setting, or one whose field was being edited
     vector<Display> m_Displays; // for each setting
     vector<std::function<void()>> m_TypedSettings; // store what is being typed
     bool m_Showing = false; // changes of the controls are not the user's

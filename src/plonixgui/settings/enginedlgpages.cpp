@@ -207,7 +207,7 @@ wxpCheckBox* EngineDlg::AddCheckBox(wxWindow* page, wxSizer& sizer, const wxStri
         event.Skip();
         ChangeEngines([&](Engine& engine) { write(engine, box->GetValue()); });
     });
-    m_Displays.push_back([box, read](const Engine& engine) { box->SetValue(read(engine)); });
+    m_Displays.push_back({[box, read](const Engine& engine) { box->SetValue(read(engine)); }});
     sizer.Add(box, wxSizerFlags().Border(wxLEFT | wxRIGHT, 10));
     return box;
 }
@@ -239,12 +239,25 @@ wxSlider* EngineDlg::AddSlider(wxWindow* page, wxSizer& sizer, const wxString& l
         showValue(slider->GetValue());
         ChangeEngines([&](Engine& engine) { write(engine, slider->GetValue()); });
     });
-    m_Displays.push_back([=](const Engine& engine) {
+    m_Displays.push_back({[=](const Engine& engine) {
         slider->SetRange(lowest, std::max(lowest + 1, highest(engine)));
         slider->SetValue(read(engine));
         showValue(read(engine));
-    });
+    }});
     return slider;
+}
+
+wxpTextCtrl* EngineDlg::AddTypedSetting(wxWindow* page, const String& name)
+{
+    auto* const text = new wxpTextCtrl(page, wxID_ANY);
+    text->Bind(wxEVT_TEXT, [this, text, name](wxCommandEvent&) {
+        ChangeEngines([&](Engine& engine) { engine.Set(name, FromWx(text->GetValue())); });
+    });
+    const auto show = [text, name](const Engine& engine) {
+        text->ChangeValue(ToWx(engine.Get(name)));
+    };
+    m_Displays.push_back({show, text});
+    return text;
 }
 
 /// A time in minutes that the user can switch off.
@@ -267,11 +280,12 @@ void EngineDlg::AddMinutes(wxWindow* page, wxSizer& sizer, const wxString& label
         box->SetValue(value != 0);
         minutes->Enable(value != 0);
         minutes->ChangeValue(wxString() << value);
+        minutes->DiscardEdits();
     };
-    m_Displays.push_back(show);
+    m_Displays.push_back({show, minutes});
     const auto store = [this, show, write](unsigned value) {
         ChangeEngines([&](Engine& engine) { (engine.*write)(value); });
-        show(m_Edits.GetEngine(Shown()));
+        show(m_ShownEngine);
     };
     box->Bind(wxEVT_CHECKBOX, [box, minutes, store](wxCommandEvent&) {
         store(box->GetValue() ? 1 : 0);
@@ -282,12 +296,12 @@ void EngineDlg::AddMinutes(wxWindow* page, wxSizer& sizer, const wxString& label
     });
     // Half a number is no setting, so it is stored when the user has finished.
     const auto finish = [this, minutes, read, show, store] {
-        const Engine engine = m_Edits.GetEngine(Shown());
         const String typed = ReadText(minutes);
-        if (NumberRule().Accepts(typed) && typed.Uint() != (engine.*read)())
+        if (minutes->IsModified() && NumberRule().Accepts(typed)
+            && typed.Uint() != (m_ShownEngine.*read)())
             store(typed.Uint());
         else
-            show(engine);
+            show(m_ShownEngine);
     };
     m_TypedSettings.push_back(finish);
     minutes->Bind(wxEVT_KILL_FOCUS, [minutes, finish](wxFocusEvent& event) {
@@ -318,7 +332,7 @@ void EngineDlg::AddSettingsPage()
         });
     });
     m_Displays.push_back(
-        [this](const Engine& engine) { m_Enabled->UncheckProducts(engine.DisabledProducts()); });
+        {[this](const Engine& engine) { m_Enabled->UncheckProducts(engine.DisabledProducts()); }});
     auto* const products = new wxBoxSizer(wxVERTICAL);
     AddHeading(page, *products, _("Enabled Products"));
     products->Add(m_Enabled, wxSizerFlags(1).Expand());
@@ -362,13 +376,8 @@ void EngineDlg::AddCoreSettings(wxWindow* page, wxSizer& sizer)
     if (IsRestricted("GPU Distribution"))
         return;
 
-    auto* const devices = new wxpTextCtrl(page, wxID_ANY);
+    wxpTextCtrl* const devices = AddTypedSetting(page, p_UseGPUs);
     devices->SetToolTip(GetHelp(p_UseGPUs));
-    devices->Bind(wxEVT_TEXT, [this, devices](wxCommandEvent&) {
-        ChangeEngines([&](Engine& engine) { engine.Set(p_UseGPUs, FromWx(devices->GetValue())); });
-    });
-    m_Displays.push_back(
-        [devices](const Engine& engine) { devices->ChangeValue(ToWx(engine.Get(p_UseGPUs))); });
     auto* const row = new wxBoxSizer(wxHORIZONTAL);
     row->Add(NewStatic(_("Use GPUs:"), page), wxSizerFlags().CentreVertical().Border(wxRIGHT));
     row->Add(devices, wxSizerFlags(1));
@@ -397,7 +406,7 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
             [bit](const Engine& engine) { return engine.RestrictedDays() & bit; },
             [this, bit](Engine& engine, bool restricted) {
                 // All engines get the days that are shown.
-                const int others = m_Edits.GetEngine(Shown()).RestrictedDays() & ~bit;
+                const int others = m_ShownEngine.RestrictedDays() & ~bit;
                 engine.RestrictDays(static_cast<unsigned char>(restricted ? others | bit : others));
             }));
     }
@@ -420,13 +429,14 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
             });
         });
     }
-    m_Displays.push_back([pickers](const Engine& engine) {
-        Time start;
-        Time end;
-        engine.RestrictedTimes(start, end);
-        ShowTimeOfDay(*pickers[0], start);
-        ShowTimeOfDay(*pickers[1], end);
-    });
+    for (const int i : {0, 1}) {
+        const auto show = [picker = pickers[i], i](const Engine& engine) {
+            Time times[2];
+            engine.RestrictedTimes(times[0], times[1]);
+            ShowTimeOfDay(*picker, times[i]);
+        };
+        m_Displays.push_back({show, pickers[i]});
+    }
     dependent.push_back(AddSlider(
         page, sizer, _("Restrict cores to:"), GetHelp(p_RestrictedCores), 0,
         [](const Engine& engine) { return static_cast<int>(engine.MaxCores()) - 1; },
@@ -442,7 +452,7 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
         event.Skip();
         enable(restricted->GetValue());
     });
-    m_Displays.push_back([enable](const Engine& engine) { enable(engine.Restricted()); });
+    m_Displays.push_back({[enable](const Engine& engine) { enable(engine.Restricted()); }});
 }
 
 void EngineDlg::AddPowerSettings(wxWindow* page, wxSizer& sizer)
@@ -620,16 +630,9 @@ void EngineDlg::AddEventsPage()
     for (const EventCommand& row : k_EventCommands) {
         const wxString help = GetHelp(row.event);
         auto* const label = NewStatic(wxGetTranslation(row.label), page);
-        auto* const text = new wxpTextCtrl(page, wxID_ANY);
+        wxpTextCtrl* const text = AddTypedSetting(page, row.event);
         label->SetToolTip(help);
         text->SetToolTip(help);
-        text->Bind(wxEVT_TEXT, [this, text, event = row.event](wxCommandEvent&) {
-            ChangeEngines(
-                [&](Engine& engine) { engine.SetEventCommand(event, FromWx(text->GetValue())); });
-        });
-        m_Displays.push_back([text, event = row.event](const Engine& engine) {
-            text->ChangeValue(ToWx(engine.GetEventCommand(event)));
-        });
         grid->Add(label, wxSizerFlags().Right().CentreVertical());
         grid->Add(text, wxSizerFlags().Expand());
     }

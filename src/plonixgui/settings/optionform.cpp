@@ -7,13 +7,14 @@
 #include <wx/msgdlg.h>
 #include <wx/sizer.h>
 
-#include <plonix/messenger.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxpcheckbox.h>
 #include <wx/wxpchoice.h>
 #include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
 #include <wx/wxptextctrl.h>
+
+#include "farm/refresh.h"
 
 namespace plonix {
 
@@ -100,7 +101,7 @@ bool ConfirmUnusable(wxWindow* parent, const vector<wxString>& names)
 
 bool ConfirmConnected(wxWindow* parent)
 {
-    if (Messenger::IsConnected())
+    if (HasConnection())
         return true;
     wxMessageBox(_("There is no connection to the Master, so nothing has been sent. What you have "
                    "entered stays in this window: try again once the Master is back."),

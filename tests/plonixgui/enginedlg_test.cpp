@@ -1,0 +1,135 @@
+#include <wx/frame.h>
+#include <wx/weakref.h>
+#include <wx/wxptextctrl.h>
+
+#include <plonix/plonixapp.h>
+#include <plonix/poolmessages.h>
+#include <zelk/optionsfile.h>
+
+#include "farm/pools.h"
+#include "farm/watcher.h"
+#include "findwindow.h"
+#include "lists/enginelistctrl.h"
+#include "properties/propertygrid.h"
+#include "settings/enginedlg.h"
+#include "support/gui.h"
+#include "testfarm.h"
+
+using namespace plonix;
+using namespace testing;
+
+namespace {
+
+constexpr ParameterRow k_Rows[] = {
+    {.name = "Threads", .flags = Parameter::Engine | Parameter::Option, .defaultValue = "4"}};
+
+/// One engine's window, while another administrator changes the same engine.
+class EngineWindow : public test::ClientFarm {
+protected:
+    void SetUp() override
+    {
+        if (!wxTheApp)
+            test::StartGui(new wxApp);
+        EndRefresh();
+        Pools::Change({{m_Day, "day"}, {m_Night, "night"}});
+        PlonixApp::GetOptions().SetValue("EngineDlg", "Product", m_Product);
+        m_Engine = AddEngine("node");
+        m_Frame = new wxFrame(nullptr, wxID_ANY, "Engines");
+        auto* const list = new EngineListCtrl(m_Frame, 2500, {});
+        list->Refill();
+        list->SetSelection({m_Engine->ID()});
+        EngineDlg::Open(EngineDlg::k_Settings);
+        for (wxWindow* const window : wxTopLevelWindows) {
+            if (window->GetLabel() == "Configure Engine: node")
+                m_Window = window;
+        }
+        ASSERT_TRUE(m_Window);
+        DiscardSent();
+    }
+
+    void TearDown() override
+    {
+        if (m_Window)
+            m_Window->Destroy();
+        delete m_Frame;
+        Pools::Clear();
+    }
+
+    void Report(const std::function<void(Engine&)>& change)
+    {
+        const auto message = EngineMsg::Create(*m_Engine);
+        change(*message);
+        Receive(message);
+        EngineWatcher::UpdateMarked();
+    }
+
+    wxTextCtrl* FindDevices()
+    {
+        wxTextCtrl* found = nullptr;
+        test::FindIn(*m_Window, [&](wxWindow& window) {
+            found = dynamic_cast<wxTextCtrl*>(&window);
+            return found && found->GetToolTipText().Contains("GPU devices");
+        });
+        return found;
+    }
+
+    const UID m_Product = test::InstallProduct(k_Rows, "Renderer");
+    const UID m_Day{/*generate=*/true};
+    const UID m_Night{/*generate=*/true};
+    std::shared_ptr<EngineInfo> m_Engine;
+    wxFrame* m_Frame = nullptr;
+    wxWeakRef<wxWindow> m_Window;
+};
+
+TEST_F(EngineWindow, ShowsWhatOthersChangeAndKeepsIt)
+{
+    wxTextCtrl* const devices = FindDevices();
+    Report([this](Engine& engine) {
+        engine.SetPools({m_Day});
+        engine.Set(p_UseGPUs, "2");
+    });
+    EXPECT_EQ(devices->GetValue(), "2");
+    test::Select(*m_Window, "night");
+    test::Press(*m_Window, "<-- Add Pool");
+    test::Press(*m_Window, "Apply");
+    const auto sent = TakeSent<EngineMsg>();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_THAT(sent[0]->GetAllPools(), ElementsAre(m_Day, m_Night));
+}
+
+TEST_F(EngineWindow, ShowsNewOptionsAndDefaults)
+{
+    const auto options = EngineOptionsMsg::Create();
+    options->AddEngine(m_Engine->ID());
+    options->m_ProductID = m_Product;
+    options->AddOption("Threads", "8");
+    Receive(options);
+    const auto defaults = DefaultEngineMsg::Create();
+    defaults->Set(p_UseGPUs, "2");
+    Receive(defaults);
+    EngineWatcher::UpdateMarked();
+
+    EXPECT_EQ(FindDevices()->GetValue(), "2");
+    EXPECT_TRUE(test::FindIn(*m_Window, [](wxWindow& window) {
+        const auto* const grid = dynamic_cast<PropertyGrid*>(&window);
+        return grid && grid->GetCurrentValue("Threads") == "8";
+    }));
+    PlonixObject::Erase(k_DefaultEngineID);
+}
+
+TEST_F(EngineWindow, LeavesTheFieldThatIsBeingEditedAlone)
+{
+    wxTextCtrl* const devices = FindDevices();
+    devices->SetFocus();
+    ASSERT_TRUE(test::PumpUntil([&] { return devices->HasFocus(); }));
+    Report([](Engine& engine) { engine.Set(p_UseGPUs, "2"); });
+    EXPECT_EQ(devices->GetValue(), "");
+
+    m_Window->FindWindow(wxID_CANCEL)->SetFocus();
+    ASSERT_TRUE(test::PumpUntil([&] {
+        EngineWatcher::UpdateMarked();
+        return devices->GetValue() == "2";
+    }));
+}
+
+}
