@@ -220,6 +220,26 @@ TEST_F(Commands, SubmitNoJobForAUnitThatRunsOnEveryEngine)
     EXPECT_EQ(messages.count, 1);
 }
 
+TEST_F(Commands, RemoveOfflineEnginesOnlyAfterAQuestion)
+{
+    const auto node = AddEngine("node");
+    node->SetStatus(Engine::k_Offline);
+    Select(*m_Engines, {node->ID(), AddEngine("online")->ID()});
+    test::CountedMessages questions;
+    questions.answer = 0;
+    for (const int command : {k_RemoveOfflineEngines, k_RemoveAllOffline}) {
+        Run(command);
+        EXPECT_THAT(Sent(), IsEmpty());
+    }
+    EXPECT_EQ(questions.count, 2);
+
+    questions.answer = wxID_OK;
+    Run(k_RemoveOfflineEngines);
+    const auto sent = TakeSent<RemoveEngineMsg>();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0]->m_EngineID, node->ID());
+}
+
 /// Each menu that lists the pools gives them the same IDs.
 TEST_F(Commands, SetThePoolThatTheOpenMenuShows)
 {

@@ -132,4 +132,17 @@ TEST_F(EngineWindow, LeavesTheFieldThatIsBeingEditedAlone)
     }));
 }
 
+TEST_F(EngineWindow, AsksBeforeItDeletesAPool)
+{
+    test::CountedMessages questions;
+    questions.answer = 0;
+    test::Select(*m_Window, "night");
+    test::Press(*m_Window, "Delete Pool");
+    EXPECT_EQ(questions.count, 1);
+    EXPECT_THAT(TakeSent<DeletePoolMsg>(), IsEmpty());
+    questions.answer = wxID_OK;
+    test::Press(*m_Window, "Delete Pool");
+    EXPECT_THAT(TakeSent<DeletePoolMsg>(), SizeIs(1));
+}
+
 }

@@ -12,6 +12,7 @@
 #include <wx/wxpstring.h>
 
 #include "farm/engineinfo.h"
+#include "farm/enginelist.h"
 #include "farm/windows.h"
 #include "farm/worklist.h"
 #include "lists/selection.h"
@@ -86,9 +87,33 @@ void SendRequest(int)
         [](const EnginePtr& engine) { Messenger::Send(Request::Create(engine->ID())); });
 }
 
+bool ConfirmRemoval(size_t engines)
+{
+    return ConfirmRequest(wxString::Format(_("Are you sure you want to remove the offline Engines "
+                                             "(%zu)?\nThose that come back will have lost their "
+                                             "settings."),
+                                           engines),
+                          "RemoveOfflineEngines");
+}
+
+void RemoveOffline(int)
+{
+    set<UID> engines;
+    OperateOnEngines([&engines](const EnginePtr& engine) {
+        if (!engine->Online())
+            engines.insert(engine->ID());
+    });
+    if (!ConfirmRemoval(engines.size()))
+        return;
+    for (const UID& engine : engines)
+        Messenger::Send(RemoveEngineMsg::Create(engine));
+}
+
 void RemoveAllOffline(int)
 {
-    Messenger::Send(RemoveEngineMsg::Create(UID::Null));
+    const EngineList::Counts counts = EngineList::GetCounts();
+    if (ConfirmRemoval(counts.total - counts.online))
+        Messenger::Send(RemoveEngineMsg::Create(UID::Null));
 }
 
 // Machines
@@ -287,7 +312,7 @@ constexpr MenuRow k_Rows[] = {
      .help = wxTRANSLATE("Remove an offline Engine from the system"),
      .offered = ForAdministrators,
      .enabled = AnyOfflineEngineSelected,
-     .handler = SendRequest<RemoveEngineMsg>},
+     .handler = RemoveOffline},
     {.id = k_RemoveAllOffline,
      .label = wxTRANSLATE("Remove all offline Engines\tAlt+Shift+Del"),
      .help = wxTRANSLATE("Remove any currently offline Engines from the system"),

@@ -274,6 +274,17 @@ void EngineDlg::RenamePool(const UID& pool)
     Messenger::Send(message);
 }
 
+void EngineDlg::DeletePool(const UID& pool)
+{
+    const wxString question = wxString::Format(
+        _("Are you sure you want to delete the Pool '%s'?\nJobs that use it will not run until "
+          "they are given another one."),
+        ToWx(GetPoolName(pool)));
+    if (wxConfirmDlg(this, question, "DeletePool", /*withCancel=*/true).Confirm()
+        && ConfirmConnected(this))
+        Messenger::Send(DeletePoolMsg::Create(pool));
+}
+
 // Commands
 
 bool EngineDlg::TransferDataFromWindow()

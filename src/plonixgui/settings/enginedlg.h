@@ -93,6 +93,7 @@ private:
     void SetPools(const vector<UID>& pools);
     void MovePool(int offset);
     void RenamePool(const UID& pool);
+    void DeletePool(const UID& pool);
 
     // Commands
     /// Sends the edits. Returns false if there is no connection.

@@ -5,9 +5,7 @@
 #include <wx/sizer.h>
 #include <wx/slider.h>
 
-#include <plonix/messenger.h>
 #include <plonix/plonixapp.h>
-#include <plonix/poolmessages.h>
 #include <plonix/product.h>
 #include <wx/productchoice.h>
 #include <wx/wxpbutton.h>
@@ -611,10 +609,7 @@ wxSizer* EngineDlg::CreatePoolButtons(wxWindow* page)
         _("Delete a pool from the system. NOTE: This command applies the change immediately by "
           "removing the pool data from the master, but it does not change any setting of any "
           "engine, including any currently being edited in the window."),
-        isAny, [this, selected] {
-            if (ConfirmConnected(this))
-                Messenger::Send(DeletePoolMsg::Create(selected()));
-        });
+        isAny, [this, selected] { DeletePool(selected()); });
     column->AddStretchSpacer();
     return column;
 }
