@@ -269,6 +269,11 @@ void EngineDlg::RenamePool(const UID& pool)
     Raise();
     if (name.empty() || name == before)
         return;
+    if (!isNew && !Pools::GetAll().contains(pool)) {
+        wxMessageBox(_("Somebody has deleted this Pool meanwhile:") + "\n" + before,
+                     wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
+        return;
+    }
     const auto message = PoolMsg::Create();
     message->m_Pools[pool] = FromWx(name);
     Messenger::Send(message);
