@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <plonix/engine.h>
+#include <plonix/wakeonlan.h>
 #include <sys/stat.h>
 #include <zelk/platform.h>
 #include <zelk/socket.h>
@@ -108,11 +109,25 @@ TEST_F(WakeOnLanTest, ANameCannotAddArgumentsOrReferences)
     EXPECT_EQ(WakeWith("\"$(Name)\" last"), "a \" -b $(ID) $(Broadcast|last|");
 }
 
+TEST_F(WakeOnLanTest, ReportsIfNothingWasSent)
+{
+    std::jthread([&] {
+        if (!test::EnterPrivateNetwork())
+            GTEST_SKIP() << "needs permission to create a network namespace";
+        EXPECT_FALSE(TryToWake(m_Engine)) << "no network is reachable";
+        m_Engine.Set(p_LastIP, "127.1.2.3:80");
+        EXPECT_TRUE(TryToWake(m_Engine));
+    });
+    Platform::TempEnvMap environment;
+    environment.Set("PLONIX_WAKE_COMMAND", "true");
+    EXPECT_TRUE(TryToWake(m_Engine));
+}
+
 TEST_F(WakeOnLanTest, ACommandThatCannotStartIsOnlyLogged)
 {
     for (const char* command : {"/no/such/program", "$(Broadcast"}) {
         Platform::TempEnvMap environment;
         environment.Set("PLONIX_WAKE_COMMAND", command);
-        EXPECT_NO_THROW(m_Engine.SendMagicPacket()) << command;
+        EXPECT_FALSE(TryToWake(m_Engine)) << command;
     }
 }

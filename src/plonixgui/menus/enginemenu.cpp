@@ -1,12 +1,14 @@
 #include "menus/enginemenu.h"
 
 #include <wx/intl.h>
+#include <wx/msgdlg.h>
 
 #include <plonix/dispatchmessages.h>
 #include <plonix/enginemessages.h>
 #include <plonix/job.h>
 #include <plonix/machinemessages.h>
 #include <plonix/messenger.h>
+#include <plonix/wakeonlan.h>
 #include <wx/wxpgettextfromuser.h>
 #include <wx/wxplonixframe.h>
 #include <wx/wxpstring.h>
@@ -152,9 +154,19 @@ void ShutDownMachines(int)
 
 void WakeMachines(int)
 {
-    if (Confirm(_("Are you sure you want to send a Wake-On-Lan message to the selected Engines?"),
-                "WOLEngine"))
-        OperateOnEngines([](const EnginePtr& engine) { engine->SendMagicPacket(); });
+    if (!Confirm(_("Are you sure you want to send a Wake-On-Lan message to the selected Engines?"),
+                 "WOLEngine"))
+        return;
+    size_t failures = 0;
+    OperateOnEngines([&failures](const EnginePtr& engine) { failures += !TryToWake(*engine); });
+    if (failures > 0) {
+        wxMessageBox(
+            wxString::Format(_("This machine could not send the Wake-On-Lan message to %zu "
+                               "of the selected Engines.\nThe reason is in its log, which "
+                               "\"View the History.log\" opens."),
+                             failures),
+            wxASCII_STR(wxMessageBoxCaptionStr), wxOK, wxPlonixFrame::s_Frame);
+    }
 }
 
 void StopPrograms(int)

@@ -1,8 +1,9 @@
-#include <plonix/engine.h>
+#include <plonix/wakeonlan.h>
 
 #include <algorithm>
 #include <optional>
 
+#include <plonix/engine.h>
 #include <zelk/calltrace.h>
 #include <zelk/commandstring.h>
 #include <zelk/log.h>
@@ -128,16 +129,17 @@ String ConfiguredWakeCommand()
     return zelk::Platform::GetEnv("PLONIX_WAKE_COMMAND");
 }
 
-void RunWakeCommand(const Engine& engine, const String& command)
+bool RunWakeCommand(const Engine& engine, const String& command)
 {
     try {
         Process(Process::k_ShowWindow).Start(WakeCommand(engine).Arguments(command));
+        return true;
     } catch (const Exception&) {
-        // Already logged.
+        return false; // already logged
     }
 }
 
-void SendWakePacket(const Engine& engine, const IPPeer& target)
+bool SendWakePacket(const Engine& engine, const IPPeer& target)
 {
     try {
         const Engine::WakePacket packet = engine.MagicPacket();
@@ -148,12 +150,14 @@ void SendWakePacket(const Engine& engine, const IPPeer& target)
                  + " (" + socket.Peer().PeerAsString() + ")  from "
                  + socket.LocalPeer().PeerAsString() + " (" + socket.LocalPeer().AddressAsString()
                  + ")");
+        return true;
     } catch (const Exception&) {
-        // Already logged. The other networks may still be reachable.
+        return false; // already logged; the other networks may still be reachable
     }
 }
 
-void BroadcastWakePackets(const Engine& engine)
+/// Returns true if at least one packet was sent.
+bool BroadcastWakePackets(const Engine& engine)
 {
     const auto configured =
         static_cast<unsigned short>(Platform::GetEnv("PLONIX_WAKE_PORT").Uint());
@@ -165,10 +169,12 @@ void BroadcastWakePackets(const Engine& engine)
             targets.push_back(*address | ~networkClass.mask);
     }
 
+    bool sent = false;
     for (int pass = 0; pass < k_WakePasses; ++pass) {
         for (const unsigned int target : targets)
-            SendWakePacket(engine, IPPeer(target, port, /*hostToNetwork=*/true));
+            sent |= SendWakePacket(engine, IPPeer(target, port, /*hostToNetwork=*/true));
     }
+    return sent;
 }
 
 }
@@ -195,13 +201,16 @@ bool Engine::CanBeWoken() const
 
 void Engine::SendMagicPacket() const
 {
+    std::ignore = TryToWake(*this);
+}
+
+bool TryToWake(const Engine& engine)
+{
     _CallEntry here;
 
-    LogStatus("Trying to wake up Engine " + Name());
-    if (const String command = ConfiguredWakeCommand(); !command.Empty())
-        RunWakeCommand(*this, command);
-    else
-        BroadcastWakePackets(*this);
+    LogStatus("Trying to wake up Engine " + engine.Name());
+    const String command = ConfiguredWakeCommand();
+    return command.Empty() ? BroadcastWakePackets(engine) : RunWakeCommand(engine, command);
 }
 
 }
