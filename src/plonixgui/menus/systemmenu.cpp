@@ -596,10 +596,8 @@ void ConfigureConnection(int)
         return;
     ConnectionDlg dialog(wxPlonixFrame::s_Frame,
                          /*machinePages=*/!IsRestricted("Configure Connection.ini"));
-    if (dialog.ShowModal()) {
-        dialog.SaveChanges();
+    if (dialog.ShowModal())
         ReportUnsavedOptions();
-    }
 }
 
 void SetOptions(int)

@@ -4,6 +4,7 @@
 
 #include <wx/choicebk.h>
 #include <wx/intl.h>
+#include <wx/msgdlg.h>
 #include <wx/sizer.h>
 
 #include <plonix/communicationoptions.h>
@@ -65,12 +66,11 @@ ConnectionDlg::ConnectionDlg(wxWindow* parent, bool machinePages)
                            LogSystem("Set Master Hosts option to: " + value);
                            SetOption(options, o_Communication, o_Master, value.Trim());
                        });
-    m_Forms[0].AddText(_("Port:"),
-                       ParsePort(options.GetValue(o_Communication, o_MasterPort, String())),
-                       [&options](const String& value) {
-                           LogSystem("Set Master Port option to: " + value);
-                           SetOption(options, o_Communication, o_MasterPort, ParsePort(value));
-                       });
+    AddPort(m_Forms[0], ParsePort(options.GetValue(o_Communication, o_MasterPort, String())),
+            [&options](const String& port) {
+                LogSystem("Set Master Port option to: " + port);
+                SetOption(options, o_Communication, o_MasterPort, port);
+            });
 
     if (machinePages) {
         m_Machine = m_Before = ReadMachineFile();
@@ -82,8 +82,7 @@ ConnectionDlg::ConnectionDlg(wxWindow* parent, bool machinePages)
                  _("Separate multiple host names with spaces.")});
         m_Forms[1].AddText(_("Host:"), m_Machine.hosts,
                            [this](String value) { m_Machine.hosts = value.Trim(); });
-        m_Forms[1].AddText(_("Port:"), m_Machine.port,
-                           [this](const String& value) { m_Machine.port = ParsePort(value); });
+        AddPort(m_Forms[1], m_Machine.port, [this](const String& port) { m_Machine.port = port; });
         AddPage(_("Client listening network"),
                 {_("Set in "), k_MachineFile, _(" in "), _("binary folder")},
                 {_("Use this to change which network all Plonix\nclient components that use this "
@@ -125,6 +124,15 @@ void ConnectionDlg::AddPage(const wxString& title, const vector<wxString>& sourc
     m_Book->AddPage(page, title);
 }
 
+/// An empty port means the default.
+void ConnectionDlg::AddPort(OptionForm& form, const String& port,
+                            std::function<void(const String&)> store)
+{
+    form.AddText(
+        _("Port:"), port, [store](const String& value) { store(ParsePort(value)); }, /*style=*/0,
+        [](String value) { return value.Trim().Empty() || !ParsePort(value).Empty(); });
+}
+
 /// A single address can contain its port.
 ConnectionDlg::Connection ConnectionDlg::ReadMachineFile()
 {
@@ -146,7 +154,7 @@ ConnectionDlg::Connection ConnectionDlg::ReadMachineFile()
 }
 
 /// Keeps the other keys of the file.
-void ConnectionDlg::SaveMachineFile()
+bool ConnectionDlg::SaveMachineFile()
 {
     const Path path = MachineFile();
     try {
@@ -166,20 +174,36 @@ void ConnectionDlg::SaveMachineFile()
             File::Delete(path);
         else
             file.Save(path);
+        return true;
     } catch (const Exception& e) {
         LogWarning("Failed to update Connection.ini");
-        wxPlonixMessageBox(_("Unable to update Connection.ini file:\n") + ToWx(e.Message()),
-                           "Connection.ini Failed", this);
+        wxMessageBox(_("Unable to update Connection.ini file:\n") + ToWx(path + "\n" + ReasonOf(e)),
+                     wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
+        return false;
     }
 }
 
-void ConnectionDlg::SaveChanges()
+bool ConnectionDlg::Validate()
 {
+    vector<wxString> unusable;
+    for (size_t page = 0; page < m_Forms.size(); page++) {
+        for (const wxString& name : m_Forms[page].GetUnusable())
+            unusable.push_back(m_Book->GetPageText(page) + " - " + name);
+    }
+    return ConfirmUnusable(this, unusable);
+}
+
+bool ConnectionDlg::TransferDataFromWindow()
+{
+    m_Machine = m_Before; // without the edits of an earlier attempt
+    for (size_t page = 1; page < m_Forms.size(); page++)
+        m_Forms[page].Save();
+    if (m_Machine != m_Before && !SaveMachineFile())
+        return false;
+
     const OptionsFile::PauseAutoWrite pause(PlonixApp::GetOptions());
-    for (const OptionForm& form : m_Forms)
-        form.Save();
-    if (m_Machine != m_Before)
-        SaveMachineFile();
+    m_Forms[0].Save();
+    return true;
 }
 
 }

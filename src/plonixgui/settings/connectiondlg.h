@@ -15,7 +15,9 @@ public:
     /// `machinePages` offers the settings of all programs of this machine.
     ConnectionDlg(wxWindow* parent, bool machinePages);
 
-    void SaveChanges();
+    bool Validate() override;
+    /// Stores the changes. Returns false, after telling the user, if a file cannot be written.
+    bool TransferDataFromWindow() override;
 
 private:
     struct Connection {
@@ -27,7 +29,8 @@ private:
     };
 
     static Connection ReadMachineFile();
-    void SaveMachineFile();
+    bool SaveMachineFile();
+    void AddPort(OptionForm& form, const String& port, std::function<void(const String&)> store);
     /// `source` says where the settings are stored. Every other part of it is bold.
     void AddPage(const wxString& title, const vector<wxString>& source,
                  const vector<wxString>& text);

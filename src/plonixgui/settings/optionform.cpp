@@ -136,21 +136,23 @@ void OptionForm::Add(const RowLabel& label, wxSizer* row)
     }
 }
 
-void OptionForm::Add(const RowLabel& label, wxWindow* control, Read read, Store store)
+void OptionForm::Add(const RowLabel& label, wxWindow* control, Read read, Store store,
+                     Accepts accepts)
 {
     AddLabel(label);
     control->SetToolTip(label.help);
     m_Sizer->Add(control, wxSizerFlags().Expand());
-    Watch(label.text, std::move(read), std::move(store));
+    Watch(label.text, std::move(read), std::move(store), std::move(accepts));
 }
 
 wxpTextCtrl* OptionForm::AddText(const RowLabel& label, const String& value, Store store,
-                                 long style)
+                                 long style, Accepts accepts)
 {
     auto* const text =
         new wxpTextCtrl(m_Parent, wxID_ANY, ToWx(value), wxDefaultPosition, wxSize(200, -1), style);
     Add(
-        label, text, [text] { return FromWx(text->GetValue()); }, std::move(store));
+        label, text, [text] { return FromWx(text->GetValue()); }, std::move(store),
+        std::move(accepts));
     return text;
 }
 

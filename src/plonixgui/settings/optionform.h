@@ -82,7 +82,8 @@ public:
 
     wxFlexGridSizer* GetSizer() const { return m_Sizer; }
 
-    wxpTextCtrl* AddText(const RowLabel& label, const String& value, Store store, long style = 0);
+    wxpTextCtrl* AddText(const RowLabel& label, const String& value, Store store, long style = 0,
+                         Accepts accepts = {});
     /// `unit` is shown behind the number.
     void AddNumber(const RowLabel& label, const String& value, const wxString& unit,
                    NumberRule rule, Store store);
@@ -95,7 +96,8 @@ public:
     void Add(const RowLabel& label, wxSizer* row);
 
 private:
-    void Add(const RowLabel& label, wxWindow* control, Read read, Store store);
+    void Add(const RowLabel& label, wxWindow* control, Read read, Store store,
+             Accepts accepts = {});
     void AddLabel(const RowLabel& label);
 
     wxWindow* const m_Parent;
