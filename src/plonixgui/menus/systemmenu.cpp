@@ -9,6 +9,7 @@
 
 #include <plonix/clientmessages.h>
 #include <plonix/components.h>
+#include <plonix/keys.h>
 #include <plonix/machinemessages.h>
 #include <plonix/messenger.h>
 #include <plonix/plonixapp.h>
@@ -241,10 +242,25 @@ bool ConfirmProgram(const String& verb, const Program& program)
                    (verb + name).c_str());
 }
 
+/// A second master ends without a word if it lacks the keys of the first.
+bool ReportMissingKeys()
+{
+    if (!Messenger::IsConnected() || !FindKeyFile(k_PrivateKeyFile).Empty())
+        return false;
+    wxMessageBox(ToWx("The Master is running on " + Messenger::MasterMachineName()
+                      + ". To mirror it, this machine needs copies of its files\n"
+                      + k_PrivateKeyFile + "\n" + k_PublicKeyFile + "\nin this directory:\n"
+                      + File::GetMachineDir().Branch() / "PlonixMaster"),
+                 wxASCII_STR(wxMessageBoxCaptionStr), wxOK, wxPlonixFrame::s_Frame);
+    return true;
+}
+
 void StartProgram(int id)
 {
     const Program& program = *std::ranges::find(k_Programs, id, &Program::startID);
     if (!ConfirmProgram("start", program))
+        return;
+    if (program.component == Components::k_Master && ReportMissingKeys())
         return;
     const String name = Components::GetName(program.component);
     try {
