@@ -12,6 +12,11 @@ using namespace testing;
 
 namespace {
 
+struct Tree : HistoryCtrl {
+    using HistoryCtrl::GetRowColor;
+    using HistoryCtrl::HistoryCtrl;
+};
+
 class HistoryTree : public test::ClientFarm {
 protected:
     using enum JobStatus::Code;
@@ -29,7 +34,7 @@ protected:
         JobList::SetHistory(m_Job->ID(), history);
 
         m_Frame = new wxFrame(nullptr, wxID_ANY, "History");
-        m_Tree = new HistoryCtrl(m_Frame, /*inWindow=*/true);
+        m_Tree = new Tree(m_Frame, /*inWindow=*/true);
         m_Tree->SetToJob(m_Job);
     }
     void TearDown() override { m_Frame->Destroy(); }
@@ -76,7 +81,7 @@ protected:
     std::shared_ptr<JobInfo> m_Job;
     HistoryHold m_Hold;
     wxFrame* m_Frame = nullptr;
-    HistoryCtrl* m_Tree = nullptr;
+    Tree* m_Tree = nullptr;
 };
 
 TEST_F(HistoryTree, KeepsItsRowsAndSelectionWhileUnitsStart)
@@ -93,6 +98,14 @@ TEST_F(HistoryTree, KeepsItsRowsAndSelectionWhileUnitsStart)
     Report("0001", 5, Complete);
     EXPECT_EQ(Rows(), "0003 0002 0001 Run 1 Run 2 - - Run 3 - - ");
     EXPECT_EQ(Rows(/*selected=*/true), "Run 2 ");
+}
+
+TEST_F(HistoryTree, ShowsFailuresInTheirColor)
+{
+    m_Tree->ExpandItem(m_Tree->ItemAtRow(1), true);
+    ASSERT_EQ(Rows(), "0002 0001 Run 1 Run 2 - - ");
+    EXPECT_EQ(m_Tree->GetRowColor(0), wxpGetColor(ColorName::TextBlue));
+    EXPECT_EQ(m_Tree->GetRowColor(2), wxpGetColor(ColorName::TextRed));
 }
 
 TEST_F(HistoryTree, KeepsItsRowsAndSelectionWhenTheHistoryIsReplaced)

@@ -171,11 +171,8 @@ wxDBTreeListItem HistoryCtrl::NewItem(const String& key, const Row& row, wxDBTre
                                    int column) {
         return static_cast<const HistoryCtrl&>(tree).GetText(item, column);
     };
-    static const auto getColor = [](const wxDBTreeListCtrl& tree, const wxDBTreeListItem& item) {
-        return static_cast<const HistoryCtrl&>(tree).GetColor(item);
-    };
 
-    wxDBTreeListItem item(key, getText, getColor, parent);
+    wxDBTreeListItem item(key, getText, /*color=*/{}, parent);
     item.SetData(m_Rows.size());
     m_Rows.push_back(row);
     return item;
@@ -379,6 +376,12 @@ String HistoryCtrl::GetEngineText(const UID& engine, int column) const
     }
     default: return {};
     }
+}
+
+wxColour HistoryCtrl::GetRowColor(int row) const
+{
+    const wxDBTreeListItem* const item = ItemAtRow(row);
+    return item ? GetColor(*item) : wxDBTreeListCtrl::GetRowColor(row);
 }
 
 wxColour HistoryCtrl::GetColor(const wxDBTreeListItem& item) const

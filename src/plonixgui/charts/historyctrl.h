@@ -23,6 +23,9 @@ public:
     /// Submits the frames of the selected rows as a new job, or opens that job first.
     void RequeueSelectedWork();
 
+protected:
+    wxColour GetRowColor(int row) const override;
+
 private:
     enum Column {
         k_WorkColumn,
