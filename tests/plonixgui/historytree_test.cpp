@@ -1,10 +1,12 @@
 #include <wx/frame.h>
+#include <wx/uiaction.h>
 
 #include <zelk/format.h>
 
 #include "charts/historyctrl.h"
 #include "plonixlib/distributedjobs.h"
 #include "support/gui.h"
+#include "support/input.h"
 #include "testfarm.h"
 
 using namespace plonix;
@@ -98,6 +100,33 @@ TEST_F(HistoryTree, KeepsItsRowsAndSelectionWhileUnitsStart)
     Report("0001", 5, Complete);
     EXPECT_EQ(Rows(), "0003 0002 0001 Run 1 Run 2 - - Run 3 - - ");
     EXPECT_EQ(Rows(/*selected=*/true), "Run 2 ");
+}
+
+TEST_F(HistoryTree, KeepsTheVisibleRowsInPlaceWhileUnitsStart)
+{
+    for (int unit = 3; unit < 60; unit++)
+        Report(SFormat("%04d", unit).c_str(), unit + 1, Complete);
+    test::Show(*m_Frame);
+    ASSERT_TRUE(test::PumpUntil([&] { return m_Tree->GetBody()->GetSize().y > 100; }));
+    ASSERT_EQ(m_Tree->GetDisplayText(0, 0), "0059");
+    const int top = m_Tree->GetCellRect(0, 0).y;
+    Report("0060", 61, InProgress);
+    EXPECT_EQ(m_Tree->GetCellRect(0, 0).y, top) << "the newest unit must be visible";
+
+    m_Tree->SetScrollPos(wxVERTICAL, 100);
+    const int before = m_Tree->GetCellRect(7, 0).y;
+    Report("0061", 62, InProgress);
+    EXPECT_EQ(m_Tree->GetCellRect(8, 0).y, before);
+
+    wxWindow& body = *m_Tree->GetBody();
+    test::MoveMouse(body, m_Tree->GetCellRect(8, 0).GetTopLeft() + wxPoint(40, 5));
+    wxUIActionSimulator().MouseDown();
+    ASSERT_TRUE(test::PumpUntil([&] { return m_Tree->IsRowSelected(8); }));
+    Report("0062", 63, InProgress);
+    EXPECT_EQ(m_Tree->GetDisplayText(0, 0), "0061");
+    wxUIActionSimulator().MouseUp();
+    EXPECT_TRUE(test::PumpUntil([&] { return m_Tree->GetDisplayText(0, 0) == "0062"; }));
+    EXPECT_TRUE(m_Tree->IsRowSelected(9));
 }
 
 TEST_F(HistoryTree, ShowsFailuresInTheirColor)

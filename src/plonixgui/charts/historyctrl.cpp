@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include <wx/utils.h>
 #include <wx/wupdlock.h>
 
 #include <plonix/job.h>
@@ -81,6 +82,10 @@ HistoryCtrl::HistoryCtrl(wxWindow* parent, bool inWindow)
     Bind(wxEVT_LIST_COL_CLICK, [this](wxListEvent& event) { SetSortColumn(event.GetColumn()); });
     Bind(wxEVT_LIST_COL_END_DRAG, [this](wxListEvent&) { SaveColumnSizes(o_Section, o_Columns); });
     Bind(wxEVT_LIST_ITEM_RIGHT_CLICK, [this](wxListEvent& event) { ShowMenu(event.GetPoint()); });
+    GetBody()->Bind(wxEVT_LEFT_UP, [this](wxMouseEvent& event) {
+        event.Skip();
+        CallAfter([this] { SetToJob(m_Job); }); // what has changed since the button was pressed
+    });
 }
 
 // Rows
@@ -102,10 +107,18 @@ void HistoryCtrl::SetToJob(const std::shared_ptr<JobInfo>& job)
         PopExpandState(/*redraw=*/false);
         return SortRows();
     }
-    if (!replaced && m_ShownChanges == log.changedWork.size())
+    if (!CanMoveRows() || (!replaced && m_ShownChanges == log.changedWork.size()))
         return Redraw();
+    KeepFirstVisibleRow([this] {
+        ShowChanges();
+        SortRows();
+    });
+}
 
-    if (replaced) {
+void HistoryCtrl::ShowChanges()
+{
+    const JobInfo::HistoryLog& log = m_Job->GetHistoryLog();
+    if (log.version != m_Version) {
         // After a refresh, the history usually is the same or longer.
         for (const auto& [name, unit] : History()) {
             for (const WorkRun& run : unit)
@@ -117,7 +130,21 @@ void HistoryCtrl::SetToJob(const std::shared_ptr<JobInfo>& job)
     }
     m_Version = log.version;
     m_ShownChanges = log.changedWork.size();
-    SortRows();
+}
+
+bool HistoryCtrl::CanMoveRows() const
+{
+    return !(GetBody()->HasCapture() && wxGetMouseState().LeftIsDown());
+}
+
+void HistoryCtrl::KeepFirstVisibleRow(const std::function<void()>& change)
+{
+    const int position = GetScrollPos(wxVERTICAL);
+    const int row = FirstVisibleItem();
+    const wxDBTreeListItem* const item = position > 0 ? ItemAtRow(row) : nullptr;
+    change();
+    if (item)
+        SetScrollPos(wxVERTICAL, position + (RowWithItem(item) - row) * GetRowHeight());
 }
 
 /// Returns false if the tree is empty, or if the master has lost records that it shows.
@@ -470,8 +497,8 @@ void HistoryCtrl::UpdateActiveTimes()
     if (!m_Job || now < m_NextTimeUpdate)
         return;
     m_NextTimeUpdate = now + std::chrono::milliseconds(950);
-    if (m_SortColumn == k_TimeColumn)
-        SortRows();
+    if (m_SortColumn == k_TimeColumn && CanMoveRows())
+        KeepFirstVisibleRow([this] { SortRows(); });
     else
         Redraw();
 }

@@ -53,6 +53,13 @@ private:
     // Rows
     bool HistoryHasAllRows() const;
     void Refill();
+    void ShowChanges();
+    /// False while the user presses the mouse button on a row: if the row moved away, the next motion
+    /// of the mouse would select all rows up to it.
+    bool CanMoveRows() const;
+    /// Calls `change`, and scrolls so that the first visible row stays where it is. A list that shows
+    /// its top goes on showing it.
+    void KeepFirstVisibleRow(const std::function<void()>& change);
     void AddChildren(wxDBTreeListItem& item) override;
     void AddRunsOf(wxDBTreeListItem& engine);
     void AddRecords(wxDBTreeListItem& item, const WorkRun& run);
