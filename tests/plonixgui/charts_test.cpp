@@ -82,6 +82,17 @@ TEST_F(WorkTimelines, HaveOneLaneForEachRunAtATime)
     EXPECT_EQ(timeline.activity.back().active, 0);
 }
 
+TEST_F(WorkTimelines, LeaveOutRunsThatNeverStarted)
+{
+    Run(11, 2, 1, 5);
+    for (const int run : {12, 13})
+        m_History.Append(*m_Job, "1", ID(run), ID(run), {Lost, At(7), ""});
+    const WorkTimeline timeline = Get(/*now=*/20);
+    EXPECT_EQ(timeline.laneCount, 1);
+    EXPECT_EQ(timeline.engines.size(), 1);
+    EXPECT_EQ(timeline.mostActive, 1);
+}
+
 TEST_F(WorkTimelines, AreEmptyBeforeTheFirstStart)
 {
     EXPECT_TRUE(Get(20).engines.empty());

@@ -45,7 +45,9 @@ std::unordered_map<UID, WorkTimeline::Lane> GetBars(const Job& job, const JobHis
     std::unordered_map<UID, WorkTimeline::Lane> bars;
     for (const auto& [name, unit] : history) {
         for (const WorkRun& run : unit) {
-            const Time start = run.StartTime() ? run.StartTime() : end;
+            const Time start = run.StartTime();
+            if (!start) // its worker has stopped, or has not confirmed it yet
+                continue;
             const Time finish = run.FinishTime() ? run.FinishTime() : end;
             bars[run.EngineID()].push_back({run.WorkID(), name, GetRunState(job, run.LastStatus()),
                                             start, std::max(start, finish)});
