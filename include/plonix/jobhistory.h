@@ -59,6 +59,8 @@ public:
     const WorkRun& FindWork(const UID& work) const;
     const UID& FindEngine(const UID& work) const { return FindWork(work).EngineID(); }
     const EngineWorkStats& EngineStatistics(const UID& engine) const;
+    /// The mean run time of the engine's tries that have started and ended. Zero if there are none.
+    Time AverageWork(const UID& engine) const;
 
     // Statistics
 

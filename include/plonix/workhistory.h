@@ -182,7 +182,6 @@ struct EngineWorkStats {
     Time finishTime; ///< Run time of the tries that finished their unit.
     Time runStart; ///< Start of the try in progress; zero if there is none.
 
-    Time AverageWork() const;
     Time AverageFinish() const;
     void ProcessFinished(Time duration, bool finished);
 

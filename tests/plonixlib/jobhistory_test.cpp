@@ -152,6 +152,18 @@ TEST_F(JobHistoryTest, KeepsStatistics)
     EXPECT_EQ(history.FindWork(ID(77)).ElementCount(), 0);
 }
 
+TEST_F(JobHistoryTest, LeavesTriesThatHaveNotEndedOutOfTheAverage)
+{
+    const JobHistory history = Recorded({{1, "a", 11, InProgress, 1},
+                                         {5, "a", 11, Complete, 1},
+                                         {6, "b", 12, InProgress, 1},
+                                         {7, "c", 13, Lost, 1},
+                                         {7, "d", 14, InProgress, 2}});
+    EXPECT_EQ(history.AverageWork(ID(1)), 4s);
+    EXPECT_EQ(history.AverageWork(ID(2)), 0s);
+    EXPECT_EQ(Unpacked(Packed(history)).AverageWork(ID(1)), 4s);
+}
+
 TEST_F(JobHistoryTest, CountsEachTryOnceWhateverIsReported)
 {
     const struct {

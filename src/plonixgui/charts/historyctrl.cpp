@@ -395,14 +395,23 @@ String HistoryCtrl::GetEngineText(const UID& engine, int column) const
     case k_TimeColumn: return TotalOf(work, m_UseTotalTime).FormatSpan(k_Span);
     case k_StatusColumn:
         return Count(work.workCount, "task", "tasks") + SFormat(" %u finished", work.finishedCount);
-    case k_EngineColumn:
-        return (m_UseTotalTime ? work.AverageWork() : work.AverageFinish()).FormatSpan(k_Span);
+    case k_EngineColumn: {
+        const Time average = AverageTimeOf(engine);
+        return average ? average.FormatSpan(k_Span) : String();
+    }
     case k_NoteColumn: {
         const std::shared_ptr<EngineInfo> info = EngineList::FindEngine(engine);
         return info ? info->Note() : String();
     }
     default: return {};
     }
+}
+
+/// Zero as long as the engine has not ended any run.
+Time HistoryCtrl::AverageTimeOf(const UID& engine) const
+{
+    return m_UseTotalTime ? History().AverageWork(engine)
+                          : History().EngineStatistics(engine).AverageFinish();
 }
 
 wxColour HistoryCtrl::GetRowColor(int row) const
@@ -437,8 +446,7 @@ HistoryCtrl::SortKey HistoryCtrl::GetSortKey(const wxDBTreeListItem& item) const
         switch (m_SortColumn) {
         case k_TimeColumn: return {milliseconds(TotalOf(work, m_UseTotalTime))};
         case k_StatusColumn: return {work.workCount + work.finishedCount / 1e6};
-        case k_EngineColumn:
-            return {milliseconds(m_UseTotalTime ? work.AverageWork() : work.AverageFinish())};
+        case k_EngineColumn: return {milliseconds(AverageTimeOf(RowOf(item).id))};
         default: return text();
         }
     }

@@ -83,6 +83,7 @@ private:
     String GetRunText(const wxDBTreeListItem& item, int column) const;
     String GetRecordText(const Row& row, int column) const;
     String GetEngineText(const UID& engine, int column) const;
+    Time AverageTimeOf(const UID& engine) const;
     wxColour GetColor(const wxDBTreeListItem& item) const;
 
     // Sorting

@@ -7,23 +7,24 @@
 namespace plonix {
 namespace {
 
-void DisplayEngineStats(OutStream& out, const EngineWorkStats& stats)
+void DisplayEngineStats(OutStream& out, const EngineWorkStats& stats, Time averageWork)
 {
     out.PutLine(SFormat("Total Tries:    %u", stats.workCount));
     out.PutLine(SFormat("Finished Tries: %u", stats.finishedCount));
     out.PutLine("Total Time:     " + stats.workTime.FormatSpan());
     out.PutLine("Finished Time:  " + stats.finishTime.FormatSpan());
-    out.PutLine("Avg. Work:      " + stats.AverageWork().FormatSpan());
+    out.PutLine("Avg. Work:      " + averageWork.FormatSpan());
     out.PutLine("Avg. Finish:    " + stats.AverageFinish().FormatSpan());
     out.PutEOL();
 }
 
-void DisplayEngineHeading(OutStream& out, const UID& engine, const map<UID, EngineWorkStats>& all)
+void DisplayEngineHeading(OutStream& out, const UID& engine, const map<UID, EngineWorkStats>& all,
+                          Time averageWork)
 {
     out.PutEOL();
     out.PutLine("Engine ID:      " + engine.ToString());
     if (const auto stats = all.find(engine); stats != all.end())
-        DisplayEngineStats(out, stats->second);
+        DisplayEngineStats(out, stats->second, averageWork);
     else
         out.PutLine("*** warning ***  could not find engine information");
 }
@@ -99,7 +100,7 @@ void JobHistory::DisplayByEngine(OutStream& out) const
     for (const WorkIndex& entry : m_Records.byEngine) {
         if (entry.engine != engine) {
             engine = entry.engine;
-            DisplayEngineHeading(out, engine, m_Stats.engines);
+            DisplayEngineHeading(out, engine, m_Stats.engines, AverageWork(engine));
         }
 
         out.PutLine("        -- " + entry.name + SFormat(":  try %zu --", entry.run));

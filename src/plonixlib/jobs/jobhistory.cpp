@@ -208,6 +208,18 @@ const EngineWorkStats& JobHistory::EngineStatistics(const UID& engine) const
     return entry == m_Stats.engines.end() ? none : entry->second;
 }
 
+Time JobHistory::AverageWork(const UID& engine) const
+{
+    WorkIndex key;
+    key.engine = engine;
+    const auto [begin, end] = m_Records.byEngine.equal_range(key);
+    const auto ended = std::count_if(begin, end, [this](const WorkIndex& entry) {
+        const WorkRun* const run = m_Records.FindRun(entry.name, entry.run);
+        return run && run->StartTime() && run->FinishTime();
+    });
+    return ended ? Time(EngineStatistics(engine).workTime.TotalMilliseconds() / ended) : Time();
+}
+
 Time JobHistory::ElapsedRealTime() const
 {
     const Activity& activity = m_Stats.activity;

@@ -138,11 +138,6 @@ Time WorkHistory::TotalTime(JobHistory& history, const String& unitName) const
     return total;
 }
 
-Time EngineWorkStats::AverageWork() const
-{
-    return workCount ? Time(workTime.TotalMilliseconds() / workCount) : Time();
-}
-
 Time EngineWorkStats::AverageFinish() const
 {
     return finishedCount ? Time(finishTime.TotalMilliseconds() / finishedCount) : Time();
