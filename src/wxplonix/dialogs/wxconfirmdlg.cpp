@@ -109,6 +109,7 @@ bool wxConfirmDlg::TransferDataFromWindow()
 void wxConfirmDlg::ResetAll()
 {
     PlonixApp::GetOptions().ClearSection(k_ConfirmSection);
+    PlonixApp::GetOptions().WriteOut();
 }
 
 bool wxPlonixMessageBox(const wxString& message, const String& key, wxWindow* parent)
