@@ -13,7 +13,6 @@
 #include <wx/listfilter.h>
 #include <wx/windowhelpers.h>
 #include <wx/wxpdrawing.h>
-#include <wx/wxplonixmessagebox.h>
 #include <wx/wxpstring.h>
 #include <zelk/format.h>
 #include <zelk/tokenizer.h>
@@ -22,6 +21,7 @@
 #include "farm/engineinfo.h"
 #include "farm/enginelist.h"
 #include "farm/jobinfo.h"
+#include "farm/mastersettings.h"
 
 namespace plonix {
 namespace {
@@ -291,8 +291,10 @@ void GraphCtrlBase::AppendNotes(wxMenu& menu)
     const auto viewOutput = [job = m_Job](const ChartNote& note) {
         OpenRunOutput(job, note.label, note.engine, note.log, /*isRunning=*/true);
     };
-    const auto connectLabel = [](const UID& engine) {
-        return _("Remote Connect to ") + ToWx(GetEngineName(engine));
+    const bool canConnect = !IsRestricted("VNC");
+    const auto appendConnect = [](wxMenu& items, const wxString& label, const UID& engine) {
+        AppendItem(items, label + ToWx(GetEngineName(engine)),
+                   [engine] { VNCToEngine(EngineList::FindEngine(engine)); });
     };
 
     if (m_Notes.size() == 1) {
@@ -302,37 +304,32 @@ void GraphCtrlBase::AppendNotes(wxMenu& menu)
         AppendItem(menu, _("View Process Output"), [=] {
             viewOutput(note);
         })->Enable(static_cast<bool>(note.log));
-        AppendItem(menu, connectLabel(note.engine), [note] { ConnectTo(note.engine); });
+        if (canConnect)
+            appendConnect(menu, _("Remote Connect to "), note.engine);
     } else if (!m_Notes.empty()) {
         auto* const notes = new wxMenu;
         auto* const outputs = new wxMenu;
-        auto* const engines = new wxMenu;
         for (const ChartNote& note : m_Notes) {
             const wxString label = ToWx(note.label);
             AppendItem(*notes, label, [=] { copy(note); });
             AppendItem(*outputs, label, [=] {
                 viewOutput(note);
             })->Enable(static_cast<bool>(note.log));
-            AppendItem(*engines, label + ": " + ToWx(GetEngineName(note.engine)),
-                       [note] { ConnectTo(note.engine); });
         }
         menu.AppendSubMenu(notes, _("Copy Note to Clipboard"));
         menu.AppendSubMenu(outputs, _("View Process Output"));
-        menu.AppendSubMenu(engines, _("Remote Connect to Engine"));
-    } else if (m_HotEngine) {
-        AppendItem(menu, connectLabel(m_HotEngine), [engine = m_HotEngine] { ConnectTo(engine); });
+        if (canConnect) {
+            auto* const engines = new wxMenu;
+            for (const ChartNote& note : m_Notes)
+                appendConnect(*engines, ToWx(note.label) + ": ", note.engine);
+            menu.AppendSubMenu(engines, _("Remote Connect to Engine"));
+        }
+    } else if (m_HotEngine && canConnect) {
+        appendConnect(menu, _("Remote Connect to "), m_HotEngine);
     } else {
         return;
     }
     menu.AppendSeparator();
-}
-
-void GraphCtrlBase::ConnectTo(const UID& engine)
-{
-    if (const std::shared_ptr<EngineInfo> found = EngineList::FindEngine(engine))
-        VNCToEngine(found);
-    else
-        wxPlonixMessageBox(_("Engine is not available for remote connection"), "JobWorkChart-VNC");
 }
 
 }

@@ -82,7 +82,6 @@ private:
     void OnMouse(wxMouseEvent& event);
     void ShowMenu();
     void AppendNotes(wxMenu& menu);
-    static void ConnectTo(const UID& engine);
 
     const ChartKind m_Kind;
     const bool m_InWindow;

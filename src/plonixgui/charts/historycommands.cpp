@@ -20,6 +20,7 @@
 #include "farm/engineinfo.h"
 #include "farm/enginelist.h"
 #include "farm/jobinfo.h"
+#include "farm/mastersettings.h"
 #include "farm/submission.h"
 #include "farm/windows.h"
 
@@ -34,6 +35,10 @@ public:
     explicit ProductMenu(Run run) : JobCommandMenu("History"), m_Run(std::move(run)) {}
 
 private:
+    bool Offers(const Command& command) const override
+    {
+        return !IsRestricted(command.GetRestrictionName());
+    }
     void DoProcessCommand(const String& command, const String& item) override
     {
         m_Run(command, item);
@@ -78,17 +83,19 @@ void HistoryCtrl::ShowMenu(const wxPoint& position)
                          _("View the total time for all work runs"))
         ->Check(m_UseTotalTime);
     menu.AppendSeparator();
-    menu.Append(k_Requeue, _("Requeue Selected Work"),
-                _("Create a new job with the selected work units"))
-        ->Enable(selected);
+    if (!IsRestricted("Submit Job"))
+        menu.Append(k_Requeue, _("Requeue Selected Work"),
+                    _("Create a new job with the selected work units"))
+            ->Enable(selected);
     menu.Fill(m_Job->GetJob(), Command::ForHistory);
     menu.Append(k_CopyNote, _("Copy Note to Clipboard"),
                 _("Copy the note text for the selected line to the system clipboard"))
         ->Enable(selected);
     menu.AppendSeparator();
-    menu.Append(k_Connect, _("VNC to the Engine"),
-                _("VNC to the Engine that worked on this work unit"))
-        ->Enable(selected);
+    if (!IsRestricted("VNC"))
+        menu.Append(k_Connect, _("VNC to the Engine"),
+                    _("VNC to the Engine that worked on this work unit"))
+            ->Enable(selected);
     if (!m_InWindow)
         menu.Append(k_History, _("Open History Window"), _("Open the history in a new window"));
     menu.Append(k_Histogram, _("Open Histogram Window"),
@@ -122,7 +129,7 @@ void HistoryCtrl::ShowMenu(const wxPoint& position)
         }
     } catch (const Exception& e) {
         wxPlonixMessageBox(_("The command failed:") + "\n\n" + ToWx(ReasonOf(e)),
-                           "HistoryCommandFailed");
+                           "HistoryCommandFailed", this);
     }
 }
 

@@ -50,7 +50,8 @@ void OpenReport(const wxString& title, const String& text);
 
 // Machines
 
-/// Starts the user's remote viewer. Tells the user if that fails. Ignores null.
+/// Starts the user's remote viewer. Tells the user if that fails, or if the engine was removed and
+/// `engine` is null.
 void VNCToEngine(const std::shared_ptr<const Engine>& engine);
 
 // The main window

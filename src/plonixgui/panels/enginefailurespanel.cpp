@@ -20,6 +20,7 @@
 #include "farm/engineinfo.h"
 #include "farm/jobinfo.h"
 #include "farm/joblist.h"
+#include "farm/mastersettings.h"
 #include "farm/windows.h"
 #include "lists/filterrow.h"
 
@@ -142,13 +143,17 @@ private:
             addTitle(NameOf(line.type, "Missing Product"));
             menu.AppendSeparator();
         }
+        const bool canReset = !IsRestricted("Reset Failures");
         if (job) {
             menu.Append(k_OpenHistory, _("Open Job History"));
             menu.AppendSeparator();
-            menu.Append(k_ResetJob, _("Reset Job Failure Counts"));
         }
-        menu.Append(k_ResetEngine, _("Reset Engine Failure Counts"));
-        menu.AppendSeparator();
+        if (job && canReset)
+            menu.Append(k_ResetJob, _("Reset Job Failure Counts"));
+        if (canReset) {
+            menu.Append(k_ResetEngine, _("Reset Engine Failure Counts"));
+            menu.AppendSeparator();
+        }
 
         const UID engine = m_Engine; // the selection can change while the menu is open
         menu.Bind(

@@ -19,6 +19,7 @@
 
 #include "farm/engineinfo.h"
 #include "farm/enginelist.h"
+#include "farm/mastersettings.h"
 #include "farm/windows.h"
 #include "lists/filterrow.h"
 
@@ -203,7 +204,8 @@ private:
         wxMenu menu;
         menu.Append(k_CopyNote, _("Copy Note to Clipboard"))->Enable(m_Selected >= 0);
         menu.Append(k_ViewOutput, _("View Process Output"))->Enable(m_Selected >= 0);
-        menu.Append(k_Connect, _("Remote Connect to Engine"))->Enable(m_Selected >= 0);
+        if (!IsRestricted("VNC"))
+            menu.Append(k_Connect, _("Remote Connect to Engine"))->Enable(m_Selected >= 0);
         menu.AppendSeparator();
         menu.Append(k_ShowHistory, _("Open Full Job History"));
 
@@ -213,7 +215,7 @@ private:
         switch (GetBody()->GetPopupMenuSelectionFromUser(menu, position)) {
         case k_CopyNote: wxCopyTextToClipboard(ToWx(run.note)); break;
         case k_ViewOutput: ShowOutput(job, run); break;
-        case k_Connect: Connect(run.engine); break;
+        case k_Connect: VNCToEngine(EngineList::FindEngine(run.engine)); break;
         case k_ShowHistory: OpenJobHistory(job); break;
         default: break;
         }
@@ -222,15 +224,6 @@ private:
     static void ShowOutput(const std::shared_ptr<JobInfo>& job, const FailedRun& run)
     {
         OpenRunOutput(job, run.unit, run.engine, run.log, /*isRunning=*/false);
-    }
-
-    static void Connect(const UID& id)
-    {
-        if (const std::shared_ptr<EngineInfo> engine = EngineList::FindEngine(id))
-            VNCToEngine(engine);
-        else
-            wxPlonixMessageBox(_("Engine is not available for remote connection"),
-                               "JobErrorsInfoPanel-VNC");
     }
 
     std::shared_ptr<JobInfo> m_Job;

@@ -60,8 +60,10 @@ void ReportMissingCommand(bool missing)
 
 void VNCToEngine(const std::shared_ptr<const Engine>& engine)
 {
-    if (!engine)
+    if (!engine) {
+        wxPlonixMessageBox(_("Engine is not available for remote connection"), "VNC-NoEngine");
         return;
+    }
 
     const String command = PlonixApp::GetOptions().GetValue("Configuration", "VNCCommand",
                                                             String("vncviewer $(Engine)"));
