@@ -21,8 +21,8 @@
 
 #include "farm/engineinfo.h"
 #include "farm/jobinfo.h"
+#include "lists/questions.h"
 #include "lists/selection.h"
-#include "menus/questions.h"
 #include "settings/optionform.h"
 
 namespace plonix {

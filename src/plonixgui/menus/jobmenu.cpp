@@ -44,9 +44,9 @@
 #include "jobs/replacedlg.h"
 #include "jobs/selectenginesdlg.h"
 #include "jobs/zjobdlg.h"
+#include "lists/questions.h"
 #include "lists/selection.h"
 #include "menus/immediatecommanddlg.h"
-#include "menus/questions.h"
 #include "menus/stopwork.h"
 #include "properties/replacement.h"
 

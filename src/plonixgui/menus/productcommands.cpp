@@ -22,8 +22,8 @@
 #include "farm/mastersettings.h"
 #include "farm/windows.h"
 #include "farm/worklist.h"
+#include "lists/questions.h"
 #include "lists/selection.h"
-#include "menus/questions.h"
 
 namespace plonix {
 namespace {

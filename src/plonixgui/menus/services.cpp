@@ -24,7 +24,7 @@
 
 #include "farm/commands.h"
 #include "farm/servicestart.h"
-#include "menus/questions.h"
+#include "lists/questions.h"
 
 namespace plonix {
 namespace {

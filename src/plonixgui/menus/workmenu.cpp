@@ -20,9 +20,9 @@
 #include "farm/submission.h"
 #include "farm/windows.h"
 #include "farm/worklist.h"
+#include "lists/questions.h"
 #include "lists/selection.h"
 #include "menus/productcommands.h"
-#include "menus/questions.h"
 #include "menus/stopwork.h"
 
 namespace plonix {

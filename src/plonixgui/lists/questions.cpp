@@ -1,4 +1,4 @@
-#include "menus/questions.h"
+#include "lists/questions.h"
 
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
