@@ -12,11 +12,12 @@
 namespace plonix {
 namespace {
 
-bool ConfirmMany(size_t count, const wxString& question)
+bool ConfirmMany(size_t count, const wxString& question, wxWindow* parent)
 {
     constexpr size_t k_Many = 50;
     return count <= k_Many
-        || wxMessageBox(question, _("Many Windows"), wxYES_NO | wxCENTRE, wxPlonixFrame::s_Frame)
+        || wxMessageBox(question, _("Many Windows"), wxYES_NO | wxCENTRE,
+                        parent ? parent : wxPlonixFrame::s_Frame)
         == wxYES;
 }
 
@@ -43,13 +44,15 @@ bool ConfirmRequest(const wxString& question, const char* key)
 bool ConfirmManyWindows(size_t count)
 {
     return ConfirmMany(count,
-                       wxString::Format(_("Are you sure you want to open %zu windows?"), count));
+                       wxString::Format(_("Are you sure you want to open %zu windows?"), count),
+                       /*parent=*/nullptr);
 }
 
-bool ConfirmManyRuns(size_t count, const wxString& command)
+bool ConfirmManyRuns(size_t count, const wxString& command, wxWindow* parent)
 {
     return ConfirmMany(
-        count, wxString::Format(_("Are you sure you want to run '%s' %zu times?"), command, count));
+        count, wxString::Format(_("Are you sure you want to run '%s' %zu times?"), command, count),
+        parent);
 }
 
 size_t CountSelectedJobs()

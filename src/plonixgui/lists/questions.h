@@ -3,6 +3,7 @@
 #include <cstddef>
 
 class wxString;
+class wxWindow;
 
 namespace plonix {
 
@@ -15,8 +16,9 @@ namespace plonix {
 // These ask before a command opens more than 50 windows or programs.
 
 [[nodiscard]] bool ConfirmManyWindows(size_t count);
-/// For commands that may open something each time they run.
-[[nodiscard]] bool ConfirmManyRuns(size_t count, const wxString& command);
+/// For commands that may open something each time they run. The parent defaults to the main window.
+[[nodiscard]] bool ConfirmManyRuns(size_t count, const wxString& command,
+                                   wxWindow* parent = nullptr);
 
 // What such a command would open
 

@@ -43,9 +43,10 @@ void RunForJob(const String& command, const Job& job)
         command, [&job](const String& text) { return job.FormatStringWithParameters(text); }));
 }
 
-void RunForJobs(const String& command, const vector<std::shared_ptr<const Job>>& jobs)
+void RunForJobs(const String& command, const vector<std::shared_ptr<const Job>>& jobs,
+                wxWindow* dialog)
 {
-    if (!ConfirmManyRuns(jobs.size(), ToWx(command)))
+    if (!ConfirmManyRuns(jobs.size(), ToWx(command), dialog))
         return;
 
     LogInfo(SFormat("Executing command for %zu Job%s: ", jobs.size(), Plural(jobs.size()))
@@ -62,7 +63,7 @@ void RunForJobs(const String& command, const vector<std::shared_ptr<const Job>>&
         wxPlonixMessageBox(wxString::Format(_("The command failed for %zu of %zu jobs:"),
                                             failures.size(), jobs.size())
                                + "\n\n" + ToWx(failures[0]),
-                           "JobCommandFailed");
+                           "JobCommandFailed", dialog);
     }
 }
 
@@ -134,7 +135,7 @@ void ImmediateCommandDlg::Execute()
         commands.push_back(FromWx(remembered));
     PlonixApp::GetOptions().SetValue(m_Target.name, o_History, StringsToString(commands));
 
-    m_Target.run(FromWx(command));
+    m_Target.run(FromWx(command), this);
 }
 
 void ImmediateCommandDlg::OpenForJobs()
@@ -150,7 +151,8 @@ void ImmediateCommandDlg::OpenForJobs()
     new ImmediateCommandDlg({.title = _("Execute Job Command"),
                              .name = "Job Command",
                              .prompt = prompt,
-                             .run = [jobs](const String& command) { RunForJobs(command, jobs); },
+                             .run = [jobs](const String& command,
+                                           wxWindow* dialog) { RunForJobs(command, jobs, dialog); },
                              .needsMaster = false});
 }
 
@@ -168,7 +170,7 @@ void ImmediateCommandDlg::OpenForEngines()
     new ImmediateCommandDlg({.title = _("Execute Engine Command"),
                              .name = "Execute Command",
                              .prompt = _("Enter the command to run on ") + DescribeEngines(names),
-                             .run = [engines](const String& command) {
+                             .run = [engines](const String& command, wxWindow*) {
                                  LogInfo(SFormat("Sending command to %zu Engine%s: ",
                                                  engines.size(), Plural(engines.size()))
                                          + command);
@@ -181,7 +183,7 @@ void ImmediateCommandDlg::OpenForMaster()
     new ImmediateCommandDlg({.title = _("Execute Master Command"),
                              .name = "Master Command",
                              .prompt = _("Enter the command to run on ") + _("the Master"),
-                             .run = [](const String& command) {
+                             .run = [](const String& command, wxWindow*) {
                                  LogInfo("Sending command to Master: " + command);
                                  SendCommand(command, {UID::Null});
                              }});

@@ -16,7 +16,8 @@ public:
         wxString title;
         String name; ///< Of the options section that remembers the commands.
         wxString prompt;
-        std::function<void(const String& command)> run;
+        /// Messages to the user belong to `dialog`, so that it keeps the keyboard focus.
+        std::function<void(const String& command, wxWindow* dialog)> run;
         bool needsMaster = true;
     };
 
