@@ -362,6 +362,40 @@ TEST_F(Commands, ResubmitAChainOfJobsAsAChain)
     EXPECT_THAT(names, ElementsAre("render", "comp", "film"));
 }
 
+/// Remembers the texts of a question, and answers it.
+struct Reader : wxModalDialogHook {
+    explicit Reader(int answer) : answer(answer) { Register(); }
+    int Enter(wxDialog* dialog) override
+    {
+        ++count;
+        test::FindIn(*dialog, [this](wxWindow& window) {
+            text += window.GetLabel() + "\n";
+            return false;
+        });
+        return answer;
+    }
+    const int answer;
+    int count = 0;
+    wxString text;
+};
+
+TEST_F(Commands, AskBeforeTheyOpenManyWindows)
+{
+    set<UID> jobs, engines;
+    for (int i = 0; i < 51; i++) {
+        jobs.insert(AddJob()->ID());
+        engines.insert(AddEngine()->ID());
+    }
+    for (const int command : {k_ViewJobDispatch, k_ViewDistributorStatus, k_ViewEngineDispatch}) {
+        Select(*m_Jobs, jobs);
+        m_Engines->SetSelection(engines);
+        const Reader user(wxID_NO);
+        Run(command);
+        EXPECT_EQ(user.count, 1) << command;
+        EXPECT_THAT(Sent(), IsEmpty());
+    }
+}
+
 TEST_F(Commands, TellTheUserWhyTheyFail)
 {
     struct Unique : test::TestJob {

@@ -111,6 +111,12 @@ void RemoveOffline(int)
         Messenger::Send(RemoveEngineMsg::Create(engine));
 }
 
+void ViewDispatchReports(int)
+{
+    if (ConfirmManyWindows(CountSelectedEngines()))
+        SendRequest<WatchEngineDispatchMsg>(0);
+}
+
 void RemoveAllOffline(int)
 {
     const EngineList::Counts counts = EngineList::GetCounts();
@@ -310,7 +316,7 @@ constexpr MenuRow k_Rows[] = {
      .label = wxTRANSLATE("View Engine Dispatch Report"),
      .help = wxTRANSLATE("View the dispatch report for the Engines"),
      .enabled = AnyOnlineEngineSelected,
-     .handler = SendRequest<WatchEngineDispatchMsg>},
+     .handler = ViewDispatchReports},
     k_Separator,
     {.id = k_ResetEngineFailures,
      .label = wxTRANSLATE("Reset Engine Failure Counts\tAlt+R"),

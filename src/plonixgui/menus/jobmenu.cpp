@@ -452,6 +452,14 @@ void SendRequest(int)
     });
 }
 
+/// The master answers each request with a report, which opens a window.
+template <class Request>
+void ViewReports(int)
+{
+    if (ConfirmManyWindows(CountSelectedJobs()))
+        SendRequest<Request>(0);
+}
+
 void CheckFrames(int)
 {
     if (!ConfirmManyWindows(CountSelectedJobs()))
@@ -609,12 +617,12 @@ constexpr MenuRow k_Rows[] = {
      .label = wxTRANSLATE("View Job Dispatch Report"),
      .help = wxTRANSLATE("View the dispatch report for the Job(s)"),
      .enabled = AnyJobSelected,
-     .handler = SendRequest<WatchJobDispatchMsg>},
+     .handler = ViewReports<WatchJobDispatchMsg>},
     {.id = k_ViewDistributorStatus,
      .label = wxTRANSLATE("View Job Distributor Status"),
      .help = wxTRANSLATE("View the distribution status report for the Job(s)"),
      .enabled = AnyJobSelected,
-     .handler = SendRequest<ReportJobStatusMsg>},
+     .handler = ViewReports<ReportJobStatusMsg>},
     {.kind = MenuRow::Hidden,
      .id = k_CheckFrames,
      .offered = WhileConnected,
