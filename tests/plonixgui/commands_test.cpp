@@ -379,6 +379,49 @@ struct Reader : wxModalDialogHook {
     wxString text;
 };
 
+TEST_F(Commands, NameTheJobsThatWillBeDeleted)
+{
+    set<UID> ids{AddJob({{p_Name, "the only one"}})->ID()};
+    for (const int command : {k_DeleteJobLater, k_DeleteJobNow, k_FinishJob}) {
+        Select(*m_Jobs, {*ids.begin()});
+        for (const char* const key : {"DeleteLater", "DeleteNow", "FinishJob"})
+            PlonixApp::GetOptions().SetValue("Confirm", key, false);
+        Reader one(wxID_CANCEL);
+        Run(command);
+        EXPECT_TRUE(one.text.Contains("the only one")) << one.text;
+    }
+
+    while (ids.size() < 120)
+        ids.insert(AddJob({{p_Name, "shot"}})->ID());
+    Select(*m_Jobs, ids);
+    Reader many(wxID_CANCEL);
+    Run(k_DeleteJobLater);
+    EXPECT_TRUE(many.text.Contains("120 jobs:\n")) << many.text;
+    EXPECT_THAT(Sent(), IsEmpty());
+}
+
+TEST_F(Commands, SayThatAllSelectedJobsBelongToOthers)
+{
+    MasterSettings::SetRestrictions({{"My Jobs Only", true}});
+    const UID other = AddJob({{p_Name, "other"}, {p_Creator, "Ann"}})->ID();
+    const UID own = AddJob({{p_Name, "own"}, {p_Creator, GetCreator()}})->ID();
+    const int commands[] = {k_PauseJob, k_SetJobParameter, k_DeleteJobLater, k_ExecuteWithJobs};
+    for (const int command : commands) {
+        Select(*m_Jobs, {other});
+        const Reader user(wxID_OK);
+        Run(command);
+        EXPECT_EQ(user.count, 1) << command;
+        EXPECT_EQ(user.text, "Message\n") << "only then should it ask";
+        EXPECT_THAT(Sent(), IsEmpty());
+    }
+
+    Select(*m_Jobs, {other, own});
+    const Reader user(wxID_OK);
+    Run(k_PauseJob);
+    EXPECT_EQ(user.count, 0);
+    EXPECT_THAT(Sent(), ElementsAre("own Status=-1"));
+}
+
 TEST_F(Commands, AskBeforeTheyOpenManyWindows)
 {
     set<UID> jobs, engines;

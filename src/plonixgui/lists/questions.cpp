@@ -1,11 +1,18 @@
 #include "lists/questions.h"
 
+#include <algorithm>
+
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
 
+#include <plonix/job.h>
+#include <plonix/stringhelpers.h>
 #include <wx/wxconfirmdlg.h>
 #include <wx/wxplonixframe.h>
+#include <wx/wxpstring.h>
 
+#include "farm/jobinfo.h"
+#include "farm/mastersettings.h"
 #include "farm/refresh.h"
 #include "lists/selection.h"
 
@@ -19,6 +26,17 @@ bool ConfirmMany(size_t count, const wxString& question, wxWindow* parent)
         || wxMessageBox(question, _("Many Windows"), wxYES_NO | wxCENTRE,
                         parent ? parent : wxPlonixFrame::s_Frame)
         == wxYES;
+}
+
+wxString DescribeJobs(const vector<String>& names)
+{
+    constexpr size_t k_Shown = 5;
+    const String first =
+        JoinStrings({names.begin(), names.begin() + std::min(k_Shown, names.size())}, "\n");
+    if (names.size() == 1)
+        return ToWx(first);
+    return wxString::Format(_("%zu jobs:"), names.size()) + "\n" + ToWx(first)
+        + (names.size() > k_Shown ? "\n..." : "");
 }
 
 }
@@ -38,6 +56,26 @@ bool ConfirmRequest(const wxString& question, const char* key)
         _("The connection to the Master has been lost, so nothing was sent. Try again once "
           "the Master is back."),
         wxASCII_STR(wxMessageBoxCaptionStr), wxOK | wxCENTRE, wxPlonixFrame::s_Frame);
+    return false;
+}
+
+bool ConfirmJobRequest(const wxString& question, const char* key)
+{
+    vector<String> names;
+    OperateOnJobs(JobChoice::Changeable, [&names](const std::shared_ptr<JobInfo>& job) {
+        names.push_back(job->GetJob()->Name());
+    });
+    return !names.empty() && ConfirmRequest(question + "\n\n" + DescribeJobs(names), key);
+}
+
+bool MayChangeAnySelectedJob()
+{
+    const auto mayChange = [](const JobInfo& job) { return MayChangeJob(*job.GetJob()); };
+    if (CountSelectedJobs() == 0 || FindSelectedJob(mayChange))
+        return true;
+    wxMessageBox(_("The selected jobs belong to other users, and the Master lets you change only "
+                   "your own."),
+                 wxASCII_STR(wxMessageBoxCaptionStr), wxOK | wxCENTRE, wxPlonixFrame::s_Frame);
     return false;
 }
 

@@ -371,7 +371,7 @@ void PreemptLowerPriority(int)
 
 void FinishJob(int)
 {
-    if (!ConfirmRequest(
+    if (!ConfirmJobRequest(
             _("Are you sure you want to permanently stop future work this Job?\n\nNote that "
               "any currently executing work will remain running\nunless you preempt the Job "
               "or stop the workers."),
@@ -406,14 +406,15 @@ void DeleteSelected(bool immediately)
 
 void DeleteJobNow(int)
 {
-    if (ConfirmRequest(_("Are you sure you want to permanently delete this job immediately?"),
-                       "DeleteNow"))
+    if (ConfirmJobRequest(_("Are you sure you want to permanently delete this job immediately?"),
+                          "DeleteNow"))
         DeleteSelected(/*immediately=*/true);
 }
 
 void DeleteJobLater(int)
 {
-    if (ConfirmRequest(_("Are you sure you want to permanently delete this job?"), "DeleteLater"))
+    if (ConfirmJobRequest(_("Are you sure you want to permanently delete this job?"),
+                          "DeleteLater"))
         DeleteSelected(/*immediately=*/false);
 }
 
@@ -479,6 +480,19 @@ void CheckFrames(int)
     });
 }
 
+void ExecuteCommand(int)
+{
+    ImmediateCommandDlg::OpenForJobs();
+}
+
+/// For the commands that skip the jobs that the user may not change.
+template <void (*command)(int)>
+void ForOwnJobs(int id)
+{
+    if (MayChangeAnySelectedJob())
+        command(id);
+}
+
 // Rows of commands need a selected job unless they say otherwise.
 
 constexpr const char* r_Submit = "Submit Job";
@@ -508,13 +522,13 @@ constexpr MenuRow k_Rows[] = {
      .help = wxTRANSLATE("Pause the selected Job(s)."),
      .restrictions = {r_Change},
      .enabled = AnyJobSelected,
-     .handler = PauseJob},
+     .handler = ForOwnJobs<PauseJob>},
     {.id = k_ResumeJob,
      .label = wxTRANSLATE("Res&ume Job\tCtrl+U"),
      .help = wxTRANSLATE("Resume the selected Job(s)."),
      .restrictions = {r_Change},
      .enabled = AnyJobSelected,
-     .handler = ResumeJob},
+     .handler = ForOwnJobs<ResumeJob>},
     k_Separator,
     {.id = k_PreemptLowerPriority,
      .label = wxTRANSLATE("Preempt Workers With Lower Priority"),
@@ -528,38 +542,38 @@ constexpr MenuRow k_Rows[] = {
      .help = wxTRANSLATE("Stops all currently running work from the selected Job(s)."),
      .restrictions = {r_StopWork},
      .enabled = AnyJobSelected,
-     .handler = StopWorkersFromJob},
+     .handler = ForOwnJobs<StopWorkersFromJob>},
     k_Separator,
     {.id = k_EditJob,
      .label = wxTRANSLATE("&Edit Job...\tCtrl+E"),
      .help = wxTRANSLATE("Edit parameters from the selected Job(s)"),
      .restrictions = {r_Change},
      .enabled = AnyJobSelected,
-     .handler = EditJob},
+     .handler = ForOwnJobs<EditJob>},
     {.id = k_SetJobParameter,
      .label = wxTRANSLATE("Set Parameter..."),
      .help = wxTRANSLATE("Set a parameter from the selected Job(s)"),
      .restrictions = {r_Change},
      .enabled = AnyJobSelected,
-     .handler = SetJobParameter},
+     .handler = ForOwnJobs<SetJobParameter>},
     {.id = k_ReplaceInJob,
      .label = wxTRANSLATE("Replace In Job..."),
      .help = wxTRANSLATE("Search and replace values in every parameter from the selected Job(s)"),
      .restrictions = {r_Change},
      .enabled = AnyJobSelected,
-     .handler = ReplaceInJob},
+     .handler = ForOwnJobs<ReplaceInJob>},
     {.id = k_IncreasePriority,
      .label = wxTRANSLATE("&Increase Priority\tCtrl+Up"),
      .help = wxTRANSLATE("Increase the priority of the selected Job(s) by 1"),
      .restrictions = {r_Change, "Job Priority"},
      .enabled = AnyJobSelected,
-     .handler = IncreasePriority},
+     .handler = ForOwnJobs<IncreasePriority>},
     {.id = k_DecreasePriority,
      .label = wxTRANSLATE("&Decrease Priority\tCtrl+Down"),
      .help = wxTRANSLATE("Decrease the priority of the selected Job(s) by 1"),
      .restrictions = {r_Change, "Job Priority"},
      .enabled = AnyJobSelected,
-     .handler = DecreasePriority},
+     .handler = ForOwnJobs<DecreasePriority>},
     {.kind = MenuRow::Submenu,
      .id = k_SetPool,
      .label = wxTRANSLATE("Set P&ool"),
@@ -572,26 +586,26 @@ constexpr MenuRow k_Rows[] = {
      .lastID = k_LastPool,
      .restrictions = {r_Change, "Job Pool"},
      .enabled = AnyJobSelected,
-     .handler = SetPool},
+     .handler = ForOwnJobs<SetPool>},
     {.id = k_AddJobNote,
      .label = wxTRANSLATE("Add No&te...\tCtrl+T"),
      .help = wxTRANSLATE("Add a note to the selected Job(s)"),
      .restrictions = {r_Change},
      .enabled = AnyJobSelected,
-     .handler = AddJobNote},
+     .handler = ForOwnJobs<AddJobNote>},
     k_Separator,
     {.id = k_IncludeEngines,
      .label = wxTRANSLATE("I&nclude Engines...\tCtrl+Shift+I"),
      .help = wxTRANSLATE("Manually add Engines to work on this Job"),
      .restrictions = {r_Change, "Edit Engine"},
      .enabled = AnyJobSelected,
-     .handler = IncludeEngines},
+     .handler = ForOwnJobs<IncludeEngines>},
     {.id = k_ExcludeEngines,
      .label = wxTRANSLATE("E&xclude Engines...\tCtrl+Shift+X"),
      .help = wxTRANSLATE("Force specific Engines not to work on this Job"),
      .restrictions = {r_Change, "Edit Engine"},
      .enabled = AnyJobSelected,
-     .handler = ExcludeEngines},
+     .handler = ForOwnJobs<ExcludeEngines>},
     k_Separator,
     {.id = k_ViewJobHistory,
      .label = wxTRANSLATE("View Job &History\tCtrl+H"),
@@ -655,7 +669,7 @@ constexpr MenuRow k_Rows[] = {
                          "substitution"),
      .restrictions = {"Execute Job Commands"},
      .enabled = AnyJobSelected,
-     .handler = [](int) { ImmediateCommandDlg::OpenForJobs(); }},
+     .handler = ForOwnJobs<ExecuteCommand>},
     {.id = k_SaveJob,
      .label = wxTRANSLATE("&Save Job...\tCtrl+S"),
      .help = wxTRANSLATE("Save the selected Job(s) into a saved Job file on disk"),
@@ -667,19 +681,19 @@ constexpr MenuRow k_Rows[] = {
      .help = wxTRANSLATE("Marks the Job as finished, so no more work will be sent from it"),
      .restrictions = {r_Change},
      .enabled = AnyJobSelected,
-     .handler = FinishJob},
+     .handler = ForOwnJobs<FinishJob>},
     {.id = k_DeleteJobNow,
      .label = wxTRANSLATE("Delete Job &Immediately\tCtrl+Del"),
      .help = wxTRANSLATE("Delete the Job immediately, cancel any currently active work"),
      .restrictions = {r_Delete},
      .enabled = AnyJobSelected,
-     .handler = DeleteJobNow},
+     .handler = ForOwnJobs<DeleteJobNow>},
     {.id = k_DeleteJobLater,
      .label = wxTRANSLATE("&Delete Job Deferred\tDel"),
      .help = wxTRANSLATE("Delete the Job after any currently active work has finished"),
      .restrictions = {r_Delete},
      .enabled = AnyJobSelected,
-     .handler = DeleteJobLater},
+     .handler = ForOwnJobs<DeleteJobLater>},
     {.id = k_DeleteFinishedJobs,
      .label = wxTRANSLATE("Delete &Finished Jobs\tCtrl+Shift+F"),
      .help = wxTRANSLATE("Delete any Jobs that are already finished"),
