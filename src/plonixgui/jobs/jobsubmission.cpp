@@ -105,6 +105,16 @@ void RequireFrames(const Job& job)
                      /*osError=*/0, String::Null, LogLevel::Info);
 }
 
+/// Otherwise the file would seem to be damaged.
+void RequireProducts(const Path& path)
+{
+    if (JobFactory::ListProducts().empty())
+        FileException::Throw(path, "JobDlg", "LoadFile", Err::WrongState,
+                             "There is no connection to the Master, which knows the types of the "
+                             "jobs. Try again once it is back.",
+                             LogLevel::Info);
+}
+
 void RequireJobs(const JobFile& file, const Path& path)
 {
     if (file.empty())
@@ -344,6 +354,7 @@ void JobDlg::ShowStartValues()
 
 std::shared_ptr<Job> JobDlg::ReadFile(const Path& path, unsigned version)
 {
+    RequireProducts(path);
     JobFile file(path);
     file.ConformFromVersion(version);
     RequireJobs(file, path);
@@ -434,6 +445,7 @@ void JobDlg::SaveStoredFile(const char* name, const std::shared_ptr<Job>& job)
 void LoadJobFile(const Path& file, bool submit)
 {
     try {
+        RequireProducts(file);
         const JobFile jobs(file, /*readNow=*/true, /*keepIDs=*/false);
         RequireJobs(jobs, file);
         for (const std::shared_ptr<Job>& job : jobs) {
