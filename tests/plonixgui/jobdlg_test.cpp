@@ -735,6 +735,41 @@ TEST_F(JobWindows, StartNewJobsWithTheirUserAndWithoutOldDependencies)
     EXPECT_EQ(submit(*typed, "Submit")->Creator(), "Bob");
 }
 
+TEST_F(JobWindows, SubmitNothingOnceTheMasterForbidsIt)
+{
+    auto* const dialog = new JobDlg(NewJob({{p_Status, "7"}}));
+    auto* const editor = new JobDlg(AddJob()->GetJob());
+    const std::string file = test::Folder() + "/forbidden.pj";
+    test::Fill(file, "[00000000-0000-0000-0000-000000000001]\nType=" + m_Type.ToString() + "\n");
+    MasterSettings::SetRestrictions({{"Submit Job", true}, {"Change Job", true}});
+    const test::CountedMessages messages;
+    DiscardSent();
+    Press(*dialog, "Submit");
+    Press(*editor, "Update");
+    LoadJobFile(Path(file), /*submit=*/true);
+    EXPECT_EQ(messages.count, 3);
+    EXPECT_THAT(TakeAllSent(), IsEmpty());
+    MasterSettings::Clear();
+    dialog->Destroy();
+    editor->Destroy();
+}
+
+TEST_F(JobWindows, OpenManyLoadedJobsOnlyAfterAQuestion)
+{
+    std::string content;
+    for (int i = 0; i < 51; i++)
+        content += SFormat("[%08x-0000-0000-0000-000000000000]\nType=%s\n", i + 1,
+                           m_Type.ToString().c_str());
+    const std::string file = test::Folder() + "/many.pj";
+    test::Fill(file, content);
+    test::CountedMessages messages;
+    messages.answer = wxID_NO;
+    const size_t windows = wxTopLevelWindows.size();
+    LoadJobFile(Path(file), /*submit=*/false);
+    EXPECT_EQ(messages.count, 1);
+    EXPECT_EQ(wxTopLevelWindows.size(), windows);
+}
+
 TEST_F(JobWindows, OfferToSubmitAJobThatTheFarmDoesNotHave)
 {
     auto* const dialog = new JobDlg(NewJob({{p_Name, "from a file"}}));

@@ -34,6 +34,7 @@
 #include "jobs/poolquestion.h"
 #include "jobs/repeatdlg.h"
 #include "jobs/repeatfile.h"
+#include "lists/questions.h"
 
 namespace plonix {
 namespace {
@@ -237,7 +238,8 @@ bool JobDlg::IsReadyFor(wxpButton& button)
         if (!isCopy && !MayReplaceEndedJob())
             return false;
         const bool isNew = isCopy || !IsEditing() || !JobList::GetJobA(m_Job->ID());
-        return MayOmitValues(isNew) && (!isNew || ConfirmPool());
+        return ConfirmUnrestricted(isNew ? "Submit Job" : "Change Job", this)
+            && MayOmitValues(isNew) && (!isNew || ConfirmPool());
     }
     enableButtons(false);
     m_Detector.WhenDone([&button, enableButtons] {
@@ -444,6 +446,8 @@ void JobDlg::SaveStoredFile(const char* name, const std::shared_ptr<Job>& job)
 
 void LoadJobFile(const Path& file, bool submit)
 {
+    if (!ConfirmUnrestricted("Submit Job", /*parent=*/nullptr))
+        return;
     try {
         RequireProducts(file);
         const JobFile jobs(file, /*readNow=*/true, /*keepIDs=*/false);
@@ -452,10 +456,10 @@ void LoadJobFile(const Path& file, bool submit)
             MakePending(*job);
             SetMissingCreator(*job);
         }
-        if (!submit)
-            std::ranges::for_each(jobs, OpenJobEditor);
-        else if (ConfirmPools(jobs))
+        if (submit && ConfirmPools(jobs))
             std::ranges::for_each(jobs, SubmitJob);
+        else if (!submit && ConfirmManyWindows(jobs.size()))
+            std::ranges::for_each(jobs, OpenJobEditor);
     } catch (const Exception& e) {
         LogWarning("Unable to load Job file: " + file + ": " + e.Message());
         wxPlonixMessageBox(_("Unable to load Job file:") + "\n" + ToWx(file) + "\n\n"

@@ -79,6 +79,16 @@ bool MayChangeAnySelectedJob()
     return false;
 }
 
+bool ConfirmUnrestricted(const char* restriction, wxWindow* parent)
+{
+    if (!IsRestricted(restriction))
+        return true;
+    wxMessageBox(wxString::Format(_("The Master does not allow you to do this: %s"), restriction),
+                 wxASCII_STR(wxMessageBoxCaptionStr), wxOK | wxCENTRE,
+                 parent ? parent : wxPlonixFrame::s_Frame);
+    return false;
+}
+
 bool ConfirmManyWindows(size_t count)
 {
     return ConfirmMany(count,

@@ -19,6 +19,10 @@ namespace plonix {
 /// changing them.
 [[nodiscard]] bool MayChangeAnySelectedJob();
 
+/// Returns false, and tells the user, if the master forbids this client the command. Menus leave it
+/// out, but a window can have been open before. The parent defaults to the main window.
+[[nodiscard]] bool ConfirmUnrestricted(const char* restriction, wxWindow* parent);
+
 // These ask before a command opens more than 50 windows or programs.
 
 [[nodiscard]] bool ConfirmManyWindows(size_t count);
