@@ -1,9 +1,13 @@
 #include <wx/frame.h>
+#include <wx/listctrl.h>
+#include <wx/menu.h>
 #include <wx/uiaction.h>
+#include <wx/wxpstring.h>
 
 #include <zelk/format.h>
 
 #include "charts/historyctrl.h"
+#include "farm/mastersettings.h"
 #include "plonixlib/distributedjobs.h"
 #include "support/gui.h"
 #include "support/input.h"
@@ -127,6 +131,33 @@ TEST_F(HistoryTree, KeepsTheVisibleRowsInPlaceWhileUnitsStart)
     wxUIActionSimulator().MouseUp();
     EXPECT_TRUE(test::PumpUntil([&] { return m_Tree->GetDisplayText(0, 0) == "0062"; }));
     EXPECT_TRUE(m_Tree->IsRowSelected(9));
+}
+
+TEST_F(HistoryTree, OffersOnlyWhatTheMasterAllows)
+{
+    test::Show(*m_Frame);
+    m_Tree->Select(0);
+    const auto offered = [this] {
+        vector<String> labels;
+        wxTimer close; // again and again, because the menu does not take input at once
+        close.Bind(wxEVT_TIMER, [](wxTimerEvent&) { wxUIActionSimulator().Char(WXK_ESCAPE); });
+        const auto read = [&](wxMenuEvent& event) {
+            for (const wxMenuItem* const item : event.GetMenu()->GetMenuItems())
+                labels.push_back(FromWx(item->GetItemLabelText()));
+            close.Start(50);
+        };
+        m_Tree->GetBody()->Bind(wxEVT_MENU_OPEN, read);
+        wxListEvent click(wxEVT_LIST_ITEM_RIGHT_CLICK);
+        m_Tree->ProcessWindowEvent(click);
+        m_Tree->GetBody()->Unbind(wxEVT_MENU_OPEN, read);
+        return labels;
+    };
+    EXPECT_THAT(offered(), IsSupersetOf({"Requeue Selected Work", "VNC to the Engine"}));
+    MasterSettings::SetRestrictions({{"Submit Job", true}, {"VNC", true}});
+    EXPECT_THAT(offered(),
+                AllOf(Contains("Copy Note to Clipboard"), Not(Contains("Requeue Selected Work")),
+                      Not(Contains("VNC to the Engine"))));
+    MasterSettings::Clear();
 }
 
 TEST_F(HistoryTree, ShowsFailuresInTheirColor)
