@@ -25,6 +25,7 @@
 #include <wx/wxpbutton.h>
 #include <wx/wxplonixapp.h>
 #include <wx/wxpstring.h>
+#include <wx/wxptextctrl.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 #include <zelk/optionsfile.h>
@@ -111,7 +112,8 @@ void JobDlg::OnIdle(wxIdleEvent& event)
     // An editor that is opened earlier would not fit after the window has got its size.
     if (!m_HasOpenedEditor && IsActive()) {
         m_HasOpenedEditor = true;
-        m_Pages->EditFirst();
+        if (!dynamic_cast<wxpTextCtrl*>(FindFocus())) // the click that activated the window
+            m_Pages->EditFirst();
     }
 }
 
