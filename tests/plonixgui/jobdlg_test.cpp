@@ -713,6 +713,7 @@ TEST_F(JobWindows, StartNewJobsWithTheirUserAndWithoutOldDependencies)
         dialog.Destroy();
         return sent.at(0)->m_Job;
     };
+    EXPECT_EQ(submit(*new JobDlg(job->GetJob()), "Su&bmit Copy")->Creator(), GetCreator());
     auto* const editor = new JobDlg(job->GetJob());
     Type(*editor, p_Note, "edited");
     EXPECT_EQ(submit(*editor, "Update")->Creator(), "Ann");

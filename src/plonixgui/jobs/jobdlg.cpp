@@ -227,7 +227,7 @@ void JobDlg::CheckWhetherDeleted()
 void JobDlg::StopEditing()
 {
     m_Unconfirmed.clear();
-    if (m_Pages->GetStoredValues()[p_Creator] == m_Unedited[p_Creator])
+    if (!HasTypedCreator())
         SetCreator(GetCreator());
     ShowMode();
 }
@@ -395,6 +395,13 @@ void JobDlg::SetCreator(const String& creator)
     if (!IsEditing())
         m_Unedited[p_Creator] = creator;
     m_Pages->UpdateTitles();
+}
+
+bool JobDlg::HasTypedCreator() const
+{
+    const auto unedited = m_Unedited.find(p_Creator);
+    return unedited == m_Unedited.end()
+        || m_Pages->GetStoredValues()[p_Creator] != unedited->second;
 }
 
 void JobDlg::SetParameter(const String& name, const String& value)

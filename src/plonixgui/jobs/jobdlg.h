@@ -67,6 +67,7 @@ private:
     void OnDisconnected(wxCommandEvent& event);
     void SetParameter(const String& name, const String& value);
     void SetCreator(const String& creator);
+    bool HasTypedCreator() const;
     void OnPropertyChanged(PropertyChangedEvent& event);
     void ApplyDetected(const String& edited, const OptionMap& before, const OptionMap& changes);
     void OnRepeat();

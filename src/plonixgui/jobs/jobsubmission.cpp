@@ -332,8 +332,14 @@ void JobDlg::OnSubmit()
 
 void JobDlg::OnSubmitCopy()
 {
-    if (IsReadyFor(*m_SubmitCopy))
-        Try([this] { SubmitNew(CreateJob()); });
+    if (!IsReadyFor(*m_SubmitCopy))
+        return;
+    Try([this] {
+        const std::shared_ptr<Job> job = CreateJob();
+        if (IsEditingJobOfFarm() && !HasTypedCreator())
+            job->SetCreator(GetCreator());
+        SubmitNew(job);
+    });
 }
 
 // Files
