@@ -129,8 +129,9 @@ void JobPages::AddRestricted(wxWindow* page, const String& restriction, const wx
 void JobPages::MarkPage(const wxWindow* page, const wxString& title, bool changed)
 {
     const int index = GetPageIndex(const_cast<wxWindow*>(page));
-    if (index != wxNOT_FOUND)
-        SetPageText(index, title + (changed ? " *" : ""));
+    const wxString text = title + (changed ? " *" : "");
+    if (index != wxNOT_FOUND && GetPageText(index) != text)
+        SetPageText(index, text);
 }
 
 void JobPages::UpdateTitles()
