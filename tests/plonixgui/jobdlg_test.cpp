@@ -733,7 +733,8 @@ TEST_F(JobWindows, StartNewJobsWithTheirUserAndWithoutOldDependencies)
 
     auto* const typed = new JobDlg;
     Type(*typed, p_Creator, "Bob");
-    EXPECT_EQ(submit(*typed, "Submit")->Creator(), "Bob");
+    Press(*typed, "Submit");
+    EXPECT_EQ(submit(*typed, "Su&bmit Copy")->Creator(), "Bob");
 }
 
 TEST_F(JobWindows, SubmitNothingOnceTheMasterForbidsIt)

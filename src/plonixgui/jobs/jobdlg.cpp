@@ -227,7 +227,7 @@ void JobDlg::CheckWhetherDeleted()
 void JobDlg::StopEditing()
 {
     m_Unconfirmed.clear();
-    if (!HasTypedCreator())
+    if (HasOldCreator())
         SetCreator(GetCreator());
     ShowMode();
 }
@@ -397,11 +397,11 @@ void JobDlg::SetCreator(const String& creator)
     m_Pages->UpdateTitles();
 }
 
-bool JobDlg::HasTypedCreator() const
+bool JobDlg::HasOldCreator() const
 {
-    const auto unedited = m_Unedited.find(p_Creator);
-    return unedited == m_Unedited.end()
-        || m_Pages->GetStoredValues()[p_Creator] != unedited->second;
+    const auto old = m_Unedited.find(p_Creator);
+    return m_WasOpenedToEdit && old != m_Unedited.end()
+        && old->second == m_Pages->GetStoredValues()[p_Creator];
 }
 
 void JobDlg::SetParameter(const String& name, const String& value)

@@ -67,7 +67,8 @@ private:
     void OnDisconnected(wxCommandEvent& event);
     void SetParameter(const String& name, const String& value);
     void SetCreator(const String& creator);
-    bool HasTypedCreator() const;
+    /// True if the creator is that of the job that the window was opened to edit.
+    bool HasOldCreator() const;
     void OnPropertyChanged(PropertyChangedEvent& event);
     void ApplyDetected(const String& edited, const OptionMap& before, const OptionMap& changes);
     void OnRepeat();

@@ -165,7 +165,8 @@ void JobDlg::SubmitEdited()
         vector<String>& possible = m_Unconfirmed[name];
         if (possible.empty())
             possible.push_back(before);
-        possible.push_back(value);
+        if (possible.back() != value) // unless sending it has failed
+            possible.push_back(value);
     }
     for (const auto& [name, possible] : m_Unconfirmed)
         job->SetParameter(name, possible.back());
@@ -235,11 +236,11 @@ bool JobDlg::IsReadyFor(wxpButton& button)
     m_Pages->Commit(); // which can start a detection
     if (!m_Detector.IsBusy()) {
         const bool isCopy = &button == m_SubmitCopy;
-        if (!isCopy && !MayReplaceEndedJob())
-            return false;
         const bool isNew = isCopy || !IsEditing() || !JobList::GetJobA(m_Job->ID());
+        // The job can also end while the other questions are open.
         return ConfirmUnrestricted(isNew ? "Submit Job" : "Change Job", this)
-            && MayOmitValues(isNew) && (!isNew || ConfirmPool());
+            && MayOmitValues(isNew) && (!isNew || ConfirmPool())
+            && (isCopy || MayReplaceEndedJob());
     }
     enableButtons(false);
     m_Detector.WhenDone([&button, enableButtons] {
@@ -336,7 +337,7 @@ void JobDlg::OnSubmitCopy()
         return;
     Try([this] {
         const std::shared_ptr<Job> job = CreateJob();
-        if (IsEditingJobOfFarm() && !HasTypedCreator())
+        if (IsEditing() && HasOldCreator())
             job->SetCreator(GetCreator());
         SubmitNew(job);
     });
