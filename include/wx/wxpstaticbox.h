@@ -19,6 +19,8 @@ class wxpStaticBoxSizer : public wxStaticBoxSizer, public wxpColorManaged {
 public:
     wxpStaticBoxSizer(wxStaticBox* box, int orientation);
     wxpStaticBoxSizer(int orientation, wxWindow* parent, const wxString& label = {});
+
+    wxSize CalcMin() override;
 };
 
 } // namespace plonix

@@ -35,4 +35,16 @@ wxpStaticBoxSizer::wxpStaticBoxSizer(int orientation, wxWindow* parent, const wx
     RemoveEmptyLabel(*GetStaticBox());
 }
 
+/// The toolkit leaves space for the best width of the box, to which GTK adds the current width of the
+/// controls. The box would never become narrower.
+wxSize wxpStaticBoxSizer::CalcMin()
+{
+    int top = 0;
+    int other = 0;
+    GetStaticBox()->GetBordersForSizer(&top, &other);
+    wxSize size = wxBoxSizer::CalcMin();
+    size.IncTo(wxSize(GetStaticBox()->GetTextExtent(GetStaticBox()->GetLabel()).x, 0));
+    return size + wxSize(2 * other, top + other);
+}
+
 }
