@@ -163,27 +163,6 @@ wxSizer* CustomizePage::BuildRow(wxWindow* parent, size_t index)
     });
     row->Add(name, wxSizerFlags(1).CentreVertical().Border(wxRIGHT, 15));
 
-    row->Add(new wxpStaticText(box, wxID_ANY, "Show Lists:"), border(wxRIGHT, 10));
-    struct ListBox {
-        const char* label;
-        View::Flag list;
-        int border;
-        wxpCheckBox* control = nullptr;
-    };
-    auto lists = std::make_shared<std::array<ListBox, 3>>(std::array<ListBox, 3>{
-        {{"Engines", View::Engines, 10}, {"Jobs", View::Jobs, 10}, {"Work", View::Work, 30}}});
-    for (ListBox& list : *lists) {
-        list.control = new wxpCheckBox(box, wxID_ANY, list.label);
-        list.control->SetValue(view.Has(list.list));
-        list.control->Bind(wxEVT_CHECKBOX, [this, index, lists](wxCommandEvent&) {
-            int shown = 0;
-            for (const ListBox& other : *lists)
-                shown |= other.control->GetValue() ? other.list : 0;
-            m_Views.SetLists(index, shown);
-        });
-        row->Add(list.control, border(wxRIGHT, list.border));
-    }
-
     row->Add(NewButton(box, _(" Move Up "),
                        [this, index] {
                            if (index > 0)
@@ -196,10 +175,32 @@ wxSizer* CustomizePage::BuildRow(wxWindow* parent, size_t index)
                                m_Views.MoveViewUp(index + 1);
                        }),
              border(wxLEFT, 5));
-    row->AddSpacer(30);
+    row->AddSpacer(15);
     row->Add(NewButton(box, _("Remove"), [this, index] { m_Views.RemoveView(index); }),
              wxSizerFlags().CentreVertical());
     group->Add(row, wxSizerFlags().Expand().Border());
+
+    auto* const listRow = new wxBoxSizer(wxHORIZONTAL);
+    listRow->Add(new wxpStaticText(box, wxID_ANY, "Show Lists:"), border(wxRIGHT, 10));
+    struct ListBox {
+        const char* label;
+        View::Flag list;
+        wxpCheckBox* control = nullptr;
+    };
+    auto lists = std::make_shared<std::array<ListBox, 3>>(std::array<ListBox, 3>{
+        {{"Engines", View::Engines}, {"Jobs", View::Jobs}, {"Work", View::Work}}});
+    for (ListBox& list : *lists) {
+        list.control = new wxpCheckBox(box, wxID_ANY, list.label);
+        list.control->SetValue(view.Has(list.list));
+        list.control->Bind(wxEVT_CHECKBOX, [this, index, lists](wxCommandEvent&) {
+            int shown = 0;
+            for (const ListBox& other : *lists)
+                shown |= other.control->GetValue() ? other.list : 0;
+            m_Views.SetLists(index, shown);
+        });
+        listRow->Add(list.control, border(wxRIGHT, 10));
+    }
+    group->Add(listRow, wxSizerFlags().Border());
 
     const auto onFilter = [this, index](const ViewFilterCtrl& bar) {
         m_Views.SetMainFilter(index, bar.GetFilter());
