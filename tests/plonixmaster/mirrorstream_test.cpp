@@ -159,12 +159,12 @@ TEST_F(MirrorStream, MirrorsTakeOverInTurnButNeverWithoutSearching)
     m_Masters.SetMirrors({first, second, own});
     m_Masters.AddMirror(later);
     m_Masters.RemoveMirror(UID(true));
+    m_Masters.RemoveMirror(later);
     EXPECT_EQ(delay(), 15s);
 
     m_Masters.RemoveMirror(first);
     EXPECT_EQ(delay(), 10s);
     m_Masters.RemoveMirror(second);
-    m_Masters.RemoveMirror(later);
     EXPECT_EQ(delay(), 5s);
 }
 
