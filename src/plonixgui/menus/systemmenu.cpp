@@ -247,10 +247,11 @@ bool ReportMissingKeys()
 {
     if (!Messenger::IsConnected() || !FindKeyFile(k_PrivateKeyFile).Empty())
         return false;
-    wxMessageBox(ToWx("The Master is running on " + Messenger::MasterMachineName()
-                      + ". To mirror it, this machine needs copies of its files\n"
-                      + k_PrivateKeyFile + "\n" + k_PublicKeyFile + "\nin this directory:\n"
-                      + File::GetMachineDir().Branch() / "PlonixMaster"),
+    const Path directory = File::GetMachineDir().Branch() / "PlonixMaster";
+    wxMessageBox(wxString::Format(_("The Master is running on %s. To mirror it, this machine needs "
+                                    "copies of its files\n%s\n%s\nin this directory:\n%s"),
+                                  ToWx(Messenger::MasterMachineName()), k_PrivateKeyFile,
+                                  k_PublicKeyFile, ToWx(directory)),
                  wxASCII_STR(wxMessageBoxCaptionStr), wxOK, wxPlonixFrame::s_Frame);
     return true;
 }
