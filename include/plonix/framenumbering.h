@@ -15,7 +15,7 @@ struct FrameNumbering {
     static FrameNumbering Of(const Job& job);
 
     /// Returns the number of the first image that a unit writes if it begins with this frame.
-    double NumberOf(int frame) const;
+    double NumberOf(int64 frame) const;
 
     bool renumbers = false;
     int firstFrame = 0; ///< The frame whose image has the number `start`.

@@ -196,11 +196,13 @@ void MainWindow::WithBadFiles(std::function<void(const vector<size_t>&)> act)
     m_Checker->Cancel();
     m_CommandRunning = true;
     m_WaitingCommand = [this, act = std::move(act)] { RecheckBadFiles(act); };
-    m_Job.RequestProgress();
+    m_Job.RequestAllProgress();
 }
 
 void MainWindow::OnProgressReported()
 {
+    if (!m_Job.EndAnswer())
+        return;
     if (const auto command = std::exchange(m_WaitingCommand, nullptr))
         command();
 }

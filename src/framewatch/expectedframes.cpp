@@ -41,7 +41,7 @@ ExpectedFrames ListOwnFrames(const Job& job, const FrameNumbering& numbering)
     for (const FrameRange& run : frames.Runs()) {
         for (int64 first = run.first; first <= run.last; first += packetSize) {
             const int64 end = std::min<int64>(first + packetSize, int64{run.last} + 1);
-            const double number = numbering.NumberOf(static_cast<int>(first));
+            const double number = numbering.NumberOf(first);
             const double count = std::ceil((end - first) / step - k_RoundingError);
             for (double i = 0; i < count; ++i) {
                 const double file = std::trunc(number + i * numbering.increment);
@@ -104,7 +104,7 @@ ExpectedFrames ListExpectedFrames(const Job& job)
     return list;
 }
 
-void UnfinishedFrames::Add(const Job& job)
+void UnfinishedFiles::Add(const Job& job)
 {
     if (job.IsFinished())
         return;
@@ -116,9 +116,27 @@ void UnfinishedFrames::Add(const Job& job)
         return;
     }
     const Progress progress = sequence->Frames(job);
-    m_Frames.insert(progress.pending);
-    m_Frames.insert(progress.inProgress);
-    m_All |= m_Frames.has(SequenceDistributor::k_WholeSequence);
+    FrameSet frames = progress.pending;
+    frames.insert(progress.inProgress);
+    m_All |= frames.has(SequenceDistributor::k_WholeSequence);
+
+    const FrameNumbering numbering = FrameNumbering::Of(job);
+    if (!numbering.renumbers) {
+        m_Numbers.insert(frames);
+        return;
+    }
+    vector<FrameRange> numbers;
+    for (const int frame : frames) {
+        const double first = numbering.NumberOf(frame);
+        // With a fractional step, a frame has several files.
+        const bool isWhole = numbering.step == std::floor(numbering.step);
+        const double last = isWhole ? first : numbering.NumberOf(int64{frame} + 1);
+        if (FitsInt(first) && FitsInt(last)) {
+            const auto [low, high] = std::minmax({static_cast<int>(first), static_cast<int>(last)});
+            numbers.push_back({low, high});
+        }
+    }
+    m_Numbers.insert(FrameSet(std::move(numbers)));
 }
 
 }

@@ -29,17 +29,14 @@ inline constexpr size_t k_MaxExpectedFrames = 1'000'000;
 /// Returns the files that "UserRange" selects.
 ExpectedFrames ListExpectedFrames(const Job& job);
 
-/// The frames that a job has yet to finish, and whose files may therefore change.
-class UnfinishedFrames {
+/// The numbers of the files that jobs have yet to write, or may still be writing.
+class UnfinishedFiles {
 public:
     void Add(const Job& job);
-    bool Has(const std::optional<int>& frame) const
-    {
-        return m_All || (frame && m_Frames.has(*frame));
-    }
+    bool Has(int number) const { return m_All || m_Numbers.has(number); }
 
 private:
-    FrameSet m_Frames;
+    FrameSet m_Numbers;
     bool m_All = false;
 };
 

@@ -152,11 +152,11 @@ bool FrameFiles::Judge(const AnalysisSettings& settings)
     return changed;
 }
 
-vector<size_t> FrameFiles::BadFiles(const UnfinishedFrames& unfinished) const
+vector<size_t> FrameFiles::BadFiles(const UnfinishedFiles& unfinished) const
 {
     vector<size_t> files;
     for (size_t file = 0; file < Count(); ++file) {
-        if (IsBad(GetVerdict(file)) && !unfinished.Has(Frame(file).scene))
+        if (IsBad(GetVerdict(file)) && !unfinished.Has(Frame(file).number))
             files.push_back(file);
     }
     return files;

@@ -52,7 +52,7 @@ public:
     bool Judge(const AnalysisSettings& settings);
 
     /// Returns the bad files that no job may still write.
-    vector<size_t> BadFiles(const UnfinishedFrames& unfinished) const;
+    vector<size_t> BadFiles(const UnfinishedFiles& unfinished) const;
     /// Adds the files that the verdicts of `files` depend on. The result is in ascending order.
     vector<size_t> WithNeighbours(const vector<size_t>& files, int frameOffset) const;
 

@@ -5,12 +5,30 @@
 #include <plonix/infomessages.h>
 #include <plonix/job.h>
 #include <plonix/messenger.h>
+#include <plonix/query.h>
 #include <plonix/rendernames.h>
 #include <plonix/secrets.h>
 #include <zelk/log.h>
 
+#include "imageformats.h"
+
 namespace plonix {
 namespace {
+
+/// True if both jobs write the same files, or may do so.
+bool ShareFiles(const Job& watched, const Job& other)
+{
+    const vector<ImageFormat> formats = SplitImageFormats(other.GetParameterString(p_ImageFormat));
+    // A copy has no formats until its first image is done.
+    if (formats.empty()) {
+        return other.Type() == watched.Type()
+            && other.GetParameterString(p_Scene) == watched.GetParameterString(p_Scene);
+    }
+    const auto own = SplitImageFormats(watched.GetParameterString(p_ImageFormat));
+    return std::ranges::any_of(formats, [&](const ImageFormat& format) {
+        return std::ranges::count(own, format.local, &ImageFormat::local) > 0;
+    });
+}
 
 /// Keeps the object, which the menu of the job's commands holds too. Only an answer to a request has
 /// the distributor's progress; any other report must not reset it.
@@ -53,9 +71,13 @@ WatchedJob::Change WatchedJob::Update(const JobMsg& message)
         repeated->second.mayBeLost = false;
         if (message.m_Job->IsFinished())
             m_Repeated.erase(repeated);
-    }
-    if (id != m_ID)
         return {};
+    }
+    if (id != m_ID) {
+        if (m_Job && ShareFiles(*m_Job, *message.m_Job))
+            m_Others.push_back(message.m_Job);
+        return {};
+    }
 
     LogStatus("Received Job: " + message.m_Job->Name());
     const Source before = SourceOf(m_Job.get());
@@ -100,6 +122,8 @@ bool WatchedJob::Delete(const UID& id)
 void WatchedJob::Disconnect()
 {
     m_Job.reset();
+    m_Others.clear();
+    m_AwaitedAnswers = 1;
     for (auto& [id, repeated] : m_Repeated)
         repeated.mayBeLost = !repeated.reported;
 }
@@ -123,25 +147,74 @@ size_t WatchedJob::CountRepeated() const
     return count;
 }
 
-void WatchedJob::RequestProgress() const
+void WatchedJob::RequestProgress()
 {
     const auto request = GetJobInfoMsg::Create();
     if (m_Job)
         request->AddID(m_ID);
     for (const auto& [id, repeated] : m_Repeated)
         request->AddID(id);
-    if (!request->m_IDs.empty())
-        Messenger::Send(request);
+    if (request->m_IDs.empty())
+        return;
+
+    Messenger::Send(request);
+    ++m_AwaitedAnswers;
 }
 
-UnfinishedFrames WatchedJob::Unfinished() const
+void WatchedJob::RequestAllProgress()
 {
-    UnfinishedFrames frames;
+    RequestProgress();
+    m_Others.clear();
+    if (!m_Job)
+        return;
+
+    Messenger::Send(QueryJobsMsg::Create(QueryForSharedFiles(*m_Job)));
+    ++m_AwaitedAnswers;
+}
+
+bool WatchedJob::EndAnswer()
+{
+    m_AwaitedAnswers = std::max(0, m_AwaitedAnswers - 1);
+    return m_AwaitedAnswers == 0;
+}
+
+UnfinishedFiles WatchedJob::Unfinished() const
+{
+    UnfinishedFiles files;
     if (m_Job)
-        frames.Add(*m_Job);
+        files.Add(*m_Job);
     for (const auto& [id, repeated] : m_Repeated)
-        frames.Add(*repeated.job);
-    return frames;
+        files.Add(*repeated.job);
+    for (const std::shared_ptr<const Job>& other : m_Others)
+        files.Add(*other);
+    return files;
+}
+
+Query QueryForSharedFiles(const Job& job)
+{
+    using enum SearchElement::Operation;
+    using enum Query::Combination;
+
+    // The master may know the directories by the names of another platform.
+    const auto contains = [](const char* name, const Path& path) {
+        return SearchElement{name, /*negate=*/false, Contains, path.Dequote().Leaf()};
+    };
+    Query shared{Any, {}, {}};
+    for (const ImageFormat& format : SplitImageFormats(job.GetParameterString(p_ImageFormat)))
+        shared.elements.push_back(contains(p_ImageFormat, format.local));
+    shared.queries.push_back({All,
+                              {{"Type", false, Equals, job.Type().ToString()},
+                               {p_ImageFormat, false, Equals, ""},
+                               contains(p_Scene, job.GetParameterString(p_Scene))},
+                              {}});
+
+    Query unfinished{None, {}, {}};
+    for (int status = JobStatus::Complete; status <= JobStatus::AdministratorCancel; ++status) {
+        if (job.IsFinished(status)) {
+            unfinished.elements.push_back({p_Status, false, Equals, String().AppendSigned(status)});
+        }
+    }
+    return {All, {}, {shared, unfinished}};
 }
 
 }

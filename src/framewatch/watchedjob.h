@@ -9,6 +9,11 @@
 
 namespace plonix {
 
+struct Query;
+
+/// Matches the unfinished jobs that write the same files as `job`, and few others.
+Query QueryForSharedFiles(const Job& job);
+
 /// The job whose files are checked, as the master last reported it, and the jobs that render some of
 /// its frames again.
 ///
@@ -45,8 +50,13 @@ public:
     /// Counts the frames of such jobs that have not finished.
     size_t CountRepeated() const;
     /// Asks the master for the progress of the held jobs.
-    void RequestProgress() const;
-    UnfinishedFrames Unfinished() const;
+    void RequestProgress();
+    /// Also lets the master search for other unfinished jobs that write the same files.
+    void RequestAllProgress();
+    /// Call this for each EndJobInfoMsg. Returns true if no other answer is awaited.
+    bool EndAnswer();
+    /// Includes the jobs of the last search.
+    UnfinishedFiles Unfinished() const;
 
 private:
     /// The values that decide which files are expected. The first one holds the formats.
@@ -66,6 +76,8 @@ private:
     std::shared_ptr<Job> m_Job;
     bool m_Deleted = false;
     map<UID, Repeated> m_Repeated; // without those that have finished
+    vector<std::shared_ptr<const Job>> m_Others; // that the last search has found
+    int m_AwaitedAnswers = 1; // after each connection, the program asks for the watched job
 };
 
 }

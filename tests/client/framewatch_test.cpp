@@ -1,5 +1,7 @@
 // The program Framewatch against a real master.
 
+#include <filesystem>
+
 #include <plonix/jobfactory.h>
 #include <plonix/rendernames.h>
 #include <support/display.h>
@@ -30,19 +32,27 @@ TEST(Framewatch, RendersAMissingFrameAgain)
     EXPECT_EQ(farm.Client().AwaitEnd(job->ID()), JobStatus::Complete);
 
     FarmProgram& framewatch = farm.AddProgram("Framewatch", {job->ID().ToString()});
-    framewatch.Start();
-    ASSERT_TRUE(framewatch.WaitForLog("Finished scanning 3 files"));
-    UseDesktop(
-        {"search", "--sync", "--onlyvisible", "--name", "Framewatch", "windowactivate", "--sync"});
-    // Until the window has the focus and the menu is enabled, the keys have no effect.
-    EXPECT_TRUE(WaitFor([&] {
-        UseDesktop({"key", "ctrl+b"});
-        return framewatch.Log().find(" + Requeue range: 2") != std::string::npos;
-    }));
-
+    const auto requeueBadFrames = [&] {
+        framewatch.Start();
+        ASSERT_TRUE(framewatch.WaitForLog("Finished scanning 3 files"));
+        UseDesktop({"search", "--sync", "--onlyvisible", "--name", "Framewatch", "windowactivate",
+                    "--sync"});
+        // Until the window has the focus and the menu is enabled, the keys have no effect.
+        EXPECT_TRUE(WaitFor([&] {
+            UseDesktop({"key", "ctrl+b"});
+            return framewatch.Log().find(" + Requeue range: ") != std::string::npos;
+        }));
+    };
+    requeueBadFrames();
     const std::shared_ptr<Job> unit = engine.StartNext();
     EXPECT_NE(unit->Parent(), job->ID());
     EXPECT_EQ(unit->Get(p_SubRange), "2");
+    EXPECT_EQ(framewatch.Stop(), 0);
+
+    // The next window does not know that frame 2 is being rendered.
+    std::filesystem::remove(frames + "/3.exr");
+    requeueBadFrames();
+    EXPECT_THAT(framewatch.Log(), testing::HasSubstr(" + Requeue range: 3"));
     EXPECT_EQ(framewatch.Stop(), 0);
 }
 

@@ -84,27 +84,40 @@ TEST(ExpectedFrames, KeepTheirNumbersWhenTheRangeOfARunningJobChanges)
     EXPECT_EQ(Listed(*test::Reloaded(*job)), "1005:5 1006:6");
 }
 
-TEST(UnfinishedFrames, AreThoseThatAJobMayStillWrite)
+TEST(UnfinishedFiles, AreThoseThatAJobMayStillWrite)
 {
-    const auto job = NewSequence({{p_Range, "1-5"}});
-    job->SetParameter(p_WorkFinished, "1-2");
-    const auto unit = test::TakeUnit(*job);
+    const struct {
+        OptionMap values;
+        const char* expected;
+    } cases[] = {
+        {{}, "000111000000"},
+        {{{p_RenumberStart, "6"}}, "000000001110"},
+        {{{p_SequenceBy, "2"}}, "001100000000"},
+        {{{p_NthFrame, "2"}}, "000101000000"},
+        {{{p_RenumberStart, "0"}, {p_SequenceBy, "0.5"}}, "000011111110"}, // and one more
+    };
+    for (const auto& c : cases) {
+        const auto job = NewSequence(c.values);
+        job->SetParameter(p_Range, "1-5");
+        job->SetParameter(p_WorkFinished, "1-2");
+        ASSERT_TRUE(test::TakeUnit(*job));
 
-    UnfinishedFrames unfinished;
-    unfinished.Add(*job);
-    String frames;
-    for (int frame = 0; frame < 9; ++frame)
-        frames += unfinished.Has(frame) ? '1' : '0';
-    EXPECT_EQ(frames, "000111000") << "of which the unit has " << unit->Name();
-    EXPECT_FALSE(unfinished.Has(std::nullopt));
+        UnfinishedFiles unfinished;
+        unfinished.Add(*job);
+        String files;
+        for (int number = 0; number < 12; ++number)
+            files += unfinished.Has(number) ? '1' : '0';
+        EXPECT_EQ(files, c.expected);
 
-    unfinished.Add(*test::NewJob());
-    EXPECT_TRUE(unfinished.Has(std::nullopt));
+        UnfinishedFiles none;
+        job->SetStatus(JobStatus::Complete);
+        none.Add(*job);
+        EXPECT_FALSE(none.Has(4));
+    }
 
-    UnfinishedFrames none;
-    job->SetStatus(JobStatus::Complete);
-    none.Add(*job);
-    EXPECT_FALSE(none.Has(4));
+    UnfinishedFiles all;
+    all.Add(*test::NewJob());
+    EXPECT_TRUE(all.Has(99));
 }
 
 }

@@ -37,6 +37,7 @@ protected:
         m_Watched = WatchedJob(m_Job->ID());
         m_Window = new MainWindow(m_Watched);
     }
+    void TearDown() override { delete m_Window; } // its timer uses the watched job
 
     void WriteFrame(int frame, size_t size) const
     {
@@ -57,6 +58,12 @@ protected:
         const auto message = JobMsg::Create(SDuplicateJob(job, /*copyDistributor=*/true));
         message->m_WithStatus = true;
         m_Window->ShowJob(m_Watched.Update(*message));
+    }
+    /// The command waits for the answers to all requests, also to those of earlier passes.
+    void AnswerRequests()
+    {
+        while (!m_Watched.EndAnswer()) {}
+        m_Window->OnProgressReported();
     }
     bool AwaitStatus(int field, const char* text) const
     {
@@ -89,7 +96,7 @@ TEST_F(MainWindowTest, CommandsForBadFramesSpareAllOthers)
     // Frame 8 has been queued again since the last pass, and is being written.
     m_Job->SetParameter(p_WorkFinished, "1-7");
     Report(*m_Job);
-    m_Window->OnProgressReported();
+    AnswerRequests();
     ASSERT_TRUE(AwaitStatus(1, "4 Missing"));
     for (const int frame : {1, 2, 3, 5, 7, 8})
         EXPECT_TRUE(HasFrame(frame)) << frame;
@@ -99,7 +106,7 @@ TEST_F(MainWindowTest, CommandsForBadFramesSpareAllOthers)
     // Frame 6 has been rendered since it was last checked.
     WriteFrame(6, 1000);
     Send(wxEVT_MENU, k_RequeueBad);
-    m_Window->OnProgressReported();
+    AnswerRequests();
     ASSERT_TRUE(test::PumpUntil([&] { return m_Watched.Unfinished().Has(4); }));
     std::string unfinished;
     for (int frame = 1; frame <= 9; ++frame)

@@ -1,5 +1,6 @@
 #include "watchedjob.h"
 
+#include <plonix/query.h>
 #include <plonix/rendernames.h>
 
 #include "plonixlib/distributedjobs.h"
@@ -107,6 +108,45 @@ TEST(WatchedJob, SendsOnlyLostJobsAgain)
     EXPECT_TRUE(watched.Unfinished().Has(5));
     EXPECT_FALSE(watched.Delete(lost->ID()));
     EXPECT_FALSE(watched.Unfinished().Has(5));
+}
+
+TEST(WatchedJob, FindsTheUnfinishedFilesOfOtherJobs)
+{
+    const auto product = test::NewProduct<test::JobWith<SequenceDistributor>>();
+    SequenceDistributor::FillProduct(*product);
+    for (const char* name : {p_ImageFormat, p_Scene, p_RenumberStart})
+        AddRow(*product, {.name = name, .flags = Parameter::JobParameter});
+    JobFactory::InstallProduct(product);
+    const auto newJob = [&](const OptionMap& values) {
+        return test::NewJob(product->GetType(), values);
+    };
+    const auto job =
+        newJob({{p_Range, "1-9"}, {p_Scene, "/a.ma"}, {p_ImageFormat, "/a/%d.exr;/b/%d.exr"}});
+    job->SetStatus(JobStatus::Complete);
+
+    const struct {
+        const char* what;
+        OptionMap values;
+        bool isAsked, sharesFiles;
+    } cases[] = {
+        {"the same format", {{p_ImageFormat, "/c/%d.exr;/b/%d.exr"}}, true, true},
+        {"a copy before its first image", {{p_Scene, "/a.ma"}}, true, true},
+        {"another scene", {{p_Scene, "/b.ma"}}, false, false},
+        {"another directory", {{p_Scene, "/a.ma"}, {p_ImageFormat, "/c/%d.exr"}}, true, false},
+        {"a finished job", {{p_ImageFormat, "/b/%d.exr"}, {p_Status, "7"}}, false, false},
+    };
+    for (const auto& c : cases) {
+        const auto other = newJob(c.values);
+        other->SetParameter(p_Range, "1-3");
+        other->SetParameter(p_RenumberStart, "4");
+        EXPECT_EQ(other->Found(QueryForSharedFiles(*job)), c.isAsked) << c.what;
+
+        WatchedJob watched(job->ID());
+        watched.Update(*ReportOf(*job, /*withStatus=*/true));
+        watched.Update(*ReportOf(*other, /*withStatus=*/true));
+        EXPECT_EQ(watched.Unfinished().Has(6), c.sharesFiles) << c.what;
+        EXPECT_FALSE(watched.Unfinished().Has(1)) << c.what;
+    }
 }
 
 }

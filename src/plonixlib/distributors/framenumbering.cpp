@@ -50,10 +50,10 @@ FrameNumbering FrameNumbering::Of(const Job& job)
     return numbering;
 }
 
-double FrameNumbering::NumberOf(int frame) const
+double FrameNumbering::NumberOf(int64 frame) const
 {
     // Exact for whole steps, because the product is a multiple of the step.
-    const double distance = int64{frame} - firstFrame;
+    const double distance = frame - firstFrame;
     return std::trunc(start + distance * increment / step);
 }
 
