@@ -42,24 +42,24 @@ void TakeOver(std::shared_ptr<Job>& held, const JobMsg& message)
 
 }
 
-WatchedJob::Source WatchedJob::SourceOf(const Job* job)
+WatchedJob::Source WatchedJob::SourceOf(const Job& job)
 {
-    constexpr const char* k_Names[] = {p_ImageFormat,   p_CustomRange, p_Range,     p_SequenceBy,
-                                       p_RenumberStart, p_RenumberBy,  p_PacketSize};
-    static_assert(std::size(k_Names) == std::tuple_size_v<Source>);
+    constexpr const char* k_Names[] = {p_ImageFormat, p_CustomRange,   p_Range,      p_SequenceBy,
+                                       p_NthFrame,    p_RenumberStart, p_RenumberBy, p_PacketSize};
+    static_assert(std::size(k_Names) + 1 == std::tuple_size_v<Source>);
 
     Source source;
-    if (job)
-        std::ranges::transform(k_Names, source.begin(),
-                               [&](const char* name) { return job->GetParameterString(name); });
+    std::ranges::transform(k_Names, source.begin(),
+                           [&](const char* name) { return job.GetParameterString(name); });
+    source.back().AppendSigned(FrameNumbering::Of(job).firstFrame);
     return source;
 }
 
-WatchedJob::Change WatchedJob::ChangeSince(const Source& before) const
+WatchedJob::Change WatchedJob::TakeChange()
 {
-    const Source now = SourceOf(m_Job.get());
-    return {.formats = now.front() != before.front(),
-            .frames = !std::equal(now.begin() + 1, now.end(), before.begin() + 1)};
+    const Source before = std::exchange(m_Source, SourceOf(*m_Job));
+    return {.formats = m_Source.front() != before.front(),
+            .frames = !std::equal(m_Source.begin() + 1, m_Source.end(), before.begin() + 1)};
 }
 
 WatchedJob::Change WatchedJob::Update(const JobMsg& message)
@@ -80,10 +80,9 @@ WatchedJob::Change WatchedJob::Update(const JobMsg& message)
     }
 
     LogStatus("Received Job: " + message.m_Job->Name());
-    const Source before = SourceOf(m_Job.get());
     TakeOver(m_Job, message);
     m_Deleted = false;
-    return ChangeSince(before);
+    return TakeChange();
 }
 
 WatchedJob::Change WatchedJob::Update(const JobParameterMsg& message)
@@ -97,10 +96,9 @@ WatchedJob::Change WatchedJob::Update(const JobParameterMsg& message)
         LogWarning("NO JOB: Job parameter not updated");
         return {};
     }
-    const Source before = SourceOf(m_Job.get());
     if (!m_Job->SetParameter(message.m_Name, message.m_Value))
         LogWarning("UPDATE FAILED: Job parameter update ignored");
-    return ChangeSince(before);
+    return TakeChange();
 }
 
 bool WatchedJob::Delete(const UID& id)
@@ -115,6 +113,7 @@ bool WatchedJob::Delete(const UID& id)
         return false;
 
     m_Job.reset();
+    m_Source = {};
     m_Deleted = true;
     return true;
 }

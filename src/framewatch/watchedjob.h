@@ -59,8 +59,8 @@ public:
     UnfinishedFiles Unfinished() const;
 
 private:
-    /// The values that decide which files are expected. The first one holds the formats.
-    using Source = std::array<String, 7>;
+    /// What decides which files are expected. The first value holds the formats.
+    using Source = std::array<String, 9>;
 
     struct Repeated {
         std::shared_ptr<Job> job;
@@ -69,11 +69,13 @@ private:
         bool mayBeLost = false; ///< The connection ended before the master reported the job.
     };
 
-    static Source SourceOf(const Job* job);
-    Change ChangeSince(const Source& before) const;
+    static Source SourceOf(const Job& job);
+    /// Compares the job with what the last change was reported for.
+    Change TakeChange();
 
     UID m_ID;
     std::shared_ptr<Job> m_Job;
+    Source m_Source; // kept during a disconnection, so that the list stays as it is
     bool m_Deleted = false;
     map<UID, Repeated> m_Repeated; // without those that have finished
     vector<std::shared_ptr<const Job>> m_Others; // that the last search has found

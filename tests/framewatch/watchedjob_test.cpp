@@ -100,6 +100,8 @@ TEST(WatchedJob, SendsOnlyLostJobsAgain)
 
     watched.Disconnect();
     EXPECT_FALSE(watched);
+    const WatchedJob::Change change = watched.Update(*ReportOf(*job, /*withStatus=*/true));
+    EXPECT_FALSE(change.frames || change.formats) << "the list would lose its selection";
     // The master had the first job, so somebody has deleted it.
     EXPECT_FALSE(watched.Delete(reported->ID()));
     EXPECT_FALSE(watched.Unfinished().Has(4));
