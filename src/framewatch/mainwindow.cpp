@@ -85,6 +85,10 @@ void MainWindow::BuildControls()
     CreateStatusBar(k_StatusFields);
     GetStatusBar()->SetBackgroundColour(wxpGetColor(ColorName::WindowBGLighter));
     GetStatusBar()->SetForegroundColour(wxpGetColor(ColorName::Text));
+    GetStatusBar()->Bind(wxEVT_SIZE, [this](wxSizeEvent& event) {
+        event.Skip();
+        CallAfter([this] { UpdateStatusBar(); });
+    });
 
     m_Choice = new wxpChoice(this, wxID_ANY);
     m_Choice->Bind(wxEVT_COMBOBOX, [this](wxCommandEvent& event) {
@@ -187,6 +191,10 @@ void MainWindow::DoGiveHelp(const wxString& help, bool show)
 void MainWindow::UpdateStatusBar()
 {
     if (GetStatusBar()->GetFieldsCount() < k_StatusFields)
+        return;
+    // Until the window has been laid out, the fields have no valid size to draw in.
+    wxRect field;
+    if (!GetStatusBar()->GetFieldRect(k_StatusFields - 1, field) || field.IsEmpty())
         return;
     const FrameFiles& files = m_List->Files();
     SetStatusText(wxString::Format("%zu Files", files.Count()), 0);

@@ -48,12 +48,14 @@ TEST(Framewatch, RendersAMissingFrameAgain)
     EXPECT_NE(unit->Parent(), job->ID());
     EXPECT_EQ(unit->Get(p_SubRange), "2");
     EXPECT_EQ(framewatch.Stop(), 0);
+    EXPECT_EQ(framewatch.Errors(), "");
 
     // The next window does not know that frame 2 is being rendered.
     std::filesystem::remove(frames + "/3.exr");
     requeueBadFrames();
     EXPECT_THAT(framewatch.Log(), testing::HasSubstr(" + Requeue range: 3"));
     EXPECT_EQ(framewatch.Stop(), 0);
+    EXPECT_EQ(framewatch.Errors(), "");
 }
 
 }
