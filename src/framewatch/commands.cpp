@@ -285,6 +285,11 @@ void MainWindow::OnChangePaths()
         wxPlonixMessageBox(_("There is no Job to set the paths for"), "NoChangePaths", this);
         return;
     }
+    if (String value; !m_Job.Get()->GetParameter(p_ImageFormat, value)) {
+        wxPlonixMessageBox(_("This job does not support setting image formats"), "NoImageFormats",
+                           this);
+        return;
+    }
 
     // The master can report other formats while the dialog is open.
     const vector<ImageFormat> formats = m_Formats;
