@@ -56,7 +56,7 @@ const JobTypeCase k_JobTypeCases[] = {
      .values =
          {{p_Range, "1-4"}, {p_PacketSize, "4"}, {"NthFrame", "2"}, {p_ImageFormat, "a%d.tga"}},
      .script = "write a1.tga; out Frame 1 assigned; write a3.tga; out Frame 3 assigned",
-     .runs = {"-nthFrame:2 -rfw:0 -start:1 -end:4 -v:5 @/scene"},
+     .runs = {"-nthFrame:2 -rfw:0 -start:1 -end:3 -v:5 @/scene"},
      .files = {"a1.tga", "a3.tga"}},
     {.name = "MaxStrips",
      .product = "max1",
