@@ -205,7 +205,11 @@ void GraphCtrlBase::DrawBitmap()
     dc.SetPen(*wxBLACK_PEN);
     dc.SetBrush(k_GraphBackground);
     dc.DrawRectangle(wxPoint(), size);
-    if (!m_Job || m_Job->History().Empty())
+    if (!m_Job)
+        return;
+    if (m_Job->HasHistory() && !m_Job->History().FirstWorkStartTime())
+        return dc.DrawLabel(_("No work of this job has started."), size, wxALIGN_CENTRE);
+    if (m_Job->History().Empty())
         return;
     if (std::exchange(m_Stale, false) || m_BuiltSize != size)
         Build(m_Job->History(), size);

@@ -43,6 +43,7 @@ public:
 
     /// Empty until it has arrived. Each change also marks the job's watchers.
     const JobHistory& History() const { return m_History; }
+    bool HasHistory() const { return m_HasHistory; }
     const HistoryLog& GetHistoryLog() const { return m_HistoryLog; }
 
 private:
