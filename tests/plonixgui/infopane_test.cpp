@@ -4,6 +4,7 @@
 
 #include <wx/wxpnotebook.h>
 
+#include "farm/watcher.h"
 #include "support/gui.h"
 #include "testfarm.h"
 
@@ -62,6 +63,35 @@ TEST_F(InfoPanes, RequestHistoriesOnlyForPagesThatAreLookedAt)
     EXPECT_EQ(TakeHistoryRequests(), 0) << "the client has it";
     m_Pane->SetToJob(job);
     EXPECT_EQ(TakeHistoryRequests(), 1);
+}
+
+TEST_F(InfoPanes, FollowARecordThatIsRemovedAndComesBack)
+{
+    const auto engine = AddEngine("node 7");
+    const auto title = [this] {
+        JobWatcher::UpdateMarked();
+        EngineWatcher::UpdateMarked();
+        wxString text;
+        for (const wxWindow* const child : m_Pane->GetChildren()) {
+            if (child != m_Book && child->IsShown())
+                text += child->GetLabel();
+        }
+        return text;
+    };
+    m_Pane->SetToEngine(engine);
+    EXPECT_EQ(title(), "");
+    Receive(RemoveEngineMsg::Create(engine->ID()));
+    EXPECT_EQ(title(), "Removed: node 7");
+    Receive(EngineMsg::Create(*engine));
+    EXPECT_EQ(title(), "");
+    EXPECT_EQ(engine.use_count(), 1) << "the pane still shows the old record";
+
+    const auto job = AddJob({{p_Name, "shot"}});
+    m_Pane->SetToJob(job);
+    Receive(DeleteJobMsg::Create(job->ID()));
+    EXPECT_EQ(title(), "Removed: shot");
+    m_Pane->SetToNone();
+    EXPECT_EQ(title(), "");
 }
 
 }

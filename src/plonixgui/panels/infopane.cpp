@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include <wx/control.h>
 #include <wx/intl.h>
 #include <wx/sizer.h>
 #include <wx/wupdlock.h>
@@ -9,13 +10,16 @@
 #include <plonix/job.h>
 #include <plonix/plonixapp.h>
 #include <wx/wxpnotebook.h>
+#include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
 #include <zelk/optionsfile.h>
 
 #include "charts/jobgraphdisplay.h"
 #include "charts/jobhistorydisplay.h"
 #include "farm/engineinfo.h"
+#include "farm/enginelist.h"
 #include "farm/jobinfo.h"
+#include "farm/joblist.h"
 #include "farm/worklist.h"
 #include "panels/activeworkpanel.h"
 #include "panels/detailspanels.h"
@@ -213,18 +217,68 @@ private:
     bool m_Filling = false; // page changes are not the user's
 };
 
-InfoPane::InfoPane(wxWindow* parent) : wxpPanel(parent), m_Pages(std::make_unique<Pages>(this))
+/// Calls InfoPane::Follow after each change to a record.
+template <class Info>
+class InfoPane::Follower : public Watcher<Info> {
+public:
+    explicit Follower(InfoPane& pane) : m_Pane(pane) {}
+
+private:
+    void OnUpdate() override
+    {
+        if (const std::shared_ptr<Info> shown = this->Watched())
+            m_Pane.Follow(shown);
+    }
+
+    InfoPane& m_Pane;
+};
+
+InfoPane::InfoPane(wxWindow* parent)
+    : wxpPanel(parent),
+      m_Pages(std::make_unique<Pages>(this)),
+      m_Title(InfoPanel::NewStatic(this, "", /*bold=*/true)),
+      m_Engine(std::make_unique<Follower<EngineInfo>>(*this)),
+      m_Job(std::make_unique<Follower<JobInfo>>(*this))
 {
-    auto* const sizer = new wxBoxSizer(wxHORIZONTAL);
+    m_Title->Hide();
+    auto* const sizer = new wxBoxSizer(wxVERTICAL);
+    sizer->Add(m_Title, wxSizerFlags().Border());
     sizer->Add(m_Pages->GetWindow(), wxSizerFlags(1).Expand());
     SetSizer(sizer);
 }
 
 InfoPane::~InfoPane() = default;
 
+void InfoPane::Follow(const std::shared_ptr<EngineInfo>& shown)
+{
+    const std::shared_ptr<EngineInfo> current = EngineList::FindEngine(shown->ID());
+    if (current && current != shown)
+        return SetToEngine(current);
+    ShowRemoved(!current, shown->Name());
+}
+
+void InfoPane::Follow(const std::shared_ptr<JobInfo>& shown)
+{
+    const std::shared_ptr<JobInfo> current = JobList::FindJobInfo(shown->ID());
+    if (current && current != shown)
+        return SetToJob(current);
+    ShowRemoved(!current, shown->GetJob()->Name());
+}
+
+void InfoPane::ShowRemoved(bool removed, const String& name)
+{
+    if (removed)
+        m_Title->SetLabel(wxControl::EscapeMnemonics(_("Removed: ") + ToWx(name)));
+    if (m_Title->Show(removed))
+        Layout();
+}
+
 void InfoPane::SetToNone()
 {
     m_Pages->Show(k_Nothing);
+    m_Engine->SetTo(nullptr);
+    m_Job->SetTo(nullptr);
+    ShowRemoved(false, {});
 }
 
 void InfoPane::SetToEngine(const std::shared_ptr<EngineInfo>& engine)
@@ -236,6 +290,8 @@ void InfoPane::SetToEngine(const std::shared_ptr<EngineInfo>& engine)
     m_Pages->m_EngineFailures->SetTo(engine);
     m_Pages->m_EngineHistory->SetTo(engine);
     m_Pages->m_EngineWork->SetRecord(engine ? engine->ID() : UID::Null);
+    m_Engine->SetTo(engine);
+    m_Job->SetTo(nullptr);
     m_Pages->Update();
 }
 
@@ -246,6 +302,8 @@ void InfoPane::SetToJob(const std::shared_ptr<JobInfo>& job)
     m_Pages->m_JobDetails->SetJob(job, job ? job->GetJob() : nullptr);
     m_Pages->ShowHistory(job);
     m_Pages->m_JobWork->SetRecord(job ? job->ID() : UID::Null);
+    m_Engine->SetTo(nullptr);
+    m_Job->SetTo(job);
     m_Pages->Update();
 }
 
@@ -254,6 +312,9 @@ void InfoPane::SetToWork(const std::shared_ptr<WorkInfo>& work)
     const wxWindowUpdateLocker freeze(this);
     const std::shared_ptr<JobInfo> job = work ? work->job : nullptr;
     m_Pages->Show(k_Work);
+    m_Engine->SetTo(nullptr);
+    m_Job->SetTo(nullptr);
+    ShowRemoved(false, {});
     m_Pages->m_WorkDetails->SetJob(job, work ? work->work : nullptr);
     m_Pages->m_JobDetails->SetJob(job, job ? job->GetJob() : nullptr);
     m_Pages->ShowHistory(job);
