@@ -23,6 +23,7 @@
 #include "farm/mastersettings.h"
 #include "farm/submission.h"
 #include "farm/windows.h"
+#include "jobs/poolquestion.h"
 
 namespace plonix {
 namespace {
@@ -161,8 +162,11 @@ void HistoryCtrl::RequeueSelectedWork()
     const std::shared_ptr<Job> copy = CreateRepeatedJob(job, frames);
     if (!copy)
         return LogInfo("The Job does not render the selected frames: " + frames.as_string());
+    const bool submit = PlonixApp::GetOptions().GetValue("Configuration", "RequeueImmediate", true);
+    if (submit && !ConfirmPools({copy}))
+        return;
     LogStatus("Requeuing Job '" + copy->Name() + "' work: " + frames.as_string());
-    if (PlonixApp::GetOptions().GetValue("Configuration", "RequeueImmediate", true))
+    if (submit)
         SubmitJob(copy);
     else
         OpenJobEditor(copy); // it keeps its creator and its images
