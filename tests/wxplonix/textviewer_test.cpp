@@ -1,6 +1,9 @@
 #include <wx/wxtextlinectrl.h>
 
+#include <wx/clipbrd.h>
 #include <wx/sizer.h>
+#include <wx/windowhelpers.h>
+#include <wx/wxpstring.h>
 
 #include "support/input.h"
 
@@ -78,6 +81,22 @@ TEST_F(TextViewer, SelectsLinesWithTheMouse)
     EXPECT_TRUE(test::PumpUntil([&] { return viewer->GetSelectedLine() == 1; }));
     test::Press(WXK_ESCAPE);
     EXPECT_TRUE(test::PumpUntil([&] { return viewer->GetSelectedLine() == -1; }));
+}
+
+TEST_F(TextViewer, CopiesTextForOtherPrograms)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"Größe\r\n", "Größe\r\n"},
+        {"f\xfcr", "für"}, // Latin-1
+        {"", ""},
+    };
+    for (const auto& [text, copied] : cases) {
+        ASSERT_TRUE(wxCopyTextToClipboard(String(text)));
+        const wxClipboardLocker clipboard;
+        wxTextDataObject data;
+        EXPECT_TRUE(wxTheClipboard->GetData(data));
+        EXPECT_EQ(FromWx(data.GetText()), copied);
+    }
 }
 
 }
