@@ -216,6 +216,17 @@ TEST_F(JobHistoryTest, CreditsALateResultToItsOwnTry)
     EXPECT_EQ(history.AverageWorkTime(), 6s);
 }
 
+TEST_F(JobHistoryTest, ATryThatEndsBeforeItsStartCountsForNoAverage)
+{
+    const JobHistory history = Recorded({{1, "a", 11, InProgress},
+                                         {5, "a", 11, Complete},
+                                         {50, "b", 12, InProgress},
+                                         {2, "b", 12, Complete}});
+    EXPECT_EQ(history.FinishedWork(), 2);
+    EXPECT_EQ(history.AverageWorkTime(), 4s);
+    EXPECT_EQ(history.EngineStatistics(ID(1)).workTime, 4s);
+}
+
 TEST_F(JobHistoryTest, TheAverageDoesNotDriftOverManyUnits)
 {
     JobHistory history;

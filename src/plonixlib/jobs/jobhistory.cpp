@@ -13,6 +13,12 @@ Time MultiplyTime(Time duration, unsigned int factor)
     return Time(static_cast<uint64>(duration.TotalMilliseconds()) * factor);
 }
 
+/// Zero for a try that ended before its start, because the clock was set back meanwhile.
+Time CountableTime(const WorkRun& run)
+{
+    return std::max(run.RunTime(), Time());
+}
+
 /// What the statistics have already counted for a try. A try can be reported to start or to end
 /// more than once.
 struct CountedState {
@@ -20,7 +26,7 @@ struct CountedState {
     {
         if (run.Running())
             return;
-        runTime = run.RunTime();
+        runTime = CountableTime(run);
         finished = job.IsFinished(run.LastStatus());
     }
 
@@ -90,7 +96,7 @@ void JobHistory::CountStart(const String& unitName, const UID& engine, Time at)
 void JobHistory::CountEnd(const RunName& ended, const UID& engine, Time counted, bool finishes)
 {
     const WorkRun& run = *m_Records.FindRun(ended.name, ended.run);
-    const Time duration = run.RunTime();
+    const Time duration = CountableTime(run);
     m_Stats.latestFinish = std::max(m_Stats.latestFinish, run.FinishTime());
     UpdateExtremes(m_Stats.shortestWork, m_Stats.longestWork, ended);
 
@@ -100,13 +106,16 @@ void JobHistory::CountEnd(const RunName& ended, const UID& engine, Time counted,
     if (!finishes)
         return;
 
+    ++m_Stats.finishedWork;
+    UpdateExtremes(m_Stats.shortestFinished, m_Stats.longestFinished, ended);
+    if (run.FinishTime() < run.StartTime())
+        return;
+
     // From the exact sum: a running average would lose a fraction of a millisecond with each unit.
     m_Stats.finishedEngineTime += duration;
     m_Stats.averageTime =
         Time(m_Stats.finishedEngineTime.TotalMilliseconds() / (m_Stats.averageCount + 1LL));
     ++m_Stats.averageCount;
-    ++m_Stats.finishedWork;
-    UpdateExtremes(m_Stats.shortestFinished, m_Stats.longestFinished, ended);
 }
 
 // The end of a lost try is only a guess, so it does not compete for the extremes.
