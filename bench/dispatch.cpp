@@ -78,10 +78,10 @@ public:
     /// Times the passes that follow the first, which must start `units` units.
     void Measure(benchmark::State& state, size_t units)
     {
-        m_Farm->dispatcher.ProcessJobs(Time::CurrentTime());
+        m_Farm->dispatcher.ProcessJobs(Moment::Now());
         for (auto _ : state) {
             m_Farm->jobs.FindAndLock(m_LastJob).Publish();
-            m_Farm->dispatcher.ProcessJobs(Time::CurrentTime());
+            m_Farm->dispatcher.ProcessJobs(Moment::Now());
         }
         if (m_Farm->work.GetAll().size() != units || (units == 0 && !StartsAPlainJob()))
             state.SkipWithError("the farm is not in the intended state");
@@ -101,7 +101,7 @@ private:
     {
         m_JobType = InstallProduct();
         const UID job = AddJobs(1, {});
-        m_Farm->dispatcher.ProcessJobs(Time::CurrentTime());
+        m_Farm->dispatcher.ProcessJobs(Moment::Now());
         return m_Farm->work.OutstandingOfJob(job) > 0;
     }
 

@@ -209,11 +209,10 @@ void PlonixEngine::OnConnected()
 void PlonixEngine::OnDisconnected()
 {
     Messenger::SetImmediateMode(true);
-    const Time timeout(
-        GetOptions().GetValue(o_Communication, o_KeepAliveTimeout, o_KeepAliveTimeoutDefault));
-    const Time deadline = Time::CurrentTime() + timeout;
+    const Moment deadline =
+        Moment::Now() + CommunicationTime(o_KeepAliveTimeout, o_KeepAliveTimeoutDefault);
     m_StandbyDeadline.Exchange(deadline);
-    LogInfo("Set standby timeout to: " + deadline.Format());
+    LogInfo("Set standby timeout to: " + deadline.date.Format());
 }
 
 void PlonixEngine::DiscardWorkFromBeforeStandby()
@@ -229,11 +228,14 @@ void PlonixEngine::DiscardWorkFromBeforeStandby()
 
 void PlonixEngine::RestartMessengerAfterStandby()
 {
-    const Time deadline = m_StandbyDeadline.Copy();
-    if (!deadline || Messenger::IsRunning() || Time::CurrentTime() < deadline)
+    const auto deadline = m_StandbyDeadline.Copy();
+    if (!deadline || Messenger::IsRunning())
+        return;
+    if (const Moment now = Moment::Now();
+        now.date < deadline->date && now.steady < deadline->steady)
         return;
 
-    LogStatus("Messenger offline beyond standby timeout " + deadline.Format());
+    LogStatus("Messenger offline beyond standby timeout " + deadline->date.Format());
     m_StandbyDeadline.Exchange({});
     Messenger::Start();
 }

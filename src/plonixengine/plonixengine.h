@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include <plonix/clock.h>
 #include <plonix/infoserver.h>
 #include <plonix/plonixclientexecutable.h>
 #include <zelk/singleinstancer.h>
@@ -74,9 +75,9 @@ private:
     std::optional<DiskSpaceCheck> m_DiskSpaceCheck;
     std::optional<InfoServer> m_InfoServer;
 
-    /// When to start a stopped messenger again; zero for never. Uses the wall clock, because the
-    /// steady clock stands still while the machine sleeps.
-    Guarded<Time> m_StandbyDeadline;
+    /// When to start a stopped messenger again. Whichever clock arrives first counts: the steady
+    /// clock stands still while the machine sleeps, and the date can be set back.
+    Guarded<std::optional<Moment>> m_StandbyDeadline;
     std::chrono::steady_clock::time_point m_NextHeapRelease;
     bool m_Started = false;
 };

@@ -1,5 +1,6 @@
 #include "periodicchecks.h"
 
+#include <plonix/communicationoptions.h>
 #include <plonix/distributionoptions.h>
 #include <plonix/machinemessages.h>
 #include <plonix/workmessages.h>
@@ -14,6 +15,9 @@
 #include "lifecycle/lifecycle.h"
 
 namespace plonix {
+
+using namespace std::chrono_literals;
+
 namespace {
 
 bool MayBeDeleted(const Job& job, Time cutoff)
@@ -40,9 +44,9 @@ void DeleteIfFinishedBefore(Farm& farm, const UID& id, Time cutoff, Time now)
     SendJobDeletedEvent(farm, id);
 }
 
-Time StartCutoff(Time now)
+TimePoint StartCutoff(TimePoint now)
 {
-    return now - Time(Distribution()->startWorkTimeout);
+    return now - FromSeconds(Distribution()->startWorkTimeout);
 }
 
 void TakeBackUnstartedWork(Farm& farm, const UID& id)
@@ -72,9 +76,9 @@ void TakeBackUndeliveredWork(Farm& farm)
 
 /// True if the engine's record was removed while the unit was being dispatched, so that no record
 /// has it as pending.
-bool WasNeverBooked(const Farm& farm, const WorkInfo& info, Time now)
+bool WasNeverBooked(const Farm& farm, const WorkInfo& info, TimePoint now)
 {
-    if (info.started || info.unit->Created() > StartCutoff(now))
+    if (info.started || info.registered > StartCutoff(now))
         return false;
 
     const auto engine = farm.engines.Find(info.engine);
@@ -88,7 +92,7 @@ struct OvertimeUnit {
 };
 
 /// Reports a unit as timed out only once, but as an orphan every time.
-std::optional<OvertimeUnit> CheckForOvertime(Farm& farm, const WorkInfo& info, Time now)
+std::optional<OvertimeUnit> CheckForOvertime(Farm& farm, const WorkInfo& info, TimePoint now)
 {
     const UID id = info.unit->ID();
     const auto job = farm.jobs.FindPublished(info.job);
@@ -101,8 +105,8 @@ std::optional<OvertimeUnit> CheckForOvertime(Farm& farm, const WorkInfo& info, T
 
     const Time average = farm.jobs.Histories().GetAverageWorkTime(info.job);
     const Time limit(average.TotalMilliseconds() * ratio / 1000.0f);
-    const Time elapsed = now - info.started;
-    if (!average || elapsed <= limit || !farm.work.MarkOvertime(id))
+    const Time elapsed = now - *info.started;
+    if (average <= Time() || elapsed <= limit || !farm.work.MarkOvertime(id))
         return std::nullopt;
 
     return OvertimeUnit{id, JobStatus::TimedOut,
@@ -137,9 +141,9 @@ bool MaySleep(const ClientEngine& engine)
 
 }
 
-bool PeriodicChecks::Interval::HasPassed(Time now)
+bool PeriodicChecks::Interval::HasPassed(TimePoint now)
 {
-    if (now >= m_Start && now - m_Start < m_Length)
+    if (m_Start && now - *m_Start < m_Length)
         return false;
 
     m_Start = now;
@@ -152,39 +156,51 @@ PeriodicChecks::PeriodicChecks(Farm& farm, IdleEngines idleEngines)
 {
 }
 
-void PeriodicChecks::Run(Time now)
+void PeriodicChecks::Run(const Moment& now)
 {
     _CallEntry here;
 
     DelayedDelete(now);
-    CheckWorkNotStarted(now);
-    CheckLostWork(now);
-    CheckOvertimeUnits(now);
+    CheckWorkNotStarted(now.steady);
+    CheckLostWork(now.steady);
+    CheckOvertimeUnits(now.steady);
     CheckForIdleEngines(now);
     m_Farm.products.AnnounceRemovals();
 
     // A burst, such as the whole farm connecting, would otherwise set the memory use for good.
-    if (m_HeapInterval.HasPassed(now))
+    if (m_HeapInterval.HasPassed(now.steady))
         ReleaseFreeMemory();
 }
 
-void PeriodicChecks::DelayedDelete(Time now)
+void PeriodicChecks::DelayedDelete(const Moment& now)
 {
     const int hours = Distribution()->deleteAfter;
-    if (hours < 1 || !m_DeleteInterval.HasPassed(now))
+    if (hours < 1 || !m_DeleteInterval.HasPassed(now.steady) || !IsDateReliable(now))
         return;
 
-    const Time cutoff = std::max(now - std::chrono::hours(hours), Time(1));
+    const Time cutoff = std::max(now.date - std::chrono::hours(hours), Time(1));
     LogStatus("Deleting Jobs that finished prior to " + cutoff.Format(k_DateTimeNicer));
     for (const UID& id : m_Farm.jobs.GetAllJobs()) {
         if (const auto job = m_Farm.jobs.FindPublished(id); job && MayBeDeleted(*job, cutoff))
-            DeleteIfFinishedBefore(m_Farm, id, cutoff, now);
+            DeleteIfFinishedBefore(m_Farm, id, cutoff, now.date);
     }
 }
 
-void PeriodicChecks::CheckWorkNotStarted(Time now)
+bool PeriodicChecks::IsDateReliable(const Moment& now)
 {
-    const Time cutoff = StartCutoff(now);
+    const Moment last = std::exchange(m_LastDateCheck, now).value_or(now);
+    const Time change = now.date - last.date - (now.steady - last.steady);
+    if (change > 1min || change < -1min) {
+        LogWarning("The clock has been changed by " + change.FormatSpan()
+                   + ": deleting no Jobs because of their age for an hour");
+        m_DateChanged = now.steady;
+    }
+    return !m_DateChanged || now.steady - *m_DateChanged >= 1h;
+}
+
+void PeriodicChecks::CheckWorkNotStarted(TimePoint now)
+{
+    const TimePoint cutoff = StartCutoff(now);
     const auto engines = m_Farm.engines.GetIndex();
     for (const auto& engine : *engines) {
         for (const UID& unit : engine->TakePendingWork(cutoff))
@@ -192,11 +208,12 @@ void PeriodicChecks::CheckWorkNotStarted(Time now)
     }
 }
 
-void PeriodicChecks::CheckLostWork(Time now)
+void PeriodicChecks::CheckLostWork(TimePoint now)
 {
     TakeBackUndeliveredWork(m_Farm);
 
-    const Time cutoff = now - std::chrono::seconds(std::max(0, Distribution()->lostWorkTimeout));
+    const TimePoint cutoff =
+        now - std::chrono::seconds(std::max(0, Distribution()->lostWorkTimeout));
     vector<std::pair<UID, UID>> unitsAndEngines;
     while (const std::optional<LostWorkMap::Entry> entry = m_Farm.lostWork.Pop(cutoff)) {
         for (const UID& unit : entry->units) {
@@ -215,7 +232,7 @@ void PeriodicChecks::CheckLostWork(Time now)
     }
 }
 
-void PeriodicChecks::CheckOvertimeUnits(Time now)
+void PeriodicChecks::CheckOvertimeUnits(TimePoint now)
 {
     if (!m_OvertimeInterval.HasPassed(now))
         return;
@@ -234,9 +251,9 @@ void PeriodicChecks::CheckOvertimeUnits(Time now)
         StopOvertimeUnit(m_Farm, unit);
 }
 
-void PeriodicChecks::CheckForIdleEngines(Time now)
+void PeriodicChecks::CheckForIdleEngines(const Moment& now)
 {
-    if (m_IdleEngines == IdleEngines::KeepAwake || !m_IdleInterval.HasPassed(now))
+    if (m_IdleEngines == IdleEngines::KeepAwake || !m_IdleInterval.HasPassed(now.steady))
         return;
 
     std::multimap<Time, std::shared_ptr<ClientEngine>> byDeadline;
@@ -246,7 +263,7 @@ void PeriodicChecks::CheckForIdleEngines(Time now)
     }
 
     const size_t minimum = Distribution()->minOnlineEngines;
-    while (byDeadline.size() > minimum && byDeadline.begin()->first <= now) {
+    while (byDeadline.size() > minimum && byDeadline.begin()->first <= now.date) {
         const auto engine = byDeadline.extract(byDeadline.begin()).mapped();
         LogStatus("Engine " + engine->Name() + " is being sent to sleep for being idle");
         const auto message = MachineMsg::Create();

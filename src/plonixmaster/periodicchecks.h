@@ -1,6 +1,8 @@
 #pragma once
 
-#include <zelk/time.h>
+#include <optional>
+
+#include <plonix/clock.h>
 
 namespace plonix {
 
@@ -19,29 +21,31 @@ public:
     PeriodicChecks(Farm& farm, IdleEngines idleEngines);
 
     /// Runs the checks that are due.
-    void Run(Time now);
+    void Run(const Moment& now);
     /// Ends the units that their engine has left without receiving, and those whose engine has been
     /// gone for longer than "LostWorkTimeout".
-    void CheckLostWork(Time now);
+    void CheckLostWork(TimePoint now);
 
 private:
     /// Limits how often a check runs.
     class Interval {
     public:
-        explicit Interval(Time length) : m_Length(length) {}
+        explicit Interval(Duration length) : m_Length(length) {}
 
-        /// Starts the next interval if it returns true. A clock that was set back also ends one.
-        bool HasPassed(Time now);
+        /// Starts the next interval if it returns true.
+        bool HasPassed(TimePoint now);
 
     private:
-        Time m_Length;
-        Time m_Start;
+        Duration m_Length;
+        std::optional<TimePoint> m_Start;
     };
 
-    void DelayedDelete(Time now);
-    void CheckWorkNotStarted(Time now);
-    void CheckOvertimeUnits(Time now);
-    void CheckForIdleEngines(Time now);
+    void DelayedDelete(const Moment& now);
+    /// False for an hour after the date has been changed.
+    bool IsDateReliable(const Moment& now);
+    void CheckWorkNotStarted(TimePoint now);
+    void CheckOvertimeUnits(TimePoint now);
+    void CheckForIdleEngines(const Moment& now);
 
     Farm& m_Farm;
     const IdleEngines m_IdleEngines;
@@ -49,6 +53,8 @@ private:
     Interval m_OvertimeInterval{std::chrono::minutes(1)};
     Interval m_IdleInterval{std::chrono::seconds(5)};
     Interval m_HeapInterval{std::chrono::seconds(10)};
+    std::optional<Moment> m_LastDateCheck;
+    std::optional<TimePoint> m_DateChanged;
 };
 
 }

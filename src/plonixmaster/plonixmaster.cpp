@@ -117,11 +117,11 @@ bool PlonixMaster::Execute()
 {
     _CallEntry here;
 
-    const Time now = Time::CurrentTime();
+    const Moment now = Moment::Now();
     m_Farm->jobs.Histories().Prune(
-        now, [this](const UID& job) { return m_Farm->work.OutstandingOfJob(job) > 0; });
-    m_Farm->jobs.Cull(now);
-    RetryOptions(std::chrono::steady_clock::now());
+        now.steady, [this](const UID& job) { return m_Farm->work.OutstandingOfJob(job) > 0; });
+    m_Farm->jobs.Cull(now.steady);
+    RetryOptions(now.steady);
     if (m_Roles->GotMirrorMessage())
         return true;
 
@@ -170,7 +170,7 @@ void PlonixMaster::Cleanup()
     if (m_Roles) {
         m_Roles->StopServingClients();
         if (m_Farm->role >= Role::WaitingForClients)
-            m_Checks->CheckLostWork(Time(std::numeric_limits<int64>::max()));
+            m_Checks->CheckLostWork(TimePoint::max());
         m_Roles->LeaveRole();
     }
     m_InstanceLock.Release();

@@ -41,7 +41,7 @@ protected:
     {
         values.insert({{p_Name, name}, {p_CPUs, "1"}, {p_Range, "1-100"}, {p_PacketSize, "1"}});
         const auto job = type ? NewJob(type, values) : NewSequenceJob(values[p_Range], values);
-        job->SetCreated(now + Time(++m_JobCount));
+        job->SetCreated(now.date + Time(++m_JobCount));
         EXPECT_EQ(farm->jobs.InsertNew(job), Jobs::InsertResult::Inserted);
         return job->ID();
     }
@@ -115,7 +115,7 @@ protected:
 
     TestFarm farm;
     const Client watcher = farm.host.AddClient("Watcher");
-    Time now = Time::CurrentTime();
+    Moment now = Moment::Now();
     vector<std::shared_ptr<Job>> units; ///< Of the latest pass, as the engines received them.
     Receiver receiver;
 

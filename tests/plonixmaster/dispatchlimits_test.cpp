@@ -105,7 +105,7 @@ TEST_F(DispatchLimits, AJobStartsOnceItsTimeHasComeAndItsDependencyHasFinished)
     const UID first = AddJob("first", {{p_Range, "1"}});
     AddJob("second", {{p_Range, "1"}, {p_WaitForJobID, first.ToString()}});
     AddJob("later",
-           {{p_Range, "1"}, {p_StartAfter, std::to_string((now + 1min).TotalMilliseconds())}});
+           {{p_Range, "1"}, {p_StartAfter, std::to_string((now + 1min).date.TotalMilliseconds())}});
 
     EXPECT_THAT(Dispatch(), ElementsAre("first@e"));
     EXPECT_THAT(Dispatch(), IsEmpty());
@@ -233,6 +233,7 @@ TEST_F(DispatchLimits, TheGlobalStaggerWaitsForItsWindowOrForNewSettings)
     AddJob("j");
 
     EXPECT_THAT(Dispatch(), SizeIs(2));
+    now.date -= 1h; // the clock was set back
     now += 59s;
     EXPECT_THAT(Dispatch(), IsEmpty());
     now += 1s;

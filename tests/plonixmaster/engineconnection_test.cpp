@@ -190,7 +190,7 @@ TEST_F(EngineConnections, OnlyUnitsThatCannotHaveReachedALeavingEngineAreRequeue
 {
     struct Case {
         const char* reason;
-        Time sentBefore{};
+        Duration sentBefore{};
         bool started = false;
         bool sleeping = false;
         bool connectionLost = false;
@@ -208,7 +208,7 @@ TEST_F(EngineConnections, OnlyUnitsThatCannotHaveReachedALeavingEngineAreRequeue
         const UID job = Submit(NewSequenceJob("1", {{p_GPUs, "1"}}));
         const Unit unit = Dispatch(engine).at(0);
         engine.Record()->DelPendingWork(unit->ID());
-        engine.Record()->AddPendingWork(unit->ID(), Time::CurrentTime() - is.sentBefore);
+        engine.Record()->AddPendingWork(unit->ID(), SteadyClock::now() - is.sentBefore);
         if (is.started)
             engine.Start(unit);
 
@@ -270,7 +270,7 @@ TEST_F(EngineConnections, ReconnectionDoesNotRestartTheStartTimeout)
     Submit(NewSequenceJob("1"));
     const Unit unit = Dispatch(engine).at(0);
     engine.Record()->DelPendingWork(unit->ID());
-    engine.Record()->AddPendingWork(unit->ID(), Time::CurrentTime() - 400s);
+    engine.Record()->AddPendingWork(unit->ID(), SteadyClock::now() - 400s);
 
     engine.Connect();
     RunChecksAfter(21s);
@@ -410,7 +410,7 @@ TEST_F(Housekeeping, LostWorkEndsAfterItsTimeoutEvenIfItsEngineWasRemoved)
 {
     const UID job = Submit(NewSequenceJob("1"));
     RunUnit(engine);
-    const Time beforeLoss = Time::CurrentTime();
+    const TimePoint beforeLoss = SteadyClock::now();
     engine.Disconnect();
     RemoveEngine(*farm, engine.ID());
 
@@ -445,7 +445,9 @@ TEST_F(Housekeeping, OvertimeWorkIsStoppedOnce)
     histories.PushHistoryElement(*earlier, engine.ID(), {JobStatus::Complete, now});
     RunUnit(engine);
 
-    RunChecksAfter(9h);
+    Moment late = Moment::Now() + 9h;
+    late.date += 24h; // the clock was set forward
+    PeriodicChecks(*farm, PeriodicChecks::IdleEngines::KeepAwake).Run(late);
     EXPECT_THAT(engine.TakeStops(), IsEmpty());
     RunChecksAfter(11h);
     RunChecksAfter(12h);
@@ -472,6 +474,24 @@ TEST_F(Housekeeping, FinishedJobsAreDeletedAfterTheirPeriod)
     EXPECT_TRUE(StatusOf(waiting));
 }
 
+TEST_F(Housekeeping, NoJobIsDeletedForItsAgeWithinAnHourAfterAChangeOfTheClock)
+{
+    SetOption("DeleteAfter", 1);
+    const UID job = Submit(NewSequenceJob("1"));
+    engine.Finish(RunUnit(engine));
+
+    PeriodicChecks checks(*farm, PeriodicChecks::IdleEngines::KeepAwake);
+    Moment now = Moment::Now();
+    checks.Run(now);
+    now.date += 24h;
+    for (int i = 0; i < 6; ++i) {
+        checks.Run(now += 10min);
+        EXPECT_TRUE(StatusOf(job));
+    }
+    checks.Run(now += 10min);
+    EXPECT_FALSE(StatusOf(job));
+}
+
 TEST_F(Housekeeping, IdleEnginesSleepInTheOrderOfTheirDeadlines)
 {
     std::deque<RemoteEngine> sleepers;
@@ -486,7 +506,7 @@ TEST_F(Housekeeping, IdleEnginesSleepInTheOrderOfTheirDeadlines)
         return counts;
     };
 
-    PeriodicChecks(*farm, PeriodicChecks::IdleEngines::KeepAwake).Run(Time::CurrentTime() + 24h);
+    PeriodicChecks(*farm, PeriodicChecks::IdleEngines::KeepAwake).Run(Moment::Now() + 24h);
     EXPECT_THAT(orders(), ElementsAre(0, 0, 0));
     RunChecksAfter(150min);
     EXPECT_THAT(orders(), ElementsAre(0, 1, 0));

@@ -11,6 +11,7 @@
 namespace test {
 namespace {
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -95,7 +96,7 @@ TEST_F(EngineStore, CountsAUnitOnceAndReleasesEverythingEvenIfItWasLost)
     EXPECT_TRUE(engine->InsertRunningWork(*first));
     EXPECT_FALSE(engine->InsertRunningWork(*second));
     engine->InsertRunningWork(*first);
-    engine->AddPendingWork(first->ID(), Time(1000));
+    engine->AddPendingWork(first->ID(), TimePoint(1s));
     EXPECT_EQ(engine->GetLoad().cpus, 6);
     EXPECT_EQ(engine->GetLoad().ram, 150);
     EXPECT_THAT(engine->ReadyGPUs(), ElementsAre("1"));
@@ -108,7 +109,7 @@ TEST_F(EngineStore, CountsAUnitOnceAndReleasesEverythingEvenIfItWasLost)
 
     EXPECT_TRUE(engine->DelRunningWork(first->ID()));
     EXPECT_THAT(engine->ReadyGPUs(), ElementsAre("0", "1", "2"));
-    EXPECT_THAT(engine->TakePendingWork(Time(2000)), IsEmpty());
+    EXPECT_THAT(engine->TakePendingWork(TimePoint(2s)), IsEmpty());
     EXPECT_FALSE(engine->IsWorkingOnJob(first->Parent()));
     EXPECT_EQ(engine->Report(),
               "\n\tNode: \n\tJobs----\n\t" + second->Parent().ToString() + ": 1\n\tWork----\n\t"
@@ -138,14 +139,14 @@ TEST_F(EngineStore, ReportsEachOverduePendingUnitOnce)
 {
     const auto engine = Add("Node");
     const auto early = UnitWith({}), late = UnitWith({}), started = UnitWith({});
-    for (const auto& [unit, sent] : {std::pair{early, 1000}, {late, 3000}, {started, 1000}}) {
+    for (const auto& [unit, sent] : {std::pair{early, 1s}, {late, 3s}, {started, 1s}}) {
         engine->InsertRunningWork(*unit);
-        engine->AddPendingWork(unit->ID(), Time(sent));
+        engine->AddPendingWork(unit->ID(), TimePoint(sent));
     }
     engine->DelPendingWork(started->ID());
 
-    EXPECT_THAT(engine->TakePendingWork(Time(2000)), ElementsAre(early->ID()));
-    EXPECT_THAT(engine->TakePendingWork(Time(3000)), ElementsAre(late->ID()));
+    EXPECT_THAT(engine->TakePendingWork(TimePoint(2s)), ElementsAre(early->ID()));
+    EXPECT_THAT(engine->TakePendingWork(TimePoint(3s)), ElementsAre(late->ID()));
     EXPECT_EQ(engine->GetLoad().units, 3);
 }
 

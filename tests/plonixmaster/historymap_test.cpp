@@ -19,7 +19,7 @@ protected:
 
     void PruneIn(std::chrono::minutes delay, bool hasWorkOut = false)
     {
-        Histories().Prune(Time::CurrentTime() + delay, [&](const UID&) { return hasWorkOut; });
+        Histories().Prune(SteadyClock::now() + delay, [&](const UID&) { return hasWorkOut; });
     }
 
     const UID job = Insert(NewSequenceJob("1-3"));
@@ -133,7 +133,7 @@ TEST_F(HistoryMapTest, WithoutADatabaseNothingIsWrittenOrPruned)
     EXPECT_EQ(jobs.InsertNew(farm->jobs.Find(job)), Jobs::InsertResult::Inserted);
     jobs.FindAndLock(job).Save(LockedJob::Relay::No);
     jobs.Histories().PushHistoryElement(*unit, engine.ID(), {Assigned, recordTime});
-    jobs.Histories().Prune(Time::CurrentTime() + 1h, [](const UID&) { return false; });
+    jobs.Histories().Prune(SteadyClock::now() + 1h, [](const UID&) { return false; });
     jobs.Flush();
 
     EXPECT_EQ(jobs.Histories().GetFinishedWorkCount(job), 1u);

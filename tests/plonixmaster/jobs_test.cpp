@@ -168,7 +168,7 @@ TEST_F(JobsTest, ErasingRemovesEveryTraceAndIsRememberedFor90Seconds)
     Record(*unit, JobStatus::Assigned);
     Failures::Add(*unit, engine.ID());
 
-    const Time before = Time::CurrentTime();
+    const TimePoint before = SteadyClock::now();
     LockedJob job = farm->jobs.FindAndLock(id);
     job.Erase();
     job.Save(LockedJob::Relay::Yes);
@@ -187,7 +187,7 @@ TEST_F(JobsTest, ErasingRemovesEveryTraceAndIsRememberedFor90Seconds)
 
     farm->jobs.Cull(before + 90s);
     EXPECT_TRUE(farm->jobs.WasDeletedRecently(id));
-    farm->jobs.Cull(Time::CurrentTime() + 91s);
+    farm->jobs.Cull(SteadyClock::now() + 91s);
     EXPECT_FALSE(farm->jobs.WasDeletedRecently(id));
 }
 
@@ -271,7 +271,7 @@ TEST_F(JobsTest, ConcurrentChangesAllReachTheFiles)
                     farm->jobs.Histories().PushHistoryElement(
                         *unit, engine.ID(), {JobStatus::Complete, Time::CurrentTime()});
                     Complete(id, *unit);
-                    farm->jobs.Histories().Prune(Time::CurrentTime() + 1h * frame,
+                    farm->jobs.Histories().Prune(SteadyClock::now() + 1h * frame,
                                                  [](const UID&) { return false; });
                 }
             });

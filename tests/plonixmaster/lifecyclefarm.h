@@ -129,7 +129,7 @@ protected:
     /// Runs a dispatch pass, and returns the units that the engine has received.
     vector<Unit> Dispatch(const RemoteEngine& to)
     {
-        farm->dispatcher.ProcessJobs(Time::CurrentTime());
+        farm->dispatcher.ProcessJobs(Moment::Now());
         vector<Unit> units;
         for (const auto& message : to.Take<StartWorkMsg>())
             units.push_back(message->m_Work);
@@ -144,10 +144,9 @@ protected:
         return unit;
     }
 
-    void RunChecksAfter(Time delay)
+    void RunChecksAfter(Duration delay)
     {
-        PeriodicChecks(*farm, PeriodicChecks::IdleEngines::SendToSleep)
-            .Run(Time::CurrentTime() + delay);
+        PeriodicChecks(*farm, PeriodicChecks::IdleEngines::SendToSleep).Run(Moment::Now() + delay);
     }
 
     template <class T>
@@ -177,7 +176,7 @@ protected:
         EXPECT_THAT(farm->work.GetAll(), testing::IsEmpty());
         EXPECT_EQ(on.Record()->GetLoad().units, 0);
         EXPECT_EQ(on.Record()->ReadyGPUs().size(), 2u);
-        EXPECT_THAT(on.Record()->TakePendingWork(Time::CurrentTime() + std::chrono::days(1)),
+        EXPECT_THAT(on.Record()->TakePendingWork(SteadyClock::now() + std::chrono::days(1)),
                     testing::IsEmpty());
     }
 

@@ -411,10 +411,10 @@ protected:
     }
 
     /// With a delay, every timeout expires.
-    void Turn(Time delay)
+    void Turn(Duration delay)
     {
-        checks.Run(Time::CurrentTime() + delay);
-        farm->dispatcher.ProcessJobs(Time::CurrentTime());
+        checks.Run(Moment::Now() + delay);
+        farm->dispatcher.ProcessJobs(Moment::Now());
     }
 
     void RunUntilIdle()

@@ -90,7 +90,7 @@ TEST_F(WakePlannerTest, WaitsLongerAfterEachPacketAndLetsAnEngineSleepItsMinimum
 {
     SetOption("MinOnlineEngines", "1");
     const auto engine = AddSleeper("e");
-    const auto expectWakeAfter = [&](Time wait) {
+    const auto expectWakeAfter = [&](Duration wait) {
         now += wait - 1ms;
         EXPECT_THAT(Turn(), IsEmpty());
         now += 1ms;
@@ -122,7 +122,7 @@ TEST_F(WakePlannerTest, FindsJobsThatAreLoadedInsertedOrResumedLater)
     EXPECT_THAT(Turn(), ElementsAre("a"));
 
     const auto submitted = test::NewSequenceJob("1");
-    planner.AddJob(submitted->ID(), now);
+    planner.AddJob(submitted->ID(), now.steady);
     EXPECT_THAT(Turn(), IsEmpty());
     ASSERT_EQ(farm->jobs.InsertNew(submitted), Jobs::InsertResult::Inserted);
     EXPECT_THAT(Turn(), ElementsAre("b"));
@@ -140,7 +140,7 @@ TEST_F(WakePlannerTest, NeverSpinsAndIsOffByDefault)
 
     SetOption("WOLStaggerCount", "0");
     AddSleeper("e");
-    planner.AddJob(AddJob("j"), now);
+    planner.AddJob(AddJob("j"), now.steady);
     EXPECT_THAT(Turn(), IsEmpty());
     EXPECT_EQ(pause, 60s);
 

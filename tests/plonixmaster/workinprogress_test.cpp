@@ -37,10 +37,10 @@ TEST_F(WorkInProgress, CountsUnitsAndOtherEngines)
     EXPECT_EQ(work.OutstandingWorkString(job->ID()), "Unit, Unit");
 
     unit->SetCreator("Somebody else");
-    work.EraseWork(unit->ID(), now);
+    work.EraseWork(unit->ID(), now.steady);
     EXPECT_THAT(Counts(b), AllAre(1));
-    work.EraseWork(second->ID(), now);
-    work.EraseWork(second->ID(), now);
+    work.EraseWork(second->ID(), now.steady);
+    work.EraseWork(second->ID(), now.steady);
     EXPECT_THAT(Counts(UID::Null), AllAre(0));
     EXPECT_THAT(Counts(b), AllAre(0));
     EXPECT_EQ(work.OutstandingWorkString(job->ID()), "None");
@@ -49,14 +49,14 @@ TEST_F(WorkInProgress, CountsUnitsAndOtherEngines)
 TEST_F(WorkInProgress, AKnownUnitKeepsItsEntryAndMovesToTheNewEngine)
 {
     EXPECT_TRUE(work.InsertWork(unit, "Job", a, pool));
-    EXPECT_TRUE(work.WorkStarted(unit->ID(), now));
+    EXPECT_TRUE(work.WorkStarted(unit->ID(), now.steady));
     EXPECT_FALSE(work.InsertWork(SDuplicateJob(*unit, true), "Job", b, UID::Null));
 
     EXPECT_EQ(work.Find(unit->ID())->unit, unit);
     EXPECT_THAT(Counts(UID::Null), AllAre(1));
     EXPECT_THAT(Counts(a), AllAre(1));
     EXPECT_THAT(Counts(b), AllAre(0));
-    EXPECT_EQ(work.EraseWork(unit->ID(), now + 90s), Time(90s));
+    EXPECT_EQ(work.EraseWork(unit->ID(), now.steady + 90s), Time(90s));
     EXPECT_THAT(Counts(a), AllAre(0));
 }
 
@@ -70,7 +70,7 @@ TEST_F(WorkInProgress, AUnitEndsAndGoesOvertimeOnlyOnce)
     EXPECT_TRUE(work.BeginEnding(unit->ID()));
     work.InsertWork(unit, "Job", a, pool);
     EXPECT_FALSE(work.BeginEnding(unit->ID()));
-    EXPECT_EQ(work.EraseWork(unit->ID(), now), Time());
+    EXPECT_EQ(work.EraseWork(unit->ID(), now.steady), Time());
     EXPECT_TRUE(work.IsEnding(unit->ID()));
 }
 
@@ -84,10 +84,10 @@ TEST_F(WorkInProgress, AMirrorRepeatsThePrimarysChanges)
     unit->SetCPUs(3);
     work.InsertWork(unit, "Job", first->ID(), pool);
     work.InsertWork(unit, "Job", second->ID(), pool);
-    work.WorkStarted(unit->ID(), now);
+    work.WorkStarted(unit->ID(), now.steady - 1h);
     unit->SetStatus(JobStatus::InProgress);
     work.UpdateMirrorsWork(*unit);
-    work.EraseWork(unit->ID(), now);
+    work.EraseWork(unit->ID(), now.steady);
     const auto updates = farm.host.Take<MasterDBUpdateMsg>(mirror);
     ASSERT_THAT(updates, SizeIs(5));
 
@@ -98,7 +98,8 @@ TEST_F(WorkInProgress, AMirrorRepeatsThePrimarysChanges)
     const auto info = work.Find(unit->ID());
     ASSERT_TRUE(info);
     EXPECT_EQ(info->pool, pool);
-    EXPECT_EQ(info->started, now);
+    ASSERT_TRUE(info->started);
+    EXPECT_LT(std::chrono::abs(now.steady - 1h - *info->started), 1min);
     EXPECT_EQ(info->unit->Status(), JobStatus::InProgress);
     EXPECT_EQ(first->GetLoad().cpus, 0);
     EXPECT_EQ(second->GetLoad().cpus, 3);
@@ -117,7 +118,7 @@ TEST_F(WorkInProgress, AMirrorAppliesChangedValuesAndIgnoresUnknownUnits)
     for (const UID& id : {unit->ID(), held->ID()})
         farm.Receive(nullptr, MasterUpdateWorkParameterMsg::Create(id, p_Note, "half done"));
     farm.Receive(nullptr, MasterUpdateWorkMsg::Create(unit));
-    farm.Receive(nullptr, MasterWorkStartedMsg::Create(unit->ID(), now));
+    farm.Receive(nullptr, MasterWorkStartedMsg::Create(unit->ID(), now.date));
 
     EXPECT_EQ(held->Note(), "half done");
     EXPECT_THAT(work.GetAll(), SizeIs(1));

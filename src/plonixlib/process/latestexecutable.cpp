@@ -2,6 +2,7 @@
 #include <optional>
 #include <tuple>
 
+#include <plonix/clock.h>
 #include <plonix/processjob.h>
 #include <zelk/calltrace.h>
 #include <zelk/file.h>
@@ -110,7 +111,7 @@ private:
 
 struct CachedExecutable {
     Path path;
-    Time expiry;
+    TimePoint expiry;
 };
 
 /// The roots, the bases and the program.
@@ -131,9 +132,9 @@ Path ProcessJob::FindLatestExecutable(const vector<String>& roots, const vector<
 
     const ExecutableQuery query(roots, bases, program);
     const CachedExecutable cached = ExecutableCache().With([&](auto& all) { return all[query]; });
-    if (!cached.path.Empty() && cached.expiry >= Time::CurrentTime()) {
-        LogInfo("Cached latest executable '" + program + "' until " + cached.expiry.Format() + ": "
-                + cached.path);
+    if (!cached.path.Empty() && cached.expiry >= SteadyClock::now()) {
+        LogInfo("Cached latest executable '" + program + "' until " + FormatTimePoint(cached.expiry)
+                + ": " + cached.path);
         return cached.path;
     }
 
@@ -142,9 +143,9 @@ Path ProcessJob::FindLatestExecutable(const vector<String>& roots, const vector<
     for (const Path root : roots)
         search.SearchRoot(root.Dequote());
 
-    const CachedExecutable found{search.Best(), Time::CurrentTime() + k_ExecutableCacheLifetime};
-    LogStatus("Saving latest executable for '" + program + "' (expires " + found.expiry.Format()
-              + "): " + found.path);
+    const CachedExecutable found{search.Best(), SteadyClock::now() + k_ExecutableCacheLifetime};
+    LogStatus("Saving latest executable for '" + program + "' (expires "
+              + FormatTimePoint(found.expiry) + "): " + found.path);
     ExecutableCache().Lock()->insert_or_assign(query, found);
     return found.path;
 }

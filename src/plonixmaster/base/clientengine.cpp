@@ -105,7 +105,7 @@ void ClientEngine::ReplaceValues(const Engine& sent)
     Clone(values);
 }
 
-void ClientEngine::AddPendingWork(const UID& unit, Time sent)
+void ClientEngine::AddPendingWork(const UID& unit, TimePoint sent)
 {
     const auto books = m_Books.Lock();
     if (const auto found = books->units.find(unit); found != books->units.end())
@@ -119,13 +119,13 @@ void ClientEngine::DelPendingWork(const UID& unit)
         found->second.pendingSince.reset();
 }
 
-vector<UID> ClientEngine::TakePendingWork(Time cutoff)
+vector<UID> ClientEngine::TakePendingWork(TimePoint cutoff)
 {
     return TakePendingWorkIf(
         [&](const Booking& booking) { return *booking.pendingSince <= cutoff; });
 }
 
-vector<UID> ClientEngine::TakeUndeliveredWork(Time cutoff)
+vector<UID> ClientEngine::TakeUndeliveredWork(TimePoint cutoff)
 {
     return TakePendingWorkIf(
         [&](const Booking& booking) { return !booking.running && *booking.pendingSince > cutoff; });

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <optional>
 
+#include <plonix/clock.h>
 #include <plonix/engine.h>
 #include <zelk/guarded.h>
 #include <zelk/lock.h>
@@ -51,12 +52,12 @@ public:
     void ReplaceValues(const Engine& sent);
 
     /// Marks a booked unit as sent, until the engine reports on it. An existing mark keeps its time.
-    void AddPendingWork(const UID& unit, Time sent);
+    void AddPendingWork(const UID& unit, TimePoint sent);
     void DelPendingWork(const UID& unit);
     /// Removes and returns the pending units that were sent at or before `cutoff`.
-    vector<UID> TakePendingWork(Time cutoff);
+    vector<UID> TakePendingWork(TimePoint cutoff);
     /// The same for those that were sent after `cutoff` and no longer count as running.
-    vector<UID> TakeUndeliveredWork(Time cutoff);
+    vector<UID> TakeUndeliveredWork(TimePoint cutoff);
 
     /// Records the connection that carries the unit. Returns false unless it counts as running.
     [[nodiscard]] bool SetConnectionOf(const UID& unit, const Client& connection);
@@ -113,7 +114,7 @@ private:
         int ram = 0;
         vector<String> gpus;
         bool running = true;
-        std::optional<Time> pendingSince = std::nullopt;
+        std::optional<TimePoint> pendingSince = std::nullopt;
         std::optional<Client::weak_type> connection = std::nullopt;
     };
 

@@ -108,7 +108,7 @@ void Assignment::Book()
 {
     m_Unit->SetParent(m_Row.id);
     m_Unit->SetStatus(JobStatus::Assigned);
-    m_Unit->SetCreated(m_Pass.now);
+    m_Unit->SetCreated(m_Pass.now.date);
     m_Unit->SetWorkEngine(m_Visit.id);
     if (!Platform::GetEnv("PLONIX_NO_WORK_ID_NOTE").Bool())
         m_Unit->SetNote(m_Unit->ID().ToString());
@@ -117,7 +117,7 @@ void Assignment::Book()
         ReserveResources();
         const bool gpusChanged = engine.InsertRunningWork(*m_Unit);
         // Event commands for earlier units can have delayed the pass.
-        engine.AddPendingWork(m_Unit->ID(), std::max(m_Pass.now, Time::CurrentTime()));
+        engine.AddPendingWork(m_Unit->ID(), std::max(m_Pass.now.steady, SteadyClock::now()));
         return gpusChanged;
     });
 }
@@ -213,7 +213,7 @@ bool Assignment::Send()
     }
 
     m_Pass.lastDispatches.DispatchedFrom(m_Row.id, m_Unit->ID(), m_Visit.id,
-                                         StaggerOf(m_Pass, m_Row, m_Pool), m_Pass.now);
+                                         StaggerOf(m_Pass, m_Row, m_Pool), m_Pass.now.steady);
     LogAssignment();
     PushHistoryElement(m_Farm, m_Unit, m_Visit.id);
     m_Farm.host.SendTo(client, message);

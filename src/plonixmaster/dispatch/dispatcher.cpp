@@ -31,13 +31,13 @@ Dispatcher::Dispatcher(Farm& farm) : m_State(std::make_unique<State>(farm)) {}
 
 Dispatcher::~Dispatcher() = default;
 
-void Dispatcher::ProcessJobs(Time now)
+void Dispatcher::ProcessJobs(const Moment& now)
 {
     _CallEntry here;
 
     const auto kept = m_State->betweenPasses.Lock();
     const auto options = Distribution();
-    kept->logFile.OpenIfRequested(*options, now);
+    kept->logFile.OpenIfRequested(*options, now.steady);
     kept->userLimits.Update(options->userLimits);
     kept->rows.Refresh(m_State->farm.jobs, *options);
     m_State->listCount = kept->rows.Lists().size();

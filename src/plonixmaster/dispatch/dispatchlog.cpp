@@ -1,5 +1,6 @@
 #include "dispatch/dispatchlog.h"
 
+#include <plonix/communicationoptions.h>
 #include <plonix/dispatchmessages.h>
 #include <plonix/distributionoptions.h>
 #include <plonix/plonixapp.h>
@@ -55,13 +56,13 @@ Path DispatchLogPath(const Path& directory)
     return directory / "Dispatch.log";
 }
 
-void DispatchLogFile::OpenIfRequested(const DistributionOptions& options, Time now)
+void DispatchLogFile::OpenIfRequested(const DistributionOptions& options, TimePoint now)
 {
     if (IsOpen() || !options.logDispatch)
         return;
 
     LogDebug("Starting global dispatch log");
-    m_StopTime = now + Time(options.logDispatchTime);
+    m_StopTime = now + FromSeconds(options.logDispatchTime);
     m_Log = std::make_shared<Log>(LogLevel::Info);
     m_Log->SetLogMemoryLimit(0);
     try {
@@ -69,11 +70,11 @@ void DispatchLogFile::OpenIfRequested(const DistributionOptions& options, Time n
                        /*eraseOld=*/true);
     } catch (const Exception& e) {
         LogWarning("Dispatching continues without its log file: " + e.Message());
-        m_StopTime = Time();
+        m_StopTime = {};
     }
 }
 
-void DispatchLogFile::WritePass(Farm& farm, const String& lines, Time now)
+void DispatchLogFile::WritePass(Farm& farm, const String& lines, TimePoint now)
 {
     m_Log->DoLog(LogLevel::Info, "Dispatch:\n" + lines + "\n");
     if (now <= m_StopTime)
@@ -126,7 +127,7 @@ void DispatchLog::Append(const String& line)
     }
 }
 
-void DispatchLog::Deliver(Farm& farm, Time now)
+void DispatchLog::Deliver(Farm& farm, TimePoint now)
 {
     if (m_ToFile)
         m_File.WritePass(farm, m_FileText, now);

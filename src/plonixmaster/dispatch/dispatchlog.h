@@ -3,8 +3,8 @@
 #include <concepts>
 #include <memory>
 
+#include <plonix/clock.h>
 #include <zelk/log.h>
-#include <zelk/time.h>
 #include <zelk/uid.h>
 
 namespace plonix {
@@ -23,14 +23,14 @@ Path DispatchLogPath(const Path& directory);
 class DispatchLogFile {
 public:
     /// Starts a period of logging if the options ask for one and none is running.
-    void OpenIfRequested(const DistributionOptions& options, Time now);
+    void OpenIfRequested(const DistributionOptions& options, TimePoint now);
     bool IsOpen() const { return m_Log != nullptr; }
     /// After the first pass beyond the period, closes the file and turns the option off.
-    void WritePass(Farm& farm, const String& lines, Time now);
+    void WritePass(Farm& farm, const String& lines, TimePoint now);
 
 private:
     std::shared_ptr<Log> m_Log;
-    Time m_StopTime;
+    TimePoint m_StopTime;
 };
 
 /// The clients that wait for a pass's lines about an engine or a job.
@@ -71,7 +71,7 @@ public:
     bool IsJobWatched(const UID& job) const { return m_Watches.jobs.contains(job); }
 
     /// Writes the file and answers the watches, at the end of the pass.
-    void Deliver(Farm& farm, Time now);
+    void Deliver(Farm& farm, TimePoint now);
 
 private:
     void Append(const String& line);

@@ -41,7 +41,7 @@ bool HasStartableWork(Pass& pass, JobRow& row, auto log)
         return refuse([] { return "Job is Paused"; });
     if (row.finished)
         return refuse([&] { return "Job is at finished status '" + job.StatusAsString() + "'"; });
-    if (row.startAfter > pass.now) {
+    if (row.startAfter > pass.now.date) {
         return refuse(
             [&] { return "Job is scheduled to start in the future: " + row.startAfter.Format(); });
     }
@@ -216,7 +216,7 @@ Verdict TestStagger(Trial& trial)
 {
     Pass& pass = trial.pass;
     const StaggerSettings& rule = StaggerOf(pass, trial.row, trial.pool);
-    if (!pass.lastDispatches.HitStaggerLimit(rule, trial.visit.id, pass.now))
+    if (!pass.lastDispatches.HitStaggerLimit(rule, trial.visit.id, pass.now.steady))
         return Verdict::Accepted;
 
     pass.log.Write(

@@ -171,13 +171,13 @@ EngineVisit::EngineVisit(const Pass& pass, std::shared_ptr<ClientEngine> record)
       pools(engine->GetAllPools()),
       disabledProducts(engine->DisabledProducts()),
       hasFailures(Failures::EngineFailureCounts(id).failures > 0),
-      room(*engine, pass.farm.work, pass.options, pass.now)
+      room(*engine, pass.farm.work, pass.options, pass.now.date)
 {
 }
 
 void EngineVisit::MeasureRoom(const Pass& pass)
 {
-    room = EngineRoom(*engine, pass.farm.work, pass.options, pass.now);
+    room = EngineRoom(*engine, pass.farm.work, pass.options, pass.now.date);
 }
 
 bool EngineVisit::IsInPool(const UID& pool) const
@@ -189,7 +189,7 @@ void RunPass(Pass& pass)
 {
     _CallEntry here;
 
-    if (!pass.globalStagger.BeginPass(pass.options, pass.now, pass.log))
+    if (!pass.globalStagger.BeginPass(pass.options, pass.now.steady, pass.log))
         return;
 
     Sweeper sweeper(pass);

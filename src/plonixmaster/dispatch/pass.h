@@ -12,7 +12,7 @@ namespace plonix {
 /// What all steps of one dispatch pass share. Used only on the thread that runs the pass.
 struct Pass {
     Farm& farm;
-    const Time now;
+    const Moment now;
     const DistributionOptions& options;
     const JobRows& rows;
     JobLastDispatchMap& lastDispatches;

@@ -1,5 +1,6 @@
 #include "dispatch/stagger.h"
 
+#include <plonix/communicationoptions.h>
 #include <plonix/distributionoptions.h>
 #include <zelk/format.h>
 
@@ -51,7 +52,8 @@ JobLastDispatchMap::Record& JobLastDispatchMap::Records::Of(const StaggerSetting
                                                         : ofPoolsAndProducts)[rule.sourceID];
 }
 
-bool JobLastDispatchMap::HitStaggerLimit(const StaggerSettings& rule, const UID& engine, Time now)
+bool JobLastDispatchMap::HitStaggerLimit(const StaggerSettings& rule, const UID& engine,
+                                         TimePoint now)
 {
     if (!rule.IsOn())
         return false;
@@ -62,7 +64,8 @@ bool JobLastDispatchMap::HitStaggerLimit(const StaggerSettings& rule, const UID&
         return false;
 
     const UID& key = StaggerWindowKey(rule, engine);
-    if (const Window& window = windows[key]; window.start && now - window.start <= Time(rule.start))
+    if (const Window& window = windows[key];
+        window.start && now - *window.start <= FromSeconds(rule.start))
         return window.units.size() >= rule.count;
 
     if (rule.mode != StaggerSettings::WorkOnEngines)
@@ -72,7 +75,7 @@ bool JobLastDispatchMap::HitStaggerLimit(const StaggerSettings& rule, const UID&
 }
 
 void JobLastDispatchMap::DispatchedFrom(const UID& job, const UID& unit, const UID& engine,
-                                        const StaggerSettings& rule, Time now)
+                                        const StaggerSettings& rule, TimePoint now)
 {
     const auto records = m_Records.Lock();
     records->ofJobs[job].lastDispatch = now;
@@ -130,10 +133,11 @@ void JobLastDispatchMap::ReportStatistics(FILE* out) const
     fprintf(out, "JobLastDispatchMap: %zu items:\n", all.size());
     for (const auto& [id, record] : all) {
         fprintf(out, "\t%s:\n\t\tLast Dispatch: %s\n", id.ToString().c_str(),
-                record.lastDispatch.Format().c_str());
+                FormatTimePoint(record.lastDispatch.value_or(TimePoint::min())).c_str());
         for (const auto& [key, window] : record.windows) {
             fprintf(out, "\t\t\t%s   count: %zu   start: %s", key.ToString().c_str(),
-                    window.units.size(), window.start.Format().c_str());
+                    window.units.size(),
+                    FormatTimePoint(window.start.value_or(TimePoint::min())).c_str());
             for (const UID& unit : window.units)
                 fprintf(out, " %s", unit.ToString().c_str());
             fputs("\n", out);
@@ -142,7 +146,7 @@ void JobLastDispatchMap::ReportStatistics(FILE* out) const
     fputs("\n", out);
 }
 
-bool GlobalStagger::BeginPass(const DistributionOptions& options, Time now, DispatchLog& log)
+bool GlobalStagger::BeginPass(const DistributionOptions& options, TimePoint now, DispatchLog& log)
 {
     if (options.globalStaggerCount != m_Count || options.globalStaggerDelay != m_Delay) {
         m_Count = options.globalStaggerCount;
@@ -156,18 +160,19 @@ bool GlobalStagger::BeginPass(const DistributionOptions& options, Time now, Disp
 
     if (m_Started == 0 || now >= m_WindowEnd) {
         m_Started = 0;
-        m_WindowEnd = now + Time(m_Delay);
+        m_WindowEnd = now + FromSeconds(m_Delay);
     }
     if (IsFull()) {
         log.Write([&] {
-            return "-X-X-X-  Waiting for master stagger timeout: " + m_WindowEnd.Format() + "\n";
+            return "-X-X-X-  Waiting for master stagger timeout: " + FormatTimePoint(m_WindowEnd)
+                + "\n";
         });
         return false;
     }
 
     log.Write([&] {
         return SFormat("-X-X-X-  Stagger status: %lld of %d workers started, count resets %s\n",
-                       m_Started, m_Count, m_WindowEnd.Format().c_str());
+                       m_Started, m_Count, FormatTimePoint(m_WindowEnd).c_str());
     });
     return true;
 }

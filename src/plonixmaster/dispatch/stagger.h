@@ -1,9 +1,10 @@
 #pragma once
 
 #include <cstdio>
+#include <optional>
 
+#include <plonix/clock.h>
 #include <zelk/guarded.h>
-#include <zelk/time.h>
 #include <zelk/uid.h>
 
 // Staggering limits how many units start within a window of time.
@@ -42,9 +43,10 @@ struct StaggerSettings {
 class JobLastDispatchMap {
 public:
     /// Opens a new window if the last one has closed.
-    [[nodiscard]] bool HitStaggerLimit(const StaggerSettings& rule, const UID& engine, Time now);
+    [[nodiscard]] bool HitStaggerLimit(const StaggerSettings& rule, const UID& engine,
+                                       TimePoint now);
     void DispatchedFrom(const UID& job, const UID& unit, const UID& engine,
-                        const StaggerSettings& rule, Time now);
+                        const StaggerSettings& rule, TimePoint now);
 
     /// Frees the unit's place in its window.
     void WorkFinished(const UID& job, const UID& unit, const UID& engine);
@@ -58,13 +60,13 @@ public:
 
 private:
     struct Window {
-        Time start;
+        std::optional<TimePoint> start;
         set<UID> units;
     };
 
     struct Record {
         map<UID, Window> windows; // by engine; the null ID stands for all engines
-        Time lastDispatch;
+        std::optional<TimePoint> lastDispatch;
 
         void Erase(const UID& unit, const UID& engine);
     };
@@ -85,7 +87,8 @@ private:
 class GlobalStagger {
 public:
     /// Returns false if the pass must wait for the current window to end.
-    [[nodiscard]] bool BeginPass(const DistributionOptions& options, Time now, DispatchLog& log);
+    [[nodiscard]] bool BeginPass(const DistributionOptions& options, TimePoint now,
+                                 DispatchLog& log);
     [[nodiscard]] bool HitLimit(DispatchLog& log) const;
     void CountStart(DispatchLog& log);
 
@@ -95,7 +98,7 @@ private:
     int m_Count = -1;
     float m_Delay = 0;
     int64 m_Started = 0;
-    Time m_WindowEnd;
+    TimePoint m_WindowEnd;
 };
 
 }

@@ -73,7 +73,7 @@ void WakePlanner::Write(const String& line, LogLevel level) const
         m_Log->DoLog(level, line);
 }
 
-Timeout WakePlanner::Turn(Time now)
+Timeout WakePlanner::Turn(const Moment& now)
 {
     _CallEntry here;
 
@@ -84,7 +84,7 @@ Timeout WakePlanner::Turn(Time now)
     if (m_Farm.role < Role::WaitingForClients)
         return k_WakeIdleInterval;
 
-    QueueArrivals(now);
+    QueueArrivals(now.steady);
     if (!std::exchange(m_QueuedLoadedJobs, true))
         QueueLoadedJobs();
     ForgetRemovedEngines();
@@ -119,13 +119,13 @@ void WakePlanner::Reset()
 
 // The queues of jobs
 
-void WakePlanner::AddJob(const UID& id, Time now)
+void WakePlanner::AddJob(const UID& id, TimePoint now)
 {
     Write("WOL:  Added new job: " + id.ToString());
     m_Arrivals.Lock()->push_back({id, now});
 }
 
-void WakePlanner::QueueArrivals(Time now)
+void WakePlanner::QueueArrivals(TimePoint now)
 {
     for (const Arrival& arrival : m_Arrivals.Exchange({})) {
         if (m_Farm.jobs.FindPublished(arrival.job))
@@ -198,7 +198,7 @@ void WakePlanner::ForgetRemovedEngines()
     }
 }
 
-void WakePlanner::UpdateData(Time now)
+void WakePlanner::UpdateData(TimePoint now)
 {
     Write("WOL:  Refreshing Engine data");
     for (const auto& engine : m_Farm.engines.GetAllEngines()) {
@@ -213,7 +213,7 @@ void WakePlanner::UpdateData(Time now)
             info.wakeCount = 0;
             info.nextWake = now + std::chrono::minutes(engine->GetMinSleepTime());
             Write("WOL:  " + engine->Name() + " is now asleep -- will be woken after "
-                  + info.nextWake.Format());
+                  + FormatTimePoint(info.nextWake));
         }
     }
 }
@@ -235,20 +235,20 @@ uint64 WakePlanner::EnginesWanted() const
     return wanted;
 }
 
-String WakePlanner::WhyNotEligible(const EngineInfo& info, Time now) const
+String WakePlanner::WhyNotEligible(const EngineInfo& info, TimePoint now) const
 {
     const Engine& engine = *info.engine;
     if (!engine.Online() && engine.GetMinSleepTime() == 0)
         return " WOL is not enabled on this offline node";
     if (info.nextWake > now)
-        return " WOL sent recently, will be ready for another " + info.nextWake.Format();
+        return " WOL sent recently, will be ready for another " + FormatTimePoint(info.nextWake);
     if (!engine.Enabled())
         return " Engine is disabled, so it is unavailable for WOL";
     return m_CurrentJob ? WhyEngineCannotTake(m_Farm, engine, *m_CurrentJob) : "";
 }
 
 /// Online engines come first, and within each group those of higher priority.
-vector<WakePlanner::EngineInfo*> WakePlanner::GetEnginesForCurrentJob(Time now)
+vector<WakePlanner::EngineInfo*> WakePlanner::GetEnginesForCurrentJob(TimePoint now)
 {
     String report =
         SFormat("WOL:  Looking for %llu Engines to wake for ", m_CurrentCount) + Subject("Job: ");
@@ -286,7 +286,7 @@ String WakePlanner::Subject(const char* jobPrefix) const
     return m_CurrentJob ? jobPrefix + m_CurrentJob->Name() : "Idle Engines";
 }
 
-void WakePlanner::BeginCycle(Time now)
+void WakePlanner::BeginCycle(TimePoint now)
 {
     if (m_CurrentJob)
         Write("WOL:  Finished with current job: " + m_CurrentJob->Name());
@@ -298,16 +298,16 @@ void WakePlanner::BeginCycle(Time now)
 }
 
 /// A negative budget means no limit. Returns true if an engine was handled.
-bool WakePlanner::WakeGoodEngines(int& budget, Time now)
+bool WakePlanner::WakeGoodEngines(int& budget, const Moment& now)
 {
     if (m_Pending.empty() && !m_Processed.empty()) {
         Write("WOL:  Swapping processed and pending lists");
         m_Pending.swap(m_Processed);
     }
     if (m_CurrentCount == 0)
-        BeginCycle(now);
+        BeginCycle(now.steady);
 
-    const vector<EngineInfo*> engines = GetEnginesForCurrentJob(now);
+    const vector<EngineInfo*> engines = GetEnginesForCurrentJob(now.steady);
     if (engines.empty()) {
         m_CurrentCount = 0;
         if (m_CurrentJob)
@@ -330,7 +330,7 @@ bool WakePlanner::WakeGoodEngines(int& budget, Time now)
 }
 
 /// Returns false for an engine that is online but busy.
-bool WakePlanner::CountOrWake(EngineInfo& info, Time now)
+bool WakePlanner::CountOrWake(EngineInfo& info, const Moment& now)
 {
     const ClientEngine& engine = *info.engine;
     info.handled = true;
@@ -339,11 +339,11 @@ bool WakePlanner::CountOrWake(EngineInfo& info, Time now)
         Write("WOL:  Sent Wake-On-Lan Packet to Machine: " + engine.Name(), LogLevel::Info);
         m_Wake(engine);
         info.nextWake =
-            now + std::min(std::chrono::minutes(++info.wakeCount), k_LongestWakeBackoff);
+            now.steady + std::min(std::chrono::minutes(++info.wakeCount), k_LongestWakeBackoff);
         return true;
     }
 
-    const bool busy = IsBusy(engine, now);
+    const bool busy = IsBusy(engine, now.date);
     Write((busy ? "WOL:  Not counting busy engine: " : "WOL:  Counting available engine: ")
           + engine.Name());
     return !busy;

@@ -2,10 +2,9 @@
 
 #include <functional>
 
+#include <plonix/clock.h>
 #include <zelk/guarded.h>
 #include <zelk/log.h>
-#include <zelk/time.h>
-#include <zelk/timeout.h>
 #include <zelk/uid.h>
 
 namespace plonix {
@@ -34,16 +33,16 @@ public:
     void Write(const String& line, LogLevel level = LogLevel::Debug) const;
 
     /// Queues a job that is about to be inserted.
-    void AddJob(const UID& id, Time now);
+    void AddJob(const UID& id, TimePoint now);
     /// Returns how long to wait before the next turn.
-    Timeout Turn(Time now);
+    Timeout Turn(const Moment& now);
     /// Forgets the jobs. The next turn reads them from the farm again.
     void Reset();
 
 private:
     struct Arrival {
         UID job;
-        Time time;
+        TimePoint time;
     };
 
     struct EngineInfo {
@@ -51,27 +50,27 @@ private:
         bool handled = false; // in this cycle
         bool online = false; // at the start of this cycle
         unsigned int wakeCount = 0;
-        Time nextWake;
+        TimePoint nextWake;
     };
 
     // The queues of jobs
     void QueueLoadedJobs();
-    void QueueArrivals(Time now);
+    void QueueArrivals(TimePoint now);
     void OfflineCleanup();
     void FindNextJob();
 
     // The engines
     void ForgetRemovedEngines();
-    void UpdateData(Time now);
+    void UpdateData(TimePoint now);
     uint64 EnginesWanted() const;
-    vector<EngineInfo*> GetEnginesForCurrentJob(Time now);
-    String WhyNotEligible(const EngineInfo& info, Time now) const;
+    vector<EngineInfo*> GetEnginesForCurrentJob(TimePoint now);
+    String WhyNotEligible(const EngineInfo& info, TimePoint now) const;
     bool IsBusy(const ClientEngine& engine, Time now) const;
 
     // Cycles
-    void BeginCycle(Time now);
-    bool WakeGoodEngines(int& budget, Time now);
-    bool CountOrWake(EngineInfo& info, Time now);
+    void BeginCycle(TimePoint now);
+    bool WakeGoodEngines(int& budget, const Moment& now);
+    bool CountOrWake(EngineInfo& info, const Moment& now);
     String Subject(const char* jobPrefix) const;
 
     Farm& m_Farm;

@@ -50,7 +50,7 @@ void WOLThread::StopWOL()
 void WOLThread::AddJob(const UID& id)
 {
     if (IsRunning())
-        m_Planner.AddJob(id, Time::CurrentTime());
+        m_Planner.AddJob(id, SteadyClock::now());
 }
 
 bool WOLThread::Startup()
@@ -61,7 +61,7 @@ bool WOLThread::Startup()
 
 bool WOLThread::Execute()
 {
-    return !m_Stop.Wait(m_Planner.Turn(Time::CurrentTime()));
+    return !m_Stop.Wait(m_Planner.Turn(Moment::Now()));
 }
 
 void WOLThread::Cleanup()

@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <memory>
 
-#include <zelk/time.h>
+#include <plonix/clock.h>
 #include <zelk/uid.h>
 
 namespace plonix {
@@ -27,7 +27,7 @@ public:
     ~Dispatcher();
 
     /// Runs one pass over all engines.
-    void ProcessJobs(Time now);
+    void ProcessJobs(const Moment& now);
 
     /// The next pass sends the client its log lines about the job or the engine.
     void WatchJob(const UID& job, const UID& client);

@@ -6,13 +6,13 @@
 
 namespace plonix {
 
-void LostWorkMap::Insert(Entry entry, const String& engineName, Time now)
+void LostWorkMap::Insert(Entry entry, const String& engineName, TimePoint now)
 {
     if (entry.units.empty())
         return LogDebug(engineName + " has no work to lose");
 
     LogInfo(SFormat("?? LOST ??   Inserting %zu possible lost workers from ", entry.units.size())
-            + engineName + ". Lost by " + now.Format());
+            + engineName + ". Lost by " + FormatTimePoint(now));
     m_ByTimeOfLoss.Lock()->emplace(now, NamedEntry{std::move(entry), engineName});
 }
 
@@ -42,7 +42,7 @@ set<UID> LostWorkMap::FindWork(const UID& engine, const String& engineName,
     return missing;
 }
 
-std::optional<LostWorkMap::Entry> LostWorkMap::Pop(Time cutoff)
+std::optional<LostWorkMap::Entry> LostWorkMap::Pop(TimePoint cutoff)
 {
     auto oldest = m_ByTimeOfLoss.With([&](auto& losses) {
         const bool due = !losses.empty() && losses.begin()->first < cutoff;
@@ -53,7 +53,7 @@ std::optional<LostWorkMap::Entry> LostWorkMap::Pop(Time cutoff)
 
     NamedEntry& entry = oldest.mapped();
     LogInfo("?? LOST ??   Popping lost Engine " + entry.engineName + " lost "
-            + oldest.key().Format() + SFormat("with %zu workers", entry.units.size()));
+            + FormatTimePoint(oldest.key()) + SFormat("with %zu workers", entry.units.size()));
     return std::move(entry);
 }
 

@@ -3,8 +3,8 @@
 #include <map>
 #include <optional>
 
+#include <plonix/clock.h>
 #include <zelk/guarded.h>
-#include <zelk/time.h>
 #include <zelk/uid.h>
 
 namespace plonix {
@@ -23,11 +23,11 @@ public:
     };
 
     /// Does nothing if there are no units.
-    void Insert(Entry entry, const String& engineName, Time now);
+    void Insert(Entry entry, const String& engineName, TimePoint now);
     /// Removes the engine's entries, and returns their units that are not among `reported`.
     set<UID> FindWork(const UID& engine, const String& engineName, const set<UID>& reported);
     /// Removes and returns the oldest entry that was inserted before `cutoff`.
-    std::optional<Entry> Pop(Time cutoff);
+    std::optional<Entry> Pop(TimePoint cutoff);
     void Clear();
 
 private:
@@ -35,7 +35,7 @@ private:
         String engineName;
     };
 
-    Guarded<std::multimap<Time, NamedEntry>> m_ByTimeOfLoss;
+    Guarded<std::multimap<TimePoint, NamedEntry>> m_ByTimeOfLoss;
 };
 
 }

@@ -37,7 +37,8 @@ bool Work::InsertWork(const std::shared_ptr<Job>& unit, const String& jobName, c
                  .type = unit->Type(),
                  .engine = engine,
                  .pool = pool,
-                 .started = Time(),
+                 .registered = SteadyClock::now(),
+                 .started = std::nullopt,
                  .name = jobName + ": " + unit->Name(),
                  .creator = unit->Creator(),
                  .cpus = unit->DispatchCPUs()}};
@@ -64,7 +65,7 @@ bool Work::InsertWork(const std::shared_ptr<Job>& unit, const String& jobName, c
     return inserted;
 }
 
-bool Work::WorkStarted(const UID& unit, Time now)
+bool Work::WorkStarted(const UID& unit, TimePoint now)
 {
     const auto tables = m_Tables.Lock();
     Entry* entry = tables->Find(unit);
@@ -72,7 +73,7 @@ bool Work::WorkStarted(const UID& unit, Time now)
         return false;
 
     entry->info.started = now;
-    m_Masters.Update([&] { return MasterWorkStartedMsg::Create(unit, now); });
+    m_Masters.Update([&] { return MasterWorkStartedMsg::Create(unit, ToDate(now)); });
     return true;
 }
 
@@ -85,7 +86,7 @@ std::optional<WorkInfo> Work::BeginEnding(const UID& unit)
     return entry->info;
 }
 
-Time Work::EraseWork(const UID& unit, Time now)
+Time Work::EraseWork(const UID& unit, TimePoint now)
 {
     _CallEntry here;
 
@@ -102,7 +103,7 @@ Time Work::EraseWork(const UID& unit, Time now)
     siblings.erase(unit);
     if (siblings.empty())
         tables->unitsByJob.erase(info.job);
-    return info.started ? now - info.started : Time();
+    return info.started ? Time(now - *info.started) : Time();
 }
 
 bool Work::MarkOvertime(const UID& unit)

@@ -4,6 +4,7 @@
 #include <optional>
 #include <unordered_map>
 
+#include <plonix/clock.h>
 #include <plonix/job.h>
 #include <zelk/adaptivemutex.h>
 #include <zelk/guarded.h>
@@ -22,7 +23,8 @@ struct WorkInfo {
     UID type;
     UID engine;
     UID pool; ///< From which the unit was dispatched; may be null.
-    Time started; ///< Zero until the engine reports the start.
+    TimePoint registered;
+    std::optional<TimePoint> started; ///< Empty until the engine reports the start.
     String name; ///< "<job>: <unit>"
     String creator;
     int cpus = 0; ///< The unit's "DispatchCPUs".
@@ -40,11 +42,11 @@ public:
     bool InsertWork(const std::shared_ptr<Job>& unit, const String& jobName, const UID& engine,
                     const UID& pool);
     /// Returns false for an unknown unit.
-    bool WorkStarted(const UID& unit, Time now);
+    bool WorkStarted(const UID& unit, TimePoint now);
     /// Claims the end of a unit. Only the first caller gets its entry, and must call EraseWork.
     [[nodiscard]] std::optional<WorkInfo> BeginEnding(const UID& unit);
     /// Returns how long the unit ran; zero if it never started or is unknown.
-    Time EraseWork(const UID& unit, Time now);
+    Time EraseWork(const UID& unit, TimePoint now);
     /// Returns true only the first time that it is called for a unit.
     [[nodiscard]] bool MarkOvertime(const UID& unit);
     void Clear();

@@ -108,7 +108,7 @@ private:
 
         Book(*info->unit);
         if (!info->started)
-            m_Farm.work.WorkStarted(id, Time::CurrentTime());
+            m_Farm.work.WorkStarted(id, SteadyClock::now());
         return info->unit;
     }
 
@@ -196,7 +196,7 @@ private:
 
         // The engine may have received the unit after it made its report, so only its answer or the
         // start timeout ends the unit.
-        m_Engine->AddPendingWork(id, Time::CurrentTime());
+        m_Engine->AddPendingWork(id, SteadyClock::now());
         if (sentOn)
             StopUnit(m_Farm, id, JobStatus::Lost, k_RecoveryReason);
     }
@@ -213,7 +213,7 @@ private:
             return;
 
         // In case the engine leaves again before it answers.
-        m_Farm.lostWork.Insert({m_ID, units}, m_Report.Name(), Time::CurrentTime());
+        m_Farm.lostWork.Insert({m_ID, units}, m_Report.Name(), SteadyClock::now());
         for (const UID& id : units)
             StopUnit(m_Farm, id, JobStatus::Lost, k_RecoveryReason);
     }

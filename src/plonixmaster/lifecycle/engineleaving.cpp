@@ -19,7 +19,7 @@ namespace {
 /// An engine that stops or goes to sleep first reports all units that it has received. But an engine
 /// also says goodbye when it has lost the master and tries to reconnect. It then keeps its units, but
 /// has received none for at least the timeout.
-void TakeUndeliveredWork(Farm& farm, ClientEngine& engine, set<UID>& units, Time now)
+void TakeUndeliveredWork(Farm& farm, ClientEngine& engine, set<UID>& units, TimePoint now)
 {
     const vector<UID> undelivered = engine.TakeUndeliveredWork(now - k_MinLostClientTimeout);
     if (undelivered.empty())
@@ -41,19 +41,19 @@ void EngineDisconnected(Farm& farm, const std::shared_ptr<ClientEngine>& engine,
     _CallEntry here;
 
     const bool asleep = departure == Departure::Asleep;
-    const Time now = Time::CurrentTime();
+    const Moment now = Moment::Now();
     {
         const auto lock = engine->Lock();
         farm.engines.Edit(engine, [&](ClientEngine& record) {
             set<UID> units = record.SetOffline(asleep);
-            record.SetStartTime(now);
+            record.SetStartTime(now.date);
             // If it is the master that stops, the units are not lost: the engine reports them.
             if (!farm.host.IsRunning())
                 return;
             if (departure != Departure::ConnectionLost)
-                TakeUndeliveredWork(farm, record, units, now);
+                TakeUndeliveredWork(farm, record, units, now.steady);
             if (!units.empty())
-                farm.lostWork.Insert({record.ID(), std::move(units)}, record.Name(), now);
+                farm.lostWork.Insert({record.ID(), std::move(units)}, record.Name(), now.steady);
         });
         SendEngineHistoryElement(farm, engine, "Engine has disconnected");
     }

@@ -94,7 +94,7 @@ void WorkStartReported(Farm& farm, const WorkInfo& info,
         return;
     }
 
-    farm.work.WorkStarted(id, Time::CurrentTime());
+    farm.work.WorkStarted(id, SteadyClock::now());
     const auto addElement = [&](ClientEngine& record) {
         record.PushHistoryElement({Time::CurrentTime(), info.job, "Started " + label});
     };

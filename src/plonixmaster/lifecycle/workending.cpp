@@ -149,7 +149,7 @@ bool IsMerge(const Job& unit)
 void ForgetUnit(Farm& farm, const Job& unit)
 {
     LockedJob job = farm.jobs.FindAndLock(unit.Parent());
-    const Time runTime = farm.work.EraseWork(unit.ID(), Time::CurrentTime());
+    const Time runTime = farm.work.EraseWork(unit.ID(), SteadyClock::now());
     if (!job)
         return;
 
@@ -199,7 +199,7 @@ void EndZombie(Farm& farm, const WorkInfo& info, int status)
     LogDebug("ZOMBIE:  Forcibly removing the work from this engine");
     ReleaseBooking(farm, id, info.engine);
     LogDebug("ZOMBIE:  Removing any reference to this work");
-    farm.work.EraseWork(id, Time::CurrentTime());
+    farm.work.EraseWork(id, SteadyClock::now());
 }
 
 }

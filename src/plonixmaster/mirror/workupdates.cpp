@@ -7,6 +7,9 @@
 #include "mirror/mirrorhandlers.h"
 
 namespace plonix {
+
+using namespace std::chrono_literals;
+
 namespace {
 
 void UnbookMirroredWork(Farm& farm, const WorkInfo& info)
@@ -15,6 +18,14 @@ void UnbookMirroredWork(Farm& farm, const WorkInfo& info)
         const auto lock = engine->Lock();
         engine->DelRunningWork(info.unit->ID());
     }
+}
+
+/// The primary's message has the date of the start. One in the future is from before the clock was
+/// set back.
+TimePoint StartOf(const MasterWorkStartedMsg& message)
+{
+    const Time age = Time::CurrentTime() - message.m_Started;
+    return SteadyClock::now() - std::clamp<Time>(age, 0s, std::chrono::years(1)).ToDuration();
 }
 
 void MirrorStartedWork(Farm& farm, const StartedWorkMsg& message)
@@ -35,7 +46,7 @@ void MirrorErasedWork(Farm& farm, const MasterEraseWorkMsg& message)
 {
     if (const auto info = farm.work.Find(message.m_ID))
         UnbookMirroredWork(farm, *info);
-    farm.work.EraseWork(message.m_ID, Time::CurrentTime());
+    farm.work.EraseWork(message.m_ID, SteadyClock::now());
 }
 
 void MirrorUpdatedWork(Farm& farm, const MasterUpdateWorkMsg& message)
@@ -59,7 +70,7 @@ void MirrorWorkStartTime(Farm& farm, const MasterWorkStartedMsg& message)
         LogDebug("Master updated work start time for {" + message.m_WorkID.ToString()
                  + "}: " + message.m_Started.Format());
     }
-    if (!farm.work.WorkStarted(message.m_WorkID, message.m_Started))
+    if (!farm.work.WorkStarted(message.m_WorkID, StartOf(message)))
         LogError("Could not find work information for Work: " + message.m_WorkID.ToString());
 }
 

@@ -139,7 +139,7 @@ void OnSetMasterOptionsMsg(Farm& farm, const std::shared_ptr<SetMasterOptionsMsg
     // A mirror runs no passes of its own accord, so its dispatch log would stay empty.
     const auto logDispatch = ChangedDistributionOption(*change, "LogDispatch");
     if (logDispatch && logDispatch->Bool() && farm.IsMirror())
-        farm.dispatcher.ProcessJobs(Time::CurrentTime());
+        farm.dispatcher.ProcessJobs(Moment::Now());
 }
 
 void UpdateFailureLimits(Farm& farm, const OptionChangedEvt& event)

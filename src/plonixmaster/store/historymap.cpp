@@ -126,7 +126,7 @@ struct HistoryMap::State {
     std::shared_ptr<PendingLoad> load;
     /// The latest queued append. Null if a load or a replacement of the file is queued behind it.
     std::shared_ptr<RecordBatch> batch;
-    Time lastAccess;
+    TimePoint lastAccess;
     bool received = false; // as a whole, from the primary
     bool erased = false;
 };
@@ -185,7 +185,7 @@ void HistoryMap::Add(const UID& job, Start start)
     const Entry entry = std::make_shared<Entry::element_type>();
     entry->With([&](State& state) {
         state.loaded = start == Start::Empty || !m_Database.IsUsed();
-        state.lastAccess = Time::CurrentTime();
+        state.lastAccess = SteadyClock::now();
     });
     m_Entries.Lock()->insert_or_assign(job, entry);
 }
@@ -242,7 +242,7 @@ void HistoryMap::Push(const Job& unit, const UID& engine, const WorkHistoryEleme
             load->laterRecords.push_back(record);
         else
             record.AppendTo(*state.history, *job);
-        state.lastAccess = Time::CurrentTime();
+        state.lastAccess = SteadyClock::now();
 
         if (!state.batch || !state.batch->TryAdd(packed)) {
             state.batch = std::make_shared<RecordBatch>(packed);
@@ -277,7 +277,7 @@ void HistoryMap::SendTo(const UID& job, const Client& client)
         return;
 
     With(job, [&](State& state) {
-        state.lastAccess = Time::CurrentTime();
+        state.lastAccess = SteadyClock::now();
         if (PendingLoad* load = EnsureLoaded(job, state)) {
             LogDebug("... will send history pending load");
             load->clients.insert(client->ID());
@@ -372,7 +372,7 @@ void HistoryMap::Complete(const UID& job, State& state, JobHistory& history)
     if (!history.Empty() || state.history.IfCreated())
         state.history->Swap(history);
     state.loaded = true;
-    state.lastAccess = Time::CurrentTime();
+    state.lastAccess = SteadyClock::now();
 
     const auto load = std::exchange(state.load, nullptr);
     if (!load)
@@ -397,7 +397,7 @@ void HistoryMap::SupplyFinishedTime(const UID& id, Time latest)
     job.Save(LockedJob::Relay::Yes);
 }
 
-void HistoryMap::Prune(Time now, const std::function<bool(const UID& job)>& hasWorkOut)
+void HistoryMap::Prune(TimePoint now, const std::function<bool(const UID& job)>& hasWorkOut)
 {
     // Without a database the records in memory are the only ones.
     if (!m_Database.IsUsed() || m_NextPrune.Copy() >= now)
@@ -406,14 +406,14 @@ void HistoryMap::Prune(Time now, const std::function<bool(const UID& job)>& hasW
     _CallEntry here;
 
     m_NextPrune.Exchange(now + k_HistoryPruneInterval);
-    const Time cutoff = now - k_HistoryIdleTime;
+    const TimePoint cutoff = now - k_HistoryIdleTime;
     const auto isIdle = [&](const State& state) {
         return state.loaded && state.lastAccess < cutoff;
     };
 
     const auto entries = m_Entries.Copy();
     LogDebug(SFormat("Pruning History: %zu in set,  last access < ", entries.size())
-             + cutoff.Format());
+             + FormatTimePoint(cutoff));
 
     String pruned;
     for (const auto& [job, entry] : entries) {
@@ -427,7 +427,7 @@ void HistoryMap::Prune(Time now, const std::function<bool(const UID& job)>& hasW
         Discard(state->history.IfCreated());
         state->loaded = false;
         pruned += "\r\n\t{" + job.ToString() + "} " + m_Jobs.FindJobName(job)
-            + "  last accessed: " + state->lastAccess.Format();
+            + "  last accessed: " + FormatTimePoint(state->lastAccess);
     }
     if (!pruned.Empty())
         LogDebug(">>>[{{}}]    Pruned history:" + pruned);

@@ -4,6 +4,7 @@
 #include <functional>
 #include <unordered_map>
 
+#include <plonix/clock.h>
 #include <plonix/saver.h>
 #include <zelk/adaptivemutex.h>
 #include <zelk/guarded.h>
@@ -45,7 +46,7 @@ public:
     Time GetAverageWorkTime(const UID& job) const;
 
     /// Drops the records of idle histories. Does nothing if it ran less than 15 seconds ago.
-    void Prune(Time now, const std::function<bool(const UID& job)>& hasWorkOut);
+    void Prune(TimePoint now, const std::function<bool(const UID& job)>& hasWorkOut);
 
     /// Waits for the queued loads and writes, and so for the answers to earlier calls of SendTo.
     /// Call it without a lock.
@@ -107,7 +108,7 @@ private:
     Watchers& m_Watchers;
 
     Guarded<std::unordered_map<UID, Entry>, AdaptiveMutex> m_Entries; // a leaf
-    Guarded<Time> m_NextPrune;
+    Guarded<TimePoint> m_NextPrune;
     Stash m_Stash;
     HistoryFiles m_Files; // used only on the writer's thread
     Saver m_Writer; // runs only posted tasks

@@ -53,7 +53,7 @@ void AnnounceArchive(const Watchers& watchers, const Job& job, uint64 size)
 
 void Jobs::QueueDeletion(const std::shared_ptr<JobEntry>& entry)
 {
-    m_RecentlyDeleted.Push(entry->ID(), Time::CurrentTime());
+    m_RecentlyDeleted.Push(entry->ID(), SteadyClock::now());
     m_Index.EraseUnitsOf(entry->ID());
 
     m_Saver.Post(entry->ID(), [this, entry, options = Distribution()] {

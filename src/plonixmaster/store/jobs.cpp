@@ -177,7 +177,7 @@ void Jobs::Write(const UID& id) const
     WriteJobFile(m_Database.FileOf(id, k_JobExtension), *entry->Published());
 }
 
-void Jobs::Cull(Time now)
+void Jobs::Cull(TimePoint now)
 {
     m_RecentlyDeleted.Cull(now);
 }

@@ -73,7 +73,7 @@ public:
     /// Revives an archived job and deletes the archive. Returns the null ID on failure.
     UID LoadFromArchive(const Path& archive);
     /// Expires the record of recently deleted jobs.
-    void Cull(Time now);
+    void Cull(TimePoint now);
 
     HistoryMap& Histories() { return m_Histories; }
     const HistoryMap& Histories() const { return m_Histories; }

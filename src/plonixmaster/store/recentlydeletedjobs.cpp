@@ -8,9 +8,9 @@ constexpr int k_MaxCulledJobs = 500;
 
 }
 
-void RecentlyDeletedJobs::Push(const UID& job, Time now)
+void RecentlyDeletedJobs::Push(const UID& job, TimePoint now)
 {
-    const Time expiry = now + k_DeletedJobMemory;
+    const TimePoint expiry = now + k_DeletedJobMemory;
     if (const auto tables = m_Tables.Lock(); tables->expiryOf.emplace(job, expiry).second)
         tables->byExpiry.emplace(expiry, job);
     Cull(now);
@@ -23,7 +23,7 @@ void RecentlyDeletedJobs::Forget(const UID& job)
         tables->byExpiry.erase({node.mapped(), job});
 }
 
-void RecentlyDeletedJobs::Cull(Time now)
+void RecentlyDeletedJobs::Cull(TimePoint now)
 {
     const auto tables = m_Tables.Lock();
     for (int culled = 0; culled < k_MaxCulledJobs; culled++) {

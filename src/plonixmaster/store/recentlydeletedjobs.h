@@ -1,7 +1,7 @@
 #pragma once
 
+#include <plonix/clock.h>
 #include <zelk/guarded.h>
-#include <zelk/time.h>
 #include <zelk/uid.h>
 
 namespace plonix {
@@ -14,18 +14,18 @@ using namespace zelk;
 class RecentlyDeletedJobs {
 public:
     /// A job that is already listed keeps its expiry time.
-    void Push(const UID& job, Time now);
+    void Push(const UID& job, TimePoint now);
     void Forget(const UID& job);
     /// Removes at most 500 expired jobs, so that a mass deletion does not stall the caller.
-    void Cull(Time now);
+    void Cull(TimePoint now);
     void Clear() { m_Tables.Exchange({}); }
 
     bool Deleted(const UID& job) const { return m_Tables.Read()->expiryOf.contains(job); }
 
 private:
     struct Tables {
-        map<UID, Time> expiryOf;
-        set<std::pair<Time, UID>> byExpiry;
+        map<UID, TimePoint> expiryOf;
+        set<std::pair<TimePoint, UID>> byExpiry;
     };
 
     SharedGuarded<Tables> m_Tables;

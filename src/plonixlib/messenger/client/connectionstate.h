@@ -3,10 +3,9 @@
 #include <memory>
 #include <utility>
 
+#include <plonix/clock.h>
 #include <zelk/guarded.h>
 #include <zelk/uid.h>
-
-#include "messenger/transport/clock.h"
 
 namespace plonix {
 

@@ -3,9 +3,9 @@
 #include <atomic>
 #include <optional>
 
+#include <plonix/clock.h>
 #include <zelk/guarded.h>
 
-#include "messenger/transport/clock.h"
 #include "messenger/transport/messagelog.h"
 #include "messenger/transport/receivedframe.h"
 

@@ -2,9 +2,8 @@
 
 #include <memory>
 
+#include <plonix/clock.h>
 #include <plonix/paths.h>
-
-#include "messenger/transport/clock.h"
 
 namespace zelk {
 class CommandLine;

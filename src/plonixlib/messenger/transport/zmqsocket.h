@@ -6,9 +6,8 @@
 
 #include <zmq.hpp>
 
+#include <plonix/clock.h>
 #include <zelk/string.h>
-
-#include "messenger/transport/clock.h"
 
 namespace plonix {
 
