@@ -51,8 +51,8 @@ public:
     bool Flush();
 
     /// Drops the scheduled saves and retries, and waits for the save in progress on the saver's
-    /// thread and for the posted tasks.
-    void Discard();
+    /// thread and for the posted tasks. Returns the IDs that were not saved.
+    set<UID> Discard();
 
 private:
     class SaveThread;

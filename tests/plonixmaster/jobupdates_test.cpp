@@ -76,6 +76,34 @@ TEST_F(JobUpdatesTest, AMirrorTakesOverWithTheSameJobsAndHistories)
     EXPECT_EQ(TakeUnit(running)->Get(p_SubRange), "2");
 }
 
+TEST_F(JobUpdatesTest, AMirrorTakesOverWithTheJobsThatItCouldNotWrite)
+{
+    const UID job = Insert(NewSequenceJob("1-2"));
+    Join();
+    const auto unit = StartUnit(job);
+    unit->SetStatus(Complete);
+    Record(*unit, Complete);
+    farm->jobs.FindAndLock(job).ChildJobFinished(*unit);
+    const auto messages = StopPrimary();
+
+    // Directories in place of the files make every write fail.
+    fs::remove_all(farm.directory.c_str());
+    for (const char* extension : {".job", ".history"})
+        fs::create_directories(FileOf(job, extension) / "obstacle");
+    StartMirror(messages);
+    farm->ClearData();
+    farm->role = Role::Dispatching;
+    farm->LoadData();
+    EXPECT_THAT(farm->jobs.GetAllJobs(), ElementsAre(job));
+    EXPECT_THAT(RecordsOf(job), ElementsAre(Assigned, Complete));
+
+    for (const char* extension : {".job", ".history"})
+        fs::remove_all(FileOf(job, extension));
+    farm.Restart();
+    EXPECT_THAT(RecordsOf(job), ElementsAre(Assigned, Complete));
+    EXPECT_EQ(TakeUnit(job)->Get(p_SubRange), "2");
+}
+
 TEST_F(JobUpdatesTest, ARecordThatIsMadeDuringTheFullUpdateCountsOnce)
 {
     const UID job = Insert(NewSequenceJob("1"));

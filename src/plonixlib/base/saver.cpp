@@ -222,13 +222,20 @@ bool Saver::Flush()
     });
 }
 
-void Saver::Discard()
+set<UID> Saver::Discard()
 {
     _CallEntry here;
 
-    m_Thread->TakeAllSaves();
+    set<UID> discarded;
+    const auto discard = [&] {
+        const vector<UID> ids = m_Thread->TakeAllSaves();
+        discarded.insert(ids.begin(), ids.end());
+        return true;
+    };
+    discard();
     // The save in progress may fail and schedule a retry.
-    m_Thread->Await([this] { return m_Thread->TakeAllSaves().empty(); });
+    m_Thread->Await(discard);
+    return discarded;
 }
 
 }

@@ -4,6 +4,7 @@
 
 #include <plonix/workevents.h>
 #include <zelk/calltrace.h>
+#include <zelk/file.h>
 #include <zelk/format.h>
 #include <zelk/lazy.h>
 #include <zelk/log.h>
@@ -22,6 +23,8 @@ constexpr std::chrono::seconds k_HistoryPruneInterval(15);
 constexpr std::chrono::minutes k_HistoryIdleTime(5);
 /// Without it, a busy farm would wake the writer and open the file for every record.
 constexpr std::chrono::milliseconds k_HistoryBatchTime(2);
+/// Rewriting a large history takes a while, and a full disk often stays full.
+constexpr std::chrono::seconds k_HistoryRetryDelay(10);
 
 struct HistoryRecord {
     String unitName;
@@ -128,6 +131,7 @@ struct HistoryMap::State {
     std::shared_ptr<RecordBatch> batch;
     TimePoint lastAccess;
     bool received = false; // as a whole, from the primary
+    bool unwritten = false; // a write has failed, so the file lacks records
     bool erased = false;
 };
 
@@ -140,7 +144,8 @@ HistoryMap::HistoryMap(Jobs& jobs, const Database& database, Host& host, Masters
       m_Watchers(watchers),
       m_Stash(database, k_HistoryExtension),
       m_Files(database),
-      m_Writer("HistoryWriter", /*write=*/nullptr)
+      m_Writer(
+          "HistoryWriter", [this](const UID& job) { Rewrite(job); }, k_HistoryRetryDelay)
 {
 }
 
@@ -163,8 +168,43 @@ void HistoryMap::With(const UID& job, auto use) const
 
 void HistoryMap::PostWrite(const UID& job, Saver::Task write, Saver::Delay delay)
 {
-    if (m_Database.IsUsed())
-        m_Writer.Post(job, std::move(write), delay);
+    if (!m_Database.IsUsed())
+        return;
+
+    const auto writeOrRetry = [this, job, write = std::move(write)] {
+        try {
+            write();
+        } catch (...) {
+            With(job, [](State& state) { state.unwritten = true; });
+            m_Writer.MarkDirty(job, k_HistoryRetryDelay);
+            throw;
+        }
+    };
+    m_Writer.Post(job, writeOrRetry, delay);
+}
+
+void HistoryMap::Rewrite(const UID& job)
+{
+    std::optional<JobHistory> history;
+    With(job, [&](State& state) {
+        if (!state.unwritten || !state.loaded)
+            return;
+        if (state.batch)
+            state.batch->Take(); // the history has these records too
+        history = *state.history;
+    });
+    if (!history)
+        return;
+
+    Save(job, *history);
+    With(job, [](State& state) { state.unwritten = false; });
+}
+
+void HistoryMap::Save(const UID& job, const JobHistory& history) const
+{
+    const Path file = m_Files.FileOf(job);
+    if (!history.Save(job, file))
+        FileException::Throw(file, "HistoryMap", "Save", Err::WriteFailed, "History is incomplete");
 }
 
 void HistoryMap::Discard(JobHistory* history)
@@ -263,7 +303,7 @@ void HistoryMap::Set(const UID& job, JobHistory history)
 
     With(job, [&](State& state) {
         state.batch.reset();
-        PostWrite(job, [this, job, history] { history.Save(job, m_Files.FileOf(job)); });
+        PostWrite(job, [this, job, history] { Save(job, history); });
         state.received = true;
         Complete(job, state, history);
     });
@@ -295,6 +335,16 @@ void HistoryMap::RelayToMirrors(const UID& job)
         else
             m_Masters.Update(HistoryMessage<MasterJobHistoryMsg>(job, *state.history));
     });
+}
+
+std::optional<JobHistory> HistoryMap::GetUnwritten(const UID& job) const
+{
+    std::optional<JobHistory> history;
+    With(job, [&](const State& state) {
+        if (state.unwritten && state.loaded)
+            history = *state.history;
+    });
+    return history;
 }
 
 void HistoryMap::Preload(const UID& job)
@@ -408,7 +458,7 @@ void HistoryMap::Prune(TimePoint now, const std::function<bool(const UID& job)>&
     m_NextPrune.Exchange(now + k_HistoryPruneInterval);
     const TimePoint cutoff = now - k_HistoryIdleTime;
     const auto isIdle = [&](const State& state) {
-        return state.loaded && state.lastAccess < cutoff;
+        return state.loaded && !state.unwritten && state.lastAccess < cutoff;
     };
 
     const auto entries = m_Entries.Copy();

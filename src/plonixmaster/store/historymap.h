@@ -70,6 +70,8 @@ private:
     /// Also deletes the file.
     void Erase(const UID& job);
     void Clear();
+    /// Returns a copy of the history if its file lacks any of it.
+    std::optional<JobHistory> GetUnwritten(const UID& job) const;
     void Preload(const UID& job);
     /// Relays the whole history, now or once it has been loaded.
     void RelayToMirrors(const UID& job);
@@ -96,8 +98,11 @@ private:
     void Complete(const UID& job, State& state, JobHistory& history);
     void SupplyFinishedTime(const UID& job, Time latest);
 
-    /// Does nothing without a database.
+    /// Does nothing without a database. After a failure the whole file is written again.
     void PostWrite(const UID& job, Saver::Task write, Saver::Delay delay = {});
+    void Rewrite(const UID& job);
+    /// Throws on failure.
+    void Save(const UID& job, const JobHistory& history) const;
     /// Frees the records on the writer's thread, because a large history takes a while.
     void Discard(JobHistory* history);
 
@@ -111,7 +116,7 @@ private:
     Guarded<TimePoint> m_NextPrune;
     Stash m_Stash;
     HistoryFiles m_Files; // used only on the writer's thread
-    Saver m_Writer; // runs only posted tasks
+    Saver m_Writer; // saves only the histories whose posted writes have failed
 };
 
 }

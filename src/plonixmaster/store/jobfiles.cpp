@@ -19,6 +19,8 @@ int JobPermissions(const Job& job)
     return PermissionsFor({{job.Type(), job.GetValues().ToMap()}});
 }
 
+}
+
 std::string PackJob(const Job& job)
 {
     return PackBytes([&](OutStream& out) {
@@ -47,8 +49,6 @@ std::shared_ptr<Job> UnpackJob(std::string_view bytes, const Path& file)
                              "The file holds another job: " + job->ID().ToString());
     }
     return job;
-}
-
 }
 
 void WriteJobFile(const Path& file, const Job& job)

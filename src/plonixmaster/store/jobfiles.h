@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include <zelk/path.h>
 
@@ -16,9 +17,13 @@ inline constexpr const char* k_JobExtension = ".job";
 inline constexpr const char* k_HistoryExtension = ".history";
 inline constexpr const char* k_ArchiveExtension = ".zjob";
 
+/// The contents of a job's file.
+std::string PackJob(const Job& job);
+/// `file` must be named after the job, whose product must be installed.
+std::shared_ptr<Job> UnpackJob(std::string_view bytes, const Path& file);
+
 /// A file that holds a secret is readable only by its owner.
 void WriteJobFile(const Path& file, const Job& job);
-/// The file must be named after its job, whose product must be installed.
 std::shared_ptr<Job> ReadJobFile(const Path& file);
 
 struct ArchivedJob {

@@ -34,7 +34,22 @@ bool RepairLoadedJob(Job& job)
 void Jobs::Load()
 {
     RecoverStash();
+    RestoreUnwritten();
     LoadFiles();
+}
+
+/// Their files are missing or older, and are skipped because the jobs are held.
+void Jobs::RestoreUnwritten()
+{
+    for (auto& [id, unwritten] : std::exchange(m_Unwritten, {})) {
+        const Path file = m_Database.FileOf(id, k_JobExtension);
+        LogWarning("Restoring a Job from memory, because it could not be written to: " + file);
+        m_Saver.RunExclusive(id,
+                             [&] { Load(file, [&] { return UnpackJob(unwritten.job, file); }); });
+        m_Saver.MarkDirty(id);
+        if (unwritten.history)
+            m_Histories.Set(id, std::move(*unwritten.history));
+    }
 }
 
 vector<UID> Jobs::Rescan()
@@ -66,17 +81,17 @@ vector<UID> Jobs::LoadFiles()
         m_Saver.RunExclusive(id, [&] {
             if (IsHeld(id) || WasDeletedRecently(id))
                 LogDebug("Skipping existing job: " + file);
-            else if (LoadFile(file))
+            else if (Load(file, [&] { return ReadJobFile(file); }))
                 loaded.Lock()->push_back(id);
         });
     });
     return loaded.Exchange({});
 }
 
-bool Jobs::LoadFile(const Path& file)
+bool Jobs::Load(const Path& file, const std::function<std::shared_ptr<Job>()>& read)
 {
     try {
-        AddLoaded(ReadJobFile(file), file);
+        AddLoaded(read(), file);
         return true;
     } catch (const std::exception&) {
         LogWarning("... Ignored file because of exception: " + file);

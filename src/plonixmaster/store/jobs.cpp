@@ -197,7 +197,15 @@ void Jobs::Clear()
     _CallEntry here;
 
     LogDebug("Clearing Jobs data");
+    const set<UID> unsaved = m_Saver.Discard();
     for (const auto& entry : m_Index.Clear()) {
+        const UID& id = entry->ID();
+        auto history = m_Histories.GetUnwritten(id);
+        if (history || unsaved.contains(id))
+            m_Unwritten[id] = {PackJob(*entry->Published()), std::move(history)};
+        else
+            m_Unwritten.erase(id);
+
         LockedJob job(*this, entry);
         entry->m_Erased = true;
         job.UpdateIndex();
@@ -219,7 +227,6 @@ void Jobs::BeginFullUpdate()
 
     LogStatus("Erasing all Job data from the database disk cache");
     m_Histories.Flush();
-    m_Saver.Discard();
     Clear();
     RecoverStash();
     m_Stash.StashOldData();
@@ -229,6 +236,7 @@ void Jobs::BeginFullUpdate()
 void Jobs::EndFullUpdate()
 {
     Flush();
+    m_Unwritten.clear();
     m_Stash.CleanOldData([this](const UID& id) { return IsHeld(id); });
     m_Histories.EndFullUpdate();
 }

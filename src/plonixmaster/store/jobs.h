@@ -99,10 +99,13 @@ private:
 
     void Write(const UID& id) const;
     void RecoverStash();
-    bool LoadFile(const Path& file);
+    /// Returns false if `read` throws.
+    bool Load(const Path& file, const std::function<std::shared_ptr<Job>()>& read);
     vector<UID> LoadFiles();
     bool Revive(const ArchivedJob& archived, const Path& archive);
     void AddLoaded(const std::shared_ptr<Job>& job, const Path& file);
+
+    void RestoreUnwritten();
 
     void QueueDeletion(const std::shared_ptr<JobEntry>& entry);
     /// Waits until an erased job is gone, so that its ID can be used again.
@@ -110,6 +113,11 @@ private:
     bool Archive(const Job& job, const String& folder);
     void Delete(const std::shared_ptr<JobEntry>& entry);
     void Keep(const std::shared_ptr<JobEntry>& entry);
+
+    struct Unwritten {
+        std::string job; // what its file should contain
+        std::optional<JobHistory> history; // empty if its file is complete
+    };
 
     const Database& m_Database;
     Host& m_Host;
@@ -121,6 +129,9 @@ private:
     RecentlyDeletedJobs m_RecentlyDeleted;
     std::atomic<uint64> m_ChangeCount = 0;
     Stash m_Stash;
+    /// The cleared jobs whose latest state is not on disk, until the next load or the end of a full
+    /// update. Used only on the main thread.
+    map<UID, Unwritten> m_Unwritten;
     HistoryMap m_Histories;
     Saver m_Saver;
 };
