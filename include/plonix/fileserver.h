@@ -26,6 +26,8 @@ public:
     /// Returns the same ID for as long as the path stays shared, or a null ID if the file does not
     /// exist. Throws an Exception before the application has started.
     static UID Share(const Path& path);
+    /// Saves the shares now, for one that must survive a crash. A failure is logged and retried.
+    static void SaveShares();
     static void Unshare(const UID& id);
     static void Unshare(const Path& path);
     /// Returns an empty path if the ID is not shared.

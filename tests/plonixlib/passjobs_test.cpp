@@ -18,6 +18,13 @@ constexpr const char* k_MergeWork = "2";
 
 class PassJobs : public BuiltInJobs {
 protected:
+    static void StartFileServer()
+    {
+        static CommandLine commandLine("program");
+        static const bool started = Application::GetApplication()->Startup(commandLine);
+        ASSERT_TRUE(started);
+    }
+
     /// Returns the first unit of a job. It renders, unless `values` make it a merge.
     std::shared_ptr<ProcessJob> PassOf(const String& product, OptionMap values)
     {
@@ -84,8 +91,7 @@ TEST_F(PassJobs, BuildTheirRenderersArguments)
 
 TEST_F(PassJobs, IndigoListsTheFilesToMerge)
 {
-    static CommandLine commandLine("program");
-    ASSERT_TRUE(Application::GetApplication()->Startup(commandLine)); // for the file server
+    StartFileServer();
     FileServer::SharedFiles shares;
     const Path left = Write("left.igi");
     const Path right = Write("right.igi");
@@ -105,8 +111,7 @@ TEST_F(PassJobs, IndigoListsTheFilesToMerge)
 
 TEST_F(PassJobs, TheOnlyImageOfAFrameBecomesItsOutput)
 {
-    static CommandLine commandLine("program");
-    ASSERT_TRUE(Application::GetApplication()->Startup(commandLine)); // for the file server
+    StartFileServer();
     FileServer::SharedFiles shares;
     const Path output = m_Directory / "out.igi";
     for (const bool exists : {false, true}) {
@@ -132,6 +137,27 @@ TEST_F(PassJobs, OfferToStopAndMergeAlsoInProductsThatWereStoredWithoutIt)
         EXPECT_EQ(std::ranges::count(names, c_StopAllAndMerge), 1);
         EXPECT_EQ(std::ranges::count(names, c_StopAndMerge), 1);
     }
+}
+
+TEST_F(PassJobs, APassIsReportedOnceItsImageIsInTheSavedListOfSharedFiles)
+{
+    StartFileServer();
+    Platform::SetEnv("FAKE_RENDERER_SCRIPT", "write {rest:-dsi:}");
+    const auto unit = PassOf("Fry", {{p_Repeat, "2"}, {p_Executable, Program("fakerenderer")}});
+    const WorkReports reports(*unit);
+
+    std::string savedShares;
+    Receiver receiver;
+    WorkParameterChangedEvt::AddHandler(&receiver, [&](const WorkParameterChangedEvt& event) {
+        if (event.name != p_SharedOutput)
+            return;
+        OptionsFile file;
+        file.SetName("FileServer.ini");
+        savedShares = Content(file.Filename().c_str());
+    });
+    unit->Execute();
+    EXPECT_NE(reports.Last(p_SharedOutput), "");
+    EXPECT_THAT(savedShares, testing::HasSubstr("R0003-0001_"));
 }
 
 TEST_F(PassJobs, MaxwellResumesAnExistingImage)

@@ -70,6 +70,11 @@ UID FileServer::Share(const Path& path)
     return TheShares().Add(path);
 }
 
+void FileServer::SaveShares()
+{
+    TheShares().Flush();
+}
+
 void FileServer::Unshare(const UID& id)
 {
     TheShares().Remove(id);

@@ -21,6 +21,8 @@ public:
     /// Returns the path's existing ID or a new one; null after Release.
     UID Add(const Path& path);
     void Remove(const UID& id);
+    /// Saves the pending changes now.
+    void Flush() { m_File.Flush(); }
 
     /// These return an empty path or a null ID for a file that is not shared.
     Path PathOf(const UID& id) const;

@@ -374,6 +374,8 @@ void Job::ShareOutput(const Path& output)
     if (!share)
         return Interrupt(JobStatus::Unsuccessful);
 
+    // The master will not render this pass again, so a worker that is killed must still know it.
+    FileServer::SaveShares();
     SetNoteAndLog("Output shared ID: " + share.ToString(), LogLevel::Info);
     SetNoteAndLog("Output ready to merge: " + output.Leaf(), LogLevel::Info);
     DoWorkParameterChange(p_SharedOutput,
