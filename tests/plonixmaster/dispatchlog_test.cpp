@@ -10,8 +10,10 @@ namespace {
 
 using namespace plonix;
 using namespace std::chrono_literals;
+using testing::AnyOf;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 using testing::SizeIs;
 
 using DispatchLogTest = test::DispatchFixture;
@@ -95,6 +97,19 @@ TEST_F(DispatchLogTest, AStatusRequestGetsTheDistributorsReportOrADeletion)
 
     farm.Receive(watcher, ReportJobStatusMsg::Create(UID(true)));
     EXPECT_THAT(farm.host.Take<DeleteJobMsg>(watcher), SizeIs(1));
+}
+
+TEST_F(DispatchLogTest, ARequestReplacesTheFileAtOnce)
+{
+    std::filesystem::current_path(test::Folder()); // this program has no log directory
+    const std::string file = test::Folder() + "/Dispatch.log";
+    test::Fill(file, "an earlier log");
+
+    const auto request = SetMasterOptionsMsg::Create();
+    request->m_Section = o_Distribution;
+    request->m_Values["LogDispatch"] = "yes";
+    farm.Receive(watcher, request);
+    EXPECT_THAT(test::Content(file), Not(AnyOf(IsEmpty(), HasSubstr("an earlier log"))));
 }
 
 TEST_F(DispatchLogTest, TheFileLogsEveryPassUntilItsTimeIsUp)

@@ -51,7 +51,12 @@ void Dispatcher::ProcessJobs(const Moment& now)
               .limits = PassLimits(kept->userLimits),
               .log = DispatchLog(kept->logFile, m_State->watches.Exchange({}))};
     RunPass(pass);
-    pass.log.Deliver(pass.farm, now);
+    pass.log.Deliver(pass.farm, now.steady);
+}
+
+void Dispatcher::StartLog(TimePoint now)
+{
+    m_State->betweenPasses.Lock()->logFile.OpenIfRequested(*Distribution(), now);
 }
 
 void Dispatcher::WatchJob(const UID& job, const UID& client)

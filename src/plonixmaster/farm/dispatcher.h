@@ -17,7 +17,8 @@ struct Farm;
 /// Gives units of work to the engines that have room for them, and wakes engines for waiting work.
 ///
 /// Thread-safe. Passes never overlap: each holds a mutex that comes before every entry lock. Events
-/// and their commands run under it, so a handler must not call ProcessJobs or Clear.
+/// and their commands run under it, so a handler must not call ProcessJobs, StartLog or
+/// Clear.
 ///
 /// It is implemented in dispatch/, on top of the farm.
 class Dispatcher {
@@ -28,6 +29,8 @@ public:
 
     /// Runs one pass over all engines.
     void ProcessJobs(const Moment& now);
+    /// Opens the file of the dispatch log, if the options ask for one, before the next pass does.
+    void StartLog(TimePoint now);
 
     /// The next pass sends the client its log lines about the job or the engine.
     void WatchJob(const UID& job, const UID& client);

@@ -136,10 +136,14 @@ void OnSetMasterOptionsMsg(Farm& farm, const std::shared_ptr<SetMasterOptionsMsg
         section == o_Setup ? AnnounceMasterInfo(farm) : AnnounceOptions(farm, change);
     });
 
-    // A mirror runs no passes of its own accord, so its dispatch log would stay empty.
     const auto logDispatch = ChangedDistributionOption(*change, "LogDispatch");
-    if (logDispatch && logDispatch->Bool() && farm.IsMirror())
+    if (!logDispatch || !logDispatch->Bool())
+        return;
+    // A mirror runs no passes of its own accord, so its dispatch log would stay empty.
+    if (farm.IsMirror())
         farm.dispatcher.ProcessJobs(Moment::Now());
+    else
+        farm.dispatcher.StartLog(SteadyClock::now()); // the client's next message asks for the file
 }
 
 void UpdateFailureLimits(Farm& farm, const OptionChangedEvt& event)
