@@ -166,6 +166,26 @@ TEST(CapturedOutput, NamesTheFileSafelyAndNeverOverwritesOne)
                             in + ".._Shot_A-Take_1_2-1.log", in + ".._Shot_A-Take_1_2-2.log"));
 }
 
+TEST(CapturedOutput, ShortensNamesThatAreTooLongForTheFileSystem)
+{
+    std::string longName;
+    while (longName.size() < 249)
+        longName += "\u5834";
+    ScriptedUnit unit("", {{p_Name, "0001"}});
+    test::FakeProgram program;
+    unit.job->SetName(longName);
+    program.Add(unit.job);
+
+    CapturedOutput(*unit.unit, "title");
+    unit->SetName("Node: " + longName); // as for a job that is not split
+    CapturedOutput(*unit.unit, "title");
+
+    const std::vector<std::string> files = unit.reports.Of(p_OutputLogFile);
+    ASSERT_EQ(files.size(), 2u);
+    EXPECT_TRUE(files[0].ends_with("\u5834-0001.log")) << files[0];
+    EXPECT_TRUE(files[1].ends_with("\u5834.log")) << files[1];
+}
+
 TEST(CapturedOutput, ClosesAnIdleFileAndAppendsLater)
 {
     ScriptedUnit unit;

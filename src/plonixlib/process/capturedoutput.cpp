@@ -27,10 +27,23 @@ Path CaptureDirectory(const Job& unit)
     return configured.Dequote().MakeSafe(/*keepRoot=*/true, "_");
 }
 
+/// Cuts UTF-8 between two characters.
+String Shorten(const String& text, int limit)
+{
+    while (limit > 0 && limit < text.Length() && (text[limit] & 0xC0) == 0x80)
+        --limit;
+    return text.Left(limit);
+}
+
+/// A unit's name can contain that of its job, so both are limited.
 String CaptureName(const Job& unit)
 {
+    constexpr int k_Longest = 255 - std::ssize("-1000000.log");
+
     const auto job = AppQueries::Current().GetJobByID(unit.Parent());
-    const String name = job ? job->Name() + '-' + unit.Name() : unit.Name();
+    String name = Shorten(unit.Name(), k_Longest / 2);
+    if (job)
+        name = Shorten(job->Name(), k_Longest - 1 - name.Length()) + '-' + name;
     return Path(name).MakeSafe(/*keepRoot=*/false, "_").Replace(" ", "_");
 }
 
