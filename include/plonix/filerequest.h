@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include <plonix/clock.h>
 #include <plonix/fileevents.h>
 #include <zelk/socket.h>
 #include <zelk/thread.h>
@@ -20,16 +21,18 @@ class FileRequestMsg;
 /// The object stays alive while its thread runs. Thread-safe.
 class FileRequest final : public Thread {
 public:
-    /// The status that the master sends in place of an owner that is not connected.
+    /// The status if the owner is not connected to the master, or does not connect to the request.
     static constexpr int k_OwnerNotAvailable = -1;
 
     /// Starts listening for the file that `request` names, and stores the address in its `m_Peer`.
-    static std::shared_ptr<FileRequest> Listen(FileRequestMsg& request);
+    /// The request fails if the owner does not connect within `patience`.
+    static std::shared_ptr<FileRequest> Listen(FileRequestMsg& request,
+                                               Timeout patience = std::chrono::minutes(1));
 
     ~FileRequest() override;
 
 private:
-    explicit FileRequest(const FileRequestMsg& request);
+    FileRequest(const FileRequestMsg& request, Timeout patience);
 
     bool Execute() override;
     void Cleanup() override;
@@ -37,9 +40,11 @@ private:
     void Receive();
     void ReceiveFile(InStream& in);
     void ReceiveError(InStream& in);
+    void ReportUnavailableOwner();
     /// Returns false if the thread is asked to stop first.
     bool WaitForData();
 
+    const TimePoint m_ConnectDeadline;
     TCPSocketServer m_Server;
     TCPSocket m_Connection;
     FileReceivedEvt m_Result;

@@ -208,6 +208,14 @@ TEST_F(FileTransfer, AnUnansweredRequestCanBeCanceledAndIsThenFreed)
     EXPECT_EQ(m_Result.request, nullptr);
 }
 
+TEST_F(FileTransfer, EndsIfTheOwnerDoesNotConnect)
+{
+    const auto message = FileRequestMsg::Create();
+    m_Request = FileRequest::Listen(*message, /*patience=*/0s);
+    EXPECT_EQ(Result().status, FileRequest::k_OwnerNotAvailable);
+    EXPECT_EQ(m_Result.statusText, "Requested client is not available");
+}
+
 using FileShares = FileTransfer;
 
 TEST_F(FileShares, LastAsLongAsAnyCopyOfTheirHandle)

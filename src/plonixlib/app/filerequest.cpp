@@ -22,11 +22,11 @@ Path NewIncomingFile(const Path& remotePath)
 
 }
 
-std::shared_ptr<FileRequest> FileRequest::Listen(FileRequestMsg& request)
+std::shared_ptr<FileRequest> FileRequest::Listen(FileRequestMsg& request, Timeout patience)
 {
     _CallEntry here;
 
-    const std::shared_ptr<FileRequest> thread(new FileRequest(request), Retire);
+    const std::shared_ptr<FileRequest> thread(new FileRequest(request, patience), Retire);
     request.m_Peer = thread->m_Server.LocalPeer();
     LogInfo("FileRequest listening for download client on " + request.m_Peer.PeerAsString());
 
@@ -40,7 +40,9 @@ std::shared_ptr<FileRequest> FileRequest::Listen(FileRequestMsg& request)
     return thread;
 }
 
-FileRequest::FileRequest(const FileRequestMsg& request) : Thread("FileRequest")
+FileRequest::FileRequest(const FileRequestMsg& request, Timeout patience)
+    : Thread("FileRequest"),
+      m_ConnectDeadline(SteadyClock::now() + patience.Duration())
 {
     m_Result.clientID = request.m_Owner;
     m_Result.shareID = request.m_ShareID;
@@ -59,8 +61,13 @@ bool FileRequest::Execute()
 {
     _CallEntry here;
 
-    if (!m_Server.Serve(&m_Connection, k_RequestStopCheck))
-        return true;
+    if (!m_Server.Serve(&m_Connection, k_RequestStopCheck)) {
+        if (SteadyClock::now() < m_ConnectDeadline)
+            return true;
+        ReportUnavailableOwner();
+        m_Result.Trigger();
+        return false;
+    }
 
     LogStatus("Handling FileRequest from " + m_Connection.GetName());
     try {
@@ -123,10 +130,8 @@ void FileRequest::ReceiveFile(InStream& in)
 
 void FileRequest::ReceiveError(InStream& in)
 {
-    if (m_Result.status == k_OwnerNotAvailable) {
-        m_Result.statusText = "Requested client is not available";
-        return LogError("Unable to receive file: " + m_Result.statusText);
-    }
+    if (m_Result.status == k_OwnerNotAvailable)
+        return ReportUnavailableOwner();
 
     in.Get(m_Result.statusText);
     in.Get(m_Result.osError);
@@ -135,6 +140,13 @@ void FileRequest::ReceiveError(InStream& in)
                      "\tOS error %d %s",
                      m_Result.status, m_Result.statusText.c_str(), m_Result.osError,
                      m_Result.detail.c_str()));
+}
+
+void FileRequest::ReportUnavailableOwner()
+{
+    m_Result.status = k_OwnerNotAvailable;
+    m_Result.statusText = "Requested client is not available";
+    LogError("Unable to receive file: " + m_Result.statusText);
 }
 
 bool FileRequest::WaitForData()
