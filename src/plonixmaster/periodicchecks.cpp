@@ -49,6 +49,13 @@ TimePoint StartCutoff(TimePoint now)
     return now - FromSeconds(Distribution()->startWorkTimeout);
 }
 
+/// Until it starts, a unit's note is only its ID.
+void ExplainLoss(Farm& farm, const Job& unit, const String& reason)
+{
+    Attempt("set the note of Work", unit,
+            [&] { WorkParameterChanged(farm, unit.ID(), p_Note, reason); });
+}
+
 void TakeBackUnstartedWork(Farm& farm, const UID& id)
 {
     const std::optional<WorkInfo> info = farm.work.Find(id);
@@ -56,9 +63,7 @@ void TakeBackUnstartedWork(Farm& farm, const UID& id)
         return;
 
     LogWarning("Engine never responded to attempt to start work: " + id.ToString());
-    Attempt("set the note of Work", *info->unit, [&] {
-        WorkParameterChanged(farm, id, p_Note, "Engine never responded to attempt to start work");
-    });
+    ExplainLoss(farm, *info->unit, "Engine never responded to attempt to start work");
     if (const auto engine = farm.engines.Find(info->engine))
         WorkStartReported(farm, *info, engine, JobStatus::Lost);
     else
@@ -69,8 +74,11 @@ void TakeBackUndeliveredWork(Farm& farm)
 {
     for (const UID& unit : farm.undeliveredWork.Exchange({})) {
         // A unit that an engine reports nevertheless stays there.
-        if (const std::optional<WorkInfo> info = farm.work.Find(unit); info && !info->started)
-            ProcessLostWork(farm, unit, info->engine, JobStatus::AdministratorAbort);
+        const std::optional<WorkInfo> info = farm.work.Find(unit);
+        if (!info || info->started)
+            continue;
+        ExplainLoss(farm, *info->unit, "Engine left before it received the work");
+        ProcessLostWork(farm, unit, info->engine, JobStatus::AdministratorAbort);
     }
 }
 

@@ -203,7 +203,8 @@ private:
         enum { k_CopyNote = 1, k_ViewOutput, k_Connect, k_ShowHistory };
         wxMenu menu;
         menu.Append(k_CopyNote, _("Copy Note to Clipboard"))->Enable(m_Selected >= 0);
-        menu.Append(k_ViewOutput, _("View Process Output"))->Enable(m_Selected >= 0);
+        menu.Append(k_ViewOutput, _("View Process Output"))
+            ->Enable(m_Selected >= 0 && m_Runs[m_Selected].log);
         if (!IsRestricted("VNC"))
             menu.Append(k_Connect, _("Remote Connect to Engine"))->Enable(m_Selected >= 0);
         menu.AppendSeparator();
