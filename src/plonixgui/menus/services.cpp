@@ -169,9 +169,23 @@ void Run(const vector<String>& command, const Texts& texts,
     }).detach();
 }
 
+constexpr const char* k_RunAsRoot = "pkexec";
+
+/// Returns false, and tells the user what to do, if scripts cannot be run.
+bool CanRunScripts(const Texts& texts)
+{
+    if (Path program = k_RunAsRoot; Process::FindExecutableInPATH(program))
+        return true;
+    wxPlonixMessageBox(ToWx(texts.failure)
+                           + _("This needs the administrator's rights. Install the package "
+                               "\"pkexec\", which asks for them, and try again."),
+                       texts.failureKey);
+    return false;
+}
+
 vector<String> ScriptCommand(const char* name)
 {
-    return {"pkexec", File::GetAppDir() / "Utilities" / name};
+    return {k_RunAsRoot, File::GetAppDir() / "Utilities" / name};
 }
 
 /// Changes the options of this user and those of the machine.
@@ -208,7 +222,8 @@ String AskForUser()
 void InstallService(int id)
 {
     const Service& service = FindService(id);
-    if (!Confirm(_(service.install.question), service.install.questionKey))
+    if (!CanRunScripts(service.install)
+        || !Confirm(_(service.install.question), service.install.questionKey))
         return;
     LogSystem(SFormat("Trying to Install %s", service.title));
 
@@ -255,7 +270,8 @@ void StopService(int id)
 void RemoveService(int id)
 {
     const Service& service = FindService(id);
-    if (!Confirm(_(service.remove.question), service.remove.questionKey))
+    if (!CanRunScripts(service.remove)
+        || !Confirm(_(service.remove.question), service.remove.questionKey))
         return;
     LogSystem(SFormat("Trying to Remove %s", service.title));
 
