@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include <plonix/genericdistributor.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
@@ -62,13 +63,23 @@ void CheckIDs(const Job& job)
     }
 }
 
+void CheckFrames(const Job& job)
+{
+    if (GenericDistributor::LacksFrames(job))
+        Exception::Throw("Submit", "CheckFrames", Err::BadArgument,
+                         "The job '" + job.Name() + "' has no frames to render. Its \"Range\" is \""
+                             + job.Get(p_Range) + "\", and should be like 1-24");
+}
+
 class Submit : public PlonixClientExecutable {
 public:
     bool Startup(CommandLine& commandLine) override
     {
-        m_File = commandLine.GetArgument(nullptr, 0);
-        if (m_File.Empty()) {
+        constexpr const char* k_BeforeSwitches = " ";
+        m_File = commandLine.GetArgument(k_BeforeSwitches, 0);
+        if (commandLine.GetArgumentCount(k_BeforeSwitches) != 1) {
             stdErr.PutLine("Usage: submit FILE.pj [-Master HOST] [-ConnectTimeout SECONDS]");
+            Fail(2);
             return false;
         }
         EndProductsMsg::s_Signal.Connect(
@@ -120,6 +131,7 @@ private:
             MakePathsAbsolute(*job, m_File.MakeAbsolute().Branch());
             ResolvePool(*job, pools);
             CheckIDs(*job);
+            CheckFrames(*job);
         }
     }
 

@@ -92,13 +92,9 @@ void RemoveDependencies(Job& job)
     job.Clear(p_WaitForWholeJob);
 }
 
-/// The master would report a job without frames as complete, although it rendered nothing. Only a
-/// generic script needs no frames, because it can run once on every engine.
 void RequireFrames(const Job& job)
 {
-    const Job::Distributor& distributor = job.GetDistributor();
-    if (!dynamic_cast<const SequenceDistributor*>(&distributor)
-        || dynamic_cast<const GenericDistributor*>(&distributor) || job.WorkAvailable())
+    if (!GenericDistributor::LacksFrames(job))
         return;
     Exception::Throw("JobDlg", "SubmitNew", Err::BadArgument,
                      "The job has no frames to render. Enter them as 'Range To Process', for "
