@@ -172,7 +172,7 @@ void PeriodicChecks::Run(const Moment& now)
     CheckWorkNotStarted(now.steady);
     CheckLostWork(now.steady);
     CheckOvertimeUnits(now.steady);
-    CheckForIdleEngines(now);
+    CheckForIdleEngines(now.steady);
     m_Farm.products.AnnounceRemovals();
 
     // A burst, such as the whole farm connecting, would otherwise set the memory use for good.
@@ -259,19 +259,19 @@ void PeriodicChecks::CheckOvertimeUnits(TimePoint now)
         StopOvertimeUnit(m_Farm, unit);
 }
 
-void PeriodicChecks::CheckForIdleEngines(const Moment& now)
+void PeriodicChecks::CheckForIdleEngines(TimePoint now)
 {
-    if (m_IdleEngines == IdleEngines::KeepAwake || !m_IdleInterval.HasPassed(now.steady))
+    if (m_IdleEngines == IdleEngines::KeepAwake || !m_IdleInterval.HasPassed(now))
         return;
 
-    std::multimap<Time, std::shared_ptr<ClientEngine>> byDeadline;
+    std::multimap<TimePoint, std::shared_ptr<ClientEngine>> byDeadline;
     for (const auto& engine : m_Farm.engines.GetAllEngines()) {
         if (const auto deadline = engine->SleepTime(); deadline && MaySleep(*engine))
             byDeadline.emplace(*deadline, engine);
     }
 
     const size_t minimum = Distribution()->minOnlineEngines;
-    while (byDeadline.size() > minimum && byDeadline.begin()->first <= now.date) {
+    while (byDeadline.size() > minimum && byDeadline.begin()->first <= now) {
         const auto engine = byDeadline.extract(byDeadline.begin()).mapped();
         LogStatus("Engine " + engine->Name() + " is being sent to sleep for being idle");
         const auto message = MachineMsg::Create();

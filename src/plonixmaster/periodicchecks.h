@@ -45,7 +45,7 @@ private:
     bool IsDateReliable(const Moment& now);
     void CheckWorkNotStarted(TimePoint now);
     void CheckOvertimeUnits(TimePoint now);
-    void CheckForIdleEngines(const Moment& now);
+    void CheckForIdleEngines(TimePoint now);
 
     Farm& m_Farm;
     const IdleEngines m_IdleEngines;

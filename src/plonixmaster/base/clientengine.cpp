@@ -67,7 +67,7 @@ bool ClientEngine::InsertRunningWork(const Job& unit)
 bool ClientEngine::DelRunningWork(const UID& unit)
 {
     const auto booking = m_Books.Lock()->units.extract(unit);
-    ResetIdleTime(Time::CurrentTime());
+    ResetIdleTime(SteadyClock::now());
     return booking && !booking.mapped().gpus.empty() && RefreshReadyGPUs();
 }
 
@@ -203,7 +203,7 @@ set<UID> ClientEngine::SetOffline(bool asleep)
     SetInfoPeer(IPPeer());
 
     const auto books = m_Books.Lock();
-    books->idleSince.Reset();
+    books->idleSince.reset();
     set<UID> lost;
     for (auto& [id, booking] : books->units) {
         if (std::exchange(booking.running, false))
@@ -212,18 +212,18 @@ set<UID> ClientEngine::SetOffline(bool asleep)
     return lost;
 }
 
-void ClientEngine::ResetIdleTime(Time now)
+void ClientEngine::ResetIdleTime(TimePoint now)
 {
     m_Books.Lock()->idleSince = now;
 }
 
-std::optional<Time> ClientEngine::SleepTime() const
+std::optional<TimePoint> ClientEngine::SleepTime() const
 {
     const unsigned int minutes = GetIdleSleepTime();
-    const Time idleSince = m_Books.Lock()->idleSince;
+    const auto idleSince = m_Books.Lock()->idleSince;
     if (minutes == 0 || !idleSince)
         return std::nullopt;
-    return idleSince + std::chrono::minutes(minutes);
+    return *idleSince + std::chrono::minutes(minutes);
 }
 
 // Options for products

@@ -76,9 +76,9 @@ public:
     void BeginConnecting() { ++m_Connecting; }
     void EndConnecting() { --m_Connecting; }
     bool IsConnecting() const { return m_Connecting > 0; }
-    void ResetIdleTime(Time now);
+    void ResetIdleTime(TimePoint now);
     /// When the engine may be sent to sleep, by its current settings. Empty if it may not.
-    std::optional<Time> SleepTime() const;
+    std::optional<TimePoint> SleepTime() const;
 
     // Options for products
 
@@ -121,7 +121,7 @@ private:
     struct Books {
         map<UID, Booking> units;
         bool maintenance = false;
-        Time idleSince; // zero while the engine is offline
+        std::optional<TimePoint> idleSince; // empty while the engine is offline
     };
 
     vector<UID> TakePendingWorkIf(const std::function<bool(const Booking&)>& matches);

@@ -236,7 +236,7 @@ private:
 
         m_Farm.engines.Edit(m_Engine, [&](ClientEngine& engine) {
             engine.UpdateInstance(facts); // from now on the record cannot be removed
-            engine.ResetIdleTime(Time::CurrentTime());
+            engine.ResetIdleTime(SteadyClock::now());
         });
         SendEngineHistoryElement(m_Farm, m_Engine, HistoryText());
         return true;
