@@ -56,6 +56,8 @@ public:
     /// Maps a unit of work to its job. Other IDs map to themselves. Called while a message is
     /// packed, so it may take only leaf locks.
     virtual UID GetWorkParentID(const UID& id) const { return id; }
+    /// True if engines have units of the job. Called under a job's entry lock.
+    virtual bool HasWorkInProgress(const UID&) const { return false; }
 
     /// Returns an empty engine with a null ID if the engine is unknown.
     virtual Engine GetEngineByID(const UID& id) const;

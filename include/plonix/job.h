@@ -178,6 +178,9 @@ public:
     map<UID, DependencyType> GetDependencies() const;
     /// Returns what the job is waiting for, or an empty string if it may run.
     String MustWaitForJob() const;
+    /// True if the job is finished and none of its units is still running, as can happen to a job
+    /// that a user has marked as finished or deleted.
+    bool HasEnded() const;
 
     // Distribution: job.cpp
 

@@ -8,7 +8,8 @@ namespace plonix {
 
 /// Answers the library's questions from a farm. `Base` is AppQueries or an application class.
 ///
-/// Thread-safe. Takes only leaf locks, so distributors may ask under a job's entry lock.
+/// Thread-safe. Takes only leaf locks and that of Work, so distributors may ask under a job's entry
+/// lock.
 template <class Base>
 class FarmQueries : public Base {
 public:
@@ -30,6 +31,11 @@ public:
     {
         const UID job = m_Farm ? m_Farm->jobs.GetWorkParentID(id) : UID::Null;
         return job ? job : id;
+    }
+
+    bool HasWorkInProgress(const UID& job) const override
+    {
+        return m_Farm && m_Farm->work.OutstandingOfJob(job) > 0;
     }
 
     Engine GetEngineByID(const UID& id) const override

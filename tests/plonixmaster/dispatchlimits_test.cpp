@@ -115,6 +115,36 @@ TEST_F(DispatchLimits, AJobStartsOnceItsTimeHasComeAndItsDependencyHasFinished)
     EXPECT_THAT(Dispatch(), ElementsAre("later@e"));
 }
 
+TEST_F(DispatchLimits, AJobWaitsForTheUnitsThatAJobStillRendersAfterItWasEndedByAUser)
+{
+    const auto deletion = [](const UID& job) { return DeleteJobMsg::Create(job); };
+    const auto completion = [](const UID& job) {
+        return JobParameterMsg::Create(job, p_Status, std::to_string(JobStatus::Complete));
+    };
+    for (const bool deletes : {false, true}) {
+        SCOPED_TRACE(deletes ? "deleted when its units have ended" : "marked as finished");
+        Reset();
+        AddEngine("e");
+        const UID first = AddJob("first", {{p_Range, "1-3"}, {p_UsageLimit, "2"}});
+        ASSERT_THAT(Dispatch(), ElementsAre("first@e", "first@e"));
+        const auto running = units;
+        farm.Receive(watcher,
+                     deletes ? std::shared_ptr<Message>(deletion(first)) : completion(first));
+
+        const UID film = AddJob("film", {{p_Range, "1"}, {p_WaitForJobID, first.ToString()}});
+        AddJob("copies",
+               {{p_Range, "1-3"}, {p_WaitForJobID, first.ToString()}, {p_WaitForWholeJob, "0"}});
+        EXPECT_THAT(Dispatch(), ElementsAre("copies@e")) << "nobody will render frame 3";
+        EXPECT_EQ(units.at(0)->Name(), "0003");
+        EXPECT_THAT(Explain(film), HasSubstr("waiting for: first"));
+
+        Finish(running[0]->ID());
+        EXPECT_THAT(Dispatch(), ElementsAre("copies@e"));
+        Finish(running[1]->ID());
+        EXPECT_THAT(Dispatch(), UnorderedElementsAre("film@e", "copies@e"));
+    }
+}
+
 TEST_F(DispatchLimits, AJobThatWaitsForMatchingWorkStopsAtTheFirstMissingFrame)
 {
     AddEngine("e");

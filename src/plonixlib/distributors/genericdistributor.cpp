@@ -197,8 +197,6 @@ bool GenericDistributor::IsReadyToSendWork(const Job& job, const Engine& engine)
 
 bool GenericDistributor::MustWaitForJob(const Job& job, const Job& other) const
 {
-    if (other.IsFinished())
-        return false;
     if (!LacksRange(job))
         return SequenceDistributor::MustWaitForJob(job, other);
     if (!RunsPerEngine(other))
@@ -206,7 +204,8 @@ bool GenericDistributor::MustWaitForJob(const Job& job, const Job& other) const
 
     const Engines theirs = AsGeneric(other)->m_Engines->Copy();
     const auto isBusy = [&](const UID& engine) {
-        return theirs.waiting.contains(engine) || theirs.running.contains(engine);
+        return theirs.running.contains(engine)
+            || (!other.IsFinished() && theirs.waiting.contains(engine));
     };
     return !theirs.initialized || std::ranges::all_of(InitializeIDs(job)->waiting, isBusy);
 }

@@ -166,10 +166,13 @@ bool SequenceDistributor::HoldBack(FrameSet& frames, const Job& other)
         return false;
 
     const State state = sequence->InitializeItemsSets(other);
+    frames.erase(state.frames.inProgress);
+    if (other.IsFinished()) // it will never render the others
+        return true;
+
     if (state.rangeTooWide)
         frames.clear();
     frames.erase(state.frames.pending);
-    frames.erase(state.frames.inProgress);
     return true;
 }
 
@@ -179,7 +182,7 @@ FrameSet SequenceDistributor::AvailableFrames(const Job& job, FrameSet pending)
         if (type == Job::k_WholeJob)
             continue;
         const auto other = AppQueries::Current().GetJobByID(id);
-        if (other && !other->IsFinished())
+        if (other && !other->HasEnded())
             HoldBack(pending, *other);
     }
     return pending;

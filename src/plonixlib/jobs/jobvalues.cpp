@@ -211,7 +211,7 @@ String Job::MustWaitForJob() const
     vector<String> reasons;
     for (const auto& [id, kind] : GetDependencies()) {
         const auto other = AppQueries::Current().GetJobByID(id);
-        if (!other || other->IsFinished())
+        if (!other || other->HasEnded())
             continue;
 
         if (kind == k_WholeJob)
@@ -220,6 +220,11 @@ String Job::MustWaitForJob() const
             reasons.push_back(" waiting for frames from: " + other->Name());
     }
     return StringsToString(reasons);
+}
+
+bool Job::HasEnded() const
+{
+    return IsFinished() && !AppQueries::Current().HasWorkInProgress(ID());
 }
 
 }

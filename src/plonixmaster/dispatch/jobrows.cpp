@@ -52,10 +52,13 @@ bool JobRow::IsWaitingForAnother(const Jobs& jobs)
 {
     for (Dependency& dependency : dependencies) {
         std::shared_ptr<const Job> other = jobs.FindPublished(dependency.id);
+        // A job need not be published after the end of its last unit, so this is asked every time.
+        if (!other || other->HasEnded())
+            continue;
+
         if (other != dependency.seen) {
-            dependency.blocks = other && !other->IsFinished()
-                && (dependency.type == Job::k_WholeJob
-                    || job->GetDistributor().MustWaitForJob(*job, *other));
+            dependency.blocks = dependency.type == Job::k_WholeJob
+                || job->GetDistributor().MustWaitForJob(*job, *other);
             dependency.seen = std::move(other);
         }
         if (dependency.blocks)
