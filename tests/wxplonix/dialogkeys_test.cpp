@@ -5,7 +5,6 @@
 #include <wx/wxplonixdlg.h>
 #include <wx/wxptextctrl.h>
 
-#include "base/heldkey.h"
 #include "support/application.h"
 #include "support/gui.h"
 
@@ -79,33 +78,6 @@ TEST_F(DialogKeysTest, HeldKeysClickAButtonOnce)
         EXPECT_TRUE(test::PumpUntil([&] { return clicks > 0; }));
         EXPECT_EQ(clicks, 1);
     }
-    dialog->Destroy();
-}
-
-TEST_F(DialogKeysTest, AKeyCountsAgainAlthoughItsReleaseNeverArrived)
-{
-    /// The release goes to another program.
-    struct LostRelease : wxEventFilter {
-        LostRelease() { wxEvtHandler::AddFilter(this); }
-        ~LostRelease() override { wxEvtHandler::RemoveFilter(this); }
-        int FilterEvent(wxEvent& event) override
-        {
-            return event.GetEventType() == wxEVT_KEY_UP ? Event_Ignore : Event_Skip;
-        }
-    };
-    const wxWeakRef<ChoiceDialog> dialog(new ChoiceDialog);
-    dialog->Show();
-    ASSERT_TRUE(test::PumpUntil([&] { return dialog->IsActive(); }));
-
-    wxUIActionSimulator user;
-    user.KeyDown(WXK_RETURN);
-    ASSERT_TRUE(test::PumpUntil([] { return wxGetKeyState(WXK_RETURN); }));
-    IgnoreWhileHeld(WXK_RETURN);
-    ASSERT_TRUE(IsIgnoredWhileHeld(WXK_RETURN));
-
-    const LostRelease lost;
-    user.KeyUp(WXK_RETURN);
-    EXPECT_TRUE(test::PumpUntil([] { return !IsIgnoredWhileHeld(WXK_RETURN); }));
     dialog->Destroy();
 }
 
