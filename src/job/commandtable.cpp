@@ -66,7 +66,8 @@ constexpr CommandRow k_Commands[] = {
     {"ResetFailures", ReadIDs, k_NewResetFailures, R"(
        Resets the failure counts of the Jobs.)"},
     {"Resubmit", ReadIDs, k_NewResubmit, R"(
-       Submits the Jobs again, as new Jobs.)"},
+       Submits the Jobs again, as new Jobs, which keep the dependencies
+       between them.)"},
     {"Resume", ReadIDs, k_NewResume, R"(
        Sets the status of the Jobs to Pending, unless they are finished.)"},
     {"Revive", ReadIDs, k_NewRevive, R"(
