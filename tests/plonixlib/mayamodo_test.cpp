@@ -228,6 +228,23 @@ TEST_F(MayaAndModo, AMayaUnitCompletesOnlyIfItsImagesExist)
     }
 }
 
+TEST_F(MayaAndModo, AnInterlacedMayaJobExpectsNoFieldsOfItsLaterFrames)
+{
+    const auto job = Submit("Maya", {{p_Range, "1-2"}, {p_PacketSize, "1"}});
+    for (const std::string frame : {"1", "2"}) {
+        const std::string image = "f." + frame + ".iff";
+        Fill(m_Renderer + ".script",
+             "out Finished Rendering " + image + "e.; out Finished Rendering " + image
+                 + "o.; write " + image);
+        const auto unit = NextUnit(*job);
+        const WorkReports reports(*unit);
+        EXPECT_EQ(unit->Execute(), JobStatus::Complete) << reports.Last(p_LastError);
+        for (const std::string& reported : reports.Of(p_ImageFile))
+            job->OnChildChange(*unit, p_ImageFile, reported);
+        EXPECT_EQ(job->Get(p_ImageFormat), m_Directory + "/f.%d.iff");
+    }
+}
+
 TEST_F(MayaAndModo, SliceParametersDescribeAnySlice)
 {
     const auto maya = [&](const char* region, const char* grid, const char* overlap) {

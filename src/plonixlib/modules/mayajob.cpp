@@ -4,8 +4,6 @@
 
 #include <plonix/frameset.h>
 #include <plonix/jobfactory.h>
-#include <zelk/calltrace.h>
-#include <zelk/file.h>
 #include <zelk/format.h>
 
 namespace plonix {
@@ -33,9 +31,11 @@ std::optional<String> ApplyImageCheck(const String& check, const String& line)
     return length > 0 ? std::optional(line.Mid(begin, length)) : std::nullopt;
 }
 
-bool HasFieldSuffix(const Path& image)
+/// The renderer reports the even and odd fields of an interlaced image under the image's name followed
+/// by 'e' or 'o'. It can delete them after it has merged them into the image.
+Path MergedImage(const Path& reported)
 {
-    return image.EndsWithOneOf("eo");
+    return reported.EndsWithOneOf("eo") ? Path(reported.Left(reported.Length() - 1)) : reported;
 }
 
 }
@@ -97,41 +97,8 @@ void MayaJob::ProcessLine(const String& line)
     if (!m_ImageInfo)
         m_ImageInfo.emplace(Type());
     const Path image = m_ImageInfo->FindImage(line);
-    if (image.Empty())
-        return;
-
-    if (HasFieldSuffix(image) && m_SuffixState == SuffixState::None)
-        m_SuffixState = SuffixState::FieldsReported;
-    else if (!HasFieldSuffix(image) && m_SuffixState == SuffixState::FieldsReported)
-        m_SuffixState = SuffixState::FieldsMerged;
-    ProcessNewFilename(image);
-}
-
-bool MayaJob::CheckFiles(int minimumSize)
-{
-    _CallEntry here;
-
-    const bool deletes = GetParameterOrOption(p_DeleteBadImages).Bool();
-    bool allGood = true;
-    Path lastMerged;
-    for (Path image : GetPaths(p_ImageFileList)) {
-        if (HasFieldSuffix(image)) {
-            // A missing field is not an error, so DoCheckFile must not report it.
-            const bool fieldIsGone = m_SuffixState == SuffixState::FieldsReported
-                && !(File::Exists(image) && DoCheckFile(image, minimumSize));
-            image = image.Left(image.Length() - 1);
-            if (fieldIsGone)
-                m_SuffixState = SuffixState::FieldsMerged;
-            else if (image == lastMerged)
-                continue;
-            lastMerged = image;
-        }
-
-        allGood &= DoCheckFile(image, minimumSize);
-        if (!allGood && !deletes)
-            break;
-    }
-    return allGood;
+    if (!image.Empty())
+        ProcessNewFilename(MergedImage(image));
 }
 
 String SubRangeHandler(const PlonixObject& object, const String&)

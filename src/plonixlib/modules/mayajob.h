@@ -44,15 +44,9 @@ public:
 protected:
     /// Returns the expanded "CommandString".
     virtual String CreateArguments() const { return GetParameterOrOption(p_CommandString); }
-    /// The renderer reports the even and odd fields of an interlaced image under the image's name
-    /// followed by 'e' or 'o', and may or may not keep those files.
-    bool CheckFiles(int minimumSize) override;
 
 private:
-    enum class SuffixState { None, FieldsReported, FieldsMerged };
-
     std::optional<MayaImageInfo> m_ImageInfo; // read when the first line arrives
-    SuffixState m_SuffixState = SuffixState::None;
 };
 
 /// The get handler of "SubRange". With a fractional "SequenceBy", it extends the range to the last
