@@ -117,6 +117,7 @@ TEST(GroupValue, QuotesOnlyFlaggedValuesThatNeedIt)
     const Parameter group = SwitchGroup(" ");
     EXPECT_EQ(group.SubParam_MapToString({{"-x", "a b"}, {"-y", "c d"}}), "-x a b -y \"c d\"");
     EXPECT_EQ(group.SubParam_MapToString({{"-y", "\"c d\""}}), "-y \"c d\"");
+    EXPECT_EQ(group.SubParam_MapToString({{"-y", "/a/\"c d\" e"}}), "-y /a/\"c d\" e");
     EXPECT_EQ(group.SubParam_MapToString({{"-y", "c"}}), "-y c");
 }
 
@@ -126,6 +127,8 @@ TEST(GroupValue, SurvivesDamage)
         const Parameter group = SwitchGroup(internalSeparator);
         test::Mutate(R"(7 -p:low -x:C:\a -y:"b c")", [&](const std::string& text) {
             group.SubParam_MapToString(group.SubParam_StringToMap(text));
+            EXPECT_EQ(EditGroupValue(group, text, [](auto&, auto&, auto& value) { return value; }),
+                      text);
         });
     }
 }

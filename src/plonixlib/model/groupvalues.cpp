@@ -131,7 +131,7 @@ String Parameter::SubParam_MapToString(const OptionMap& values) const
         if (value.Empty())
             continue;
         const auto parameter = GetSubParam(name);
-        const bool enquote = parameter && parameter->HasEnquote();
+        const bool enquote = parameter && parameter->HasEnquote() && !value.Contains("\"");
         AppendSeparated(entry, internalSeparator, enquote ? String(Path(value).Enquote()) : value);
     }
     return JoinStrings(entries, SubParam_GetSeparator());

@@ -71,7 +71,8 @@ class MaxwellJob : public PassJob {
                       : EditGroupValue(*group, typed, [](auto& option, auto&, const String& value) {
                             const Parameter::TYPE type = option.GetType();
                             const bool isPath = type == Parameter::File || type == Parameter::Dir;
-                            return isPath ? String(Path(value).Enquote()) : value;
+                            const bool hasQuotes = value.Contains("\"");
+                            return isPath && !hasQuotes ? String(Path(value).Enquote()) : value;
                         });
     }
 
