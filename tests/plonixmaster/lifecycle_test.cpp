@@ -603,6 +603,13 @@ TEST_F(JobLifecycle, AJobWhosePassesAreStoppedMergesTheImagesThatExist)
         pass->ID(), p_SharedOutput, engine.ID().ToString() + ":" + UID(true).ToString()));
     engine.Finish(pass, RepeatMerge::k_Stopped);
     EXPECT_EQ(StatusOf(job), RepeatMerge::k_Merging);
+    // The final images could not take in any more passes.
+    SetParameter(job, p_Status, String().AppendSigned(JobStatus::Paused));
+    EXPECT_EQ(StatusOf(job), RepeatMerge::k_Merging);
+    const auto outdated = SDuplicateJob(*farm->jobs.Find(job), /*copyDistributor=*/false);
+    outdated->SetStatus(JobStatus::InProgress);
+    farm.Receive(user, JobMsg::Create(outdated));
+    EXPECT_EQ(StatusOf(job), RepeatMerge::k_Merging);
 
     const Unit merge = RunUnit(engine);
     EXPECT_EQ(merge->Get(p_WorkType), "2");

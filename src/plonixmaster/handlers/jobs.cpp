@@ -6,6 +6,7 @@
 #include <plonix/jobevents.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobmessages.h>
+#include <plonix/mergenames.h>
 #include <plonix/processnames.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
@@ -133,6 +134,24 @@ void OnJobMsg(Farm& farm, const std::shared_ptr<JobMsg>& message, const Client& 
     }
 }
 
+/// Returns an empty string if a client may change the parameter.
+String ReasonToRefuse(const Job& job, const String& name, const String& value)
+{
+    // Its status would stay as it is, and the new frames would never be rendered.
+    if ((name %= p_Range) && job.IsFinished()) {
+        return "The range of Job '" + job.Name()
+            + "' was not changed, because the Job has finished";
+    }
+    // Its final images could not take in any more passes, and it would never end.
+    const int status = value.Int();
+    if ((name %= p_Status) && job.Status() == RepeatMerge::k_Merging
+        && status != RepeatMerge::k_Merging && !job.IsFinished(status)) {
+        return "The status of Job '" + job.Name()
+            + "' was not changed, because the Job ends once its images are merged";
+    }
+    return {};
+}
+
 void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& message,
                        const Client& client)
 {
@@ -150,13 +169,12 @@ void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& messa
 
     std::shared_ptr<Message> answer = JobParameterMsg::Create(id, name, value);
     SendJobParameterEvent(farm, id, name, value, [&](const LockedJob& job) {
-        if (!(name %= p_Range) || !job->IsFinished())
+        const String reason = ReasonToRefuse(*job, name, value);
+        if (reason.Empty())
             return true;
 
-        // Its status would stay as it is, and the new frames would never be rendered.
         SendJobTo(farm, job, client);
-        answer = RequestFailedMsg::Create("The range of Job '" + job->Name()
-                                          + "' was not changed, because the Job has finished");
+        answer = RequestFailedMsg::Create(reason);
         return false;
     });
     Answer(farm, client, answer);

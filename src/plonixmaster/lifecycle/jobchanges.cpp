@@ -4,6 +4,7 @@
 #include <plonix/jobevents.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobmessages.h>
+#include <plonix/mergenames.h>
 #include <plonix/parameter.h>
 #include <plonix/secrets.h>
 #include <zelk/calltrace.h>
@@ -66,7 +67,9 @@ JobEdit::JobEdit(const LockedJob& job)
 
 void JobEdit::KeepEnd(LockedJob& job) const
 {
-    if (!m_WasFinished || !m_WasDone || job->IsFinished() || job->WorkAvailable())
+    const bool wasMerging = m_Status == RepeatMerge::k_Merging;
+    const bool hadEnded = m_WasFinished && m_WasDone && !job->WorkAvailable();
+    if (job->IsFinished() || !(wasMerging || hadEnded))
         return;
 
     job->SetStatus(m_Status);
