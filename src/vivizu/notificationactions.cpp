@@ -64,8 +64,9 @@ int64 ReadTimeout(const String& value)
 {
     constexpr int64 k_Default = 10;
     constexpr int64 k_Longest = 1'000'000'000;
-    return value.ContainsOneOf("0123456789") ? std::clamp(value.Int64(), -k_Longest, k_Longest)
-                                             : k_Default;
+    const int digit = value.FindOneOf("0123456789");
+    const bool isNumber = digit >= 0 && !value.Left(digit).ContainsOneNotOf(" +-");
+    return isNumber ? std::clamp(value.Int64(), -k_Longest, k_Longest) : k_Default;
 }
 
 /// Shows the text after the earlier actions, until the user closes it or `seconds` have passed.

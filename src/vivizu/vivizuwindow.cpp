@@ -1,5 +1,6 @@
 #include "vivizuwindow.h"
 
+#include <wx/display.h>
 #include <wx/msgdlg.h>
 #include <wx/sizer.h>
 #include <wx/taskbar.h>
@@ -250,7 +251,9 @@ void VivizuWindow::FitColumn(int column, const wxString& text)
 {
     const OptionsFile& options = PlonixApp::GetOptions();
     const int width = m_List->GetColumnWidth(column);
-    const int missing = m_List->GetTextExtent(text).x + 4 * RuleList::GetCellPadding() - width;
+    const int needed = m_List->GetTextExtent(text).x + 4 * RuleList::GetCellPadding();
+    const int widest = wxDisplay(this).GetClientArea().width / 2; // so that the window fits
+    const int missing = std::min(needed, widest) - width;
     if (missing <= 0 || options.HasKey(k_Position, k_Columns[column]))
         return;
     m_List->SetColumnWidth(column, width + missing);

@@ -1,6 +1,7 @@
 #include "vivizuwindow.h"
 
 #include <gmock/gmock.h>
+#include <wx/display.h>
 #include <wx/modalhook.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxplistctrl.h>
@@ -94,6 +95,16 @@ TEST_F(VivizuWindowTest, ARuleThatFiresWhileItIsEditedComesBack)
         rows,
         testing::ElementsAre("Name contains first", "Name contains third", "Name contains second"));
     EXPECT_EQ(rules.Rules().size(), 3u);
+}
+
+TEST_F(VivizuWindowTest, ALongConditionDoesNotPushTheWindowOffTheDisplay)
+{
+    const auto rule = std::make_shared<Notification>();
+    rule->Parameter = p_Name;
+    rule->Value = String(std::string(1000, 'w'));
+    m_Program.Notifications().Add(rule);
+    EXPECT_GT(List().GetColumnWidth(0), 130);
+    EXPECT_LE(m_Program.Window().GetSize().x, wxDisplay().GetClientArea().width);
 }
 
 TEST_F(VivizuWindowTest, HidingWithoutATrayOnlyMinimises)
