@@ -16,6 +16,22 @@ void wxSetWindowPos(wxWindow* window, const String& section, int offset = 0);
 /// `offset` is that of wxSetWindowPos. Without it, each window would open farther away.
 void wxSaveWindowPos(wxWindow* window, const String& section, int offset = 0);
 
+/// Counts the open windows that share a section, so that each can have an offset of its own. The number
+/// of a closed window is used again.
+class CascadeIndex {
+public:
+    explicit CascadeIndex(const String& section);
+    ~CascadeIndex();
+    CascadeIndex(const CascadeIndex&) = delete;
+    CascadeIndex& operator=(const CascadeIndex&) = delete;
+
+    operator int() const { return m_Index; }
+
+private:
+    const String m_Section;
+    int m_Index = 0;
+};
+
 /// The text stays on the clipboard after the program has ended. Returns false if the clipboard
 /// cannot be opened.
 bool wxCopyTextToClipboard(const wxString& text);

@@ -4,6 +4,7 @@
 
 #include <wx/dialog.h>
 
+#include <wx/windowhelpers.h>
 #include <wx/wxpcolormanaged.h>
 #include <zelk/signal.h>
 #include <zelk/string.h>
@@ -92,7 +93,7 @@ private:
     bool ClickCancelButton();
 
     String m_PositionName;
-    int m_CascadeIndex = 0;
+    const CascadeIndex m_CascadeIndex;
     bool m_Modal;
     bool m_EmulateKeys = true;
     bool m_Appearing = false;

@@ -3,7 +3,6 @@
 #include <wx/settings.h>
 #include <wx/sizer.h>
 
-#include <wx/windowhelpers.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxpline.h>
 #include <wx/wxplonixdlg.h>
@@ -40,6 +39,7 @@ void TimedMsgDlg::ShowMessage(const wxString& text, const Time& closeTime)
 TimedMsgDlg::TimedMsgDlg(const wxString& text, const Time& closeTime)
     : wxPlonixFrame(_("Notification"), wxDefaultPosition, wxDefaultSize,
                     wxDEFAULT_FRAME_STYLE | wxSTAY_ON_TOP),
+      m_CascadeIndex(k_Section),
       m_CloseTime(closeTime)
 {
     Bind(wxEVT_CLOSE_WINDOW, [this](wxCloseEvent& event) {
@@ -58,7 +58,8 @@ void TimedMsgDlg::CreateControls(const wxString& text)
 {
     SetIcon(GetProgramIcon());
     wxPlonixDlg::ExemptFromModals(*this);
-    wxSetWindowPos(this, k_Section, static_cast<int>(s_Boxes.size()) * CaptionHeight());
+    m_Offset = m_CascadeIndex * CaptionHeight();
+    wxSetWindowPos(this, k_Section, m_Offset);
     m_Place = GetRect();
     s_Boxes.push_back(this);
 
@@ -97,11 +98,7 @@ void TimedMsgDlg::OnTimer()
 {
     if (!IsShown()) // closed, but not destroyed yet
         return;
-    // While the main window is hidden, GTK forgets the place of a box that appears.
-    if (!std::exchange(m_Appeared, true))
-        SetSize(m_Place);
-    else
-        SavePlace();
+    KeepPlace();
     MakeWayForDialog();
     if (!m_CloseTime)
         return;
@@ -128,14 +125,22 @@ void TimedMsgDlg::MakeWayForDialog()
         wxPlonixDlg::RaiseModal();
 }
 
-void TimedMsgDlg::SavePlace()
+/// Saves where the user has moved the box. Checked from time to time, because the window manager moves a
+/// new window to and fro, and saving that would put each box farther away from the last one.
+void TimedMsgDlg::KeepPlace()
 {
-    // Checked from time to time, because the window manager moves a new window to and fro, and saving
-    // that would put each box farther away from the last one.
+    using namespace std::chrono_literals;
+
     if (GetRect() == m_Place || IsIconized() || IsMaximized())
         return;
+    // While the main window is hidden, GTK forgets the place of a box that appears.
+    if (!m_Corrected && std::chrono::steady_clock::now() < m_Opened + 2s) {
+        m_Corrected = true;
+        SetSize(m_Place);
+        return;
+    }
     m_Place = GetRect();
-    wxSaveWindowPos(this, k_Section);
+    wxSaveWindowPos(this, k_Section, m_Offset);
 }
 
 }

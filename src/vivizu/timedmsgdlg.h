@@ -1,5 +1,8 @@
 #pragma once
 
+#include <chrono>
+
+#include <wx/windowhelpers.h>
 #include <wx/wxplonixframe.h>
 #include <wx/wxtimed.h>
 #include <zelk/time.h>
@@ -29,15 +32,18 @@ private:
     TimedMsgDlg(const wxString& text, const Time& closeTime);
 
     void CreateControls(const wxString& text);
-    void SavePlace();
+    void KeepPlace();
     void MakeWayForDialog();
     void AddMessage(const wxString& text, const Time& closeTime);
 
     static inline std::vector<TimedMsgDlg*> s_Boxes; // that are not closing, the newest last
 
+    const CascadeIndex m_CascadeIndex;
+    int m_Offset = 0; // from the place that the first box has
     Time m_CloseTime;
     wxRect m_Place; // as the program or the user has last set it
-    bool m_Appeared = false;
+    bool m_Corrected = false;
+    const std::chrono::steady_clock::time_point m_Opened = std::chrono::steady_clock::now();
     bool m_BelowDialog = false;
     wxpTextCtrl* m_Text = nullptr;
     wxpStaticText* m_CountDown = nullptr; // null without a close time

@@ -31,12 +31,17 @@ protected:
 
 TEST_F(TimedMsgDlgTest, ClosesWhenItsTimeIsUp)
 {
-    TimedMsgDlg::ShowMessage("stays", Time());
     TimedMsgDlg::ShowMessage("closes", Time::CurrentTime() + std::chrono::milliseconds(500));
+    TimedMsgDlg::ShowMessage("stays", Time());
     EXPECT_EQ(CountBoxes(), 2u);
-    EXPECT_NE(wxTopLevelWindows[1]->GetPosition(), wxTopLevelWindows[2]->GetPosition());
+    const wxWindow* const stays = wxTopLevelWindows.back();
+    EXPECT_NE(stays->GetPosition(), wxTopLevelWindows[1]->GetPosition());
     EXPECT_TRUE(test::PumpUntil([] { return CountBoxes() == 1; }));
     EXPECT_EQ(TextOf(wxTopLevelWindows.back()), "stays");
+
+    TimedMsgDlg::ShowMessage("next", Time());
+    EXPECT_TRUE(test::PumpUntil(
+        [&] { return stays->GetPosition() != wxTopLevelWindows.back()->GetPosition(); }));
 }
 
 TEST_F(TimedMsgDlgTest, LiesBelowADialogAndCanBeClosedMeanwhile)

@@ -30,8 +30,6 @@ constexpr const char* k_Output = "Output";
 constexpr const char* k_LogFiles = "Log Files";
 constexpr const char* k_Reports = "Reports";
 
-int s_OpenWindows = 0; // each one is placed a little below the previous one
-
 wxString GetTitle(const UID& engine, const Job* job, const String& text)
 {
     String title = "[ " + GetEngineName(engine) + " ] ";
@@ -42,7 +40,8 @@ wxString GetTitle(const UID& engine, const Job* job, const String& text)
 }
 
 OutputDlg::OutputDlg(const wxString& title, const String& group)
-    : wxPlonixFrame(title, wxDefaultPosition, wxSize(800, 600))
+    : wxPlonixFrame(title, wxDefaultPosition, wxSize(800, 600)),
+      m_CascadeIndex(o_OutputDlg)
 {
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     m_Viewer = new wxTextLineCtrl(this);
@@ -52,7 +51,7 @@ OutputDlg::OutputDlg(const wxString& title, const String& group)
 
     LogInfo("Opening output window for " + FromWx(title));
     const int caption = wxSystemSettings::GetMetric(wxSYS_CAPTION_Y, this);
-    const int offset = s_OpenWindows++ * (caption > 0 ? caption : 20);
+    const int offset = m_CascadeIndex * (caption > 0 ? caption : 20);
     wxSetWindowPos(this, o_OutputDlg, offset);
     Bind(wxEVT_CLOSE_WINDOW, [this, offset](wxCloseEvent& event) {
         event.Skip();
@@ -81,11 +80,6 @@ OutputDlg::OutputDlg(const wxString& title, const String& group, const String& t
          StringTokenizer(text, '\n', /*include=*/false, /*quote=*/0, /*escape=*/0).GetAll())
         m_Viewer->Append(line);
     Raise();
-}
-
-OutputDlg::~OutputDlg()
-{
-    s_OpenWindows--;
 }
 
 /// Works in short slices, so that the user can scroll while many lines arrive.

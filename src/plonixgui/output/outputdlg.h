@@ -4,6 +4,7 @@
 
 #include <wx/timer.h>
 
+#include <wx/windowhelpers.h>
 #include <wx/wxplonixframe.h>
 
 #include "output/outputreader.h"
@@ -20,7 +21,6 @@ public:
     OutputDlg(const wxString& title, const String& group, std::unique_ptr<TextSource> source,
               const wxString& waiting);
     OutputDlg(const wxString& title, const String& group, const String& text);
-    ~OutputDlg() override;
 
 private:
     OutputDlg(const wxString& title, const String& group);
@@ -28,6 +28,7 @@ private:
     void ShowNews();
     void ShowLine(String line);
 
+    const CascadeIndex m_CascadeIndex;
     wxTextLineCtrl* m_Viewer;
     std::unique_ptr<OutputReader> m_Reader;
     OutputReader::News m_News; // its lines are not yet shown from m_Next on

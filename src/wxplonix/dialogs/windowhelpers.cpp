@@ -1,6 +1,8 @@
 #include <wx/windowhelpers.h>
 
 #include <algorithm>
+#include <map>
+#include <set>
 
 #include <glib.h>
 #include <wx/clipbrd.h>
@@ -17,6 +19,12 @@ namespace plonix {
 namespace {
 
 constexpr const char* k_PlaceKey = "Window";
+
+std::set<int>& UsedIndexes(const String& section)
+{
+    static auto& used = *new std::map<String, std::set<int>>;
+    return used[section];
+}
 
 /// Returns an empty rectangle for text that is not a usable place.
 wxRect ParsePlace(const String& text)
@@ -91,6 +99,17 @@ void wxSaveWindowPos(wxWindow* window, const String& section, int offset)
     PlonixApp::GetOptions().SetValue(
         section, k_PlaceKey,
         SFormat("%d, %d, %d, %d", place.x, place.y, place.width, place.height));
+}
+
+CascadeIndex::CascadeIndex(const String& section) : m_Section(section)
+{
+    while (!UsedIndexes(section).insert(m_Index).second)
+        ++m_Index;
+}
+
+CascadeIndex::~CascadeIndex()
+{
+    UsedIndexes(m_Section).erase(m_Index);
 }
 
 bool wxCopyTextToClipboard(const wxString& text)

@@ -104,11 +104,9 @@ wxPlonixDlg::wxPlonixDlg(wxWindow* parent, const wxString& title, const String& 
 
 wxPlonixDlg::wxPlonixDlg(const String& positionName, bool modal)
     : m_PositionName(positionName),
+      m_CascadeIndex(positionName),
       m_Modal(modal)
 {
-    for (const wxPlonixDlg* dialog : OpenDialogs())
-        m_CascadeIndex += dialog->m_PositionName == positionName;
-
     Bind(wxEVT_INIT_DIALOG, &wxPlonixDlg::OnInit, this);
     Bind(wxEVT_ACTIVATE, &wxPlonixDlg::OnActivate, this);
     Bind(wxEVT_BUTTON, &wxPlonixDlg::OnOK, this, wxID_OK);
