@@ -34,14 +34,17 @@ TEST(RepeatedJob, RendersFramesIntoTheSameImages)
         job->SetParameter(p_Range, "1-20");
         job->SetParameter(p_WorkFinished, "4");
         job->SetStatus(JobStatus::Complete);
-        const auto repeated = CreateRepeatedJob(*job, c.frames);
-        ASSERT_TRUE(repeated);
-        EXPECT_EQ(repeated->Get(p_Range), c.range);
-        EXPECT_EQ(repeated->Get(p_RenumberStart), c.start) << c.range;
-        EXPECT_EQ(repeated->Status(), JobStatus::Pending);
-        EXPECT_NE(repeated->ID(), job->ID());
-        EXPECT_TRUE(repeated->WorkAvailable());
-        EXPECT_EQ(job->Get(p_Range), "1-20");
+        for (const char* range : {"1-20", "4-20"}) { // a new range changes no image
+            job->SetParameter(p_Range, range);
+            const auto repeated = CreateRepeatedJob(*job, c.frames);
+            ASSERT_TRUE(repeated);
+            EXPECT_EQ(repeated->Get(p_Range), c.range);
+            EXPECT_EQ(repeated->Get(p_RenumberStart), c.start) << c.range << " of " << range;
+            EXPECT_EQ(repeated->Status(), JobStatus::Pending);
+            EXPECT_NE(repeated->ID(), job->ID());
+            EXPECT_TRUE(repeated->WorkAvailable());
+            EXPECT_EQ(job->Get(p_Range), range);
+        }
     }
 
     const auto job = NewSequence({{p_Range, "1-9"}, {p_SequenceBy, "2"}});

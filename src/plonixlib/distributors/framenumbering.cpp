@@ -27,6 +27,15 @@ int FirstFrameOf(const Job& job)
     return frames.head();
 }
 
+std::shared_ptr<Job> CreateNewJobLike(const Job& job)
+{
+    const std::shared_ptr<Job> copy = SDuplicateJob(job, /*copyDistributor=*/false);
+    copy->SetID(UID(/*generate=*/true));
+    copy->SetCreated(Time::CurrentTime());
+    copy->SetStatus(JobStatus::Pending);
+    return copy;
+}
+
 }
 
 FrameNumbering FrameNumbering::Of(const Job& job)
@@ -69,10 +78,7 @@ int GetWholeFrameStep(const Job& job)
 
 std::shared_ptr<Job> CreateRepeatedJob(const Job& job)
 {
-    const std::shared_ptr<Job> repeated = SDuplicateJob(job, /*copyDistributor=*/false);
-    repeated->SetID(UID(/*generate=*/true));
-    repeated->SetCreated(Time::CurrentTime());
-    repeated->SetStatus(JobStatus::Pending);
+    const std::shared_ptr<Job> repeated = CreateNewJobLike(job);
     job.GetDistributor().KeepImageNumbers(job, *repeated);
     return repeated;
 }
@@ -83,7 +89,7 @@ std::shared_ptr<Job> CreateRepeatedJob(const Job& job, FrameSet frames)
     if (frames.empty())
         return nullptr;
 
-    const std::shared_ptr<Job> repeated = CreateRepeatedJob(job);
+    const std::shared_ptr<Job> repeated = CreateNewJobLike(job);
     if (!repeated->SetParameter(p_Range, frames.as_string()))
         return nullptr;
 
