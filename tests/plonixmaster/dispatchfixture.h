@@ -50,6 +50,7 @@ protected:
     {
         const auto product = NewProduct<JobWith<SequenceDistributor>>("Other");
         SequenceDistributor::FillProduct(*product);
+        AddRow(*product, {.name = p_NthFrame, .flags = Parameter::JobParameter});
         product->SetQueue(queue);
         JobFactory::InstallProduct(product);
         return product->GetType();

@@ -51,18 +51,21 @@ TEST_F(WakePlannerTest, WakesAsManyEnginesAsTheRemainingWorkCanUse)
         {{{p_Range, "1-100"}}, 5},
         {{{p_Range, "1-25"}, {p_PacketSize, "10"}}, 3},
         {{{p_Range, "1-2"}, {p_PacketSize, "0"}}, 2},
+        {{{p_Range, "1-100"}, {p_NthFrame, "50"}}, 2},
+        {{{p_Range, "1-8"}, {p_PacketSize, "3"}, {p_NthFrame, "2"}}, 2},
         {{{p_UsageLimit, "-4"}}, 4},
         {{{p_FailureLimit, "0"}}, 5},
         {{{p_Status, "-1"}}, 0},
         {{{p_Pool, UID(true).ToString()}}, 0},
     };
+    const UID type = InstallSequenceProduct();
     for (const auto& [values, count] : k_Cases) {
         Reset();
         Configure();
         planner.Reset();
         for (int i = 0; i < 5; ++i)
             AddSleeper("e");
-        AddJob("j", values);
+        AddJob("j", values, type);
         EXPECT_THAT(Turn(), SizeIs(count)) << OptionsToString(values).c_str();
     }
 }

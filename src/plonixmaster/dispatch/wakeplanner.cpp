@@ -6,6 +6,7 @@
 #include <plonix/distributionoptions.h>
 #include <plonix/distributornames.h>
 #include <plonix/failures.h>
+#include <plonix/framenumbering.h>
 #include <plonix/sequencedistributor.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
@@ -30,13 +31,17 @@ uint64 RemainingPackets(const Job& job)
     SequenceDistributor::Items frames;
     if (String range; job.GetParameter(p_Range, range))
         SequenceDistributor::CalculateItems(range, frames);
+    const int step = GetWholeFrameStep(job);
+    if (step > 1)
+        frames.KeepSteps(FrameNumbering::Of(job).firstFrame, step);
     if (frames.empty())
         return 0;
 
     const double remaining = frames.size() * (100.0 - job.PercentDone()) / 100;
     const uint64 count = std::max(1LL, std::llround(remaining));
     const uint64 packetSize = std::max(1U, job.GetParameterString(p_PacketSize).Uint());
-    return (count + packetSize - 1) / packetSize;
+    const uint64 framesPerPacket = (packetSize - 1) / step + 1;
+    return (count + framesPerPacket - 1) / framesPerPacket;
 }
 
 bool CannotUseEnginesNow(const Job& job)
