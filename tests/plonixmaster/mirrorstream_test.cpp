@@ -132,7 +132,7 @@ TEST_F(MirrorStream, AFailedFullUpdateReleasesTheStream)
     EXPECT_THAT(Received(mirror), ElementsAre("MasterAllMirrorsMsg", "later"));
 }
 
-TEST_F(MirrorStream, EndsForAMirrorThatLeavesAndForAllAtAShutdown)
+TEST_F(MirrorStream, EndsForAMirrorThatLeavesButNotWhileThePrimaryStops)
 {
     const Client leaving = Join();
     const Client staying = Join();
@@ -141,11 +141,12 @@ TEST_F(MirrorStream, EndsForAMirrorThatLeavesAndForAllAtAShutdown)
     m_Masters.Leave(m_Host.AddClient("Not a mirror"));
     m_Masters.Leave(leaving);
     m_Masters.Update(PoolChange("a"));
-    m_Host.RequestStopAfterLastClient();
+    // It still accepts jobs until its clients are disconnected, and the mirror takes over then.
+    m_Host.RequestStop();
     m_Masters.Update(PoolChange("b"));
 
     EXPECT_THAT(Received(leaving), IsEmpty());
-    EXPECT_THAT(Received(staying), ElementsAre("MasterRemoveMirrorMsg", "a"));
+    EXPECT_THAT(Received(staying), ElementsAre("MasterRemoveMirrorMsg", "a", "b"));
     m_Masters.Leave(staying);
     EXPECT_FALSE(m_Masters.HasMirrors());
 }

@@ -40,11 +40,6 @@ void Masters::Update(const std::shared_ptr<Message>& change)
 {
     if (!HasMirrors())
         return;
-    if (!m_Host.IsRunning()) {
-        LogDebug("IGNORED Database Update {" + change->MessageID().ToString()
-                 + "}: " + change->DisplayAsString());
-        return;
-    }
 
     const auto update = MasterDBUpdateMsg::Create(change);
     update->DoPack();
