@@ -5,6 +5,7 @@
 #include <wx/wxplonixdlg.h>
 #include <wx/wxptextctrl.h>
 
+#include "base/heldkey.h"
 #include "support/application.h"
 #include "support/gui.h"
 
@@ -79,6 +80,55 @@ TEST_F(DialogKeysTest, HeldKeysClickAButtonOnce)
         EXPECT_EQ(clicks, 1);
     }
     dialog->Destroy();
+}
+
+TEST_F(DialogKeysTest, RepetitionsDoNothingAlthoughTheKeyIsUpAlready)
+{
+    const wxWeakRef<ChoiceDialog> dialog(new ChoiceDialog);
+    auto* const button = new wxpButton(dialog, wxID_ANY, "Submit");
+    int clicks = 0;
+    button->Bind(wxEVT_BUTTON, [&](wxCommandEvent&) { ++clicks; });
+    wxUIActionSimulator user;
+    int keys = 0;
+    dialog->Bind(wxEVT_CHAR_HOOK, [&](wxKeyEvent& event) {
+        event.Skip();
+        if (++keys != 2)
+            return;
+        // A busy program, which finds repetitions, a release and a timer when it continues.
+        wxMilliSleep(300);
+        user.KeyUp(WXK_RETURN);
+        wxMilliSleep(50);
+    });
+    dialog->Show();
+    ASSERT_TRUE(test::PumpUntil([&] { return dialog->IsActive(); }));
+    button->SetFocus();
+
+    user.KeyDown(WXK_RETURN);
+    ASSERT_TRUE(test::PumpUntil([&] { return keys > 1 && !IsIgnoredWhileHeld(WXK_RETURN); }));
+    EXPECT_EQ(clicks, 1);
+    dialog->Destroy();
+}
+
+TEST_F(DialogKeysTest, AKeyCountsAgainAlthoughItsReleaseNeverArrived)
+{
+    /// The release goes to another program.
+    struct LostRelease : wxEventFilter {
+        LostRelease() { wxEvtHandler::AddFilter(this); }
+        ~LostRelease() override { wxEvtHandler::RemoveFilter(this); }
+        int FilterEvent(wxEvent& event) override
+        {
+            return event.GetEventType() == wxEVT_KEY_UP ? Event_Ignore : Event_Skip;
+        }
+    };
+    wxUIActionSimulator user;
+    user.KeyDown(WXK_RETURN);
+    ASSERT_TRUE(test::PumpUntil([] { return wxGetKeyState(WXK_RETURN); }));
+    IgnoreWhileHeld(WXK_RETURN);
+    ASSERT_TRUE(IsIgnoredWhileHeld(WXK_RETURN));
+
+    const LostRelease lost;
+    user.KeyUp(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([] { return !IsIgnoredWhileHeld(WXK_RETURN); }));
 }
 
 TEST_F(DialogKeysTest, EscapeEmptiesAFilterBeforeItClosesTheDialog)
