@@ -63,6 +63,15 @@ UID InstallSceneProduct(std::function<void(OptionMap& values)> readScene)
     return type;
 }
 
+/// Returns null if no value is being edited.
+wxWindow* FindFocusedEditor()
+{
+    wxWindow* window = wxWindow::FindFocus();
+    while (window && !dynamic_cast<PropertyEditor*>(window))
+        window = window->GetParent();
+    return window;
+}
+
 class JobWindows : public test::ClientFarm {
 protected:
     void SetUp() override
@@ -344,13 +353,23 @@ TEST_F(JobWindows, KeepEditsWhenTheirProductIsReplaced)
     dialog->Destroy();
 }
 
+TEST_F(JobWindows, LetTheUserTypeTheFirstValueAtOnce)
+{
+    auto* const dialog = new JobDlg(NewJob({{p_Name, "shot"}}));
+    // On a fast machine, the window has the focus before its first idle event.
+    dialog->SetEvtHandlerEnabled(false);
+    ASSERT_TRUE(test::PumpUntil(
+        [&] { return dialog->IsActive() && dialog->IsDescendant(wxWindow::FindFocus()); }));
+    dialog->SetEvtHandlerEnabled(true);
+    EXPECT_TRUE(test::PumpUntil([] { return FindFocusedEditor() != nullptr; }));
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, KeepTheirEditorOverItsCell)
 {
     auto* const dialog = new JobDlg(NewJob({{p_Name, "shot"}}));
     const auto isOverCell = [dialog] {
-        wxWindow* editor = wxWindow::FindFocus();
-        while (editor && !dynamic_cast<PropertyEditor*>(editor))
-            editor = editor->GetParent();
+        const wxWindow* const editor = FindFocusedEditor();
         auto* const grid = editor ? dynamic_cast<PropertyGrid*>(editor->GetGrandParent()) : nullptr;
         return grid && dialog->IsDescendant(grid)
             && editor->GetRect() == grid->GetCellRect(/*row=*/1, /*column=*/1);

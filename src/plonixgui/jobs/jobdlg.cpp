@@ -92,6 +92,8 @@ JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
     });
 
     ShowFirstValues();
+    // If the choice of products is disabled, the filter would get the focus, and keep it in OnIdle.
+    m_Pages->FocusFirst();
     Show();
     wxOpenUserWindow(this, "Submit Job");
     Bind(wxEVT_IDLE, &JobDlg::OnIdle, this);

@@ -177,6 +177,11 @@ bool JobPages::IsOutdated(const std::shared_ptr<const Product>& product)
     return false;
 }
 
+void JobPages::FocusFirst()
+{
+    m_Basic->SetFocus();
+}
+
 void JobPages::EditFirst()
 {
     m_Basic->EditFirst();

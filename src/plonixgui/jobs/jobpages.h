@@ -37,6 +37,8 @@ public:
     /// product by an equal one.
     bool IsOutdated(const std::shared_ptr<const Product>& product);
 
+    /// Gives the focus to the list of the first page, without opening an editor.
+    void FocusFirst();
     /// Lets the user type the first value at once.
     void EditFirst();
     /// Takes over what was typed into an open editor, and closes it.
