@@ -5,6 +5,7 @@
 #include <plonix/plonixapp.h>
 #include <plonix/rendernames.h>
 #include <wx/wxpchecklistbox.h>
+#include <wx/wxplonixdlg.h>
 #include <wx/wxpmenu.h>
 #include <zelk/format.h>
 #include <zelk/optionsfile.h>
@@ -35,6 +36,7 @@ protected:
     {
         if (!wxTheApp)
             test::StartGui(new wxApp);
+        wxPlonixDlg::IsModalShown(); // modal dialogs are tracked before a test answers them
         EndRefresh();
         m_Frame = new wxFrame(nullptr, wxID_ANY, "Lists");
         m_Jobs = new JobListCtrl(m_Frame, 2600, {});
