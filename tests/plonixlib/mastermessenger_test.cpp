@@ -372,6 +372,8 @@ TEST_F(MasterMessengerTest, StopSendsTheQueuesThenDismissesEveryClientAndCanStar
     Start();
     const auto engine = Connect('A', k_EngineClient);
     const auto shell = Connect('B');
+    PrimaryMasterCleanupEvt::AddHandler(
+        this, [](auto&) { MasterMessenger::SendToAll(Text("after the end")); });
     MasterMessenger::SendToAll(Text("last words"));
     MasterMessenger::Stop();
 
@@ -384,7 +386,7 @@ TEST_F(MasterMessengerTest, StopSendsTheQueuesThenDismissesEveryClientAndCanStar
     EXPECT_EQ(MasterMessenger::ClientCount(), 0u);
 
     Start();
-    Connect('C');
+    Introduce(*shell); // the answer is the next message
 }
 
 TEST_F(MasterMessengerTest, BindsEachUsableAddressOnce)

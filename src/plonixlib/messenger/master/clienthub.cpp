@@ -65,8 +65,13 @@ void ClientHub::Dismiss(TimePoint deadline)
 
     m_Admitting = false;
     const MessagePtr goodbye = CreateMessage<ClientDisconnectMsg>();
-    for (const LinkPtr& link : m_Table.GetAll()) {
-        if (link->Push(goodbye))
+    // A handler that is still running tells the mirrors first, and then answers its client. In this
+    // order no client gets an answer that the mirrors do not know about.
+    vector<LinkPtr> links = m_Table.GetAll();
+    std::ranges::stable_partition(
+        links, [](const LinkPtr& link) { return link->Client()->ClientType() != k_MasterClient; });
+    for (const LinkPtr& link : links) {
+        if (link->PushLast(goodbye))
             FlushOrAddToBacklog(link);
     }
     for (auto retry = RetryBacklog(); retry && *retry < deadline; retry = RetryBacklog())

@@ -9,14 +9,27 @@ ClientLink::ClientLink(std::shared_ptr<ClientConnectMsg> client, std::unique_ptr
 {
 }
 
+bool ClientLink::State::Add(const MessagePtr& message)
+{
+    if (!socket || complete)
+        return false;
+    queue.push_back(message);
+    return true;
+}
+
 bool ClientLink::Push(const MessagePtr& message)
 {
     PackForSending(*message);
+    return m_State.Lock()->Add(message);
+}
+
+bool ClientLink::PushLast(const MessagePtr& message)
+{
+    PackForSending(*message);
     const auto state = m_State.Lock();
-    if (!state->socket)
-        return false;
-    state->queue.push_back(message);
-    return true;
+    const bool added = state->Add(message);
+    state->complete = true;
+    return added;
 }
 
 MessagePtr ClientLink::SendNext()

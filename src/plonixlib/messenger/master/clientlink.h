@@ -25,6 +25,8 @@ public:
 
     /// Returns false if the link is closed. Throws if the message cannot be packed or is too large.
     [[nodiscard]] bool Push(const MessagePtr& message);
+    /// The same for the last message: the link is closed to later ones.
+    [[nodiscard]] bool PushLast(const MessagePtr& message);
     /// Hands the oldest message to the socket and returns it. Returns null if there is none or the
     /// socket refuses it.
     MessagePtr SendNext();
@@ -42,8 +44,11 @@ public:
 
 private:
     struct State {
+        bool Add(const MessagePtr& message);
+
         std::unique_ptr<SendSocket> socket;
         MessageQueue queue;
+        bool complete = false; // the last message has been added
     };
 
     const std::shared_ptr<ClientConnectMsg> m_Client;
