@@ -205,6 +205,13 @@ TEST_F(Commands, SubmitAStoppedUnitWithTheValuesOfItsJob)
     EXPECT_EQ(submitted.Get(p_RenumberStart), "1002");
     EXPECT_EQ(submitted.RAM(), 2000);
     EXPECT_EQ(submitted.Parent(), UID::Null);
+
+    Receive(JobParameterMsg::Create(job->ID(), p_Pool, UID(/*generate=*/true).ToString()));
+    test::CountedMessages questions;
+    questions.answer = wxID_CANCEL;
+    Run(k_StopAndSubmit);
+    EXPECT_EQ(questions.count, 1) << "the new job would wait forever";
+    EXPECT_THAT(Sent(), IsEmpty());
 }
 
 TEST_F(Commands, SubmitNoJobForAUnitThatRunsOnEveryEngine)

@@ -20,6 +20,7 @@
 #include "farm/submission.h"
 #include "farm/windows.h"
 #include "farm/worklist.h"
+#include "jobs/poolquestion.h"
 #include "lists/questions.h"
 #include "lists/selection.h"
 #include "menus/productcommands.h"
@@ -79,18 +80,27 @@ std::shared_ptr<Job> NewJobFor(const WorkInfo& work)
 void StopAndSubmit(int)
 {
     set<String> refused;
-    OperateOnWork([&refused](const WorkList::Work& work) {
+    list<std::shared_ptr<Job>> jobs;
+    map<UID, UID> units; // by the IDs of their new jobs
+    OperateOnWork([&](const WorkList::Work& work) {
         const String jobName = work->job->GetJob()->Name();
         LogInfo("Asked to stop work '" + jobName + ":" + work->Name() + "' and queue as new job");
-        const std::shared_ptr<Job> job = NewJobFor(*work);
-        if (!job) {
+        if (const std::shared_ptr<Job> job = NewJobFor(*work)) {
+            jobs.push_back(job);
+            units[job->ID()] = work->work->ID();
+        } else {
             refused.insert(jobName);
-            return;
         }
-        StopWork({work->work->ID()}, GetStopPermanentlyStatus(),
-                 "asked to stop work and queue as a new job");
-        SubmitJob(job);
     });
+    if (!ConfirmPools(jobs))
+        return;
+    for (const std::shared_ptr<Job>& job : jobs) {
+        const UID& unit = units[job->ID()];
+        if (!WorkList::FindWork(unit)) // it has ended while the question was open
+            continue;
+        StopWork({unit}, GetStopPermanentlyStatus(), "asked to stop work and queue as a new job");
+        SubmitJob(job);
+    }
     if (refused.empty())
         return;
 
