@@ -191,6 +191,7 @@ TEST_F(HistoryTree, RemovesRowsThatTheNewHistoryLacks)
 
 TEST_F(HistoryTree, RequeuesFramesIntoTheirOwnImages)
 {
+    EndRefresh();
     const auto job = test::NewJobWith<SequenceDistributor>(
         {{p_Range, "1-8"}, {p_RenumberStart, "1001"}, {p_PacketSize, "2"}});
     Receive(JobMsg::Create(job));
@@ -207,6 +208,13 @@ TEST_F(HistoryTree, RequeuesFramesIntoTheirOwnImages)
     ASSERT_THAT(sent, SizeIs(1));
     EXPECT_EQ(sent[0]->m_Job->Get(p_Range), "5-6");
     EXPECT_EQ(sent[0]->m_Job->Get(p_RenumberStart), "1005");
+
+    Receive(JobParameterMsg::Create(job->ID(), p_Pool, UID(/*generate=*/true).ToString()));
+    test::CountedMessages questions;
+    questions.answer = wxID_CANCEL;
+    m_Tree->RequeueSelectedWork();
+    EXPECT_EQ(questions.count, 1) << "the new job would wait forever";
+    EXPECT_TRUE(TakeSent<JobMsg>().empty());
 }
 
 }
