@@ -132,6 +132,22 @@ TEST_F(EngineWindow, LeavesTheFieldThatIsBeingEditedAlone)
     }));
 }
 
+TEST_F(EngineWindow, KeepsTheFocusWhenItDisablesTheClickedButton)
+{
+    auto* const window = dynamic_cast<wxTopLevelWindow*>(m_Window.get());
+    ASSERT_TRUE(test::PumpUntil([&] { return window->IsActive(); }));
+    Report([](Engine& engine) { engine.SetPriority(30); });
+    wxWindow* const reset = wxWindow::FindWindowByLabel("Reset to Default", m_Window);
+    ASSERT_TRUE(reset && reset->IsEnabled());
+    reset->SetFocus();
+    ASSERT_TRUE(test::PumpUntil([&] { return reset->HasFocus(); }));
+
+    test::Press(*m_Window, "Reset to Default");
+    EXPECT_FALSE(reset->IsEnabled());
+    EXPECT_FALSE(reset->HasFocus());
+    EXPECT_TRUE(m_Window->IsDescendant(wxWindow::FindFocus()));
+}
+
 TEST_F(EngineWindow, AsksBeforeItDeletesAPool)
 {
     test::CountedMessages questions;

@@ -56,6 +56,15 @@ Path PresetDirectory()
     return Path(File::GetUserDir()) / "EnginePresets";
 }
 
+/// The toolkit leaves a window without a focus when it disables the focused button. The window would
+/// then ignore all keys.
+void EnableButton(wxWindow& button, bool enable)
+{
+    if (!enable && button.HasFocus())
+        button.Navigate(wxNavigationKeyEvent::IsBackward);
+    button.Enable(enable);
+}
+
 }
 
 void EngineDlg::Open(Page page)
@@ -215,11 +224,11 @@ void EngineDlg::OnPropertyChanged(PropertyChangedEvent& event)
 
 void EngineDlg::UpdateButtons()
 {
-    m_Reset->Enable(!m_Edits.IsDefault(Shown()));
+    EnableButton(*m_Reset, !m_Edits.IsDefault(Shown()));
     if (m_CopyNow)
         m_CopyNow->Enable(!m_CopyAll->GetValue());
     for (const auto& [button, isEnabled] : m_PoolButtons)
-        button->Enable(isEnabled());
+        EnableButton(*button, isEnabled());
 }
 
 // Pools
