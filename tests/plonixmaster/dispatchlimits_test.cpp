@@ -129,7 +129,8 @@ TEST_F(DispatchLimits, AJobWaitsForTheUnitsThatAJobStillRendersAfterItWasEndedBy
         ASSERT_THAT(Dispatch(), ElementsAre("first@e", "first@e"));
         const auto running = units;
         farm.Receive(watcher,
-                     deletes ? std::shared_ptr<Message>(deletion(first)) : completion(first));
+                     deletes ? std::shared_ptr<plonix::Message>(deletion(first))
+                             : completion(first));
 
         const UID film = AddJob("film", {{p_Range, "1"}, {p_WaitForJobID, first.ToString()}});
         AddJob("copies",
