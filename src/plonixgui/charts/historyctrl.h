@@ -58,7 +58,7 @@ private:
     /// of the mouse would select all rows up to it.
     bool CanMoveRows() const;
     /// Calls `change`, and scrolls so that the first visible row stays where it is. A list that shows
-    /// its top goes on showing it.
+    /// its top keeps showing it.
     void KeepFirstVisibleRow(const std::function<void()>& change);
     void AddChildren(wxDBTreeListItem& item) override;
     void AddRunsOf(wxDBTreeListItem& engine);
