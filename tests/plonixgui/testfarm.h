@@ -8,6 +8,7 @@
 #include <plonix/infomessages.h>
 #include <plonix/jobmessages.h>
 #include <plonix/messenger.h>
+#include <plonix/plonixapp.h>
 #include <plonix/workmessages.h>
 #include <plonixlib/testjobs.h>
 #include <support/application.h>
@@ -33,6 +34,8 @@ protected:
         MessageReceivedEvt::AddHandler(
             this, [this](MessageReceivedEvt& event) { m_Sent.push_back(event.message); });
         Refresh::OnConnected();
+        // Without a name, the client's files would be in the directory that all tests share.
+        PlonixApp::GetOptions().SetName("PlonixGui.ini");
     }
     ~ClientFarm() override
     {
