@@ -9,6 +9,7 @@
 #include <plonix/wire.h>
 #include <zelk/application.h>
 #include <zelk/format.h>
+#include <zelk/timeout.h>
 
 namespace plonix {
 namespace {
@@ -223,7 +224,7 @@ std::optional<TimePoint> ClientEngine::SleepTime() const
     const auto idleSince = m_Books.Lock()->idleSince;
     if (minutes == 0 || !idleSince)
         return std::nullopt;
-    return *idleSince + std::chrono::minutes(minutes);
+    return *idleSince + Timeout(std::chrono::minutes(minutes)).Duration(); // without an overflow
 }
 
 // Options for products
