@@ -245,7 +245,7 @@ void VivizuWindow::OnItemSelected()
     }
 }
 
-/// Makes a column wide enough for a text, unless the user has chosen its width. The window grows with
+/// Makes a column wide enough for a string, unless the user has chosen its width. The window grows with
 /// it until the user has chosen a size.
 void VivizuWindow::FitColumn(int column, const wxString& text)
 {
