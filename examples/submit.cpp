@@ -14,6 +14,7 @@
 #include <plonix/poolmessages.h>
 #include <plonix/product.h>
 #include <plonix/productmessages.h>
+#include <plonix/rangecheck.h>
 #include <plonix/rendernames.h>
 #include <zelk/console.h>
 
@@ -65,6 +66,7 @@ void CheckIDs(const Job& job)
 
 void CheckFrames(const Job& job)
 {
+    CheckRange(job);
     if (GenericDistributor::LacksFrames(job))
         Exception::Throw("Submit", "CheckFrames", Err::BadArgument,
                          "The job '" + job.Name() + "' has no frames to render. Its \"Range\" is \""

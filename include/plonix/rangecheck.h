@@ -1,0 +1,13 @@
+#pragma once
+
+namespace plonix {
+
+class Job;
+
+/// Throws if a part of the job's "Range" is neither a whole number nor two joined by '-', such as
+/// "2;4" or "1..4", and names it. Distributors would read it as other frames than the user wants.
+///
+/// Accepts a range with references, and any value of a job that is not split by frames.
+void CheckRange(const Job& job);
+
+}

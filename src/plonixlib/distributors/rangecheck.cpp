@@ -1,0 +1,55 @@
+#include <plonix/rangecheck.h>
+
+#include <charconv>
+
+#include <plonix/repeatmergedistributor.h>
+#include <plonix/sequencedistributor.h>
+#include <zelk/tokenizer.h>
+
+namespace plonix {
+namespace {
+
+bool IsSplitByFrames(const Job& job)
+{
+    const Job::Distributor* const distributor = &job.GetDistributor();
+    return dynamic_cast<const SequenceDistributor*>(distributor)
+        || dynamic_cast<const RepeatMerge::Distributor*>(distributor);
+}
+
+bool IsWholeNumber(String text)
+{
+    text.Trim();
+    int number = 0;
+    const char* const end = text.c_str() + text.Length();
+    const auto [rest, error] = std::from_chars(text.c_str(), end, number);
+    return error == std::errc() && rest == end;
+}
+
+bool IsNumberOrPair(const String& entry)
+{
+    const int dash = entry.Find('-', 1); // the first character can be a sign
+    if (dash < 0)
+        return IsWholeNumber(entry);
+    return IsWholeNumber(entry.Left(dash)) && IsWholeNumber(entry.Mid(dash + 1));
+}
+
+}
+
+void CheckRange(const Job& job)
+{
+    const String range = job.GetParameterString(p_Range);
+    if (!IsSplitByFrames(job) || range.Contains("$("))
+        return;
+
+    for (StringTokenizer entries(range, ','); entries.HasMore();) {
+        const String entry = entries.GetNext().Trim();
+        if (!IsNumberOrPair(entry)) {
+            Exception::Throw("SequenceDistributor", "CheckRange", Err::BadArgument,
+                             "\"" + entry + "\" in the range of the job '" + job.Name()
+                                 + "' is neither a whole number nor two joined by \"-\"",
+                             /*osError=*/0, String::Null, LogLevel::Info);
+        }
+    }
+}
+
+}
