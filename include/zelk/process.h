@@ -37,7 +37,7 @@ public:
         k_AllPipes = 0x7,
         k_ShowWindow = 0x10, // has no effect on Linux
         /// Kills the child's process group if this process dies, even by SIGKILL, while the child
-        /// is running. Descendants that have moved to another group survive.
+        /// is running, and the rest of its session if the child ends with an error or a signal.
         k_KillWithParent = 0x1000,
         k_LowPriority = 0x10000000,
         k_IdlePriority = 0x20000000 // takes precedence over k_LowPriority

@@ -545,6 +545,31 @@ TEST(Process, DescendantsSurviveANormalExit)
     EXPECT_EQ(orphan.Result(), 6);
 }
 
+TEST(Process, DescendantsOfAFailedDependentChildAreKilled)
+{
+    const struct {
+        const char* end;
+        int result;
+        unsigned int option;
+        bool survives;
+    } cases[] = {
+        {"exit 3", 3, Process::k_KillWithParent, false},
+        {"kill -SEGV $$", 128 + SIGSEGV, Process::k_KillWithParent, false},
+        {"exit 3", 3, 0, true},
+    };
+    for (const auto& each : cases) {
+        // `timeout` moves itself to another process group.
+        const String script = String("timeout 200 sleep 200 >&- 2>&- & echo $!; ") + each.end;
+        Process process(Process::k_OutputPipe | each.option);
+        process.Start(vector<String>{"sh", "-c", script});
+        Process descendant(std::stoul(ReadAll(process.OutputPipe())), /*mayTerminate=*/true);
+        process.WaitFor();
+        EXPECT_EQ(process.Result(), each.result);
+        EXPECT_EQ(descendant.IsRunning(), each.survives) << each.end;
+        descendant.Kill();
+    }
+}
+
 TEST(Process, AttachesToARunningProcess)
 {
     Process child("cat");

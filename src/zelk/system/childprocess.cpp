@@ -21,14 +21,22 @@ namespace {
 
 constexpr int k_KilledResult = 6;
 
-/// How long Kill waits. A process that is stuck in the kernel, for example on a dead file server,
-/// does not react to SIGKILL.
+/// How long to wait for killed processes. One that is stuck in the kernel, for example on a dead
+/// file server, does not react to SIGKILL.
 constexpr float k_KillTimeoutSeconds = 5;
 
 /// Returns the exit code, or 128 plus the signal number.
 int ToResult(const siginfo_t& end)
 {
     return end.si_code == CLD_EXITED ? end.si_status : 128 + end.si_status;
+}
+
+/// Expects an exited child, and does not reap it.
+bool HasFailed(const _AutoHandle& child)
+{
+    siginfo_t end;
+    return TEMP_FAILURE_RETRY(waitid(P_PIDFD, child.Get(), &end, WEXITED | WNOWAIT)) == 0
+        && ToResult(end) != 0;
 }
 
 }
@@ -157,6 +165,10 @@ void ChildProcess::ReapIfExited()
 {
     if (!m_OwnsSession || !WaitForExit(m_Handle, 0))
         return;
+
+    // Until the child is reaped, no other session can have its ID.
+    if (m_Lifeline && !m_Result && HasFailed(m_Handle))
+        KillSession(m_ID, k_KillTimeoutSeconds);
 
     // The glibc wrapper does not return the resource usage.
     siginfo_t end;
