@@ -1,10 +1,11 @@
 # The Debian packages that Plonix needs. Sourced by ./farm and ./test.
 
+# The master uses the base library of wxWidgets, whose headers come only with those of its windows.
 build_packages=(
     g++ cmake ninja-build pkg-config libboost-dev libboost-regex-dev libhwloc-dev liblzf-dev
-    libzmq3-dev cppzmq-dev picojson-dev
+    libzmq3-dev cppzmq-dev picojson-dev libwxgtk3.2-dev
 )
-gui_packages=(libwxgtk3.2-dev libgtk-3-dev fonts-dejavu-core)
+gui_packages=(libgtk-3-dev fonts-dejavu-core)
 example_packages=(povray)
 test_packages=(
     ccache clang-format iproute2 systemd
