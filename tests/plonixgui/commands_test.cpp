@@ -21,6 +21,7 @@
 #include "menus/menubuilder.h"
 #include "menus/productcommands.h"
 #include "plonixlib/distributedjobs.h"
+#include "settings/engineedits.h"
 #include "support/gui.h"
 #include "testfarm.h"
 
@@ -227,6 +228,31 @@ TEST_F(Commands, SubmitNoJobForAUnitThatRunsOnEveryEngine)
     Run(k_StopAndSubmit);
     EXPECT_THAT(Sent(), IsEmpty());
     EXPECT_EQ(messages.count, 1);
+}
+
+TEST_F(Commands, KeepEngineSettingsThatTheMasterHasNotReportedYet)
+{
+    const UID node = AddEngine("node")->ID();
+    Select(*m_Engines, {node});
+    EngineEdits window;
+    const auto apply = [&](int priority) {
+        window.Change(node, [=](Engine& engine) { engine.SetPriority(priority); });
+        window.Send({node});
+    };
+    apply(40);
+    Run(k_DisableEnginesLater);
+    const auto disabled = TakeSent<EngineMsg>();
+    ASSERT_THAT(disabled, SizeIs(1));
+    EXPECT_EQ(disabled[0]->Priority(), 40);
+
+    apply(30);
+    const auto applied = TakeSent<EngineMsg>();
+    ASSERT_THAT(applied, SizeIs(1));
+    EXPECT_FALSE(applied[0]->Enabled());
+
+    Receive(disabled[0]);
+    Run(k_EnableEngines);
+    EXPECT_EQ(TakeSent<EngineMsg>().at(0)->Priority(), 30) << "the report was older";
 }
 
 TEST_F(Commands, RemoveOfflineEnginesOnlyAfterAQuestion)

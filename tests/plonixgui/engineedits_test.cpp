@@ -131,6 +131,7 @@ TEST_F(EditedEngines, AreKeptUntilTheMasterReportsThem)
     edit(20);
     DiscardSent();
     m_Edits.OnDisconnected();
+    Refresh::OnConnected();
     m_Edits.Send({m_First});
     EXPECT_EQ(TakeSent<EngineMsg>().at(0)->Priority(), 20) << "the connection was lost";
 }

@@ -1,7 +1,9 @@
 #include "farm/enginelist.h"
 
 #include <plonix/engineevents.h>
+#include <plonix/enginemessages.h>
 #include <plonix/engineoptions.h>
+#include <plonix/messenger.h>
 #include <plonix/plonixapp.h>
 #include <plonix/setupoptions.h>
 #include <zelk/guarded.h>
@@ -86,6 +88,34 @@ ChangeFeed& EngineList::Changes()
     return GetEngineState().changes;
 }
 
+void EngineList::SendEngine(const Engine& engine)
+{
+    const auto message = EngineMsg::Create(engine);
+    Messenger::Send(message);
+    if (const std::shared_ptr<EngineInfo> info = FindEngine(engine.ID()))
+        info->OnSent(engine);
+}
+
+void EngineList::SendOptions(const set<UID>& engines, const UID& product, const OptionMap& options)
+{
+    const auto message = EngineOptionsMsg::Create();
+    message->m_Engines = engines;
+    message->AddOptions(product, options);
+    Messenger::Send(message);
+    for (const UID& engine : engines) {
+        if (const std::shared_ptr<EngineInfo> info = FindEngine(engine))
+            info->OnSent(product, message->m_Options);
+    }
+}
+
+void EngineList::ForgetSent()
+{
+    for (const auto& [id, info] : GetEngineState().engines) {
+        info->m_SentSettings = {};
+        info->m_SentOptions.clear();
+    }
+}
+
 void EngineList::InsertEngine(const Engine& engine)
 {
     EngineState& state = GetEngineState();
@@ -97,6 +127,7 @@ void EngineList::InsertEngine(const Engine& engine)
         state.shared.Lock()->emplace(id, info);
     } else {
         info->Clone(engine);
+        info->OnReported();
     }
     // A report contains no options that have been reset.
     if (std::exchange(info->m_Report, state.report) != state.report)
@@ -145,6 +176,7 @@ bool EngineList::SetOptions(const UID& id, const UID& product, const OptionMap& 
     if (!info)
         return false;
     info->m_Options[product] = options;
+    info->OnReported(product);
     EngineWatcher::MarkChanged(id);
     return true;
 }

@@ -39,6 +39,14 @@ public:
     /// Engine lists subscribe to it.
     static ChangeFeed& Changes();
 
+    // Changes by the user, which start from EngineInfo::GetLatestEngine and GetLatestOptions
+
+    static void SendEngine(const Engine& engine);
+    /// Replaces all options of the product.
+    static void SendOptions(const set<UID>& engines, const UID& product, const OptionMap& options);
+    /// For a new connection. The master may not have received what was sent in the last one.
+    static void ForgetSent();
+
     // For the handlers of the master's messages
 
     /// Adds the engine or updates the record that it already has.

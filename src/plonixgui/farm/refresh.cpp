@@ -168,6 +168,7 @@ void Refresh::OnConnected()
     s_Connected = true;
     s_EngineAnswers = {};
     s_JobAnswers = {};
+    EngineList::ForgetSent();
     RefreshData();
 }
 

@@ -29,14 +29,13 @@ namespace {
 
 using EnginePtr = std::shared_ptr<EngineInfo>;
 
-/// Sends each selected engine's record with a change. The master replaces the whole record.
 template <class Change>
 void ChangeEngines(Change change)
 {
     OperateOnEngines([&change](const EnginePtr& engine) {
-        const auto message = EngineMsg::Create(*engine);
-        change(*message);
-        Messenger::Send(message);
+        Engine changed = engine->GetLatestEngine();
+        change(changed);
+        EngineList::SendEngine(changed);
     });
 }
 

@@ -4,8 +4,6 @@
 #include <wx/msgdlg.h>
 #include <wx/sizer.h>
 
-#include <plonix/enginemessages.h>
-#include <plonix/messenger.h>
 #include <plonix/processnames.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxpchecklistbox.h>
@@ -125,19 +123,14 @@ void DriveMapperDlg::SendAll() const
             const auto engine = EngineList::FindEngine(m_EngineIDs[i]);
             if (!engine || !m_Engines->IsChecked(i))
                 continue;
-            const auto current = engine->Options().find(product);
-            OptionMap options = current == engine->Options().end() ? OptionMap() : current->second;
+            OptionMap options = engine->GetLatestOptions()[product];
             options[p_Resources] = FromWx(m_Resources->GetValue());
             options[p_Username] = FromWx(m_User->GetValue());
             options[p_Password] = FromWx(m_Password->GetValue());
             engines[options].insert(engine->ID());
         }
-        for (const auto& [options, ids] : engines) {
-            const auto message = EngineOptionsMsg::Create();
-            message->m_Engines = ids;
-            message->AddOptions(product, options);
-            Messenger::Send(message);
-        }
+        for (const auto& [options, ids] : engines)
+            EngineList::SendOptions(ids, product, options);
     }
 }
 

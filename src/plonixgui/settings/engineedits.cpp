@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <ranges>
 
-#include <plonix/engineevents.h>
 #include <plonix/enginemessages.h>
 #include <plonix/enginevalues.h>
 #include <plonix/jobfactory.h>
@@ -11,7 +10,6 @@
 #include <plonix/product.h>
 #include <plonix/stringhelpers.h>
 
-#include "farm/engineinfo.h"
 #include "farm/enginelist.h"
 #include "farm/mergeedits.h"
 
@@ -25,54 +23,24 @@ auto Settings()
                               [](std::string_view name) { return name != p_Note; });
 }
 
-EngineEdits::Value OwnValue(const Engine& engine, const String& name)
+/// An engine that has left the farm has no values.
+Engine GetLatestEngine(const UID& id)
 {
-    return engine.Has(name) ? EngineEdits::Value(engine.Get(name, /*inherit=*/false))
-                            : std::nullopt;
+    const std::shared_ptr<EngineInfo> record = EngineList::FindEngine(id);
+    return record ? record->GetLatestEngine() : Engine();
 }
 
-void SetOwnValue(Engine& engine, const String& name, const EngineEdits::Value& value)
+ProductOptions GetLatestOptions(const UID& id)
 {
-    if (value)
-        engine.Set(name, *value);
-    else
-        engine.Clear(name);
+    const std::shared_ptr<EngineInfo> record = EngineList::FindEngine(id);
+    return record ? record->GetLatestOptions() : ProductOptions();
 }
 
 void LimitChange(const Engine& before, Engine& after, const char* name, unsigned highest)
 {
-    const EngineEdits::Value value = OwnValue(after, name);
-    if (value && value->Uint() > highest && value != OwnValue(before, name))
+    const EngineValue value = GetOwnValue(after, name);
+    if (value && value->Uint() > highest && value != GetOwnValue(before, name))
         after.Set(name, std::to_string(highest));
-}
-
-const ProductOptions& RecordedOptions(const UID& id)
-{
-    static const ProductOptions none;
-    const std::shared_ptr<EngineInfo> record = EngineList::FindEngine(id);
-    return record ? record->Options() : none;
-}
-
-EngineEdits::Value FindOption(const OptionMap& options, const String& name)
-{
-    const auto found = options.find(name);
-    return found == options.end() ? std::nullopt : EngineEdits::Value(found->second);
-}
-
-void SetOrErase(OptionMap& options, const String& name, const EngineEdits::Value& value)
-{
-    if (value)
-        options[name] = *value;
-    else
-        options.erase(name);
-}
-
-/// Ends the edits that the master has reported, and those that somebody else has replaced.
-void EndReported(auto& edits, auto getReported)
-{
-    for (auto& [name, values] : edits)
-        values.erase(values.begin(), std::ranges::find(values, getReported(name)));
-    std::erase_if(edits, [](const auto& edit) { return edit.second.size() <= 1; });
 }
 
 // Settings with several parts, which others can change independently
@@ -95,8 +63,8 @@ String MergeTimes(const String& before, const String& edited, const String& curr
 }
 
 /// Returns `current` with the edit that changed `before`.
-EngineEdits::Value MergeSetting(const String& name, const EngineEdits::Value& before,
-                                const EngineEdits::Value& edited, const EngineEdits::Value& current)
+EngineValue MergeSetting(const String& name, const EngineValue& before, const EngineValue& edited,
+                         const EngineValue& current)
 {
     if (!edited || before == current)
         return edited;
@@ -111,81 +79,42 @@ EngineEdits::Value MergeSetting(const String& name, const EngineEdits::Value& be
 
 }
 
-EngineEdits::EngineEdits()
-{
-    EngineUpdatedEvt::AddHandler(this, [this](EngineUpdatedEvt& event) { OnReport(event.ID()); });
-    EngineOptionsMsg::s_Signal.Connect(this, [this](auto& message) {
-        for (const UID& engine : message->m_Engines)
-            OnReport(engine);
-    });
-}
-
-EngineEdits::~EngineEdits()
-{
-    DisconnectAll();
-}
-
 // Reading
-
-Engine EngineEdits::GetSentEngine(const UID& id) const
-{
-    Engine engine;
-    if (const std::shared_ptr<EngineInfo> record = EngineList::FindEngine(id))
-        engine.Clone(*record);
-    if (const auto sent = m_Sent.find(id); sent != m_Sent.end()) {
-        for (const auto& [name, values] : sent->second.settings)
-            SetOwnValue(engine, name, values.back());
-    }
-    return engine;
-}
 
 Engine EngineEdits::GetEngine(const UID& id) const
 {
-    Engine engine = GetSentEngine(id);
+    Engine engine = GetLatestEngine(id);
     if (const auto unsent = m_Unsent.find(id); unsent != m_Unsent.end()) {
         for (const auto& [name, edit] : unsent->second.settings) {
-            const Value current = OwnValue(engine, name);
+            const EngineValue current = GetOwnValue(engine, name);
             SetOwnValue(engine, name, MergeSetting(name, edit.before, edit.value, current));
         }
     }
     return engine;
 }
 
-OptionMap EngineEdits::GetSentOptions(const UID& id, const UID& product) const
-{
-    const ProductOptions& recorded = RecordedOptions(id);
-    const auto found = recorded.find(product);
-    OptionMap options = found == recorded.end() ? OptionMap() : found->second;
-    const auto sent = m_Sent.find(id);
-    if (sent != m_Sent.end() && sent->second.options.contains(product)) {
-        for (const auto& [name, values] : sent->second.options.at(product))
-            SetOrErase(options, name, values.back());
-    }
-    return options;
-}
-
 OptionMap EngineEdits::GetOptions(const UID& id, const UID& product) const
 {
-    OptionMap options = GetSentOptions(id, product);
+    OptionMap options = GetLatestOptions(id)[product];
     const auto unsent = m_Unsent.find(id);
     if (unsent != m_Unsent.end() && unsent->second.options.contains(product)) {
-        for (const auto& [name, edit] : unsent->second.options.at(product))
-            SetOrErase(options, name, edit.value);
+        for (const auto& [name, edit] : unsent->second.options.at(product)) {
+            if (edit.value)
+                options[name] = *edit.value;
+            else
+                options.erase(name);
+        }
     }
     return options;
 }
 
 ProductOptions EngineEdits::GetAllOptions(const UID& id) const
 {
-    ProductOptions all = RecordedOptions(id);
-    const auto add = [&](const auto& edits) {
-        if (const auto found = edits.find(id); found != edits.end()) {
-            for (const auto& [product, options] : found->second.options)
-                all[product] = GetOptions(id, product);
-        }
-    };
-    add(m_Sent);
-    add(m_Unsent);
+    ProductOptions all = GetLatestOptions(id);
+    if (const auto unsent = m_Unsent.find(id); unsent != m_Unsent.end()) {
+        for (const auto& [product, options] : unsent->second.options)
+            all[product] = GetOptions(id, product);
+    }
     std::erase_if(all, [](const auto& options) { return options.second.empty(); });
     return all;
 }
@@ -210,14 +139,15 @@ void EngineEdits::Change(const UID& id, const std::function<void(Engine&)>& chan
     }
     after.ConformDefaults(); // such as a field that was emptied, if the default is empty too
 
-    const Engine recorded = GetSentEngine(id);
+    const Engine recorded = GetLatestEngine(id);
     const Engine current = GetEngine(id);
     for (const char* const name : Settings()) {
-        const Value old = OwnValue(before, name);
-        const Value value = OwnValue(after, name);
+        const EngineValue old = GetOwnValue(before, name);
+        const EngineValue value = GetOwnValue(after, name);
         if (value != old) {
-            m_Unsent[id].settings[name] = {MergeSetting(name, old, value, OwnValue(current, name)),
-                                           OwnValue(recorded, name)};
+            m_Unsent[id].settings[name] = {
+                MergeSetting(name, old, value, GetOwnValue(current, name)),
+                GetOwnValue(recorded, name)};
         }
     }
 }
@@ -227,7 +157,7 @@ void EngineEdits::SetOption(const UID& id, const UID& product, const String& nam
 {
     const auto info = JobFactory::GetProduct(product);
     const bool isDefault = info && info->IsDefaultParam(name, value);
-    m_Unsent[id].options[product][name].value = isDefault ? Value() : Value(value);
+    m_Unsent[id].options[product][name].value = isDefault ? EngineValue() : EngineValue(value);
 }
 
 void EngineEdits::SetAllOptions(const UID& id, const ProductOptions& options)
@@ -283,47 +213,20 @@ void EngineEdits::RemovePool(const UID& pool)
 
 void EngineEdits::SendSettings(const UID& id)
 {
-    const Engine before = GetSentEngine(id);
+    const Engine before = GetLatestEngine(id);
     const Engine engine = GetEngine(id);
-    bool changed = false;
-    for (const auto& [name, edit] : m_Unsent.at(id).settings) {
-        if (OwnValue(engine, name) == OwnValue(before, name))
-            continue;
-        changed = true;
-        Sent& values = m_Sent[id].settings[name];
-        if (values.empty())
-            values.push_back(OwnValue(before, name));
-        values.push_back(OwnValue(engine, name));
-    }
-    if (!changed)
-        return;
-    const auto message = EngineMsg::Create();
-    message->Fill(engine);
-    Messenger::Send(message);
+    const bool changed = std::ranges::any_of(m_Unsent.at(id).settings, [&](const auto& edit) {
+        return GetOwnValue(engine, edit.first) != GetOwnValue(before, edit.first);
+    });
+    if (changed)
+        EngineList::SendEngine(engine);
 }
 
 void EngineEdits::SendOptions(const UID& id, const UID& product)
 {
-    const auto unsent = m_Unsent.at(id).options.find(product);
-    if (unsent == m_Unsent.at(id).options.end())
-        return;
-    const OptionMap before = GetSentOptions(id, product);
     const OptionMap options = GetOptions(id, product);
-    if (options == before)
-        return;
-    for (const auto& [name, edit] : unsent->second) {
-        const Value old = FindOption(before, name);
-        if (edit.value == old)
-            continue;
-        Sent& values = m_Sent[id].options[product][name];
-        if (values.empty())
-            values.push_back(old);
-        values.push_back(edit.value);
-    }
-    const auto message = EngineOptionsMsg::Create();
-    message->AddEngine(id);
-    message->AddOptions(product, options);
-    Messenger::Send(message);
+    if (options != GetLatestOptions(id)[product])
+        EngineList::SendOptions({id}, product, options);
 }
 
 void EngineEdits::Send(const vector<UID>& engines)
@@ -342,31 +245,31 @@ void EngineEdits::Send(const vector<UID>& engines)
         for (const UID& id : edited)
             SendOptions(id, product);
     }
-    m_Unsent.clear();
-}
-
-void EngineEdits::OnReport(const UID& id)
-{
-    const auto sent = m_Sent.find(id);
-    const std::shared_ptr<EngineInfo> record = EngineList::FindEngine(id);
-    if (sent == m_Sent.end() || !record)
-        return;
-    EndReported(sent->second.settings, [&](const String& name) { return OwnValue(*record, name); });
-    for (auto& [product, edits] : sent->second.options) {
-        const auto found = record->Options().find(product);
-        const OptionMap options = found == record->Options().end() ? OptionMap() : found->second;
-        EndReported(edits, [&](const String& name) { return FindOption(options, name); });
+    for (auto& [id, edits] : std::exchange(m_Unsent, {})) {
+        m_Sent[id].settings.merge(edits.settings);
+        for (auto& [product, options] : edits.options)
+            m_Sent[id].options[product].merge(options);
     }
 }
 
 void EngineEdits::OnDisconnected()
 {
-    for (const auto& [id, edits] : std::exchange(m_Sent, {})) {
-        for (const auto& [name, values] : edits.settings)
-            m_Unsent[id].settings.try_emplace(name, Unsent{values.back(), values.front()});
-        for (const auto& [product, options] : edits.options) {
-            for (const auto& [name, values] : options)
-                m_Unsent[id].options[product].try_emplace(name, Unsent{values.back(), {}});
+    for (auto& [id, edits] : std::exchange(m_Sent, {})) {
+        const std::shared_ptr<EngineInfo> record = EngineList::FindEngine(id);
+        if (!record)
+            continue;
+        // An unsent edit of the same value started from one that may be lost.
+        for (const auto& [name, values] : record->SentSettings()) {
+            if (edits.settings.contains(name)) {
+                Edit& unsent = m_Unsent[id].settings.try_emplace(name, values.back()).first->second;
+                unsent.before = values.front();
+            }
+        }
+        for (const auto& [product, options] : record->SentOptions()) {
+            for (const auto& [name, values] : options) {
+                if (edits.options[product].contains(name))
+                    m_Unsent[id].options[product].try_emplace(name, values.back());
+            }
         }
     }
 }
@@ -375,7 +278,7 @@ void SendDefaultEngine(const Engine& engine, const ProductOptions& options)
 {
     CommonEngine settings;
     for (const char* const name : Settings()) {
-        if (const EngineEdits::Value value = OwnValue(engine, name))
+        if (const EngineValue value = GetOwnValue(engine, name))
             settings.Set(name, *value);
     }
     const auto message = DefaultEngineMsg::Create();

@@ -1,23 +1,15 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 
-#include <plonix/engine.h>
-#include <plonix/handlerlist.h>
+#include "farm/engineinfo.h"
 
 namespace plonix {
 
 /// The changes of engines that the user has made and the master has not confirmed yet. What others
 /// change meanwhile stays.
-class EngineEdits : private Receiver {
+class EngineEdits {
 public:
-    /// The effective value of an engine whose own value is missing is that of the default engine.
-    using Value = std::optional<String>;
-
-    EngineEdits();
-    ~EngineEdits();
-
     /// The engine's current record with its edits. The engine may have left the farm.
     Engine GetEngine(const UID& id) const;
     /// Its options for a product, without those at their defaults.
@@ -47,29 +39,21 @@ public:
     void OnDisconnected();
 
 private:
-    struct Unsent {
-        Value value;
-        Value before; // the record's own value when the user changed it
+    struct Edit {
+        EngineValue value;
+        EngineValue before = {}; // the record's own value when the user changed it
     };
 
-    /// The record's own value, followed by those that were sent and not reported yet.
-    using Sent = deque<Value>;
-
-    template <class Edit>
     struct Edits {
         map<String, Edit> settings;
         map<UID, map<String, Edit, String::ciless>> options;
     };
 
-    /// The record and the options as they will be once the master has handled everything.
-    Engine GetSentEngine(const UID& id) const;
-    OptionMap GetSentOptions(const UID& id, const UID& product) const;
     void SendSettings(const UID& id);
     void SendOptions(const UID& id, const UID& product);
-    void OnReport(const UID& id);
 
-    map<UID, Edits<Unsent>> m_Unsent;
-    map<UID, Edits<Sent>> m_Sent;
+    map<UID, Edits> m_Unsent;
+    map<UID, Edits> m_Sent; // since the last connection was made
 };
 
 /// Makes the settings and options of an engine those of all new engines, and of all others that have
