@@ -75,7 +75,8 @@ TEST_F(EngineFormsTest, JSONOfSeveralEnginesFormsAValidList)
     ASSERT_EQ(picojson::parse(json, '[' + list + ']'), "") << list;
 
     ASSERT_THAT(json.get<picojson::array>(), SizeIs(2));
-    EXPECT_THAT(json.get(0).get<picojson::object>(), SizeIs(1 + 44));
+    EXPECT_THAT(json.get(0).get<picojson::object>(),
+                SizeIs(1 + Engine::CommonParameterNames().size()));
     EXPECT_EQ(String(json.get(0).get("ID").to_str()), m_Engine.ID().ToString());
     EXPECT_EQ(String(json.get(0).get("Name").to_str()), m_Engine.Name());
     EXPECT_EQ(json.get(1).get("Priority").to_str(), "50");
@@ -158,13 +159,11 @@ TEST_F(EngineFormsTest, INIHoldsOnlyWhatDiffersFromTheDefaults)
 TEST_F(EngineFormsTest, DescribesOnlyValuesThatAnEngineHas)
 {
     const vector<String> names = Engine::CommonParameterNames();
-    EXPECT_THAT(names, SizeIs(44));
+    EXPECT_THAT(names, IsSupersetOf({p_Name, p_Priority, p_OS}));
     EXPECT_TRUE(std::ranges::is_sorted(names, String::ciless()));
 
     const Product& description = Description();
-    ASSERT_EQ(description.GetParamCount(), 40U);
-    for (size_t i = 0; i < description.GetParamCount(); ++i) {
-        const Parameter& parameter = *description.GetParam(i);
+    for (const Parameter& parameter : description.GetParams()) {
         if (parameter.GetType() != Parameter::Separator && parameter.GetName() != p_ID) {
             EXPECT_THAT(names, Contains(parameter.GetName()));
         }

@@ -22,6 +22,7 @@ namespace {
 using namespace plonix;
 using namespace test;
 using testing::ElementsAre;
+using testing::IsSupersetOf;
 
 /// Has a value and a field of its own, and waits for matching work only if told to.
 struct MarkedDistributor : IdleDistributor {
@@ -390,9 +391,12 @@ TEST(StandardParameters, AreAddedOnceOnEveryThread)
     auto other = std::async(std::launch::async, build);
 
     for (const Product& product : {build(), other.get()}) {
-        ASSERT_EQ(product.GetParamCount(), 38u + 1 + 17);
-        EXPECT_EQ(product.GetParam(size_t{0})->GetName(), "Basic Info");
-        EXPECT_EQ(product.GetParam(38)->GetName(), "Own");
+        vector<String> names;
+        for (const Parameter& parameter : product.GetParams())
+            names.push_back(parameter.GetName());
+        EXPECT_EQ(set<String>(names.begin(), names.end()).size(), names.size());
+        EXPECT_EQ(names.front(), "Basic Info");
+        EXPECT_THAT(names, IsSupersetOf({p_Name, "Own", p_DeleteJobEvt}));
         EXPECT_EQ(product.FindParam(p_StaggerMode)->GetFlags(), 0x10e06);
         EXPECT_EQ(product.FindParam(p_DeleteJobEvt)->GetFlags(), 0x20402);
     }

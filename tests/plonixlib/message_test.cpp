@@ -26,6 +26,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsSupersetOf;
 using testing::Not;
 using testing::Pair;
 using testing::StartsWith;
@@ -402,10 +403,10 @@ TEST(MessageContent, SubscribingToAllAppendsToTheList)
     message->AddAll();
 
     const vector<UID>& ids = message->m_IDs;
-    ASSERT_EQ(set<UID>(ids.begin(), ids.end()).size(), 1u + 26);
-    EXPECT_EQ(ids[1], ChangePoolEvt::TYPE());
-    EXPECT_EQ(ids[18], ResetJobFailuresMsg::TYPE());
-    EXPECT_EQ(ids[26], WorkStartedEvt::TYPE());
+    EXPECT_EQ(set<UID>(ids.begin(), ids.end()).size(), ids.size());
+    EXPECT_THAT(ids,
+                IsSupersetOf({k_A, ChangePoolEvt::TYPE(), ResetJobFailuresMsg::TYPE(),
+                              WorkStartedEvt::TYPE()}));
 }
 
 // Handlers

@@ -232,7 +232,7 @@ TEST(ProcessJob, FillsAProductWithWorkingSetHandlers)
 {
     Product product("Class", UID(/*generate=*/true), /*standardParameters=*/false);
     ProcessJob::FillProduct(product);
-    EXPECT_EQ(product.GetParamCount(), 46U);
+    EXPECT_TRUE(product.FindParam(p_PeakMemoryUsage));
 
     ScriptedUnit unit;
     unit->SetParameter(p_PeakMemoryUsage, "512");

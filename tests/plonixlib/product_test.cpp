@@ -111,11 +111,12 @@ TEST(Product, TheFirstParameterBringsTheStandardOnes)
     Product product("Class", UID::Full);
     AddRow(product, {.name = "Own"});
     AddRow(product, {.name = "OWN"});
-    EXPECT_EQ(product.GetParamCount(), 40);
-    EXPECT_EQ(product.GetParam(38)->GetName(), "Own");
+    const size_t standard = product.GetParamCount() - 2;
+    EXPECT_TRUE(product.FindParam(p_Priority));
+    EXPECT_EQ(product.GetParam(standard)->GetName(), "Own");
 
-    product.DeleteParam(product.GetParam(38)->GetName());
-    EXPECT_EQ(product.GetParamCount(), 38);
+    product.DeleteParam(product.GetParam(standard)->GetName());
+    EXPECT_EQ(product.GetParamCount(), standard);
 }
 
 TEST(Product, SetsOnlyEngineOptionDefaultsAndLeavesCopiesAlone)

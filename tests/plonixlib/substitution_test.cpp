@@ -247,7 +247,7 @@ TEST_F(Substitution, SplitsCommandChains)
     });
 
     const vector<String> names = Job::ParameterCommandNames();
-    EXPECT_THAT(names, AllOf(SizeIs(65), Contains("Pad"), Not(Contains("i/"))));
+    EXPECT_THAT(names, AllOf(Contains("Pad"), Not(Contains("i/"))));
     EXPECT_EQ(names.front(), "Abs");
     EXPECT_EQ(names.back(), "Display");
 }

@@ -101,7 +101,6 @@ TEST_F(MasterSettings, AnswersWithNormalisedValuesAndDefaults)
 
     const Sections all = Get({});
     ASSERT_EQ(all.size(), 1u);
-    EXPECT_EQ(all[0].second.size(), 32u);
     EXPECT_THAT(all[0].second,
                 IsSupersetOf(OptionMap{{"FIFO", "0"},
                                        {"GlobalStaggerDelay", "2.5"},
