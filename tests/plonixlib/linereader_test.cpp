@@ -63,13 +63,48 @@ TEST_F(LineReaderTest, SplitsTheSameWayHoweverTheBytesArrive)
     }
 }
 
-TEST_F(LineReaderTest, APauseOrTheEndOfTheStreamEndsALine)
+TEST_F(LineReaderTest, APauseReturnsABeginningAndTheLineFollowsWhole)
 {
+    const auto read = [&](std::chrono::milliseconds pause) {
+        vector<OutputLine> lines = m_Reader.Read(m_Now + pause);
+        std::erase_if(lines, [](const OutputLine& line) { return line.isMarker; });
+        return lines.empty() ? OutputLine() : lines[0];
+    };
+
     EXPECT_FALSE(m_Reader.Deadline());
     EXPECT_THAT(Feed("50%"), IsEmpty());
     EXPECT_EQ(m_Reader.Deadline(), m_Now + 100ms);
-    EXPECT_THAT(m_Reader.Read(m_Now + 99ms), IsEmpty());
-    EXPECT_THAT(WithoutMarkers(m_Reader.Read(m_Now + 100ms)), ElementsAre("50%"));
+    EXPECT_EQ(read(99ms).text, "");
+    const OutputLine beginning = read(100ms);
+    EXPECT_EQ(beginning.text, "50%");
+    EXPECT_FALSE(beginning.endsLine);
+    EXPECT_FALSE(m_Reader.Deadline());
+
+    for (const char* rest : {" done", "\n"}) {
+        WriteText(m_Output, rest);
+        const OutputLine line = read(200ms);
+        EXPECT_EQ(line.endsLine, *rest == '\n');
+        EXPECT_EQ(line.WholeLine(), line.endsLine ? "50% done" : "");
+        if (!line.endsLine) {
+            EXPECT_EQ(read(300ms).text, rest);
+        }
+    }
+}
+
+TEST_F(LineReaderTest, TheEndOfTheStreamEndsALine)
+{
+    for (const bool hasPause : {false, true}) {
+        LineReader reader(m_Error, m_Output);
+        WriteText(m_Output, "last");
+        reader.Read(m_Now);
+        if (hasPause) {
+            EXPECT_FALSE(reader.Read(m_Now + 1h).back().endsLine);
+        }
+        const vector<OutputLine> rest = reader.ReadRest();
+        ASSERT_FALSE(rest.empty());
+        EXPECT_EQ(rest.back().WholeLine(), "last");
+        EXPECT_TRUE(rest.back().endsLine);
+    }
 
     EXPECT_THAT(Feed("last"), IsEmpty());
     m_Output.CloseWrite();

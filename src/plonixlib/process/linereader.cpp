@@ -45,9 +45,10 @@ vector<OutputLine> LineReader::Read(Clock::time_point now)
     for (Source& source : m_Sources) {
         if (ReadFrom(source) > 0)
             source.lastData = now;
-        else if (!source.unfinished.empty()
-                 && (!source.pipe.IsUsable() || now >= source.lastData + k_PauseThatEndsLine))
-            EndLine(source);
+        else if (!source.pipe.IsUsable())
+            EndStream(source);
+        else if (!source.unfinished.empty() && now >= source.lastData + k_LongestPause)
+            source.returned += Flush(source).text;
     }
     return std::exchange(m_Lines, {});
 }
@@ -56,7 +57,7 @@ std::optional<LineReader::Clock::time_point> LineReader::Deadline() const
 {
     std::optional<Clock::time_point> earliest;
     for (const Source& source : m_Sources) {
-        const Clock::time_point deadline = source.lastData + k_PauseThatEndsLine;
+        const Clock::time_point deadline = source.lastData + k_LongestPause;
         if (!source.unfinished.empty() && (!earliest || deadline < *earliest))
             earliest = deadline;
     }
@@ -68,8 +69,7 @@ vector<OutputLine> LineReader::ReadRest()
     for (Source& source : m_Sources) {
         for (size_t total = 0, count = 1; count > 0 && total < k_MaxPipeCapacity; total += count)
             count = ReadFrom(source);
-        if (!source.unfinished.empty())
-            EndLine(source);
+        EndStream(source);
     }
     return std::exchange(m_Lines, {});
 }
@@ -101,8 +101,11 @@ void LineReader::Split(Source& source, std::string_view bytes)
 void LineReader::Extend(Source& source, std::string_view bytes)
 {
     while (!bytes.empty()) {
-        if (source.unfinished.size() == k_MaxLineLength)
+        const size_t length = source.returned.Length() + source.unfinished.size();
+        if (length >= k_MaxLineLength) {
             EndLine(source);
+            continue;
+        }
 
         // In 16-bit text, a NUL follows each CR and LF.
         if (source.unfinished.empty() && bytes.front() == '\0') {
@@ -110,7 +113,7 @@ void LineReader::Extend(Source& source, std::string_view bytes)
             continue;
         }
 
-        const std::string_view part = bytes.substr(0, k_MaxLineLength - source.unfinished.size());
+        const std::string_view part = bytes.substr(0, k_MaxLineLength - length);
         source.unfinished += part;
         source.afterCR = false;
         bytes.remove_prefix(part.size());
@@ -119,9 +122,23 @@ void LineReader::Extend(Source& source, std::string_view bytes)
 
 void LineReader::EndLine(Source& source)
 {
+    OutputLine& line = Flush(source);
+    line.endsLine = true;
+    if (!source.returned.Empty())
+        line.allParts = std::exchange(source.returned, {}) + line.text;
+}
+
+void LineReader::EndStream(Source& source)
+{
+    if (!source.unfinished.empty() || !source.returned.Empty())
+        EndLine(source);
+}
+
+OutputLine& LineReader::Flush(Source& source)
+{
     if (std::exchange(m_LastSource, &source) != &source)
         m_Lines.push_back({source.marker, /*isMarker=*/true});
-    m_Lines.push_back({ToNarrowText(std::exchange(source.unfinished, {}))});
+    return m_Lines.emplace_back(OutputLine{ToNarrowText(std::exchange(source.unfinished, {}))});
 }
 
 }

@@ -128,16 +128,21 @@ void ProcessWatcher::HandleLines(const vector<OutputLine>& lines, ProcessLimits&
         return;
 
     String text;
-    for (const OutputLine& line : lines)
-        (text += line.text) += '\n';
+    for (const OutputLine& line : lines) {
+        if (!line.text.Empty() || line.allParts.Empty())
+            (text += line.text) += '\n';
+    }
     const Clock::time_point now = Clock::now();
     m_File.Append(text, now);
     SendToViewers(text);
 
     for (const OutputLine& line : lines) {
         limits.OnLine(line.text, now);
-        if (m_SendToJob && !line.isMarker)
-            SendToJob(line.text);
+        if (!line.allParts.Empty())
+            limits.OnLine(line.allParts, now);
+        // Half a line could be taken for the name of an image.
+        if (m_SendToJob && line.endsLine)
+            SendToJob(line.WholeLine());
     }
 }
 
