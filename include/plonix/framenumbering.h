@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include <plonix/frameset.h>
 
@@ -8,7 +9,7 @@ namespace plonix {
 
 class Job;
 
-/// How the frames that a job renders correspond to the numbers of its images.
+/// How the frames that a job or a unit renders correspond to the numbers of its images.
 ///
 /// Without "SequenceBy", "RenumberStart" and "RenumberBy", an image has the number of its frame.
 struct FrameNumbering {
@@ -23,6 +24,32 @@ struct FrameNumbering {
     double increment = 1; ///< From one image to the next.
     double step = 1; ///< From one rendered frame to the next, which may lie between whole frames.
 };
+
+/// One file of a sequence that a job should write.
+struct ExpectedFrame {
+    int number; ///< The number in the file's name.
+    /// The frame of the scene that has to be rendered for the file. Empty if the job cannot render
+    /// it.
+    std::optional<int> scene;
+
+    bool operator==(const ExpectedFrame&) const = default;
+};
+
+struct ExpectedFrames {
+    FrameSet Numbers() const;
+
+    vector<ExpectedFrame> frames; ///< In the order of their numbers, which are unique.
+    bool isComplete = true; ///< False if the range is too wide to list.
+};
+
+/// The largest number of files that is worth listing.
+inline constexpr size_t k_MaxExpectedFrames = 1'000'000;
+
+/// False for a number that no frame or file can have.
+bool IsFrameNumber(double number);
+
+/// Returns the files that a job writes for "Range", or a unit for its "SubRange".
+ExpectedFrames ListOwnFrames(const Job& job);
 
 /// Returns the step from one frame that a job's renderer renders to the next, if that is a whole
 /// number above 1. Otherwise all frames are rendered, and the result is 1.

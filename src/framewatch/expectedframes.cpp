@@ -3,73 +3,23 @@
 #include <cmath>
 
 #include <plonix/distributornames.h>
-#include <plonix/framenumbering.h>
 #include <plonix/job.h>
 #include <plonix/sequencedistributor.h>
 
 namespace plonix {
 namespace {
 
-/// A step such as 0.1 has no exact binary form, which must not add or move a file.
-constexpr double k_RoundingError = 1e-6;
-
-bool FitsInt(double number)
-{
-    return number >= FrameSet::k_AllNumbers.first && number <= FrameSet::k_AllNumbers.last;
-}
-
-void SortByNumber(vector<ExpectedFrame>& frames)
-{
-    std::ranges::stable_sort(frames, {}, &ExpectedFrame::number);
-    const auto repeated = std::ranges::unique(frames, {}, &ExpectedFrame::number);
-    frames.erase(repeated.begin(), repeated.end());
-}
-
-/// Returns the images of all frames in the job's own range.
-ExpectedFrames ListOwnFrames(const Job& job, const FrameNumbering& numbering)
-{
-    ExpectedFrames list;
-    FrameSet frames;
-    list.isComplete = frames.InsertRanges(job.GetParameterString(p_Range));
-    const int wholeStep = GetWholeFrameStep(job);
-    frames.KeepSteps(numbering.firstFrame, wholeStep);
-
-    // With a fractional step, the images are counted anew in each packet, and packets have no gaps.
-    const double step = wholeStep > 1 ? 1 : numbering.step;
-    const int packetSize =
-        wholeStep > 1 ? 1 : std::max(1, job.GetParameterString(p_PacketSize).Int());
-    for (const FrameRange& run : frames.Runs()) {
-        for (int64 first = run.first; first <= run.last; first += packetSize) {
-            const int64 end = std::min<int64>(first + packetSize, int64{run.last} + 1);
-            const double number = numbering.NumberOf(first);
-            const double count = std::ceil((end - first) / step - k_RoundingError);
-            for (double i = 0; i < count; ++i) {
-                const double file = std::trunc(number + i * numbering.increment);
-                if (list.frames.size() == k_MaxExpectedFrames || !FitsInt(file)) {
-                    SortByNumber(list.frames);
-                    list.isComplete = false;
-                    return list;
-                }
-                const double scene = first + std::floor(i * step + k_RoundingError);
-                list.frames.push_back({static_cast<int>(file), static_cast<int>(scene)});
-            }
-        }
-    }
-    SortByNumber(list.frames);
-    return list;
-}
-
 /// Returns the images that the user has chosen by their numbers.
 ExpectedFrames ListNumbers(const Job& job, const FrameNumbering& numbering, const FrameSet& numbers)
 {
     const bool isOneToOne = numbering.step == 1 && numbering.increment == 1;
     const vector<ExpectedFrame> own =
-        isOneToOne ? vector<ExpectedFrame>() : ListOwnFrames(job, numbering).frames;
+        isOneToOne ? vector<ExpectedFrame>() : ListOwnFrames(job).frames;
     const auto sceneFrame = [&](int number) -> std::optional<int> {
         if (isOneToOne) {
             // Also for files outside the job's range, which it can render as well.
             const double frame = 0.0 + number - numbering.start + numbering.firstFrame;
-            return FitsInt(frame) ? std::optional(static_cast<int>(frame)) : std::nullopt;
+            return IsFrameNumber(frame) ? std::optional(static_cast<int>(frame)) : std::nullopt;
         }
         const auto found = std::ranges::lower_bound(own, number, {}, &ExpectedFrame::number);
         return found != own.end() && found->number == number ? found->scene : std::nullopt;
@@ -95,7 +45,7 @@ ExpectedFrames ListExpectedFrames(const Job& job)
     const FrameNumbering numbering = FrameNumbering::Of(job);
     const String custom = job.GetParameterString(p_CustomRange);
     if (custom.Empty())
-        return ListOwnFrames(job, numbering);
+        return ListOwnFrames(job);
 
     FrameSet numbers;
     const bool isComplete = numbers.InsertRanges(custom);
@@ -131,7 +81,7 @@ void UnfinishedFiles::Add(const Job& job)
         // With a fractional step, a frame has several files.
         const bool isWhole = numbering.step == std::floor(numbering.step);
         const double last = isWhole ? first : numbering.NumberOf(int64{frame} + 1);
-        if (FitsInt(first) && FitsInt(last)) {
+        if (IsFrameNumber(first) && IsFrameNumber(last)) {
             const auto [low, high] = std::minmax({static_cast<int>(first), static_cast<int>(last)});
             numbers.push_back({low, high});
         }

@@ -51,6 +51,29 @@ TEST(RepeatedJob, RendersFramesIntoTheSameImages)
     EXPECT_FALSE(CreateRepeatedJob(*job, FrameSet({4, 4}))) << "The job does not render frame 4";
 }
 
+TEST(OwnFrames, OfAUnitContinueTheNumbersOfTheUnitBefore)
+{
+    const struct {
+        OptionMap values;
+        const char *first, *second; // the numbers of the images of the first two units
+    } cases[] = {
+        {{}, "1-4", "5-8"},
+        {{{p_RenumberStart, "101"}}, "101-104", "105-108"},
+        {{{p_SequenceBy, "2"}}, "1-2", "3-4"},
+        {{{p_SequenceBy, "3"}, {p_RenumberStart, "10"}, {p_RenumberBy, "10"}}, "10,20", "30,40"},
+        {{{p_SequenceBy, "0.5"}}, "1-8", "9-16"},
+        {{{p_NthFrame, "2"}}, "1,3", "5,7"},
+    };
+    for (const auto& c : cases) {
+        const auto job = NewSequence(c.values);
+        job->SetParameter(p_Range, "1-16");
+        job->SetParameter(p_PacketSize, "4");
+        job->SetParameter(p_DistributeMode, "1");
+        for (const char* numbers : {c.first, c.second})
+            EXPECT_EQ(ListOwnFrames(*TakeUnit(*job)).Numbers().as_string(), numbers);
+    }
+}
+
 TEST(CopiedJob, KeepsTheNumbersThatItsFramesHad)
 {
     const struct {

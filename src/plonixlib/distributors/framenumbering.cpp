@@ -10,6 +10,16 @@
 namespace plonix {
 namespace {
 
+/// A step such as 0.1 has no exact binary form, which must not add or move a file.
+constexpr double k_RoundingError = 1e-6;
+
+void SortByNumber(vector<ExpectedFrame>& frames)
+{
+    std::ranges::stable_sort(frames, {}, &ExpectedFrame::number);
+    const auto repeated = std::ranges::unique(frames, {}, &ExpectedFrame::number);
+    frames.erase(repeated.begin(), repeated.end());
+}
+
 /// The renderer receives the value in the same way.
 String ExpandedValue(const Job& job, const char* name)
 {
@@ -19,6 +29,9 @@ String ExpandedValue(const Job& job, const char* name)
 
 int FirstFrameOf(const Job& job)
 {
+    // The distributor has adjusted the numbers of a unit to its own first frame.
+    if (const String subRange = job.Get(p_SubRange); !subRange.Empty())
+        return FrameRange::Parse(subRange).first;
     if (const auto* sequence = dynamic_cast<const SequenceDistributor*>(&job.GetDistributor()))
         return sequence->FirstFrame(job);
 
@@ -64,6 +77,57 @@ double FrameNumbering::NumberOf(int64 frame) const
     // Exact for whole steps, because the product is a multiple of the step.
     const double distance = frame - firstFrame;
     return std::trunc(start + distance * increment / step);
+}
+
+FrameSet ExpectedFrames::Numbers() const
+{
+    vector<FrameRange> numbers;
+    for (const ExpectedFrame& frame : frames)
+        numbers.push_back({frame.number, frame.number});
+    return FrameSet(std::move(numbers));
+}
+
+bool IsFrameNumber(double number)
+{
+    return number >= FrameSet::k_AllNumbers.first && number <= FrameSet::k_AllNumbers.last;
+}
+
+ExpectedFrames ListOwnFrames(const Job& job)
+{
+    const FrameNumbering numbering = FrameNumbering::Of(job);
+    const String subRange = job.Get(p_SubRange);
+    const bool isUnit = !subRange.Empty();
+
+    ExpectedFrames list;
+    FrameSet frames;
+    list.isComplete = frames.InsertRanges(isUnit ? subRange : job.GetParameterString(p_Range));
+    const int wholeStep = GetWholeFrameStep(job);
+    frames.KeepSteps(numbering.firstFrame, wholeStep);
+
+    // With a fractional step, the images are counted anew in each packet, and packets have no gaps.
+    const double step = wholeStep > 1 ? 1 : numbering.step;
+    const int64 packetSize = wholeStep > 1 ? 1
+        : isUnit                           ? FrameRange{frames.head(), frames.tail()}.Size()
+                 : std::max(1, job.GetParameterString(p_PacketSize).Int());
+    for (const FrameRange& run : frames.Runs()) {
+        for (int64 first = run.first; first <= run.last; first += packetSize) {
+            const int64 end = std::min<int64>(first + packetSize, int64{run.last} + 1);
+            const double number = numbering.NumberOf(first);
+            const double count = std::ceil((end - first) / step - k_RoundingError);
+            for (double i = 0; i < count; ++i) {
+                const double file = std::trunc(number + i * numbering.increment);
+                if (list.frames.size() == k_MaxExpectedFrames || !IsFrameNumber(file)) {
+                    SortByNumber(list.frames);
+                    list.isComplete = false;
+                    return list;
+                }
+                const double scene = first + std::floor(i * step + k_RoundingError);
+                list.frames.push_back({static_cast<int>(file), static_cast<int>(scene)});
+            }
+        }
+    }
+    SortByNumber(list.frames);
+    return list;
 }
 
 int GetWholeFrameStep(const Job& job)
