@@ -8,6 +8,7 @@
 namespace plonix {
 
 class ErrorDetector;
+class ProcessWatcher;
 
 /// A job whose units of work each run one program.
 ///
@@ -106,7 +107,7 @@ private:
     int InterruptStatus() const { return m_Run.Lock()->interruptStatus; }
     int RunProgram(const String& commandLine, const String& title);
     void StartProgram(const std::shared_ptr<ProcessInfo>& info, const String& commandLine);
-    int DecideStatus(Process& process, bool successSatisfied, float minimumTime);
+    int DecideStatus(Process& process, const ProcessWatcher& watcher, float minimumTime);
 
     Guarded<Run> m_Run;
     std::atomic<bool> m_ErrorSeen = false;

@@ -221,6 +221,19 @@ TEST_F(Render, IgnoresAPatternThatItsOwnImageDisproves)
     EXPECT_EQ(unit->Execute(), JobStatus::Complete) << reports.Last(p_LastError);
 }
 
+TEST_F(Render, AUnitThatIsKilledAfterItsSuccessMessageNeedsItsImages)
+{
+    for (const auto& [image, status] : {std::pair{"a.exr", JobStatus::Complete},
+                                        std::pair{"missing.exr", JobStatus::Unsuccessful}}) {
+        const auto unit = NewUnit(*NewRender(
+            {{p_SuccessMessage, "done"},
+             {p_SuccessMessageTimeout, "0"},
+             {"Script", String("write a.exr 101; out Wrote ") + image + "; out done; hang"}}));
+        const WorkReports reports(*unit);
+        EXPECT_EQ(unit->Execute(), status) << image;
+    }
+}
+
 TEST_F(Render, DeletesNoFileThatTheUnitHasNotReported)
 {
     const std::string other = m_Directory + "/a.0001.exr";

@@ -140,7 +140,7 @@ int ProcessJob::RunProgram(const String& commandLine, const String& title)
     LogDebug("... ProcessWatcher has finished");
 
     const float minimumTime = GetParameterOrOption(p_MinimumTime).Float32();
-    const int status = DecideStatus(process, watcher.SuccessSatisfied(), minimumTime);
+    const int status = DecideStatus(process, watcher, minimumTime);
     LogInfo("ProcessJob::Execute result: " + StatusAsString() + "(processor usage "
             + process.ProcessorUsage().FormatSpan() + SFormat(" - min %g)", minimumTime));
     return status;
@@ -159,12 +159,14 @@ void ProcessJob::StartProgram(const std::shared_ptr<ProcessInfo>& info, const St
         process.Kill();
 }
 
-int ProcessJob::DecideStatus(Process& process, bool successSatisfied, float minimumTime)
+int ProcessJob::DecideStatus(Process& process, const ProcessWatcher& watcher, float minimumTime)
 {
-    if (const int status = InterruptStatus())
-        return status;
+    if (const int status = InterruptStatus()) {
+        const bool hasSucceeded = status == JobStatus::Complete && watcher.HasKilledAfterSuccess();
+        return hasSucceeded ? CheckResult(/*exitCode=*/0) : status;
+    }
 
-    if (!successSatisfied) {
+    if (!watcher.SuccessSatisfied()) {
         ReportFailure("Failed to detect required success message: "
                       + GetParameterOrOption(p_SuccessMessage));
         return JobStatus::Unsuccessful;

@@ -107,7 +107,7 @@ void ProcessWatcher::EnforceLimits(ProcessLimits& limits, Clock::time_point now)
     _CallEntry here;
 
     // An error line may have ended the program; a limit must not replace that status.
-    if (m_Stopped || !m_Process.IsRunning())
+    if (m_StopStatus != 0 || !m_Process.IsRunning())
         return;
     const ProcessLimits::Usage usage{m_Process.ProcessorUsage(), m_Process.PeakMemoryUsage()};
     if (const auto violation = limits.Check(usage, now))
@@ -116,7 +116,7 @@ void ProcessWatcher::EnforceLimits(ProcessLimits& limits, Clock::time_point now)
 
 void ProcessWatcher::StopWork(const String& reason, int status)
 {
-    m_Stopped = true;
+    m_StopStatus = status;
     LogError(reason);
     m_Unit.DoWorkParameterChange(p_LastError, reason);
     m_Unit.Interrupt(status);

@@ -30,6 +30,8 @@ public:
     void WaitFor();
     /// After WaitFor: true if the success message was seen or the unit has none.
     bool SuccessSatisfied() const;
+    /// After WaitFor: true if the process did not exit by itself after its success message.
+    bool HasKilledAfterSuccess() const { return m_StopStatus == JobStatus::Complete; }
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -48,7 +50,7 @@ private:
     std::unique_ptr<OutputServer> m_Server; // null if it has failed
     CapturedOutput m_File;
     bool m_SendToJob = true;
-    bool m_Stopped = false;
+    int m_StopStatus = 0; // 0 unless the watcher has interrupted the unit
     bool m_SuccessSeen = false;
     Trigger m_Begin{/*autoReset=*/false};
     std::shared_ptr<Thread> m_Thread;
