@@ -93,6 +93,8 @@ protected:
     bool DetectErrorLine(const String& line);
     /// Reports the line as "LastError" and fails the unit, unless error detection is off.
     void ProcessErrorLine(const String& line);
+    /// Whether an ignored error also excuses the exit code.
+    virtual bool ExcusesExitCode() const;
     /// Whether ProcessErrorLine has failed the unit.
     bool ErrorSeen() const { return m_ErrorSeen; }
 

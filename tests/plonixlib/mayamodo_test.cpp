@@ -218,6 +218,8 @@ TEST_F(MayaAndModo, AMayaUnitCompletesOnlyIfItsImagesExist)
         {"out Maya: license was not obtained", false},
         {"write c.iff; out Finished Rendering c.iffe.; out Finished Rendering c.iffo.", true},
         {"write d.iffe; out Finished Rendering d.iffe.", false},
+        {"out Error: UI commands can't be run in batch mode; exit 211", false},
+        {"write e.iff; out Finished Rendering e.iff.; out Error: UI commands; exit 211", true},
     };
     for (const auto& [script, completes] : cases) {
         const auto unit = NextUnit(*Submit("Maya", {{p_Range, "1"}}, script));

@@ -128,6 +128,8 @@ class ImgCvtJob : public MayaJob {
         }
         return FormatStringWithParameters(arguments);
     }
+
+    bool ExcusesExitCode() const override { return RenderJob::ExcusesExitCode(); }
 };
 
 String ImgCvtPlaceholder(int width)

@@ -101,6 +101,13 @@ void MayaJob::ProcessLine(const String& line)
         ProcessNewFilename(MergedImage(image));
 }
 
+bool MayaJob::ExcusesExitCode() const
+{
+    const auto* slices = dynamic_cast<const SliceDistributor*>(&GetDistributor());
+    const bool isStitch = slices && slices->IsStitch();
+    return (isStitch || !Get(p_ImageFileList).Empty()) && RenderJob::ExcusesExitCode();
+}
+
 String SubRangeHandler(const PlonixObject& object, const String&)
 {
     constexpr double k_RoundingError = 1e-6;

@@ -42,6 +42,8 @@ public:
     void ProcessLine(const String& line) override;
 
 protected:
+    /// Maya ends with an error code after some harmless errors. A render must have named an image.
+    bool ExcusesExitCode() const override;
     /// Returns the expanded "CommandString".
     virtual String CreateArguments() const { return GetParameterOrOption(p_CommandString); }
 

@@ -36,9 +36,14 @@ void ProcessJob::ProcessErrorLine(const String& line)
     Interrupt(JobStatus::Unsuccessful);
 }
 
+bool ProcessJob::ExcusesExitCode() const
+{
+    return m_Errors->ExcusesExitCode(*this);
+}
+
 int ProcessJob::CheckResult(int exitCode)
 {
-    if (m_Errors->ExcusesExitCode(*this)) {
+    if (ExcusesExitCode()) {
         LogInfo("Not checking result code because of ignored error");
         return JobStatus::Complete;
     }
