@@ -23,17 +23,16 @@ public:
     /// Replaces the last run of digits in `name`. The placeholder has a width only if the digits
     /// begin with 0. Returns nothing if there is no digit.
     static std::optional<Match> FromName(const String& name, Minus minus);
-    /// Does this for each run of digits in the file's own name, before its extension.
+    /// Does this for each run of digits in the file's own name, before its extension. The last four
+    /// digits of a longer run are also replaced alone, as in "v20001.png".
     static vector<Match> AllFromName(const Path& file, Minus minus);
-    /// A '-' is a sign only if one of the frames is negative.
-    static vector<Match> AllFromName(const Path& file, const FrameSet& frames);
 
     const String& Text() const { return m_Pattern; }
     /// Fills in each integer conversion, turns "%%" into "%" and copies everything else.
-    Path Fill(int frame) const;
-    /// True if a unit that renders `frames` has written `image`, which has this pattern, but the
-    /// number of another frame. The digits are then no frame number.
-    bool IsDisprovedBy(const Path& image, const FrameSet& frames) const;
+    Path Fill(int frame) const { return Fill(frame, /*minimumWidth=*/0); }
+    /// Returns the names that a frame's file can have. A "%d" also stands for padded numbers, because
+    /// the name of frame 1000, from which it was derived, does not tell how 999 is written.
+    vector<Path> Names(int frame) const;
     /// Replaces the first integer conversion with `replace(its width)`, where no width is 0.
     String ReplaceConversion(const std::function<String(int width)>& replace) const;
 
@@ -41,12 +40,18 @@ public:
     FrameRange FindNeighbours(int frame) const;
 
 private:
+    /// Replaces `length` characters of `name` that begin with a digit or a sign.
+    static Match Replace(const String& name, int first, int length);
+    /// The width is for conversions that have none.
+    Path Fill(int frame, int minimumWidth) const;
+
     String m_Pattern;
 };
 
 struct FramePattern::Match {
     FramePattern pattern;
     int frame;
+    int length; // of the number in the name
 };
 
 }

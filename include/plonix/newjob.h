@@ -1,12 +1,20 @@
 #pragma once
 
+#include <zelk/string.h>
+
 namespace plonix {
+
+using namespace zelk;
 
 class Job;
 class PlonixObject;
 
-/// The patterns that the master has added to "ImageFormat". No product describes this value.
+/// The patterns that the master has added to "ImageFormat". No product describes this value. Jobs that
+/// were submitted before it existed do not have it.
 inline constexpr const char* p_DetectedFormats = "DetectedImageFormats";
+
+/// Returns these patterns as "ImageFormat" has them on this machine, without quotes.
+set<String> GetDetectedFormats(const Job& job);
 
 /// Removes what the farm has added to the values of `original`, which `job` has taken over.
 ///

@@ -1,17 +1,22 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 
+#include <plonix/frameset.h>
 #include <plonix/processjob.h>
 #include <plonix/rendernames.h>
 
 namespace plonix {
 
+struct ExpectedFrames;
 class FramePattern;
 
 /// A job whose units run a renderer. It installs the scene's fonts, learns the names of the images
 /// from the renderer's output, and fails a unit whose images are missing or too small.
+///
+/// "ImageFormat" holds the patterns of these names. Those that a user has typed are always demanded.
+/// The others were learned from complete units. A unit must have their images only if it has written
+/// some of them or has named no image at all, because the names can change while the job runs.
 ///
 /// A job class supplies CreateCommandLine, and calls ProcessNewFilename from ProcessLine. Its units
 /// are packets of frames unless it passes another distributor to the constructor.
@@ -35,19 +40,26 @@ public:
 
     /// For the commands that have a sub-menu, `data` is the chosen item as a `const char*`.
     bool ProcessCommand(const String& command, void* data) override;
-    /// Learns "ImageFormat" from the images that units report. A pattern is added once a unit has
-    /// reported such an image for each of its frames, and removed if a later image disproves it.
-    String OnChildChange(const Job& unit, const String& name, const String& value) override;
+    /// Takes over the learned patterns too, which no product describes.
+    void UpdateFromParent(const Job& parent) override;
+
+    /// Learns "ImageFormat" from a unit that has completed. Call it before the distributor gets the
+    /// result. Returns false if the unit's frames have to be rendered again, because it has named no
+    /// images and could not know which to expect.
+    ///
+    /// Such frames are accepted while no pattern is known, and become pending when the first one is
+    /// learned.
+    [[nodiscard]] bool ReviewCompletedUnit(const Job& unit);
 
     bool PreExecute() override;
     int CheckResult(int exitCode) override;
     /// Falls back to the scene's directory.
     Path DetermineStartDirectory() const override;
 
-    /// Checks the file of each frame in each pattern of "ImageFormat": the frames of the sub-range
-    /// if `subRange` is set and this is a unit, otherwise those of "Range". Returns the frames that
-    /// failed, as a range string. It never deletes a file, because another job may own it.
-    virtual String CheckExpectedFiles(int minimumSize, bool subRange);
+    /// Checks that each frame of this unit or job has its images. A whole job's frame needs an image of
+    /// only one learned pattern. Returns the frames that failed, as a range string. It never deletes a
+    /// file, because another job may own it.
+    virtual String CheckExpectedFiles(int minimumSize);
 
 protected:
     RenderJob();
@@ -57,12 +69,14 @@ protected:
 
     /// Records an image that the renderer has named, and reports it to the master.
     void ProcessNewFilename(const Path& image);
-    /// Does the same for the frame's image in each pattern of "ImageFormat".
+    /// Does the same for the frame's image in each pattern that a user has typed.
     void ProcessNewFrame(int frame);
+    /// Whether a user has typed any patterns.
+    bool HasTypedFormats() const;
 
-    /// True if the images are not numbered like the job's frames, so that their names cannot be
-    /// predicted.
-    virtual bool RenumbersFrames() const;
+    /// Returns the files that this unit or job must have written. A unit that renders a part of an
+    /// image, which is merged later, has none.
+    virtual ExpectedFrames GetOwnFrames() const;
     /// Returns "CheckImages", and logs the decision.
     bool AllowCheckFiles() const;
     /// Checks the images in "ImageFileList".
@@ -71,20 +85,14 @@ protected:
     /// file is deleted if "DeleteBadImages" is set, so call this only for images of this unit.
     virtual bool DoCheckFile(const Path& file, int minimumSize);
 
-    /// Returns the items of a list parameter's stored value, without their quotes.
-    vector<Path> GetPaths(const char* listName) const;
-
 private:
     enum class BadFile { Keep, Delete };
 
-    /// Returns the patterns in "ImageFormat" that each frame must have an image for.
-    vector<FramePattern> ImagePatterns() const;
     void InstallFonts() const;
-    bool AddImageFormat(const Job& unit, const Path& image);
-    bool RemoveDisprovedFormats(const Job& unit, const Path& image);
-    /// Returns nothing if the pattern is already known, or if the image's name does not show for
-    /// certain where the frame number is.
-    std::optional<FramePattern> DetectPattern(const Job& unit, const Path& image) const;
+    /// Returns lists of patterns. Each frame must have an image of one pattern from each list.
+    vector<vector<FramePattern>> GetDemandedFormats(const FrameSet& numbers) const;
+    /// Adds the patterns to "ImageFormat" that it lacks. Returns false if there are none.
+    bool AddLearnedFormats(const vector<FramePattern>& patterns, const FrameSet& numbers);
     bool CheckFile(const Path& file, int minimumSize, BadFile action);
     /// Returns the viewer's program and arguments; empty if none is configured.
     vector<String> FindViewer(const char* parameter);

@@ -1,6 +1,8 @@
 // After Effects, Nuke, 3ds Max and mental ray, and the loader that they share.
 
 #include <gmock/gmock.h>
+#include <plonix/framepattern.h>
+#include <plonix/newjob.h>
 #include <plonix/rendernames.h>
 #include <zelk/optionsfile.h>
 
@@ -90,11 +92,15 @@ TEST_F(ApplicationJobs, ReadImagesAndErrorsFromTheOutput)
         {"AE",
          "",
          {"PROGRESS:  0:00:00:00 (1): 2 Seconds", "PROGRESS: Output To: /one/[#].exr",
-          "PROGRESS:  Output To: /empty/[].exr", "Progress:  OUTPUT to: /5%d/Shot_[####].exr",
+          "PROGRESS:  Output To: /empty/[].exr", "Progress:  OUTPUT to: /5%d/[v1]/Shot_[####].exr",
           "PROGRESS:  Output To: /late/[#].exr", "PROGRESS:  0:00:00:04 (5): 2 Seconds",
           "PROGRESS:  (6): 2 Seconds", "PROGRESS:  0:00:00:06 (7): soon",
           "PROGRESS:  0:00:00:07 (8): 1 Min, 2 Sec"},
-         {"/5%d/Shot_0105.exr", "/5%d/Shot_0108.exr"}},
+         {"/5%d/[v1]/Shot_0105.exr", "/5%d/[v1]/Shot_0108.exr"}},
+        {"AE",
+         "/o/%d.exr",
+         {"PROGRESS:  Output To: /other/[#].exr", "PROGRESS:  0:00:00:04 (5): 2 Seconds"},
+         {"/o/105.exr"}},
         {"AE", "", {"aerender ERROR: No comp was found"}, {}, true},
 
         {"Nuke",
@@ -124,6 +130,7 @@ TEST_F(ApplicationJobs, ReadImagesAndErrorsFromTheOutput)
         SCOPED_TRACE(c.lines[0].c_str());
         const auto unit = UnitOf(c.product,
                                  {{p_ImageFormat, c.imageFormat},
+                                  {p_DetectedFormats, ""},
                                   {p_SubRange, "101-110"},
                                   {p_ImageDir, "/images"},
                                   {p_StartDirectory, "/start"}});
@@ -137,7 +144,10 @@ TEST_F(ApplicationJobs, ReadImagesAndErrorsFromTheOutput)
 
 TEST_F(ApplicationJobs, MaxExpectsNoImagesForTheFramesThatItSkips)
 {
-    OptionMap values = {{p_ImageFormat, m_Directory / "%d.tga"}, {p_SubRange, "1-4"}};
+    for (const char* image : {"1.tga", "3.tga"})
+        Write(image, std::string(101, 'x'));
+    OptionMap values = {{p_ImageFormat, FramePattern::Escape(m_Directory) + "/%d.tga"},
+                        {p_SubRange, "1-4"}};
     for (const auto& [nth, status] :
          {std::pair{"1", JobStatus::Unsuccessful}, {"2", JobStatus::Complete}}) {
         values["NthFrame"] = nth;

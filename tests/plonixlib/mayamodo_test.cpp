@@ -241,8 +241,7 @@ TEST_F(MayaAndModo, AnInterlacedMayaJobExpectsNoFieldsOfItsLaterFrames)
         const auto unit = NextUnit(*job);
         const WorkReports reports(*unit);
         EXPECT_EQ(unit->Execute(), JobStatus::Complete) << reports.Last(p_LastError);
-        for (const std::string& reported : reports.Of(p_ImageFile))
-            job->OnChildChange(*unit, p_ImageFile, reported);
+        EXPECT_TRUE(static_cast<RenderJob&>(*job).ReviewCompletedUnit(*unit));
         EXPECT_EQ(job->Get(p_ImageFormat), m_Directory + "/f.%d.iff");
     }
 }

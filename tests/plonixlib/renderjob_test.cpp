@@ -9,6 +9,7 @@
 #include <plonix/productevents.h>
 #include <plonix/repeatmergejob.h>
 
+#include "distributedjobs.h"
 #include "support/application.h"
 #include "support/eventually.h"
 #include "support/files.h"
@@ -66,6 +67,15 @@ struct ScriptedRender : RenderJob {
     }
 };
 
+/// Returns a script that writes and reports the images.
+String WriteImages(const std::vector<const char*>& images)
+{
+    std::string script;
+    for (const std::string image : images)
+        script += "write " + image + "; out Wrote " + image + ";";
+    return script;
+}
+
 class Render : public testing::Test {
 protected:
     std::shared_ptr<Job> NewRender(OptionMap values) const
@@ -106,8 +116,11 @@ TEST_F(Render, AUnitCompletesOnlyIfItsImagesExist)
         {"out Wrote my missing.exr", {}, JobStatus::Unsuccessful},
         {"out Wrote missing.exr", {{p_CheckImages, "no"}}, JobStatus::Complete},
         {"frames 1 2 write a.{frame4}.exr", {{p_ImageFormat, formats}}, JobStatus::Unsuccessful},
-        {"", {{p_ImageFormat, formats}, {p_RenumberStart, "9"}}, JobStatus::Complete},
         {"write a.0003.exr", {{p_ImageFormat, formats}}, JobStatus::Complete},
+        {"", {{p_ImageFormat, formats}, {p_RenumberStart, "2"}}, JobStatus::Unsuccessful},
+        {"write a.0004.exr",
+         {{p_ImageFormat, formats}, {p_RenumberStart, "2"}},
+         JobStatus::Complete},
     };
     for (const auto& c : cases) {
         const auto unit = NewUnit(*NewRender(c.values));
@@ -132,11 +145,12 @@ TEST_F(Render, AUnitFailsIfItsOwnImagesShowThatAFrameIsMissing)
         {"1-4", {"v2.1.exr", "v2.2.exr", "v2.3.exr"}, JobStatus::Complete},
         {"998-1001", {"a.0998.exr", "a.0999.exr", "a.1001.exr"}, JobStatus::Unsuccessful},
         {"1-4", {"1.1.exr", "3.1.exr", "4.1.exr", "1.3.exr"}, JobStatus::Complete},
+        {"1-4", {"a.0001.exr", "a.0002.exr"}, JobStatus::Unsuccessful},
+        {"1-4", {"cam1.0001.exr", "cam2.0001.exr", "cam1.0002.exr"}, JobStatus::Unsuccessful},
+        {"1-4", {"a.0003.exr", "a.0004.exr", "a.0005.exr", "a.0006.exr"}, JobStatus::Complete},
     };
     for (const auto& [range, images, status, detects] : cases) {
-        std::string script;
-        for (const std::string image : images)
-            script += "write " + image + "; out Wrote " + image + ";";
+        const String script = WriteImages(images);
         const auto unit = NewUnit(*NewRender({{p_StartDirectory, NewDirectory()},
                                               {p_Range, range},
                                               {p_DetectFormat, detects},
@@ -159,6 +173,16 @@ TEST_F(Render, DeletesEveryBadImageWhenAsked)
     EXPECT_FALSE(File::Exists(m_Directory + "/1"));
 }
 
+/// Ends a unit of these frames that has reported the images. Returns false if they are rendered again.
+bool Review(Job& job, const char* frames, const std::vector<const char*>& images)
+{
+    const auto unit = NewUnit(job);
+    unit->Set(p_SubRange, frames);
+    for (const char* image : images)
+        unit->SetParameter(p_ImageFile, image);
+    return static_cast<RenderJob&>(job).ReviewCompletedUnit(*unit);
+}
+
 TEST_F(Render, LearnsAPatternOnlyFromDigitsThatAreTheFrame)
 {
     using Unit = std::pair<const char*, std::vector<const char*>>; // the frames and their images
@@ -176,31 +200,50 @@ TEST_F(Render, LearnsAPatternOnlyFromDigitsThatAreTheFrame)
         {{{"1", {"/o/cam.0001_cam1.exr"}}, {"2", {"/o/cam.0002_cam1.exr"}}},
          "/o/cam.%04d_cam1.exr"},
         {{{"1-2", {"/o/cam.0001_cam1.exr", "/o/cam.0002_cam1.exr"}}}, "/o/cam.%04d_cam1.exr"},
-        {{{"10", {"/o/comp010.mov"}}, {"11", {"/o/comp010.mov"}}}, ""},
+        {{{"1", {"/o/cam1.0001.exr", "/o/cam2.0001.exr"}}}, "/o/cam1.%04d.exr;/o/cam2.%04d.exr"},
+        {{{"1-2", {"/o/cam1.0001.exr", "/o/cam2.0001.exr"}}}, ""}, // frame 2 is missing
+        {{{"2", {"/o/cam1_v20002.png"}}}, "/o/cam1_v2%04d.png"},
+        {{{"999-1000", {"/o/a.0999.exr", "/o/a.1000.exr"}}, {"1001", {"/o/a.1001.exr"}}},
+         "/o/a.%04d.exr"},
     };
     for (const auto& [units, expected] : cases) {
         const auto job = NewRender({});
-        for (const auto& [frames, images] : units) {
-            const auto unit = NewUnit(*job);
-            unit->Set(p_SubRange, frames);
-            for (const char* image : images) {
-                unit->SetParameter(p_ImageFile, image);
-                const String before = job->Get(p_ImageFormat);
-                const String changed = job->OnChildChange(*unit, p_ImageFile, image);
-                EXPECT_EQ(changed, before == job->Get(p_ImageFormat) ? "" : p_ImageFormat);
-            }
-        }
+        for (const auto& [frames, images] : units)
+            EXPECT_TRUE(Review(*job, frames, images));
         EXPECT_EQ(job->Get(p_ImageFormat), expected) << units[0].second[0];
     }
 }
 
+TEST_F(Render, RepeatsFramesThatEndedWithoutAnImageBeforeAnyWasKnown)
+{
+    auto job = NewRender({{p_Range, "1-8"}, {p_PacketSize, "2"}, {p_DistributeMode, "1"}});
+    const auto end = [&](Job& unit, const std::vector<const char*>& images = {}) {
+        for (const char* image : images)
+            unit.SetParameter(p_ImageFile, image);
+        const bool accepted = static_cast<RenderJob&>(*job).ReviewCompletedUnit(unit);
+        EndUnit(*job, unit, accepted ? JobStatus::Complete : JobStatus::Lost);
+        return unit.Name();
+    };
+    const auto early = TakeUnit(*job);
+    EXPECT_EQ(end(*TakeUnit(*job)), "0003-0004");
+    // The scene has numbers of its own.
+    EXPECT_EQ(end(*TakeUnit(*job), {"/o/a.0099.exr", "/o/a.0100.exr"}), "0005-0006");
+    job = Reloaded(*job);
+    EXPECT_TRUE(Resume(*job, *early));
+    EXPECT_EQ(end(*TakeUnit(*job), {"/o/a.0007.exr", "/o/a.0008.exr"}), "0007-0008");
+    EXPECT_EQ(end(*TakeUnit(*job)), "0003-0004") << "its engine has known what to check";
+
+    // This unit has begun before there was a pattern.
+    EXPECT_FALSE(job->WorkAvailable());
+    end(*early);
+    EXPECT_EQ(end(*TakeUnit(*job)), "0001-0002");
+    EXPECT_FALSE(job->WorkAvailable());
+}
+
 TEST_F(Render, ANewJobInheritsOnlyThePatternsThatWereNotDetected)
 {
-    const auto job = NewRender({{p_ImageFormat, "/o/typed.%d.exr"}});
-    const auto unit = NewUnit(*job);
-    unit->Set(p_SubRange, "1");
-    for (const char* image : {"/o/a.0001.exr", "/o/b;c.0001.exr"})
-        EXPECT_EQ(job->OnChildChange(*unit, p_ImageFile, image), p_ImageFormat);
+    const auto job = NewRender({{p_ImageFormat, "/o/typed.%d.exr"}, {p_DetectedFormats, ""}});
+    EXPECT_TRUE(Review(*job, "1", {"/o/a.0001.exr", "/o/b;c.0001.exr"}));
     const String all = "/o/typed.%d.exr;/o/a.%04d.exr;\"/o/b;c.%04d.exr\"";
     EXPECT_EQ(job->Get(p_ImageFormat), all);
 
@@ -211,14 +254,36 @@ TEST_F(Render, ANewJobInheritsOnlyThePatternsThatWereNotDetected)
     EXPECT_FALSE(copy->Has(p_DetectedFormats));
 }
 
-TEST_F(Render, IgnoresAPatternThatItsOwnImageDisproves)
+TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatUseThem)
 {
-    const auto unit =
-        NewUnit(*NewRender({{p_ImageFormat, m_Directory + "/comp%03d.mov"},
-                            {"Script", "write comp010.mov 101; out Wrote comp010.mov"}}));
-    const WorkReports reports(*unit);
-    unit->Set(p_SubRange, "11");
-    EXPECT_EQ(unit->Execute(), JobStatus::Complete) << reports.Last(p_LastError);
+    const struct {
+        const char *format, *learned; // null in jobs of earlier versions
+        const char* frames;
+        std::vector<const char*> images;
+        int status;
+    } cases[] = {
+        {"a.%04d.exr", "a.%04d.exr", "1-2", {"b.0001.exr", "b.0002.exr"}, JobStatus::Complete},
+        {"a.%04d.exr", "", "1-2", {"b.0001.exr", "b.0002.exr"}, JobStatus::Unsuccessful},
+        {"a.%04d.exr", "a.%04d.exr", "1-2", {"a.0001.exr"}, JobStatus::Unsuccessful},
+        {"a.%04d.exr", "a.%04d.exr", "1-2", {}, JobStatus::Unsuccessful},
+        {"a.%d.exr", "a.%d.exr", "999", {"a.0999.exr"}, JobStatus::Complete},
+        {"comp%03d.mov", nullptr, "11", {"comp010.mov"}, JobStatus::Complete},
+        // The names have changed, and the new ones are not known yet.
+        {"a.%04d.exr", "a.%04d.exr", "1-3", {"b.0001.exr", "b.0002.exr"}, JobStatus::Unsuccessful},
+    };
+    for (const auto& c : cases) {
+        const String directory = NewDirectory();
+        const auto job =
+            NewRender({{p_StartDirectory, directory}, {p_ImageFormat, directory + "/" + c.format}});
+        if (c.learned)
+            job->Set(p_DetectedFormats, *c.learned ? directory + "/" + c.learned : String());
+        const auto unit = NewUnit(*job);
+        const WorkReports reports(*unit);
+        unit->Set(p_SubRange, c.frames);
+        unit->Set("Script", WriteImages(c.images));
+        EXPECT_EQ(unit->Execute(), c.status)
+            << c.format << " of " << c.frames << ": " << reports.Last(p_LastError);
+    }
 }
 
 TEST_F(Render, AUnitThatIsKilledAfterItsSuccessMessageNeedsItsImages)
@@ -258,7 +323,7 @@ TEST_F(Render, TheMasterValidatesTheFramesOfTheRange)
     WriteImage("1.exr");
     WriteImage("9.exr");
     const WorkReports reports(*job);
-    EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100, /*subRange=*/true), "5,10");
+    EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "5,10");
 
     const auto isValid = [&] {
         ValidateJobEvt event(job);

@@ -324,7 +324,7 @@ TEST(Sequence, FramesAddedToAFinishedJobSurviveARestart)
 {
     const auto job = NewSequence("1");
     EndUnit(*job, *TakeUnit(*job));
-    EXPECT_EQ(StatusOf(*job), std::string("\5\1\5\0\1\1\0\0\0", 9));
+    EXPECT_EQ(StatusOf(*job), std::string("\6\1\t\0\1\1\0\0\0\0\0\0\0", 13));
     EXPECT_EQ(Reloaded(*job)->PercentDone(), 100);
 
     const auto follower = Reloaded(*job);

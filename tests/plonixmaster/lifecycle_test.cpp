@@ -567,8 +567,9 @@ TEST_F(JobLifecycle, ClientsLearnWhichImageFormatsWereDetected)
     const Client watcher = farm.host.AddClient("Watcher");
     farm->watchers.AddWatch(job, watcher);
 
-    const UID unit = RunUnit(engine)->ID();
-    engine.Send(WorkParameterChangedMsg::Create(unit, p_ImageFile, "/o/a.0001.exr"));
+    const Unit unit = RunUnit(engine);
+    engine.Send(WorkParameterChangedMsg::Create(unit->ID(), p_ImageFile, "/o/a.0001.exr"));
+    engine.Finish(unit);
     const auto changed = farm.host.Take<JobMsg>(watcher);
     ASSERT_THAT(changed, SizeIs(1));
     EXPECT_EQ(changed[0]->m_Job->Get(p_DetectedFormats), "/o/a.%04d.exr");

@@ -17,9 +17,10 @@
 namespace plonix {
 namespace {
 
-constexpr signed char k_SequenceRevision = 5;
-/// Since then, the status has the first frame.
+constexpr signed char k_SequenceRevision = 6;
+// Since then, the status has
 constexpr signed char k_FirstFrameRevision = 5;
+constexpr signed char k_DoubtfulRevision = 6;
 
 const SequenceDistributor* AsSequence(const Job& job)
 {
@@ -118,8 +119,10 @@ void SequenceDistributor::State::Begin(int first)
 void SequenceDistributor::State::UpdateAllFinished()
 {
     allFinished = frames.IsDone() && !rangeTooWide;
-    if (allFinished)
+    if (allFinished) {
         frames.finished.clear();
+        doubtful.clear();
+    }
 }
 
 SequenceDistributor::State SequenceDistributor::InitializeItemsSets(const Job& job) const
@@ -336,6 +339,14 @@ void SequenceDistributor::Requeue(const Job& job, const Job& unit, const String&
     }
 }
 
+void SequenceDistributor::RepeatDoubtful()
+{
+    m_State.With([](State& held) {
+        held.isOutdated |= held.frames.finished.erase(held.doubtful) > 0;
+        held.doubtful.clear();
+    });
+}
+
 bool SequenceDistributor::WorkAvailable(const Job& job) const
 {
     const State state = InitializeItemsSets(job);
@@ -402,6 +413,7 @@ void SequenceDistributor::PackStatus(const Job& job, OutStream& out) const
     }
     out.Put(state.hasBegun);
     out.Put(state.firstFrame);
+    out.Put(state.doubtful.as_string());
 }
 
 void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
@@ -425,6 +437,9 @@ void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
         in.Get(hasBegun);
         in.Get(firstFrame);
     }
+    String doubtful;
+    if (block.Revision() >= k_DoubtfulRevision)
+        in.Get(doubtful);
 
     m_State.With([&](State& held) {
         if (held.allFinished && !allFinished)
@@ -444,6 +459,7 @@ void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
     FrameSet finished;
     finished.InsertRanges(text);
     m_State.With([&](State& held) {
+        held.doubtful.InsertRanges(doubtful);
         finished = held.Distributed(finished);
         held.frames.Finish(finished);
         held.frames.finished.insert(finished);

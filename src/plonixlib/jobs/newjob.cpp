@@ -8,23 +8,32 @@
 namespace plonix {
 namespace {
 
+/// The product is unknown while there is no master.
+Parameter FormatListOf(const Job& job)
+{
+    const auto described = JobFactory::GetTypeParameterInfo(job.Type(), p_ImageFormat);
+    return described ? *described : Parameter(Parameter::FileList);
+}
+
 /// A new job may write other images, and would wait for those of the original in vain.
 void RemoveDetectedFormats(PlonixObject& job, const Job& original)
 {
-    // The product is unknown while there is no master.
-    const auto described = JobFactory::GetTypeParameterInfo(original.Type(), p_ImageFormat);
-    const Parameter list = described ? *described : Parameter(Parameter::FileList);
-
-    set<String> detected;
-    for (const Path format : list.List_Unpack(original.Get(p_DetectedFormats)))
-        detected.insert(format.Dequote().TranslateToLocal()); // as in the received "ImageFormat"
-
+    const Parameter list = FormatListOf(original);
+    const set<String> detected = GetDetectedFormats(original);
     vector<String> formats = list.List_Unpack(job.Get(p_ImageFormat));
     if (std::erase_if(formats, [&](const Path& each) { return detected.contains(each.Dequote()); }))
         job.Set(p_ImageFormat, list.List_Pack(formats));
     job.Clear(p_DetectedFormats);
 }
 
+}
+
+set<String> GetDetectedFormats(const Job& job)
+{
+    set<String> detected;
+    for (const Path format : FormatListOf(job).List_Unpack(job.Get(p_DetectedFormats)))
+        detected.insert(format.Dequote().TranslateToLocal()); // received values are translated
+    return detected;
 }
 
 void BeginAnew(PlonixObject& job, const Job& original)

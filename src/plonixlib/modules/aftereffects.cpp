@@ -28,45 +28,51 @@ public:
     {
         if (DetectErrorLine(line))
             return;
-        if (Get(p_ImageFormat).Empty())
-            DetectFormat(line);
-        else
-            DetectFrame(line);
+        if (!m_Output)
+            m_Output = ReadOutput(line);
+        if (const std::optional<int> frame = ReadFrame(line)) {
+            if (HasTypedFormats())
+                ProcessNewFrame(*frame);
+            else if (m_Output)
+                ProcessNewFilename(m_Output->Fill(*frame));
+        }
     }
 
 private:
-    /// Reads "PROGRESS:  Output To: D:\out\shot_[####].exr".
-    void DetectFormat(const String& line)
+    /// Reads "PROGRESS:  Output To: D:\out\[v1]\shot_[####].exr".
+    static std::optional<FramePattern> ReadOutput(const String& line)
     {
         constexpr std::string_view k_Prefix = "progress:  output to:";
         if (!line.to_lower().StartsWith(k_Prefix))
-            return;
+            return std::nullopt;
 
         const String output = line.Mid(k_Prefix.size() + 1);
-        const int open = output.Find('[');
-        const int close = open < 0 ? -1 : output.Find(']', open);
-        const int width = close - open - 1;
-        if (width < 1)
-            return;
+        const int close = output.ReverseFind("#]") + 1;
+        const int open = close > 0 ? output.ReverseFindOneNotOf("#", close - 1) : -1;
+        if (open < 0 || output[open] != '[')
+            return std::nullopt;
 
-        const String pattern = FramePattern::Escape(output.Left(open)) + SFormat("%%0%dd", width)
-            + FramePattern::Escape(output.Mid(close + 1));
-        Set(p_ImageFormat, pattern);
-        LogInfo("Detected filename format: " + pattern);
+        FramePattern pattern(FramePattern::Escape(output.Left(open))
+                             + SFormat("%%0%dd", close - open - 1)
+                             + FramePattern::Escape(output.Mid(close + 1)));
+        LogInfo("Detected filename format: " + pattern.Text());
+        return pattern;
     }
 
     /// Reads "PROGRESS:  0:00:00:04 (5): 2 Seconds", which counts the unit's frames from 1.
-    void DetectFrame(const String& line)
+    std::optional<int> ReadFrame(const String& line) const
     {
         constexpr int k_TimecodeStart = 12;
         const int open = line.Find('(');
         if (!line.StartsWith("PROGRESS:") || !(line.EndsWith(" Seconds") || line.EndsWith("Sec"))
             || open <= k_TimecodeStart)
-            return;
+            return std::nullopt;
 
         const int64 first = FormatStringWithParameters("$(SubRange.Start)").Int();
-        ProcessNewFrame(static_cast<int>(first + line.Mid(open + 1).Int() - 1));
+        return static_cast<int>(first + line.Mid(open + 1).Int() - 1);
     }
+
+    std::optional<FramePattern> m_Output; // as the renderer has announced it
 };
 
 void AutoDetectAfterEffects(const UID&, const String& changed, OptionMap& values)

@@ -58,8 +58,6 @@ public:
 private:
     int NthFrame() const { return GetParameterString(p_NthFrame).Int(); }
 
-    bool RenumbersFrames() const override { return NthFrame() > 1 || MaxJob::RenumbersFrames(); }
-
     String Options() const override
     {
         const String options = FormatStringWithParameters("[ $(Extra)][ $(TimeLimits)]");

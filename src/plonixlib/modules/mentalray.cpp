@@ -53,12 +53,10 @@ public:
         if (DetectErrorLine(message))
             return;
 
-        if (Get(p_ImageFormat).Empty()) {
-            if (message.StartsWith("progr: writing image file"))
-                ReportImage(message.Mid(k_ImagePathOffset).LeftLast("(").Trim());
-        } else if (message.StartsWith("progr: begin")) {
+        if (message.StartsWith("progr: begin"))
             ProcessNewFrame(message.RightLast(" ").Int());
-        }
+        else if (message.StartsWith("progr: writing image file") && !HasTypedFormats())
+            ReportImage(message.Mid(k_ImagePathOffset).LeftLast("(").Trim());
     }
 
 private:

@@ -42,6 +42,15 @@ String FramePattern::Escape(String literal)
     return literal.Replace("%", "%%");
 }
 
+FramePattern::Match FramePattern::Replace(const String& name, int first, int length)
+{
+    const String number = name.Mid(first, length);
+    const bool isPadded = number[number[0] == '-'] == '0';
+    const String conversion = isPadded ? SFormat("%%0%dd", length) : "%d";
+    return {FramePattern(Escape(name.Left(first)) + conversion + Escape(name.Mid(first + length))),
+            number.Int(), length};
+}
+
 std::optional<FramePattern::Match> FramePattern::FromName(const String& name, Minus minus)
 {
     const int last = name.ReverseFindOneOf(k_DecimalDigits);
@@ -50,39 +59,37 @@ std::optional<FramePattern::Match> FramePattern::FromName(const String& name, Mi
 
     const int digits = name.ReverseFindOneNotOf(k_DecimalDigits, last) + 1;
     const int first = digits - (minus == Minus::IsSign && digits > 0 && name[digits - 1] == '-');
-    const int width = last + 1 - first;
-    const String conversion = name[digits] == '0' ? SFormat("%%0%dd", width) : "%d";
-    return Match{FramePattern(Escape(name.Left(first)) + conversion + Escape(name.Mid(last + 1))),
-                 name.Mid(first, width).Int()};
+    return Replace(name, first, last + 1 - first);
 }
 
 vector<FramePattern::Match> FramePattern::AllFromName(const Path& file, Minus minus)
 {
+    constexpr int k_UsualLength = 4;
+
     const int nameStart = file.Length() - file.Leaf().Length();
     vector<Match> matches;
     for (int end = ExtensionStart(file); end > nameStart;) {
         const int last = file.ReverseFindOneOf(k_DecimalDigits, end - 1);
         if (last < nameStart)
             break;
-        Match match = *FromName(file.Left(last + 1), minus);
-        match.pattern = FramePattern(match.pattern.Text() + Escape(file.Mid(last + 1)));
-        matches.push_back(std::move(match));
-        end = file.ReverseFindOneNotOf(k_DecimalDigits, last) + 1;
+        const int digits = file.ReverseFindOneNotOf(k_DecimalDigits, last) + 1;
+        const int first =
+            digits - (minus == Minus::IsSign && digits > nameStart && file[digits - 1] == '-');
+        matches.push_back(Replace(file, first, last + 1 - first));
+        if (last + 1 - digits > k_UsualLength)
+            matches.push_back(Replace(file, last + 1 - k_UsualLength, k_UsualLength));
+        end = digits;
     }
     return matches;
 }
 
-vector<FramePattern::Match> FramePattern::AllFromName(const Path& file, const FrameSet& frames)
-{
-    return AllFromName(file, frames.head() < 0 ? Minus::IsSign : Minus::IsSeparator);
-}
-
-Path FramePattern::Fill(int frame) const
+Path FramePattern::Fill(int frame, int minimumWidth) const
 {
     Path name;
     for (std::string_view rest = m_Pattern; !rest.empty();) {
         if (const auto conversion = rest[0] == '%' ? ReadConversion(rest) : std::nullopt) {
-            name += SFormat(String(conversion->text).c_str(), frame);
+            name += conversion->text.size() == 2 ? SFormat("%0*d", minimumWidth, frame)
+                                                 : SFormat(String(conversion->text).c_str(), frame);
             rest.remove_prefix(conversion->text.size());
         } else {
             name += rest[0];
@@ -92,16 +99,18 @@ Path FramePattern::Fill(int frame) const
     return name;
 }
 
-bool FramePattern::IsDisprovedBy(const Path& image, const FrameSet& frames) const
+vector<Path> FramePattern::Names(int frame) const
 {
-    if (frames.empty() || Fill(0) == Fill(1))
-        return false;
+    constexpr int k_LongestPadding = 8;
 
-    vector<Match> matches = AllFromName(image, Minus::IsSeparator);
-    std::ranges::move(AllFromName(image, Minus::IsSign), std::back_inserter(matches));
-    return std::ranges::any_of(matches, [&](const Match& match) {
-        return !frames.has(match.frame) && Fill(match.frame) == image;
-    });
+    vector<Path> names = {Fill(frame)};
+    if (Fill(frame, k_LongestPadding) == names[0])
+        return names;
+    for (int width = 2; width <= k_LongestPadding; ++width) {
+        if (Path name = Fill(frame, width); name != names.back())
+            names.push_back(std::move(name));
+    }
+    return names;
 }
 
 String FramePattern::ReplaceConversion(const std::function<String(int)>& replace) const

@@ -1,5 +1,6 @@
 // The checks that decide whether a renderer has really written its images.
 
+#include <plonix/framenumbering.h>
 #include <plonix/framepattern.h>
 #include <plonix/renderjob.h>
 #include <zelk/calltrace.h>
@@ -7,72 +8,25 @@
 #include <zelk/format.h>
 #include <zelk/log.h>
 
+#include "process/imageformats.h"
+#include "process/unitimages.h"
+
 namespace plonix {
 namespace {
 
-/// A job without frames, such as a sliced image, is checked as frame 0.
-FrameSet FramesToCheck(const Job& job, bool subRange)
+bool IsImage(const Path& file, int minimumSize)
 {
-    const String own = subRange ? job.Get(p_SubRange) : String();
-    FrameSet frames;
-    frames.InsertRanges(own.Empty() ? job.GetParameterString(p_Range) : own);
-    if (frames.empty())
-        frames.insert(0);
-    return frames;
+    return !File::IsDirectory(file) && File::Size(file) > minimumSize;
 }
 
-/// Returns the frames whose images are among `images`.
-FrameSet FindFrames(const FramePattern& pattern, const FrameSet& frames, const set<String>& images)
+vector<ExpectedFrame> FramesWithoutImage(vector<ExpectedFrame> frames, const FramePattern& pattern,
+                                         int minimumSize)
 {
-    vector<FrameRange> found;
-    for (const int frame : frames) {
-        if (images.contains(pattern.Fill(frame)))
-            found.push_back({frame, frame});
-    }
-    return FrameSet(std::move(found));
-}
-
-/// True if `found` lacks some of the frames, but has enough to be certain that the number in the
-/// images' names is that of the frame.
-bool HasGap(const FrameSet& found, const FrameSet& frames)
-{
-    const bool hasNeighbours = found.Runs().size() < found.size();
-    return found.size() < frames.size() && hasNeighbours && found.has(frames.head())
-        && found.has(frames.tail());
-}
-
-/// Returns the patterns of the sequences in which the renderer has left out some of the frames.
-vector<FramePattern> FindSequencesWithGaps(const vector<Path>& images, const FrameSet& frames)
-{
-    const set<String> written(images.begin(), images.end());
-    set<String> examined;
-    vector<FramePattern> withGaps;
-    for (const Path& image : images) {
-        if (examined.contains(image))
-            continue;
-        vector<std::pair<FramePattern, FrameSet>> sequences;
-        for (const auto& [pattern, frame] : FramePattern::AllFromName(image, frames)) {
-            const FrameSet found =
-                frames.has(frame) ? FindFrames(pattern, frames, written) : FrameSet();
-            if (found.size() < 2)
-                continue;
-            for (const int each : found)
-                examined.insert(pattern.Fill(each));
-            sequences.emplace_back(pattern, found);
-        }
-        if (sequences.size() == 1 && HasGap(sequences[0].second, frames))
-            withGaps.push_back(sequences[0].first);
-    }
-    return withGaps;
-}
-
-/// A padded sequence that reaches 1000 is detected both as "%04d" and as "%d".
-bool IsSupersededByPadded(const Path& format, const vector<Path>& formats)
-{
-    return std::ranges::any_of(formats, [&](const Path& other) {
-        return other != format
-            && FramePattern(other).ReplaceConversion([](int) { return "%d"; }) == format;
+    std::erase_if(frames, [&](const ExpectedFrame& frame) {
+        return std::ranges::any_of(pattern.Names(frame.number),
+                                   [&](const Path& name) { return IsImage(name, minimumSize); });
     });
+    return frames;
 }
 
 }
@@ -97,8 +51,7 @@ int RenderJob::CheckResult(int exitCode)
         return result;
 
     const int minimumSize = GetParameterOrOption(p_MinimumImageSize).Int();
-    const bool good =
-        CheckFiles(minimumSize) && CheckExpectedFiles(minimumSize, /*subRange=*/true).Empty();
+    const bool good = CheckFiles(minimumSize) && CheckExpectedFiles(minimumSize).Empty();
     return good ? result : JobStatus::Unsuccessful;
 }
 
@@ -121,7 +74,7 @@ bool RenderJob::CheckFiles(int minimumSize)
 {
     const bool deletes = GetParameterOrOption(p_DeleteBadImages).Bool();
     bool allGood = true;
-    for (const Path& image : GetPaths(p_ImageFileList)) {
+    for (const Path& image : ReadPathList(*this, p_ImageFileList)) {
         allGood &= DoCheckFile(image, minimumSize);
         if (!allGood && !deletes)
             break;
@@ -129,55 +82,61 @@ bool RenderJob::CheckFiles(int minimumSize)
     return allGood;
 }
 
-vector<FramePattern> RenderJob::ImagePatterns() const
+ExpectedFrames RenderJob::GetOwnFrames() const
 {
-    vector<FramePattern> patterns;
-    const vector<Path> formats = GetPaths(p_ImageFormat);
-    for (const Path& format : formats) {
-        if (!IsSupersededByPadded(format, formats))
-            patterns.emplace_back(format);
-    }
-    return patterns;
+    ExpectedFrames expected = ListOwnFrames(*this);
+    if (expected.frames.empty())
+        expected.frames.push_back({0, 0}); // a single image
+    return expected;
 }
 
-String RenderJob::CheckExpectedFiles(int minimumSize, bool subRange)
+vector<vector<FramePattern>> RenderJob::GetDemandedFormats(const FrameSet& numbers) const
+{
+    const auto [typed, learned] = ImageFormats::Of(*this);
+    vector<vector<FramePattern>> demanded;
+    for (const FramePattern& pattern : typed)
+        demanded.push_back({pattern});
+    if (!Parent()) {
+        // The names may have changed while the job ran.
+        if (!learned.empty())
+            demanded.push_back(learned);
+        return demanded;
+    }
+
+    const UnitImages images(ReadPathList(*this, p_ImageFileList), numbers);
+    for (const FramePattern& pattern : learned) {
+        if (images.Empty() || images.HasAny(pattern))
+            demanded.push_back({pattern});
+    }
+    // The master learns the first pattern only when a unit has completed.
+    if (demanded.empty() && GetParameterOrOption(p_DetectFormat).Bool()) {
+        if (const auto broken = images.FindBrokenSequence())
+            demanded.push_back({*broken});
+    }
+    return demanded;
+}
+
+String RenderJob::CheckExpectedFiles(int minimumSize)
 {
     _CallEntry here;
 
-    if (RenumbersFrames()) {
-        LogInfo("Not checking for expected files, because the job steps or renumbers its frames");
-        return {};
-    }
-
-    const FrameSet frames = FramesToCheck(*this, subRange);
-    LogInfo(SFormat("Checking for expected files for: %d - %d", frames.head(), frames.tail()));
-
-    const vector<Path> images = GetPaths(p_ImageFileList);
-    vector<FramePattern> patterns = ImagePatterns();
-    if (GetParameterOrOption(p_DetectFormat).Bool()) {
-        // The master knows no pattern yet when the first unit ends.
-        for (FramePattern& pattern : FindSequencesWithGaps(images, frames)) {
-            if (std::ranges::count(patterns, pattern.Text(), &FramePattern::Text) == 0)
-                patterns.push_back(std::move(pattern));
-        }
-    }
+    const ExpectedFrames expected = GetOwnFrames();
+    const vector<ExpectedFrame>& frames = expected.frames;
+    LogInfo(SFormat("Checking for expected files for: %d - %d", frames.front().number,
+                    frames.back().number));
 
     vector<FrameRange> missing;
-    for (const FramePattern& pattern : patterns) {
-        const auto disproves = [&](const Path& image) {
-            return pattern.IsDisprovedBy(image, frames);
-        };
-        if (std::ranges::any_of(images, disproves)) {
-            LogInfo("Not checking for images that do not exist: " + pattern.Text());
-            continue;
+    for (const vector<FramePattern>& patterns : GetDemandedFormats(expected.Numbers())) {
+        vector<ExpectedFrame> without = frames;
+        for (const FramePattern& pattern : patterns) {
+            LogDebug("Checking for: " + pattern.Text());
+            without = FramesWithoutImage(std::move(without), pattern, minimumSize);
         }
-
-        LogDebug("Checking for: " + pattern.Text());
-        for (const int frame : frames) {
-            const Path image = pattern.Fill(frame);
-            LogDebug("Checking: " + image);
-            if (!CheckFile(image, minimumSize, BadFile::Keep))
-                missing.push_back({frame, frame});
+        for (const auto& [number, scene] : without) {
+            const vector<Path> names = patterns.front().Names(number);
+            const auto found = std::ranges::find_if(names, &File::Exists);
+            CheckFile(found == names.end() ? names[0] : *found, minimumSize, BadFile::Keep);
+            missing.push_back({scene.value_or(number), scene.value_or(number)});
         }
     }
     LogDebug(missing.empty() ? "... All good" : "... missing files");

@@ -1,16 +1,14 @@
 #include <plonix/renderjob.h>
 
-#include <set>
-
 #include <plonix/framepattern.h>
-#include <plonix/jobfactory.h>
 #include <plonix/newjob.h>
-#include <plonix/parameter.h>
 #include <plonix/sequencedistributor.h>
 #include <zelk/calltrace.h>
 #include <zelk/filefinder.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
+
+#include "process/imageformats.h"
 
 namespace plonix {
 namespace {
@@ -30,13 +28,6 @@ void GatherFonts(const Path& directory, vector<Path>& fonts)
                                      [&](auto type) { return name.EndsWith(type); }))
             fonts.push_back(entry.Name());
     }
-}
-
-FrameSet FramesOf(const Job& unit)
-{
-    FrameSet frames;
-    frames.InsertRanges(unit.Get(p_SubRange));
-    return frames;
 }
 
 }
@@ -81,16 +72,6 @@ Path RenderJob::DetermineStartDirectory() const
     return directory.Empty() ? Path(GetParameterString(p_Scene)).Branch().Dequote() : directory;
 }
 
-vector<Path> RenderJob::GetPaths(const char* listName) const
-{
-    vector<Path> paths;
-    if (const auto list = JobFactory::GetTypeParameterInfo(Type(), listName)) {
-        for (const String& item : list->List_Unpack(Get(listName)))
-            paths.push_back(Path(item).Dequote());
-    }
-    return paths;
-}
-
 void RenderJob::ProcessNewFilename(const Path& image)
 {
     _CallEntry here;
@@ -107,7 +88,7 @@ void RenderJob::ProcessNewFilename(const Path& image)
 
     LogInfo("Found output filename: " + name);
     Set(p_ImageFile, name);
-    if (std::ranges::count(GetPaths(p_ImageFileList), name) == 0) {
+    if (std::ranges::count(ReadPathList(*this, p_ImageFileList), name) == 0) {
         const String listed = Get(p_ImageFileList);
         Set(p_ImageFileList, listed + (listed.Empty() ? "" : " ") + name.Enquote());
     }
@@ -120,8 +101,21 @@ void RenderJob::ProcessNewFilename(const Path& image)
 
 void RenderJob::ProcessNewFrame(int frame)
 {
-    for (const FramePattern& pattern : ImagePatterns())
-        ProcessNewFilename(pattern.Fill(frame));
+    const vector<FramePattern> patterns = ImageFormats::Of(*this).typed;
+    for (const FramePattern& pattern : patterns) {
+        const vector<Path> names = pattern.Names(frame);
+        // "%d" can stand beside the "%04d" of the same files.
+        const bool isPadded = std::ranges::any_of(patterns, [&](const FramePattern& other) {
+            return std::ranges::count(names.begin() + 1, names.end(), other.Fill(frame)) > 0;
+        });
+        if (!isPadded)
+            ProcessNewFilename(names[0]);
+    }
+}
+
+bool RenderJob::HasTypedFormats() const
+{
+    return !ImageFormats::Of(*this).typed.empty();
 }
 
 Path RenderJob::GetSpecifierFromFilename(const Path& name)
@@ -145,92 +139,12 @@ bool RenderJob::GetFrameFromFilename(const String& name, int& frame)
     return true;
 }
 
-String RenderJob::OnChildChange(const Job& unit, const String& name, const String& value)
+void RenderJob::UpdateFromParent(const Job& parent)
 {
-    if ((name %= p_ImageFile) && GetParameterOrOption(p_DetectFormat).Bool()) {
-        const bool removed = RemoveDisprovedFormats(unit, value);
-        if (AddImageFormat(unit, value) || removed)
-            return p_ImageFormat;
-    }
-    return ProcessJob::OnChildChange(unit, name, value);
-}
-
-bool RenderJob::RemoveDisprovedFormats(const Job& unit, const Path& image)
-{
-    const auto list = JobFactory::GetTypeParameterInfo(Type(), p_ImageFormat);
-    if (!list || RenumbersFrames())
-        return false;
-
-    const FrameSet frames = FramesOf(unit);
-    vector<String> formats = list->List_Unpack(Get(p_ImageFormat));
-    const size_t removed = std::erase_if(formats, [&](const Path& format) {
-        return FramePattern(format.Dequote()).IsDisprovedBy(image, frames);
-    });
-    if (removed == 0)
-        return false;
-
-    Set(p_ImageFormat, list->List_Pack(formats));
-    LogInfo("Removing an image format of Job '" + Name() + "', because Work '" + unit.Name()
-            + "' has written: " + image);
-    return true;
-}
-
-std::optional<FramePattern> RenderJob::DetectPattern(const Job& unit, const Path& image) const
-{
-    const FrameSet frames = FramesOf(unit);
-    const auto candidates = FramePattern::AllFromName(image, frames);
-    const String known = Get(p_ImageFormat);
-    const bool isKnown = std::ranges::any_of(candidates, [&](const FramePattern::Match& candidate) {
-        return known.Contains(candidate.pattern.Text());
-    });
-    if (candidates.empty() || isKnown)
-        return std::nullopt;
-    if (RenumbersFrames())
-        return candidates.front().pattern;
-
-    const auto* render = dynamic_cast<const RenderJob*>(&unit);
-    const vector<Path> images = render ? render->GetPaths(p_ImageFileList) : vector<Path>();
-    const std::set<String> reported(images.begin(), images.end());
-    const auto hasImage = [&](const FramePattern& pattern, int frame) {
-        const Path expected = pattern.Fill(frame);
-        return expected == image || reported.contains(expected);
-    };
-
-    std::optional<FramePattern> detected;
-    for (const auto& [pattern, frame] : candidates) {
-        if (!frames.has(frame)
-            || !std::ranges::all_of(frames, [&](int each) { return hasImage(pattern, each); }))
-            continue;
-        if (detected)
-            return std::nullopt; // as for frame 1 in "left.0001_cam1.exr"
-        detected = pattern;
-    }
-    return detected;
-}
-
-bool RenderJob::AddImageFormat(const Job& unit, const Path& image)
-{
-    const auto list = JobFactory::GetTypeParameterInfo(Type(), p_ImageFormat);
-    const auto detected = DetectPattern(unit, image);
-    if (!list || !detected)
-        return false;
-
-    const String& pattern = detected->Text();
-    const String separator = list->List_GetSeparator();
-    for (const char* name : {p_ImageFormat, p_DetectedFormats}) {
-        String formats = Get(name);
-        AppendSeparated(formats, separator,
-                        pattern.Contains(separator) ? '"' + pattern + '"' : pattern);
-        Set(name, formats);
-    }
-    LogInfo("Adding Job '" + Name() + "' image format to '" + pattern + "\n\tfrom Work '"
-            + unit.Name() + "' image file: " + image);
-    return true;
-}
-
-bool RenderJob::RenumbersFrames() const
-{
-    return !FormatStringWithParameters("$(SequenceBy)$(RenumberStart)$(RenumberBy)").Empty();
+    // First, so that no learned pattern is taken for a typed one.
+    if (parent.Has(p_DetectedFormats))
+        Set(p_DetectedFormats, parent.Get(p_DetectedFormats));
+    ProcessJob::UpdateFromParent(parent);
 }
 
 }

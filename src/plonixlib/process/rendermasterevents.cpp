@@ -1,6 +1,7 @@
 // What the primary master does when a render job arrives and when it ends.
 
 #include <plonix/appqueries.h>
+#include <plonix/framenumbering.h>
 #include <plonix/jobevents.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobmessages.h>
@@ -49,12 +50,17 @@ RenderJob* JobToValidate(Job& job)
 
 void ResubmitFrames(const Job& job, const String& frames)
 {
-    const bool paused = job.IsPaused() || job.Get(p_JobIsPaused).Bool();
-    const std::shared_ptr<Job> fix = SDuplicateJob(job, /*copyDistributor=*/false);
+    FrameSet missing;
+    missing.InsertRanges(frames);
+    const bool isSequence = !job.GetParameterString(p_Range).Empty();
+    const std::shared_ptr<Job> fix =
+        isSequence ? CreateRepeatedJob(job, missing) : CreateRepeatedJob(job);
+    if (!fix)
+        return;
+
     fix->SetName(job.Name() + k_FixSuffix);
-    fix->SetID(UID(/*generate=*/true));
-    fix->SetParameter(p_Range, frames);
-    fix->SetStatus(paused ? JobStatus::Paused : JobStatus::Pending);
+    if (job.IsPaused() || job.Get(p_JobIsPaused).Bool())
+        fix->SetStatus(JobStatus::Paused);
     Messenger::Send(JobMsg::Create(fix));
 }
 
@@ -64,8 +70,8 @@ void ValidateImages(ValidateJobEvt& event)
     if (!job)
         return;
 
-    const String missing = job->CheckExpectedFiles(
-        job->GetParameterOrOption(p_MinimumImageSize).Int(), /*subRange=*/true);
+    const String missing =
+        job->CheckExpectedFiles(job->GetParameterOrOption(p_MinimumImageSize).Int());
     if (missing.Empty()) {
         LogDebug("Post-validation succeess: " + job->Name());
         return;

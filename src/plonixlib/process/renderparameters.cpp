@@ -65,8 +65,9 @@ constexpr ParameterRow k_ImageRows[] = {
      .type = Parameter::BoolOverride,
      .flags = k_RenderOverride,
      .defaultValue = k_On,
-     .help = "Derives an image filename format from each detected image file. When off, the files "
-             "are still detected and checked, but no format is derived or announced."},
+     .help =
+         "Learns the image filename formats from the files that complete work has written. When "
+         "off, the files are still detected and checked, but missing ones are not noticed."},
     {.name = p_CheckImages,
      .niceName = "Check Rendered Files",
      .type = Parameter::BoolOverride,

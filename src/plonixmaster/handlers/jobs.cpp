@@ -7,7 +7,8 @@
 #include <plonix/jobfactory.h>
 #include <plonix/jobmessages.h>
 #include <plonix/mergenames.h>
-#include <plonix/processnames.h>
+#include <plonix/newjob.h>
+#include <plonix/renderjob.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
@@ -37,6 +38,9 @@ void ResetRunTimeValues(Job& job)
     for (const char* name : {p_ElapsedProcessTime, p_ElapsedRealTime, p_PeakMemoryUsage})
         job.SetParameter(name, "0");
     job.SetParameter(p_LastError, k_Empty);
+    // Its patterns for images have been typed, unless it says that some were detected.
+    if (dynamic_cast<const RenderJob*>(&job) && !job.Has(p_DetectedFormats))
+        job.Set(p_DetectedFormats, k_Empty);
     job.SetFinishedTime(Time());
     if (!job.IsPaused())
         job.SetStatus(JobStatus::Pending);

@@ -1,7 +1,6 @@
 // What engines report about their running units.
 
 #include <plonix/jobevents.h>
-#include <plonix/rendernames.h>
 #include <plonix/workmessages.h>
 #include <zelk/log.h>
 
@@ -57,10 +56,6 @@ void ApplyWorkParameterToJob(Farm& farm, const Job& unit, const String& name, co
     LogDebug("Work parameter '" + name + "' caused a change in the parent Job: " + job->Name());
     NotifyJobParameter(farm, *job, JobParameterChangedEvt::TYPE(), changed,
                        job->GetParameterString(changed));
-    // Clients accept single values only for the parameters of the product, and the list of the
-    // detected formats is none.
-    if (changed %= p_ImageFormat)
-        NotifyJob(farm, job, JobUpdatedEvt::TYPE());
 }
 
 }

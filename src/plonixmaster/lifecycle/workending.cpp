@@ -7,7 +7,8 @@
 #include <plonix/failures.h>
 #include <plonix/jobfactory.h>
 #include <plonix/mergenames.h>
-#include <plonix/rendernames.h>
+#include <plonix/newjob.h>
+#include <plonix/renderjob.h>
 #include <plonix/repeatmergedistributor.h>
 #include <plonix/workevents.h>
 #include <zelk/calltrace.h>
@@ -98,6 +99,25 @@ String ReturnToDistributor(LockedJob& job, Job& unit)
     return progress;
 }
 
+/// Lets a render job learn the names of its images from a unit that has completed.
+void ReviewImages(Farm& farm, LockedJob& job, Job& unit)
+{
+    auto* render = dynamic_cast<RenderJob*>(&*job);
+    if (!render || unit.Status() != JobStatus::Complete)
+        return;
+
+    const String before = render->Get(p_DetectedFormats);
+    if (!render->ReviewCompletedUnit(unit)) {
+        LogWarning("Work '" + unit.Name() + "' of Job '" + job->Name()
+                   + "' has named no images: rendering its frames again");
+        unit.SetStatus(JobStatus::Lost);
+    }
+    if (render->Get(p_DetectedFormats) == before)
+        return;
+    job.Save(LockedJob::Relay::Yes);
+    NotifyJob(farm, job, JobUpdatedEvt::TYPE()); // also tells the engines which images to expect
+}
+
 void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine)
 {
     LockedJob job = farm.jobs.FindAndLock(unit.Parent());
@@ -107,6 +127,7 @@ void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine)
     // First, so that a failure limit already applies when the work becomes available again.
     if (unit.IsFailed())
         Failures::Add(unit, engine);
+    Attempt("review the images of Work", unit, [&] { ReviewImages(farm, job, unit); });
     const String progress = ReturnToDistributor(job, unit);
     if (progress.Empty()) {
         return LogStatus("Work: " + unit.Name() + " Job: " + job->Name()

@@ -1,0 +1,101 @@
+// How the master learns the names of a job's images.
+
+#include "process/imageformats.h"
+
+#include <plonix/framenumbering.h>
+#include <plonix/jobfactory.h>
+#include <plonix/newjob.h>
+#include <plonix/parameter.h>
+#include <plonix/renderjob.h>
+#include <plonix/sequencedistributor.h>
+#include <zelk/log.h>
+
+#include "process/unitimages.h"
+
+namespace plonix {
+
+vector<Path> ReadPathList(const Job& job, const char* name)
+{
+    vector<Path> paths;
+    if (const auto list = JobFactory::GetTypeParameterInfo(job.Type(), name)) {
+        for (const String& item : list->List_Unpack(job.Get(name)))
+            paths.push_back(Path(item).Dequote());
+    }
+    return paths;
+}
+
+ImageFormats ImageFormats::Of(const Job& job)
+{
+    const bool saysWhichWereLearned = job.Has(p_DetectedFormats);
+    const set<String> detected = GetDetectedFormats(job);
+    ImageFormats formats;
+    for (const Path& pattern : ReadPathList(job, p_ImageFormat)) {
+        const bool isTyped = saysWhichWereLearned && !detected.contains(pattern);
+        (isTyped ? formats.typed : formats.learned).emplace_back(pattern);
+    }
+    return formats;
+}
+
+bool RenderJob::ReviewCompletedUnit(const Job& unit)
+{
+    auto* sequence = dynamic_cast<SequenceDistributor*>(&GetDistributor());
+    FrameSet frames;
+    frames.InsertRanges(unit.Get(p_SubRange));
+    if (!sequence || frames.empty())
+        return true;
+
+    const FrameSet numbers = ListOwnFrames(unit).Numbers();
+    const UnitImages images(ReadPathList(unit, p_ImageFileList), numbers);
+    const bool knewNothing = ImageFormats::Of(*this).Empty();
+    if (GetParameterOrOption(p_DetectFormat).Bool()
+        && AddLearnedFormats(images.FindPatterns(), numbers) && knewNothing)
+        sequence->RepeatDoubtful();
+
+    const bool wasChecked = !ImageFormats::Of(unit).Empty()
+        || !(images.Empty() || images.IsIncomplete())
+        || !GetParameterOrOption(p_CheckImages).Bool();
+    if (wasChecked)
+        return true;
+    if (!ImageFormats::Of(*this).Empty())
+        return false;
+    sequence->MarkDoubtful(frames);
+    return true;
+}
+
+bool RenderJob::AddLearnedFormats(const vector<FramePattern>& patterns, const FrameSet& numbers)
+{
+    const auto list = JobFactory::GetTypeParameterInfo(Type(), p_ImageFormat);
+    if (!list)
+        return false;
+
+    const auto [typed, learned] = ImageFormats::Of(*this);
+    const auto isKnown = [&](const FramePattern& pattern) {
+        // "%04d" also names the frames from 1000 on, from which "%d" is derived.
+        const auto hasSameNames = [&](const FramePattern& known) {
+            return std::ranges::all_of(
+                numbers, [&](int number) { return known.Fill(number) == pattern.Fill(number); });
+        };
+        return std::ranges::any_of(typed, hasSameNames)
+            || std::ranges::any_of(learned, hasSameNames);
+    };
+
+    if (!Has(p_DetectedFormats))
+        Set(p_DetectedFormats, Get(p_ImageFormat));
+    bool hasAdded = false;
+    for (const FramePattern& pattern : patterns) {
+        if (isKnown(pattern))
+            continue;
+        const String& text = pattern.Text();
+        const String separator = list->List_GetSeparator();
+        for (const char* name : {p_DetectedFormats, p_ImageFormat}) {
+            String formats = Get(name);
+            AppendSeparated(formats, separator, text.Contains(separator) ? '"' + text + '"' : text);
+            Set(name, formats);
+        }
+        LogInfo("Adding Job '" + Name() + "' image format to '" + text + "'");
+        hasAdded = true;
+    }
+    return hasAdded;
+}
+
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <plonix/framepattern.h>
+
+namespace plonix {
+
+class Job;
+
+/// The patterns in a render job's "ImageFormat".
+struct ImageFormats {
+    /// All patterns of a job that does not say which were learned count as learned.
+    static ImageFormats Of(const Job& job);
+
+    bool Empty() const { return typed.empty() && learned.empty(); }
+
+    vector<FramePattern> typed; ///< By users.
+    vector<FramePattern> learned; ///< From images that units have reported.
+};
+
+/// Returns the items of a list parameter's stored value, without their quotes.
+vector<Path> ReadPathList(const Job& job, const char* name);
+
+}

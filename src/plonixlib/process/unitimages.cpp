@@ -1,0 +1,133 @@
+#include "process/unitimages.h"
+
+#include <algorithm>
+
+namespace plonix {
+namespace {
+
+/// Shorter numbers are often those of layers, stills or movies, as in "cam001.mov".
+constexpr int k_UsualLength = 4;
+
+}
+
+UnitImages::UnitImages(const vector<Path>& images, FrameSet numbers)
+    : m_Numbers(std::move(numbers)),
+      m_Images(images.begin(), images.end())
+{
+    for (const String& image : m_Images)
+        AddToSequences(image);
+}
+
+void UnitImages::AddToSequences(const Path& image)
+{
+    const auto minus =
+        m_Numbers.head() < 0 ? FramePattern::Minus::IsSign : FramePattern::Minus::IsSeparator;
+    vector<Sequence*> ofFrames;
+    for (const auto& [pattern, number, length] : FramePattern::AllFromName(image, minus)) {
+        const String unpadded = pattern.ReplaceConversion([](int) { return "%d"; });
+        Sequence& sequence = m_Sequences.try_emplace(unpadded, pattern, length).first->second;
+        if (pattern.Text() != unpadded)
+            sequence.pattern = pattern;
+        sequence.length = std::min(sequence.length, length);
+        sequence.numbers.insert(number);
+        if (m_Numbers.has(number))
+            ofFrames.push_back(&sequence);
+    }
+    for (Sequence* sequence : ofFrames) {
+        sequence->rivals.insert(ofFrames.begin(), ofFrames.end());
+        sequence->rivals.erase(sequence);
+    }
+}
+
+bool UnitImages::HasAny(const FramePattern& pattern) const
+{
+    return std::ranges::any_of(m_Numbers, [&](int number) {
+        return std::ranges::any_of(pattern.Names(number),
+                                   [&](const Path& name) { return m_Images.contains(name); });
+    });
+}
+
+bool UnitImages::HasAllFrames(const Sequence& sequence) const
+{
+    return std::ranges::all_of(m_Numbers,
+                               [&](int number) { return sequence.numbers.contains(number); });
+}
+
+bool UnitImages::IsComplete(const Sequence& sequence) const
+{
+    // In "cam1.0001.exr" and "cam2.0001.exr", frame 2 is missing.
+    return HasAllFrames(sequence)
+        && std::ranges::none_of(sequence.rivals, [&](const Sequence* rival) {
+               return rival->length > sequence.length && !HasAllFrames(*rival);
+           });
+}
+
+bool UnitImages::GoesBeyond(const Sequence& sequence) const
+{
+    const auto has = [&](int64 number) {
+        return std::in_range<int>(number) && sequence.numbers.contains(static_cast<int>(number));
+    };
+    return std::ranges::any_of(m_Numbers.Runs(), [&](FrameRange run) {
+        return has(int64{run.first} - 1) || has(int64{run.last} + 1);
+    });
+}
+
+vector<FramePattern> UnitImages::FindPatterns() const
+{
+    vector<FramePattern> patterns;
+    for (const auto& [unpadded, sequence] : m_Sequences) {
+        if (Fits(sequence) && std::ranges::none_of(sequence.rivals, [&](const Sequence* rival) {
+                return Fits(*rival);
+            }))
+            patterns.push_back(sequence.pattern);
+    }
+    return patterns;
+}
+
+bool UnitImages::IsIncomplete() const
+{
+    bool hasFrames = false;
+    for (const auto& [unpadded, sequence] : m_Sequences) {
+        if (IsComplete(sequence))
+            return false;
+        hasFrames |= !GoesBeyond(sequence)
+            && std::ranges::any_of(sequence.numbers,
+                                   [&](int number) { return m_Numbers.has(number); });
+    }
+    return hasFrames;
+}
+
+bool UnitImages::IsBroken(const Sequence& sequence) const
+{
+    if (sequence.numbers.size() < 2)
+        return false; // most sequences are single images
+
+    bool hasNeighbours = false;
+    bool hasPrevious = false;
+    for (const int number : m_Numbers) {
+        const bool hasThis = sequence.numbers.contains(number);
+        hasNeighbours |= hasPrevious && hasThis;
+        hasPrevious = hasThis;
+    }
+    const bool hasFirst = sequence.numbers.contains(m_Numbers.head());
+    const bool hasLast = sequence.numbers.contains(m_Numbers.tail());
+    const bool hasEnds =
+        sequence.length < k_UsualLength ? hasFirst && hasLast : hasFirst || hasLast;
+    return hasNeighbours && hasEnds && !GoesBeyond(sequence)
+        && std::ranges::none_of(sequence.rivals, [&](const Sequence* rival) {
+               return rival->length >= sequence.length && rival->numbers.size() > 1;
+           });
+}
+
+std::optional<FramePattern> UnitImages::FindBrokenSequence() const
+{
+    if (!IsIncomplete())
+        return std::nullopt;
+    for (const auto& [unpadded, sequence] : m_Sequences) {
+        if (IsBroken(sequence))
+            return sequence.pattern;
+    }
+    return std::nullopt;
+}
+
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <map>
+#include <set>
+
+#include <plonix/framepattern.h>
+
+namespace plonix {
+
+/// Decides which digits in the names of a unit's images are the numbers of its frames, and whether
+/// the unit has written all of them.
+///
+/// Not thread-safe.
+class UnitImages {
+public:
+    /// `images` are those that the unit has reported, and `numbers` those that its frames should have.
+    UnitImages(const vector<Path>& images, FrameSet numbers);
+    UnitImages(const UnitImages&) = delete;
+    UnitImages& operator=(const UnitImages&) = delete;
+
+    bool Empty() const { return m_Images.empty(); }
+    /// True if an image has this pattern and the number of a frame.
+    bool HasAny(const FramePattern& pattern) const;
+
+    /// Returns the patterns whose digits are certain to be the frame's number: each frame has such an
+    /// image, the numbers just beyond have none, and no other digits of these names fit as well.
+    vector<FramePattern> FindPatterns() const;
+    /// True if some digits are the numbers of frames, but of all frames nowhere.
+    bool IsIncomplete() const;
+    /// Returns the pattern of a sequence that is certain to lack images. Empty if any is complete.
+    std::optional<FramePattern> FindBrokenSequence() const;
+
+private:
+    /// Images whose names differ only in the same digits.
+    struct Sequence {
+        FramePattern pattern;
+        int length; // of the shortest number
+        std::set<int> numbers = {};
+        /// Other sequences that have one of these images, by the number of another frame.
+        std::set<const Sequence*> rivals = {};
+    };
+
+    void AddToSequences(const Path& image);
+    bool HasAllFrames(const Sequence& sequence) const;
+    bool IsComplete(const Sequence& sequence) const;
+    /// True if there is a number just beyond those of the frames. The digits are then something else,
+    /// or the scene numbers its images itself.
+    bool GoesBeyond(const Sequence& sequence) const;
+    bool Fits(const Sequence& sequence) const
+    {
+        return IsComplete(sequence) && !GoesBeyond(sequence);
+    }
+    bool IsBroken(const Sequence& sequence) const;
+
+    const FrameSet m_Numbers;
+    const std::set<String> m_Images;
+    /// By their patterns without padding, since a sequence can reach numbers that need none.
+    std::map<String, Sequence> m_Sequences;
+};
+
+}
