@@ -58,6 +58,9 @@ public:
 protected:
     Job();
 
+    /// Only the unit that writes a frame's final image has one.
+    ExpectedFrames GetOwnFrames() const override;
+
     /// Both are like CreateCommandLine. The program must write "$(RealOutput)".
     virtual String CreateRenderCommand(Path& executable) = 0;
     virtual String CreateMergeCommand(Path& executable) = 0;

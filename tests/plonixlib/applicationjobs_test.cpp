@@ -157,6 +157,17 @@ TEST_F(ApplicationJobs, MaxExpectsNoImagesForTheFramesThatItSkips)
     }
 }
 
+TEST_F(ApplicationJobs, MaxExpectsAnImageOnlyFromTheStitchOfItsStrips)
+{
+    for (const auto& [slice, status] :
+         {std::pair{"0", JobStatus::Unsuccessful}, {"1", JobStatus::Complete}}) {
+        const auto unit = UnitOf(
+            "max single", {{p_ImageFormat, "/missing.png"}, {p_Slices, "4"}, {p_Slice, slice}});
+        const WorkReports reports(*unit);
+        EXPECT_EQ(unit->CheckResult(0), status);
+    }
+}
+
 TEST_F(ApplicationJobs, MaxGivesALocalSceneTheDirectoriesOfTheOriginal)
 {
     const Path scene = Write("scenes/a.max", "scene");

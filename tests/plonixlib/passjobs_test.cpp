@@ -90,6 +90,27 @@ TEST_F(PassJobs, BuildTheirRenderersArguments)
     }
 }
 
+TEST_F(PassJobs, OnlyTheLastUnitOfAFrameNeedsItsImage)
+{
+    const std::string directory = NewDirectory();
+    Fill(directory + "/final0003.mxi", std::string(101, 'x'));
+    const struct {
+        const char *repeat, *format;
+        int status;
+    } cases[] = {
+        {"1", "/final%04d.mxi", JobStatus::Complete},
+        {"1", "/missing%04d.mxi", JobStatus::Unsuccessful},
+        {"2", "/missing%04d.mxi", JobStatus::Complete}, // will be merged
+    };
+    for (const auto& [repeat, format, status] : cases) {
+        const auto unit = PassOf(
+            "mx", {{p_Range, "1-8"}, {p_Repeat, repeat}, {p_ImageFormat, directory + format}});
+        const WorkReports reports(*unit);
+        ArgumentsOf(*unit);
+        EXPECT_EQ(unit->CheckResult(0), status) << format;
+    }
+}
+
 TEST_F(PassJobs, IndigoListsTheFilesToMerge)
 {
     StartFileServer();

@@ -3,6 +3,7 @@
 #include <plonix/framenumbering.h>
 #include <plonix/framepattern.h>
 #include <plonix/renderjob.h>
+#include <plonix/slicedistributor.h>
 #include <zelk/calltrace.h>
 #include <zelk/file.h>
 #include <zelk/format.h>
@@ -84,6 +85,10 @@ bool RenderJob::CheckFiles(int minimumSize)
 
 ExpectedFrames RenderJob::GetOwnFrames() const
 {
+    const auto* slices = dynamic_cast<const SliceDistributor*>(&GetDistributor());
+    if (slices && !slices->IsStitch())
+        return {};
+
     ExpectedFrames expected = ListOwnFrames(*this);
     if (expected.frames.empty())
         expected.frames.push_back({0, 0}); // a single image
@@ -122,6 +127,10 @@ String RenderJob::CheckExpectedFiles(int minimumSize)
 
     const ExpectedFrames expected = GetOwnFrames();
     const vector<ExpectedFrame>& frames = expected.frames;
+    if (frames.empty()) {
+        LogInfo("Not checking for expected files, because the image will be merged from parts");
+        return {};
+    }
     LogInfo(SFormat("Checking for expected files for: %d - %d", frames.front().number,
                     frames.back().number));
 

@@ -2,6 +2,7 @@
 
 #include <plonix/appqueries.h>
 #include <plonix/fileserver.h>
+#include <plonix/framenumbering.h>
 #include <plonix/jobevents.h>
 #include <plonix/jobmessages.h>
 #include <plonix/messenger.h>
@@ -194,6 +195,18 @@ Path Job::GetRealPath(const Path& output) const
         + (frame == k_SingleFrame ? String() : SFormat("%04d-", frame))
         + SFormat("%04d_", GetParameterString(p_Repeat).Int());
     return GetJobLocalFolder() / (prefix + output.Leaf().Dequote());
+}
+
+ExpectedFrames Job::GetOwnFrames() const
+{
+    if (!Parent())
+        return RenderJob::GetOwnFrames();
+    if (WillBeMerged())
+        return {};
+
+    const int frame = Get(p_Frame).Int();
+    const int number = frame == k_SingleFrame ? 0 : frame;
+    return {.frames = {{number, number}}};
 }
 
 bool Job::ProcessCommand(const String& command, void* data)
