@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include <zelk/exception.h>
 
 namespace zelk {
@@ -15,6 +17,25 @@ enum class CommandWait {
     Never,
     Always,
     UnlessGivenUp ///< Not if the job has failed or was canceled permanently.
+};
+
+/// Limits the event commands that the current thread waits for while this object exists.
+///
+/// `whyEnd` is called several times a second. As soon as it returns a reason, the command is killed
+/// and counts as failed. A thread can have one limit at a time.
+class CommandLimit {
+public:
+    using WhyEnd = std::function<String()>;
+
+    explicit CommandLimit(WhyEnd whyEnd);
+    ~CommandLimit();
+    CommandLimit(const CommandLimit&) = delete;
+    CommandLimit& operator=(const CommandLimit&) = delete;
+
+private:
+    friend class EventProcess;
+
+    const WhyEnd m_WhyEnd;
 };
 
 /// The process of one event command, whether the command belongs to a job or to an engine.
@@ -46,6 +67,7 @@ public:
 private:
     bool MustWait() const;
     int WaitForResult(Process& process);
+    void WaitForEnd(Process& process);
     void ReportNonZeroResult();
 
     Job& m_Job;

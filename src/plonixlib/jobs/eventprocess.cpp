@@ -9,6 +9,23 @@
 #include "expansion.h"
 
 namespace plonix {
+namespace {
+
+constexpr std::chrono::milliseconds k_LimitCheck(200);
+
+thread_local const CommandLimit* s_Limit = nullptr;
+
+}
+
+CommandLimit::CommandLimit(WhyEnd whyEnd) : m_WhyEnd(std::move(whyEnd))
+{
+    s_Limit = this;
+}
+
+CommandLimit::~CommandLimit()
+{
+    s_Limit = nullptr;
+}
 
 EventProcess::Command EventProcess::Expand(const String& command) const
 {
@@ -44,7 +61,7 @@ int EventProcess::WaitForResult(Process& process)
 {
     try {
         m_Job.EventProcessStarted.Emit(process);
-        process.WaitFor();
+        WaitForEnd(process);
     } catch (...) {
         // The receivers must not keep a reference to the process.
         m_Job.EventProcessFinished.Emit(process);
@@ -52,6 +69,21 @@ int EventProcess::WaitForResult(Process& process)
     }
     m_Job.EventProcessFinished.Emit(process);
     return process.Result();
+}
+
+void EventProcess::WaitForEnd(Process& process)
+{
+    if (!s_Limit)
+        return process.WaitFor();
+
+    while (!process.WaitForActivity(k_LimitCheck).exited) {
+        const String reason = s_Limit->m_WhyEnd();
+        if (reason.Empty())
+            continue;
+        m_Job.SetNoteAndLog(SFormat("Ending the command for event '%s': ", m_Event) + reason,
+                            LogLevel::Warning);
+        process.Kill();
+    }
 }
 
 void EventProcess::ReportNonZeroResult()

@@ -1,13 +1,12 @@
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
-#include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 
 #include "base/attempt.h"
+#include "dispatch/delivery.h"
 #include "dispatch/jobtests.h"
 #include "dispatch/pass.h"
-#include "lifecycle/eventsenders.h"
 #include "lifecycle/lifecycle.h"
 
 namespace plonix {
@@ -26,20 +25,17 @@ public:
     {
     }
 
+    /// Returns true if the engine has been given a unit.
     bool Run();
     /// Ends the unit, if there is one, without sending it.
-    void Abandon(int status);
+    void Abandon();
 
 private:
     bool AllocateChildJob();
     void Book();
     void ReserveResources();
     String ReserveGPUs();
-    bool CanSendChildJob();
-    void PublishAfterFirstWork();
-    bool ConfirmBooking(const Client& client);
-    bool Send();
-    void LogAssignment();
+    void LogOutcome(std::optional<bool> sent);
 
     Pass& m_Pass;
     Farm& m_Farm;
@@ -61,18 +57,37 @@ bool Assignment::Run()
         m_Pass.log.Write("Master job distributor did not allocate a child work job\n");
         return false;
     }
-    if (!CanSendChildJob()) {
-        Abandon(m_Unit->Status());
-        m_Pass.log.Write("Allocated child job denied by master event handler\n");
-        return false;
-    }
-    return Send();
+
+    const Delivery delivery{.farm = m_Farm,
+                            .engine = m_Visit.engine,
+                            .job = m_HeldJob,
+                            .unit = m_Unit,
+                            .stagger = StaggerOf(m_Pass, m_Row, m_Pool),
+                            .time = m_Pass.now.steady};
+    const std::optional<bool> sent = MustWaitForCommand(delivery)
+        ? m_Pass.commands.Run(
+            m_Row.id, [=] { return Deliver(delivery); }, m_Pass.commandDeadline)
+        : Deliver(delivery);
+    LogOutcome(sent);
+    return sent.value_or(true);
 }
 
-void Assignment::Abandon(int status)
+void Assignment::LogOutcome(std::optional<bool> sent)
+{
+    m_Pass.log.Write([&]() -> String {
+        if (!sent)
+            return "The child job waits for an event command\n";
+        if (!*sent)
+            return "Allocated child job denied by master event handler\n";
+        return "  >>>>    Assigned work: " + m_Row.job->Name() + ":" + m_Unit->Name() + " "
+            + ReservedResources(*m_Unit);
+    });
+}
+
+void Assignment::Abandon()
 {
     if (m_Unit)
-        EngineFinishedWork(m_Farm, m_Unit->ID(), status, AddHistory::No);
+        EngineFinishedWork(m_Farm, m_Unit->ID(), JobStatus::Unsuccessful, AddHistory::No);
 }
 
 /// Whoever else locks the job sees the unit either not at all or completely registered.
@@ -115,10 +130,7 @@ void Assignment::Book()
 
     m_Farm.engines.Edit(m_Visit.engine, [this](ClientEngine& engine) {
         ReserveResources();
-        const bool gpusChanged = engine.InsertRunningWork(*m_Unit);
-        // Event commands for earlier units can have delayed the pass.
-        engine.AddPendingWork(m_Unit->ID(), std::max(m_Pass.now.steady, SteadyClock::now()));
-        return gpusChanged;
+        return engine.InsertRunningWork(*m_Unit);
     });
 }
 
@@ -163,75 +175,6 @@ String Assignment::ReserveGPUs()
     return list;
 }
 
-/// A handler refuses the unit by changing its status.
-bool Assignment::CanSendChildJob()
-{
-    if (!m_Pass.lastDispatches.WasDispatched(m_Row.id)) {
-        SendFirstWorkEvent(m_Farm, m_HeldJob, m_Unit, m_Engine);
-        PublishAfterFirstWork();
-    }
-    if (m_Unit->IsStarted())
-        SendWorkAssignedEvent(m_Farm, m_HeldJob, m_Unit, m_Engine);
-    return m_Unit->IsStarted();
-}
-
-/// A failed command sets the held job to Unsuccessful, which allows new units. That must not undo a
-/// pause or a cancellation, nor start a single job a second time.
-void Assignment::PublishAfterFirstWork()
-{
-    LockedJob job = m_Farm.jobs.FindAndLock(m_Row.id);
-    if (!job)
-        return;
-
-    const int before = m_Row.entry->Published()->Status();
-    if (job->Status() == JobStatus::Unsuccessful && before != JobStatus::Pending)
-        job->SetStatus(before);
-    job.Publish();
-}
-
-/// The engine can have left, and even returned, and the unit can have been stopped.
-bool Assignment::ConfirmBooking(const Client& client)
-{
-    const UID id = m_Unit->ID();
-    // The connection is checked after it is recorded, so that either this or the handler of a
-    // reconnection sees the change.
-    return m_Engine.Online() && m_Engine.SetConnectionOf(id, client)
-        && m_Farm.host.IsClientAlive(m_Visit.id) && m_Farm.host.FindClient(m_Visit.id) == client
-        && !m_Farm.work.IsEnding(id);
-}
-
-bool Assignment::Send()
-{
-    const auto message = CreateMessage<StartWorkMsg>();
-    message->m_Job = m_Farm.jobs.Find(m_Row.id);
-    message->m_Work = m_Unit;
-
-    const Client client = m_Farm.host.FindClient(m_Visit.id);
-    if (!client || !message->m_Job || !ConfirmBooking(client)) {
-        Abandon(JobStatus::AdministratorAbort); // not a failure, because the unit was never sent
-        return false;
-    }
-
-    m_Pass.lastDispatches.DispatchedFrom(m_Row.id, m_Unit->ID(), m_Visit.id,
-                                         StaggerOf(m_Pass, m_Row, m_Pool), m_Pass.now.steady);
-    LogAssignment();
-    PushHistoryElement(m_Farm, m_Unit, m_Visit.id);
-    m_Farm.host.SendTo(client, message);
-    return true;
-}
-
-void Assignment::LogAssignment()
-{
-    if (!WouldLog(LogLevel::Status) && !m_Pass.log.IsRead())
-        return;
-
-    const String work = m_Row.job->Name() + ":" + m_Unit->Name();
-    const String resources = SFormat("(CPUs=%d RAM=%d GPUs=%s)", m_Unit->CPUs(), m_Unit->RAM(),
-                                     m_Unit->GetParameterString(p_GPUs).c_str());
-    LogStatus("Assigned work:  " + work + "   to Engine:  " + m_Engine.Name() + "  " + resources);
-    m_Pass.log.Write([&] { return "  >>>>    Assigned work: " + work + " " + resources; });
-}
-
 }
 
 bool SendNextChildJob(Pass& pass, EngineVisit& visit, const Choice& choice)
@@ -245,7 +188,7 @@ bool SendNextChildJob(Pass& pass, EngineVisit& visit, const Choice& choice)
     const std::shared_ptr<const Job> job = choice.row->job; // the row changes meanwhile
     bool sent = false;
     if (!Attempt("send work of Job", *job, [&] { sent = assignment.Run(); }))
-        assignment.Abandon(JobStatus::Unsuccessful);
+        assignment.Abandon();
     return sent;
 }
 

@@ -8,12 +8,19 @@
 
 namespace plonix {
 
+namespace {
+
+constexpr std::chrono::seconds k_CommandWaitPerPass(1);
+
+}
+
 struct Dispatcher::State {
     /// What one pass leaves for the next.
     struct BetweenPasses {
         JobRows rows;
         UserLimits userLimits;
         GlobalStagger globalStagger;
+        CommandThreads commands;
         DispatchLogFile logFile;
     };
 
@@ -38,6 +45,7 @@ void Dispatcher::ProcessJobs(const Moment& now)
     const auto kept = m_State->betweenPasses.Lock();
     const auto options = Distribution();
     kept->logFile.OpenIfRequested(*options, now.steady);
+    kept->commands.ForgetEnded();
     kept->userLimits.Update(options->userLimits);
     kept->rows.Refresh(m_State->farm.jobs, *options);
     m_State->listCount = kept->rows.Lists().size();
@@ -48,6 +56,8 @@ void Dispatcher::ProcessJobs(const Moment& now)
               .rows = kept->rows,
               .lastDispatches = m_State->lastDispatches,
               .globalStagger = kept->globalStagger,
+              .commands = kept->commands,
+              .commandDeadline = SteadyClock::now() + k_CommandWaitPerPass,
               .limits = PassLimits(kept->userLimits),
               .log = DispatchLog(kept->logFile, m_State->watches.Exchange({}))};
     RunPass(pass);
@@ -81,7 +91,10 @@ WOLThread& Dispatcher::WakeOnLan()
 
 void Dispatcher::Clear()
 {
-    m_State->betweenPasses.Lock()->rows = {};
+    m_State->betweenPasses.With([](State::BetweenPasses& kept) {
+        kept.commands = {};
+        kept.rows = {};
+    });
     m_State->listCount = 0;
     m_State->lastDispatches.Clear();
 }

@@ -41,6 +41,8 @@ bool HasStartableWork(Pass& pass, JobRow& row, auto log)
         return refuse([] { return "Job is Paused"; });
     if (row.finished)
         return refuse([&] { return "Job is at finished status '" + job.StatusAsString() + "'"; });
+    if (pass.commands.IsRunning(row.id))
+        return refuse([] { return "One of the Job's event commands is still running"; });
     if (row.startAfter > pass.now.date) {
         return refuse(
             [&] { return "Job is scheduled to start in the future: " + row.startAfter.Format(); });

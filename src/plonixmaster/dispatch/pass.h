@@ -2,6 +2,7 @@
 
 #include <plonix/distributionoptions.h>
 
+#include "dispatch/commandthreads.h"
 #include "dispatch/dispatchlog.h"
 #include "dispatch/jobrows.h"
 #include "dispatch/passlimits.h"
@@ -17,6 +18,10 @@ struct Pass {
     const JobRows& rows;
     JobLastDispatchMap& lastDispatches;
     GlobalStagger& globalStagger;
+    CommandThreads& commands;
+    /// Most commands end soon, and their jobs then get further engines in the same pass. After this
+    /// time the pass waits for none.
+    const TimePoint commandDeadline;
     PassLimits limits;
     DispatchLog log;
 };

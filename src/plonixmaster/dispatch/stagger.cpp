@@ -102,21 +102,26 @@ void JobLastDispatchMap::JobFinished(const UID& job)
     m_Records.Lock()->ofJobs.erase(job);
 }
 
-bool JobLastDispatchMap::WasDispatched(const UID& job) const
+void JobLastDispatchMap::Begin(const UID& job)
+{
+    m_Records.Lock()->ofJobs[job].begun = true;
+}
+
+bool JobLastDispatchMap::HasBegun(const UID& job) const
 {
     const auto records = m_Records.Lock();
     const auto found = records->ofJobs.find(job);
-    return found != records->ofJobs.end() && found->second.lastDispatch;
+    return found != records->ofJobs.end() && found->second.begun;
 }
 
 bool JobLastDispatchMap::LessRecentlyDispatched(const UID& candidate, const UID& best) const
 {
     const auto records = m_Records.Lock();
-    const map<UID, Record>& jobs = records->ofJobs;
-    if (!jobs.contains(best))
-        return false;
-    return !jobs.contains(candidate)
-        || jobs.at(candidate).lastDispatch < jobs.at(best).lastDispatch;
+    const auto lastOf = [&](const UID& job) -> std::optional<TimePoint> {
+        const auto found = records->ofJobs.find(job);
+        return found == records->ofJobs.end() ? std::nullopt : found->second.lastDispatch;
+    };
+    return lastOf(candidate) < lastOf(best);
 }
 
 void JobLastDispatchMap::Clear()

@@ -17,8 +17,8 @@ struct Farm;
 /// Gives units of work to the engines that have room for them, and wakes engines for waiting work.
 ///
 /// Thread-safe. Passes never overlap: each holds a mutex that comes before every entry lock. Events
-/// and their commands run under it, so a handler must not call ProcessJobs, StartLog or
-/// Clear.
+/// run under it, so a handler must not call ProcessJobs, StartLog or Clear. If a job has a command
+/// for them, they run on a thread of their own.
 ///
 /// It is implemented in dispatch/, on top of the farm.
 class Dispatcher {
@@ -39,7 +39,7 @@ public:
     JobLastDispatchMap& LastDispatches();
     WOLThread& WakeOnLan();
 
-    /// Forgets the cached job lists and the record of past dispatches.
+    /// Ends the jobs' commands, and forgets the cached job lists and the record of past dispatches.
     void Clear();
     void ReportStatistics(FILE* out) const;
 

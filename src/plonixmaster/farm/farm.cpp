@@ -46,12 +46,12 @@ void Farm::Flush()
 void Farm::ClearData()
 {
     LogStatus("XXXXXXXXXXXXXX      Cleared All Data      XXXXXXXXXXXXXX");
+    dispatcher.Clear(); // first, because it ends units
     Flush();
     masterInfo.Exchange({});
     work.Clear();
     lostWork.Clear();
     undeliveredWork.Exchange({});
-    dispatcher.Clear();
     for (Store* store : Stores())
         store->Clear();
 }

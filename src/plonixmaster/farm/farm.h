@@ -28,7 +28,7 @@ enum class Role { Searching = 0, Mirror = 1, WaitingForClients = 2, Dispatching 
 ///
 /// Each member is thread-safe. Locks nest in this order: the mutex of the dispatch pass, one job's
 /// entry lock, one other object lock, the mirror lock, leaves. Events and commands run under none
-/// of them, except that those of a dispatch pass run under its mutex.
+/// of them, except that the events of a dispatch pass run under its mutex.
 ///
 /// Only one farm may exist at a time, because it handles process-wide events.
 struct Farm {

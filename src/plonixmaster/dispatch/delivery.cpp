@@ -1,0 +1,164 @@
+#include "dispatch/delivery.h"
+
+#include <plonix/communicationoptions.h>
+#include <plonix/distributionoptions.h>
+#include <plonix/eventprocess.h>
+#include <plonix/workmessages.h>
+#include <zelk/calltrace.h>
+#include <zelk/format.h>
+
+#include "base/attempt.h"
+#include "lifecycle/eventsenders.h"
+#include "lifecycle/lifecycle.h"
+
+namespace plonix {
+namespace {
+
+/// How long an engine stays reserved for a unit that waits for a command.
+Duration LongestWait()
+{
+    return std::min<Duration>(std::chrono::minutes(1),
+                              FromSeconds(Distribution()->startWorkTimeout));
+}
+
+void End(const Delivery& delivery, int status)
+{
+    EngineFinishedWork(delivery.farm, delivery.unit->ID(), status, AddHistory::No);
+}
+
+/// Returns why no command of the job may run any longer, or an empty string.
+String WhyEndCommands(const Delivery& delivery)
+{
+    const auto job = delivery.farm.jobs.FindPublished(delivery.job->ID());
+    if (!job || job->IsFinished())
+        return "its Job has ended";
+    if (!delivery.farm.host.IsRunning() || delivery.farm.role != Role::Dispatching)
+        return "the Master is stopping";
+    return {};
+}
+
+/// A failed command sets the held job to Unsuccessful, which allows new units. That must not undo a
+/// pause or a cancellation, nor start a single job a second time.
+void PublishAfterFirstWork(Farm& farm, const UID& id)
+{
+    LockedJob job = farm.jobs.FindAndLock(id);
+    if (!job)
+        return;
+
+    const int before = farm.jobs.FindPublished(id)->Status();
+    if (job->Status() == JobStatus::Unsuccessful && before != JobStatus::Pending)
+        job->SetStatus(before);
+    job.Publish();
+}
+
+/// Gives the engine back. The command goes on, and holds up only its own job.
+void StopWaiting(const Delivery& delivery)
+{
+    const auto& [farm, engine, job, unit, stagger, time] = delivery;
+    if (farm.work.IsEnding(unit->ID()))
+        return;
+    // The command is about the whole job, so the next unit need not wait for it again.
+    if (!farm.dispatcher.LastDispatches().HasBegun(job->ID()))
+        return End(delivery, JobStatus::AdministratorAbort);
+
+    unit->SetStatus(JobStatus::Unsuccessful);
+    WorkParameterChanged(farm, unit->ID(), p_LastError,
+                         SFormat("Event '%s' command has kept an Engine waiting for too long: "
+                                 "setting status to Unsuccessful.",
+                                 p_JobAssignWorkEvt));
+    End(delivery, JobStatus::Unsuccessful);
+}
+
+/// The engine can have left, and even returned, and the unit can have been stopped.
+bool ConfirmBooking(const Delivery& delivery, const Client& client)
+{
+    const auto& [farm, engine, job, unit, stagger, time] = delivery;
+    // The connection is checked after it is recorded, so that either this or the handler of a
+    // reconnection sees the change.
+    return engine->Online() && engine->SetConnectionOf(unit->ID(), client)
+        && farm.host.IsClientAlive(engine->ID()) && farm.host.FindClient(engine->ID()) == client
+        && !farm.work.IsEnding(unit->ID());
+}
+
+bool Send(const Delivery& delivery)
+{
+    const auto& [farm, engine, job, unit, stagger, time] = delivery;
+    const auto message = CreateMessage<StartWorkMsg>();
+    message->m_Job = farm.jobs.Find(job->ID());
+    message->m_Work = unit;
+
+    engine->AddPendingWork(unit->ID(), std::max(time, SteadyClock::now()));
+    const Client client = farm.host.FindClient(engine->ID());
+    if (!client || !message->m_Job || !ConfirmBooking(delivery, client))
+        return false;
+
+    farm.dispatcher.LastDispatches().DispatchedFrom(job->ID(), unit->ID(), engine->ID(), stagger,
+                                                    time);
+    if (WouldLog(LogLevel::Status)) {
+        LogStatus("Assigned work:  " + message->m_Job->Name() + ":" + unit->Name()
+                  + "   to Engine:  " + engine->Name() + "  " + ReservedResources(*unit));
+    }
+    PushHistoryElement(farm, unit, engine->ID());
+    farm.host.SendTo(client, message);
+    return true;
+}
+
+/// Returns the status with which the unit has to end, or nothing if it was sent.
+std::optional<int> RunEventsAndSend(const Delivery& delivery)
+{
+    const auto& [farm, engine, job, unit, stagger, time] = delivery;
+
+    String reason;
+    const TimePoint latest = SteadyClock::now() + LongestWait();
+    const CommandLimit limit([&] {
+        if (SteadyClock::now() > latest)
+            StopWaiting(delivery);
+        return reason = WhyEndCommands(delivery);
+    });
+
+    JobLastDispatchMap& dispatches = farm.dispatcher.LastDispatches();
+    if (!dispatches.HasBegun(job->ID())) {
+        SendFirstWorkEvent(farm, job, unit, *engine);
+        PublishAfterFirstWork(farm, job->ID());
+        if (!reason.Empty())
+            return JobStatus::Unsuccessful;
+        dispatches.Begin(job->ID());
+    }
+
+    // A handler refuses the unit by changing its status.
+    if (unit->IsStarted() && !farm.work.IsEnding(unit->ID()))
+        SendWorkAssignedEvent(farm, job, unit, *engine);
+    if (!unit->IsStarted())
+        return unit->Status();
+    if (!Send(delivery))
+        return JobStatus::AdministratorAbort; // not a failure, because the unit was never sent
+    return std::nullopt;
+}
+
+}
+
+bool MustWaitForCommand(const Delivery& delivery)
+{
+    return !delivery.unit->GetParameterString(p_JobAssignWorkEvt).Empty()
+        || (!delivery.farm.dispatcher.LastDispatches().HasBegun(delivery.job->ID())
+            && !delivery.job->GetParameterString(p_JobFirstStartedEvt).Empty());
+}
+
+bool Deliver(const Delivery& delivery)
+{
+    _CallEntry here;
+
+    std::optional<int> status = JobStatus::Unsuccessful; // if a handler throws
+    Attempt("send work of Job", *delivery.job, [&] { status = RunEventsAndSend(delivery); });
+    if (status)
+        End(delivery, *status);
+    return !status;
+}
+
+String ReservedResources(const Job& unit)
+{
+    return SFormat("(CPUs=%d RAM=%d GPUs=%s)", unit.CPUs(), unit.RAM(),
+                   unit.GetParameterString(p_GPUs).c_str());
+}
+
+}

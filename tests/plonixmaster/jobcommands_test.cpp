@@ -1,0 +1,104 @@
+#include <plonix/clientmessages.h>
+#include <plonix/jobeventhandler.h>
+#include <support/eventually.h>
+
+#include "dispatchfixture.h"
+
+namespace {
+
+using namespace plonix;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+/// A farm whose master runs the event commands of jobs.
+class JobCommands : public test::DispatchFixture {
+protected:
+    ~JobCommands() override { farm.host.RequestStop(); }
+
+    /// Adds a job whose command does not end, and another job, and dispatches both to two engines.
+    UID DispatchWithHangingCommand(const char* event)
+    {
+        AddEngine("a", {{p_MaxCores, "1"}});
+        AddEngine("b", {{p_MaxCores, "1"}});
+        const UID job = AddJob("hanging", {{event, "sleep 600"}, {p_Priority, "90"}});
+        AddJob("other");
+        EXPECT_THAT(Dispatch(), ElementsAre("other@b"));
+        EXPECT_THAT(Explain(job), testing::HasSubstr("event commands is still running"));
+        return job;
+    }
+
+    /// Returns false if the job's command keeps it from being deleted.
+    bool Delete(const UID& job)
+    {
+        const auto message = DeleteJobMsg::Create(job);
+        message->m_Immediately = true;
+        farm.Receive(watcher, message);
+        return test::Eventually([&] { return !farm->jobs.FindPublished(job); });
+    }
+
+    const JobEventHandler m_Commands;
+};
+
+TEST_F(JobCommands, ThatHangDelayNoOtherJobAndEndWithTheirOwn)
+{
+    for (const char* event : {p_JobAssignWorkEvt, p_JobFirstStartedEvt}) {
+        SCOPED_TRACE(event);
+        Reset();
+        EXPECT_TRUE(Delete(DispatchWithHangingCommand(event)));
+    }
+}
+
+TEST_F(JobCommands, ThatHangReserveAnEngineOnlyForAWhile)
+{
+    const std::pair<const char*, uint64> cases[] = {{p_JobAssignWorkEvt, 1},
+                                                    {p_JobFirstStartedEvt, 0}};
+    for (const auto& [event, failures] : cases) {
+        SCOPED_TRACE(event);
+        Reset();
+        SetOption("StartWorkTimeout", "0.1");
+        AddEngine("e", {{p_MaxCores, "1"}});
+        const UID job = AddJob("hanging", {{event, "sleep 600"}, {p_Priority, "90"}});
+        AddJob("other");
+
+        EXPECT_TRUE(test::Eventually([&] { return Dispatch() == Names{"other@e"}; }));
+        EXPECT_EQ(Failures::JobFailureCount(job), failures);
+        EXPECT_TRUE(Delete(job));
+    }
+}
+
+TEST_F(JobCommands, EndWhenTheMasterStops)
+{
+    const UID job = DispatchWithHangingCommand(p_JobAssignWorkEvt);
+    farm.host.RequestStop();
+    EXPECT_TRUE(test::Eventually([&] { return farm->work.OutstandingOfJob(job) == 0; }));
+    EXPECT_EQ(Failures::JobFailureCount(job), 1u);
+}
+
+TEST_F(JobCommands, EndWhenTheMasterLeavesItsRole)
+{
+    DispatchWithHangingCommand(p_JobFirstStartedEvt);
+    farm->role = Role::Searching;
+    farm->ClearData();
+    EXPECT_THAT(farm->work.GetAll(), IsEmpty());
+}
+
+TEST_F(JobCommands, PrecedeEachUnit)
+{
+    AddEngine("a", {{p_MaxCores, "1"}});
+    AddEngine("b", {{p_MaxCores, "1"}});
+    AddJob("good", {{p_JobFirstStartedEvt, "true"}, {p_JobAssignWorkEvt, "true"}});
+    size_t sent = 0;
+    EXPECT_TRUE(test::Eventually([&] { return (sent += Dispatch().size()) == 2; }));
+}
+
+TEST_F(JobCommands, ThatFailKeepTheUnitFromItsEngine)
+{
+    AddEngine("a");
+    const UID job = AddJob("bad", {{p_JobAssignWorkEvt, "false"}});
+    EXPECT_TRUE(test::Eventually([&] {
+        EXPECT_THAT(Dispatch(), IsEmpty());
+        return Failures::JobFailureCount(job) > 0;
+    }));
+}
+
+}
