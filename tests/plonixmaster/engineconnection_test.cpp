@@ -454,6 +454,18 @@ TEST_F(Housekeeping, OvertimeWorkIsStoppedOnce)
     EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::TimedOut));
 }
 
+TEST_F(Housekeeping, OvertimeIsMeasuredWithoutTheClock)
+{
+    const UID job = Submit(NewSequenceJob("1"));
+    const Unit unit = RunUnit(engine);
+    HistoryMap& histories = farm->jobs.Histories();
+    // As if the clock had been set forward by a day since then.
+    histories.PushHistoryElement(*unit, engine.ID(),
+                                 {JobStatus::InProgress, Time::CurrentTime() - 24h});
+    engine.Finish(unit);
+    EXPECT_LT(histories.GetAverageWorkTime(job), Time(1h));
+}
+
 TEST_F(Housekeeping, FinishedJobsAreDeletedAfterTheirPeriod)
 {
     SetOption("DeleteAfter", 1);

@@ -45,6 +45,23 @@ TEST_F(HistoryMapTest, ANewJobCountsItsWorkAtOnce)
     EXPECT_EQ(notices[1]->m_JobID, job);
 }
 
+TEST_F(HistoryMapTest, TheAverageDoesNotDependOnCorrectionsOfTheClock)
+{
+    for (const bool loadsLate : {false, true}) {
+        const UID each = Insert(NewSequenceJob("1-3"));
+        const auto first = TakeUnit(each), second = TakeUnit(each);
+        Record(*first, InProgress);
+        if (loadsLate)
+            PruneIn(10min);
+        recordTime += 1s;
+        Histories().PushHistoryElement(*first, engine.ID(), {Complete, recordTime}, Time(99s));
+        Record(*second, InProgress);
+        Record(*second, Complete);
+        Histories().Flush();
+        EXPECT_EQ(Histories().GetAverageWorkTime(each), Time(50s)) << loadsLate;
+    }
+}
+
 TEST_F(HistoryMapTest, PrunesOnlyIdleHistoriesAndReloadsThemOnDemand)
 {
     Record(*unit, InProgress);

@@ -61,6 +61,16 @@ void SendUnitEvent(Farm& farm, const std::shared_ptr<Job>& job, const std::share
     });
 }
 
+/// Returns how long the unit has run, unless it started before this master served the farm.
+std::optional<Time> MeasureRunTime(const Farm& farm, const UID& unit, const UID& engineID)
+{
+    const std::optional<WorkInfo> info = farm.work.Find(unit);
+    const auto engine = farm.engines.Find(engineID);
+    if (!info || !info->started || !engine || !engine->ConnectionOf(unit))
+        return std::nullopt;
+    return SteadyClock::now() - *info->started;
+}
+
 template <class Evt>
 void SendEngineEvent(Farm& farm, const ClientEngine& engine)
 {
@@ -172,7 +182,9 @@ void PushHistoryElement(Farm& farm, const std::shared_ptr<Job>& unit, const UID&
 {
     WorkHistoryAddedEvt event;
     event.Copy({unit->Status(), Time::CurrentTime(), unit->Note()});
-    farm.jobs.Histories().PushHistoryElement(*unit, engine, event);
+    farm.jobs.Histories().PushHistoryElement(
+        *unit, engine, event,
+        unit->IsFinished() ? MeasureRunTime(farm, unit->ID(), engine) : std::nullopt);
 
     event.work = unit;
     event.engineID = engine;

@@ -31,10 +31,19 @@ struct HistoryRecord {
     UID work;
     UID engine;
     WorkHistoryElement element;
+    std::optional<Time> runTime; // see PushHistoryElement
 
-    void AppendTo(JobHistory& history, const Job& job) const
+    /// Returns by how much a run that this record finishes is longer than its recorded times tell.
+    Time AppendTo(JobHistory& history, const Job& job) const
     {
+        const unsigned int finished = history.FinishedWork();
         history.Append(job, unitName, work, engine, element);
+        if (!runTime || history.FinishedWork() == finished)
+            return {};
+
+        // A run that has ended before its start is not in the average.
+        const Time recorded = history.FindWork(work).RunTime();
+        return recorded < Time() ? Time() : *runTime - recorded;
     }
 
     bool IsIn(const JobHistory& history) const
@@ -125,6 +134,7 @@ struct HistoryMap::PendingLoad {
 
 struct HistoryMap::State {
     Lazy<JobHistory> history; // only the statistics unless `loaded`
+    Time unrecorded; // the run time of finished units that corrections of the clock have hidden
     bool loaded = false;
     std::shared_ptr<PendingLoad> load;
     /// The latest queued append. Null if a load or a replacement of the file is queued behind it.
@@ -247,9 +257,9 @@ void HistoryMap::Clear()
 }
 
 void HistoryMap::PushHistoryElement(const Job& unit, const UID& engine,
-                                    const WorkHistoryElement& element)
+                                    const WorkHistoryElement& element, std::optional<Time> runTime)
 {
-    Push(unit, engine, element, Source::ThisMaster);
+    Push(unit, engine, element, runTime, Source::ThisMaster);
 }
 
 void HistoryMap::PushFromPrimary(const Job& unit, const UID& engine,
@@ -257,11 +267,11 @@ void HistoryMap::PushFromPrimary(const Job& unit, const UID& engine,
 {
     // Whole histories and files are on the primary's clock.
     Push(unit, engine, {element.Status(), element.At().GetOriginalTime(), element.Note()},
-         Source::Primary);
+         /*runTime=*/std::nullopt, Source::Primary);
 }
 
 void HistoryMap::Push(const Job& unit, const UID& engine, const WorkHistoryElement& element,
-                      Source source)
+                      std::optional<Time> runTime, Source source)
 {
     _CallEntry here;
 
@@ -272,7 +282,7 @@ void HistoryMap::Push(const Job& unit, const UID& engine, const WorkHistoryEleme
         return;
     }
 
-    const HistoryRecord record{unit.Name(), unit.ID(), engine, element};
+    const HistoryRecord record{unit.Name(), unit.ID(), engine, element, runTime};
     const std::string packed = m_Database.IsUsed() ? record.Pack() : std::string();
     With(id, [&](State& state) {
         if (source == Source::Primary && record.IsIn(*state.history))
@@ -281,7 +291,7 @@ void HistoryMap::Push(const Job& unit, const UID& engine, const WorkHistoryEleme
         if (PendingLoad* load = EnsureLoaded(id, state))
             load->laterRecords.push_back(record);
         else
-            record.AppendTo(*state.history, *job);
+            state.unrecorded += record.AppendTo(*state.history, *job);
         state.lastAccess = SteadyClock::now();
 
         if (!state.batch || !state.batch->TryAdd(packed)) {
@@ -362,7 +372,12 @@ uint64 HistoryMap::GetFinishedWorkCount(const UID& job)
 Time HistoryMap::GetAverageWorkTime(const UID& job) const
 {
     Time average;
-    With(job, [&](const State& state) { average = state.history->AverageWorkTime(); });
+    With(job, [&](const State& state) {
+        const JobHistory& history = *state.history;
+        average = history.AverageWorkTime();
+        if (const unsigned int count = history.FinishedWork())
+            average += Time(state.unrecorded.TotalMilliseconds() / count);
+    });
     return average;
 }
 
@@ -407,7 +422,7 @@ void HistoryMap::Load(const Job& job, const std::shared_ptr<PendingLoad>& load)
             return;
 
         for (const HistoryRecord& record : load->laterRecords)
-            record.AppendTo(history, job);
+            state.unrecorded += record.AppendTo(history, job);
         if (m_Watchers.IsWatched({id}))
             m_Watchers.Notify({id}, HistoryMessage<JobHistoryMsg>(id, history));
         Complete(id, state, history);

@@ -28,8 +28,10 @@ public:
                Watchers& watchers);
 
     /// Records an element, relays it to the mirrors and queues it for the file and for the watchers
-    /// of the job. Triggers no event.
-    void PushHistoryElement(const Job& unit, const UID& engine, const WorkHistoryElement& element);
+    /// of the job. Triggers no event. If `runTime` is known for a finished unit, the job's average
+    /// does not depend on the recorded times, which change with the clock.
+    void PushHistoryElement(const Job& unit, const UID& engine, const WorkHistoryElement& element,
+                            std::optional<Time> runTime = std::nullopt);
     /// The same for a mirror, which may already have the element from a full update.
     void PushFromPrimary(const Job& unit, const UID& engine, const WorkHistoryElement& element);
     /// Replaces a history, and its file, with the one that the primary sent.
@@ -89,7 +91,8 @@ private:
     /// Calls `use(State&)` under the history's lock, unless the job is not held.
     void With(const UID& job, auto use) const;
     bool WasReceived(const UID& job) const;
-    void Push(const Job& unit, const UID& engine, const WorkHistoryElement& element, Source source);
+    void Push(const Job& unit, const UID& engine, const WorkHistoryElement& element,
+              std::optional<Time> runTime, Source source);
 
     /// Returns null if the history is in memory, and otherwise the load that is queued for it.
     PendingLoad* EnsureLoaded(const UID& job, State& state);
