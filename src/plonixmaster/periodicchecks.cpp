@@ -2,6 +2,7 @@
 
 #include <plonix/communicationoptions.h>
 #include <plonix/distributionoptions.h>
+#include <plonix/jobevents.h>
 #include <plonix/machinemessages.h>
 #include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
@@ -12,6 +13,7 @@
 #include "base/attempt.h"
 #include "farm/farm.h"
 #include "lifecycle/eventsenders.h"
+#include "lifecycle/jobchanges.h"
 #include "lifecycle/lifecycle.h"
 
 namespace plonix {
@@ -34,7 +36,9 @@ void DeleteIfFinishedBefore(Farm& farm, const UID& id, Time cutoff, Time now)
     // A job that was canceled through its status has no finish time. Its period starts now.
     if (!job->FinishedTime()) {
         job->SetFinishedTime(now);
-        return job.Save(LockedJob::Relay::Yes);
+        job.Save(LockedJob::Relay::Yes);
+        return NotifyJobParameter(farm, *job, JobParameterChangedEvt::TYPE(), p_FinishedTime,
+                                  job->GetParameterString(p_FinishedTime));
     }
 
     LogInfo("   Deleting '" + job->Name() + "',  Finished "

@@ -478,6 +478,9 @@ TEST_F(Housekeeping, FinishedJobsAreDeletedAfterTheirPeriod)
     const UID waiting = Submit(NewSequenceJob("1"));
 
     RunChecksAfter(2h);
+    const auto notices = farm.host.Take<JobParameterMsg>(user);
+    ASSERT_FALSE(notices.empty());
+    EXPECT_EQ(notices.back()->m_Name, p_FinishedTime);
     EXPECT_FALSE(StatusOf(complete));
     EXPECT_TRUE(StatusOf(canceled)) << "without a finish time, its period has only begun";
     RunChecksAfter(4h);

@@ -167,7 +167,10 @@ TEST_F(HistoryMapTest, LoadingGivesAFinishedJobItsMissingFinishTimeAndInformsIts
     const Client watcher = farm.host.AddClient("Watcher");
     farm->watchers.AddWatch(job, watcher);
     EXPECT_THAT(RecordsOf(job), ElementsAre(InProgress, Complete));
-    EXPECT_THAT(farm.host.Take<JobHistoryMsg>(watcher), SizeIs(1));
+    const auto notices = farm.host.Take(watcher);
+    ASSERT_THAT(notices, SizeIs(2));
+    EXPECT_EQ(notices[0]->Type(), JobHistoryMsg::TYPE());
+    EXPECT_EQ(notices[1]->Type(), JobParameterMsg::TYPE());
     EXPECT_EQ(farm->jobs.Find(job)->FinishedTime(), recordTime);
 }
 

@@ -2,6 +2,8 @@
 
 #include <future>
 
+#include <plonix/jobevents.h>
+#include <plonix/jobmessages.h>
 #include <plonix/workevents.h>
 #include <zelk/calltrace.h>
 #include <zelk/file.h>
@@ -460,6 +462,9 @@ void HistoryMap::SupplyFinishedTime(const UID& id, Time latest)
 
     job->SetFinishedTime(latest);
     job.Save(LockedJob::Relay::Yes);
+    m_Watchers.Notify(
+        {JobParameterChangedEvt::TYPE(), id},
+        JobParameterMsg::Create(id, p_FinishedTime, job->GetParameterString(p_FinishedTime)));
 }
 
 void HistoryMap::Prune(TimePoint now, const std::function<bool(const UID& job)>& hasWorkOut)
