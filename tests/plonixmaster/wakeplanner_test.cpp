@@ -110,6 +110,12 @@ TEST_F(WakePlannerTest, WaitsLongerAfterEachPacketAndLetsAnEngineSleepItsMinimum
     Turn();
     expectWakeAfter(5min);
     expectWakeAfter(1min);
+
+    engine->Set(p_MinSleepTime, "200000000");
+    engine->SetStatus(Engine::k_Online);
+    Turn();
+    engine->SetStatus(Engine::k_Asleep);
+    EXPECT_THAT(Turn(), IsEmpty());
 }
 
 TEST_F(WakePlannerTest, FindsJobsThatAreLoadedInsertedOrResumedLater)

@@ -216,7 +216,8 @@ void WakePlanner::UpdateData(TimePoint now)
         info.handled = false;
         if (std::exchange(info.online, engine->Online()) && !info.online) {
             info.wakeCount = 0;
-            info.nextWake = now + std::chrono::minutes(engine->GetMinSleepTime());
+            const Timeout asleep = std::chrono::minutes(engine->GetMinSleepTime());
+            info.nextWake = now + asleep.Duration(); // without an overflow
             Write("WOL:  " + engine->Name() + " is now asleep -- will be woken after "
                   + FormatTimePoint(info.nextWake));
         }
