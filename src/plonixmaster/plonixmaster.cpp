@@ -144,6 +144,7 @@ void PlonixMaster::RetryOptions(RoleMachine::TimePoint now)
         return;
     m_NextOptionsRetry = now + 10s;
     SaveUnwrittenOptions();
+    SaveUnwrittenTranslations();
 }
 
 void PlonixMaster::WaitForNextTurn()
@@ -172,6 +173,7 @@ void PlonixMaster::Cleanup()
         if (m_Farm->role >= Role::WaitingForClients)
             m_Checks->CheckLostWork(TimePoint::max());
         m_Roles->LeaveRole();
+        SaveUnwrittenTranslations();
     }
     m_InstanceLock.Release();
     FarmQueries::Cleanup();

@@ -291,6 +291,22 @@ TEST_F(MasterSettings, SavesTranslationsAndPassesOnThoseOfClients)
     Path::RemoveAllTranslations();
 }
 
+TEST_F(MasterSettings, TranslationsThatCouldNotBeSavedAreWrittenLater)
+{
+    LoadTranslations();
+    const Path file = File::GetAltPaths().front() / "Translations.ini";
+    File::Delete(file);
+    file.MakeDir(); // makes the write fail
+    const auto message = PathTranslationsMsg::Create();
+    message->m_Translations = {{{0, "S:"}, {1, "/shots"}}};
+    farm.Receive(client, message);
+    File::Delete(file);
+
+    SaveUnwrittenTranslations();
+    EXPECT_EQ(IniFile(file).GetSection("0"), (OptionMap{{"0", "S:"}, {"1", "/shots"}}));
+    Path::RemoveAllTranslations();
+}
+
 TEST_F(MasterSettings, AnnouncesTheMergedStartupSettings)
 {
     const auto message = MasterDefaultStartupMsg::Create();

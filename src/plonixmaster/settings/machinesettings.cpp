@@ -25,6 +25,13 @@ constexpr std::pair<Components::ID, int> k_StartupDefaults[] = {
     {Components::k_Vistoral, MasterDefaultStartupMsg::DoNotStart},
 };
 
+/// Kept in memory, so that a change that could not be written is written later.
+OptionsFile& TranslationsFile()
+{
+    static auto& file = *new OptionsFile(k_TranslationsFile);
+    return file;
+}
+
 void OnPathTranslationsMsg(Farm& farm, const std::shared_ptr<PathTranslationsMsg>& message,
                            const Client& client)
 {
@@ -33,8 +40,8 @@ void OnPathTranslationsMsg(Farm& farm, const std::shared_ptr<PathTranslationsMsg
     // The file is written under the lock, so that it cannot go back to an older table.
     const CommonMutex<>::Hold inOrder(farm.settingsLock);
     Path::SetAllTranslations(message->m_Translations);
-    OptionsFile file(k_TranslationsFile);
-    Path::SaveTranslations(file);
+    TranslationsFile().ReadIn(); // an edit by hand must not be merged into the new table
+    Path::SaveTranslations(TranslationsFile());
     if (client)
         farm.host.SendToAll(message, Host::Audience::Everyone);
 }
@@ -72,8 +79,14 @@ void LoadTranslations()
 {
     _CallEntry here;
 
-    OptionsFile file(k_TranslationsFile);
-    Path::LoadTranslations(file);
+    TranslationsFile().ReadIn();
+    Path::LoadTranslations(TranslationsFile());
+}
+
+void SaveUnwrittenTranslations()
+{
+    // The end of a pause writes the file if it is out of date.
+    const OptionsFile::PauseAutoWrite pause(TranslationsFile());
 }
 
 std::shared_ptr<PathTranslationsMsg> MakePathTranslationsMsg()

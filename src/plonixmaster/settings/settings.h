@@ -29,6 +29,8 @@ void PrepareOptions(bool optionsRead);
 void SendSettingsToMirror(Farm& farm, const Client& mirror);
 
 void LoadTranslations();
+/// Writes the translations if an earlier change could not be saved.
+void SaveUnwrittenTranslations();
 
 /// Returns this master's introduction to its clients.
 std::shared_ptr<MasterInfoMsg> CurrentMasterInfo(Farm& farm);
