@@ -23,6 +23,14 @@ String EmptyCell(int, const String&)
     return {};
 }
 
+/// The master leaves out empty roots after a restart.
+TranslationTable WithEmptyRoots(TranslationTable table)
+{
+    for (Path::Translation& translation : table)
+        translation.insert({{0, Path()}, {1, Path()}, {2, Path()}});
+    return table;
+}
+
 map<int, int> ColumnWidths(const TranslationTable& table)
 {
     map<int, int> widths;
@@ -56,8 +64,9 @@ TranslationTable TranslationChanges::ApplyTo(TranslationTable table) const
     return table;
 }
 
-String TranslationsAsText(const TranslationTable& table)
+String TranslationsAsText(const TranslationTable& stored)
 {
+    const TranslationTable table = WithEmptyRoots(stored);
     const map<int, int> widths = ColumnWidths(table);
     const auto line = [&](const Path::Translation& translation, auto cell, char fill,
                           const char* separator) {
@@ -80,7 +89,7 @@ String TranslationsAsText(const TranslationTable& table)
 String TranslationsAsJSON(const TranslationTable& table)
 {
     vector<String> translations;
-    for (const Path::Translation& translation : table) {
+    for (const Path::Translation& translation : WithEmptyRoots(table)) {
         vector<String> roots;
         for (const auto& [platform, root] : translation)
             roots.push_back(QuoteJSON(root));

@@ -40,6 +40,7 @@ TEST(TranslationTable, PrintsColumnsOrJSON)
 {
     const TranslationTable table = {Roots("S:\\", "/mnt/s", "/Volumes/s"),
                                     Roots("", "/mnt/\"long\"", "")};
+    const TranslationTable withoutEmptyRoots = {table[0], {{1, Path("/mnt/\"long\"")}}};
     EXPECT_EQ(TranslationsAsText(table),
               "\n"
               "Windows | * Linux *     | Mac       \n"
@@ -47,6 +48,8 @@ TEST(TranslationTable, PrintsColumnsOrJSON)
               "S:\\     | (/mnt/s)      | /Volumes/s\n"
               "        | (/mnt/\"long\") |           \n"
               "\n");
+    EXPECT_EQ(TranslationsAsText(withoutEmptyRoots), TranslationsAsText(table));
+    EXPECT_EQ(TranslationsAsJSON(withoutEmptyRoots), TranslationsAsJSON(table));
     EXPECT_EQ(TranslationsAsJSON({Roots("S:\\", "a\"", "")}), "[[\"S:\\\\\",\"a\\\"\",\"\"]]\n");
     EXPECT_EQ(TranslationsAsText({}), "\n\n");
     EXPECT_EQ(TranslationsAsJSON({}), "[]\n");
