@@ -61,6 +61,10 @@ struct DistributionOptions {
 /// Returns the current options of this program. Cheap while they do not change. Thread-safe.
 std::shared_ptr<const DistributionOptions> Distribution();
 
+/// Returns why a user may not set the option to this value, or an empty string. An empty value stands
+/// for the default.
+String WhyOptionIsRefused(const String& name, const String& value);
+
 /// Writes the options file if an earlier change could not be saved.
 void SaveUnwrittenOptions();
 

@@ -1,5 +1,6 @@
 // The switches that change one of the master's settings.
 
+#include <plonix/distributionoptions.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
 #include <plonix/secrets.h>
@@ -34,6 +35,8 @@ bool AddOption(SwitchArguments& arguments, WardletRequests& requests)
     const String value = arguments.Take();
     if (name.Empty())
         return RefuseSwitch("Empty option names are not allowed for commandline switch -Option");
+    if (const String reason = WhyOptionIsRefused(name, value); !reason.Empty())
+        return RefuseSwitch(reason);
 
     requests.distributionOptions[name] = value;
     LogSystem("Setting Distribution option '" + name + "' to '" + MaskSecret(name, value) + "'");

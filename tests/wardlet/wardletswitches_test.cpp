@@ -43,14 +43,14 @@ TEST_F(WardletSwitches, TakeArgumentsByPositionAndTheLastOneWins)
 {
     ASSERT_TRUE(Parse({"stray",
                        "-Option",
-                       "Foo",
+                       "DeleteAfter",
                        "1",
                        "-option",
-                       "foo",
+                       "deleteafter",
                        "0",
                        "-Option",
+                       "ArchiveFolder",
                        "-Info",
-                       "x",
                        "-Limit",
                        m_Product,
                        "3",
@@ -69,7 +69,8 @@ TEST_F(WardletSwitches, TakeArgumentsByPositionAndTheLastOneWins)
                        "-Reboot",
                        "-RemoveUserLimit"}));
 
-    EXPECT_THAT(m_Requests.distributionOptions, ElementsAre(Pair("-Info", "x"), Pair("Foo", "0")));
+    EXPECT_THAT(m_Requests.distributionOptions,
+                ElementsAre(Pair("ArchiveFolder", "-Info"), Pair("DeleteAfter", "0")));
     EXPECT_THAT(m_Requests.limits, ElementsAre(Pair(m_Type, -1)));
     EXPECT_THAT(m_Requests.restrictions, ElementsAre(Pair("A", false), Pair("a", true)));
     EXPECT_EQ(m_Requests.userLimit->action, UserLimitRequest::RemoveAll);
@@ -85,6 +86,8 @@ TEST_F(WardletSwitches, ReportBadSettingsOnStandardError)
         {{"-option", "A"}, "Not enough parameters for commandline switch -Option"},
         {{"-Option", "", "-Info"},
          "Empty option names are not allowed for commandline switch -Option"},
+        {{"-Option", "MaxJobFailure", "1"}, "The Master has no option 'MaxJobFailure'"},
+        {{"-Option", "MaxJobFailures", "x"}, "The option 'MaxJobFailures' cannot be 'x'"},
         {{"-TypeOption", "X", "-Info", "1"},
          "Could not determine Product type from X for -TypeOption"},
         {{"-Limit", "X", "1"}, "Could not determine Product type from 'X' for -Limit"},
@@ -105,6 +108,7 @@ TEST_F(WardletSwitches, ReportBadSettingsOnStandardError)
         EXPECT_EQ(m_Errors, error + "\n");
     }
 
+    EXPECT_TRUE(Parse({"-Option", "MaxJobFailures", ""})) << "the default";
     EXPECT_TRUE(Parse({"-Option", "-Info"})) << "too few arguments must not be consumed";
     EXPECT_TRUE(Parse({"-CopyFile", "-Info"}));
 }
@@ -138,12 +142,13 @@ TEST_F(WardletSwitches, ReportBadProductSwitchesOnStandardOutput)
 TEST_F(WardletSwitches, CopyFileSortsValuesBySection)
 {
     test::Fill(m_File.c_str(),
-               "[distribution]\nA=1\nB=1\n[Restrictions]\nR=yes\nS=\n[Unknown]\nC=1\n"
+               "[distribution]\nFIFO=1\nPackEngine=1\n[Restrictions]\nR=yes\nS=\n[Unknown]\nC=1\n"
                "[Limit]\nUnknown=2\n"
                    + m_Product + "=x\n[" + m_Product + "]\nThreads=1\nExtra=2\n");
-    ASSERT_TRUE(Parse({"-Option", "A", "2", "-CopyFile", m_File, "-Option", "B", "2"}));
+    ASSERT_TRUE(Parse({"-Option", "FIFO", "0", "-CopyFile", m_File, "-Option", "PackEngine", "0"}));
 
-    EXPECT_THAT(m_Requests.distributionOptions, ElementsAre(Pair("A", "1"), Pair("B", "2")));
+    EXPECT_THAT(m_Requests.distributionOptions,
+                ElementsAre(Pair("FIFO", "1"), Pair("PackEngine", "0")));
     EXPECT_THAT(m_Requests.restrictions, ElementsAre(Pair("R", true), Pair("S", false)));
     EXPECT_THAT(m_Requests.limits, ElementsAre(Pair(m_Type, 0)));
     ASSERT_EQ(m_Requests.productOptions.size(), 1u);

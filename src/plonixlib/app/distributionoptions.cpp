@@ -1,5 +1,8 @@
 #include <plonix/distributionoptions.h>
 
+#include <algorithm>
+#include <charconv>
+#include <cmath>
 #include <variant>
 
 #include <plonix/plonixapp.h>
@@ -69,6 +72,28 @@ String FormatOption(const T& value)
         return String().AppendSigned(value);
 }
 
+template <class T>
+bool IsNumber(const String& text)
+{
+    T number;
+    const char* const end = text.c_str() + text.Length();
+    const auto [parsed, error] = std::from_chars(text.c_str(), end, number);
+    return error == std::errc() && parsed == end && std::isfinite(static_cast<double>(number));
+}
+
+template <class T>
+bool FitsOption(const String& value, OptionMember<T>)
+{
+    if constexpr (std::same_as<T, String>) {
+        return true;
+    } else if constexpr (std::same_as<T, bool>) {
+        constexpr const char* k_Words[] = {"yes", "no", "on", "off", "true", "false", "1", "0"};
+        return std::ranges::any_of(k_Words, [&](const char* word) { return value %= word; });
+    } else {
+        return IsNumber<T>(value);
+    }
+}
+
 }
 
 DistributionOptions DistributionOptions::Read(const IniFile& options)
@@ -117,6 +142,18 @@ std::shared_ptr<const DistributionOptions> Distribution()
         t_ChangeCount = changeCount;
     }
     return t_Cached;
+}
+
+String WhyOptionIsRefused(const String& name, const String& value)
+{
+    const auto key = std::ranges::find_if(
+        k_DistributionKeys, [&](const DistributionKey& known) { return name %= known.name; });
+    if (key == std::end(k_DistributionKeys))
+        return "The Master has no option '" + name + "'";
+
+    const bool fits =
+        std::visit([&](auto member) { return FitsOption(value, member); }, key->member);
+    return fits || value.Empty() ? "" : "The option '" + name + "' cannot be '" + value + "'";
 }
 
 void SaveUnwrittenOptions()
