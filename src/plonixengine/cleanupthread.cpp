@@ -66,7 +66,7 @@ bool CleanupThread::Execute()
     return true;
 }
 
-void CleanupThread::CleanUp(const Path& root, const Time& now) const
+void CleanupThread::CleanUp(const Path& logDirectory, const Time& now) const
 {
     _CallEntry here;
 
@@ -75,13 +75,10 @@ void CleanupThread::CleanUp(const Path& root, const Time& now) const
         return;
 
     LogInfo("Starting captured output cleanup...");
-    Pass pass{now - age, {}};
-    for (const Path& log : Log::OpenFiles())
-        pass.openLogs.insert(log.MakeAbsolute());
-    CleanupFolder(root, pass);
+    CleanupFolder(logDirectory / "WorkLogs", now - age);
 }
 
-void CleanupThread::CleanupFolder(const Path& folder, const Pass& pass) const
+void CleanupThread::CleanupFolder(const Path& folder, const Time& cutoff) const
 {
     _CallEntry here;
 
@@ -93,10 +90,9 @@ void CleanupThread::CleanupFolder(const Path& folder, const Pass& pass) const
             continue;
 
         if (finder.IsDirectory()) {
-            CleanupFolder(entry, pass);
+            CleanupFolder(entry, cutoff);
             RemoveFolderIfEmpty(entry);
-        } else if ((entry.Extension() %= "log") && finder.Modified() <= pass.cutoff
-                   && !pass.openLogs.contains(entry.MakeAbsolute())) {
+        } else if ((entry.Extension() %= "log") && finder.Modified() <= cutoff) {
             DeleteOldLog(entry);
         }
     }

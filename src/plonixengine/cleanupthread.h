@@ -10,8 +10,8 @@
 namespace plonix {
 using namespace zelk;
 
-/// Deletes old ".log" files below the log directory once an hour, and the directories that this
-/// leaves empty. Skips symbolic links and this program's open logs.
+/// Deletes the old output of units once an hour, and the directories that this leaves empty. Skips
+/// symbolic links.
 ///
 /// Thread-safe.
 class CleanupThread final : public Thread {
@@ -23,20 +23,16 @@ public:
 
     /// Sets the age at which files are deleted; 0 means never.
     void SetDays(unsigned int days);
-    /// Makes one pass on the calling thread. `root` itself is never removed.
-    void CleanUp(const Path& root, const Time& now) const;
+    /// Makes one pass on the calling thread. Other programs can share the log directory, so this
+    /// touches only "WorkLogs" in it.
+    void CleanUp(const Path& logDirectory, const Time& now) const;
 
 private:
-    struct Pass {
-        Time cutoff;
-        set<Path> openLogs;
-    };
-
     bool Execute() override;
     bool OnException(const Exception*) override { return true; }
 
     void ApplyDays(unsigned int days);
-    void CleanupFolder(const Path& folder, const Pass& pass) const;
+    void CleanupFolder(const Path& folder, const Time& cutoff) const;
     bool IsStopping() const { return m_Stop.Wait(0); }
 
     const bool m_FollowsMaster;

@@ -36,42 +36,53 @@ protected:
     const fs::path m_Root = fs::path(test::Folder()) / UID(true).ToString().c_str() / "logs";
 };
 
-TEST_F(OutputCleanup, DeletesOldLogsAndTheDirectoriesThatBecomeEmpty)
+TEST_F(OutputCleanup, DeletesOldOutputAndTheDirectoriesThatBecomeEmpty)
 {
-    Create("work/old/a.LOG", days(31));
-    Create("work/mixed/old.log", days(30));
-    Create("work/mixed/recent.log", days(29));
-    Create("old.txt", days(31));
+    Create("WorkLogs/old/a.LOG", days(31));
+    Create("WorkLogs/mixed/old.log", days(30));
+    Create("WorkLogs/mixed/recent.log", days(29));
+    Create("WorkLogs/old.txt", days(31));
 
     EXPECT_THAT(CleanUp(CleanupThread(std::nullopt)),
-                UnorderedElementsAre("work", "work/mixed", "work/mixed/recent.log", "old.txt"));
+                UnorderedElementsAre("WorkLogs", "WorkLogs/mixed", "WorkLogs/mixed/recent.log",
+                                     "WorkLogs/old.txt"));
 }
 
-TEST_F(OutputCleanup, SkipsOpenLogsAndSymbolicLinks)
+TEST_F(OutputCleanup, LeavesOtherFilesOfTheLogDirectoryAlone)
+{
+    Create("syslog.log", days(31));
+    Create("WorkLogs/a.log", days(31));
+    fs::create_directory(m_Root / "spool");
+
+    EXPECT_THAT(CleanUp(CleanupThread(std::nullopt)),
+                UnorderedElementsAre("syslog.log", "spool", "WorkLogs"));
+}
+
+TEST_F(OutputCleanup, SkipsSymbolicLinks)
 {
     Create("../elsewhere/precious.log", days(31));
-    const Log open((m_Root / "open.log").string(), LogLevel::Info, /*eraseOld=*/false);
-    fs::create_directory_symlink("../elsewhere", m_Root / "directory");
-    fs::create_symlink("../elsewhere/precious.log", m_Root / "link.log");
+    fs::create_directory(m_Root / "WorkLogs");
+    fs::create_directory_symlink("../../elsewhere", m_Root / "WorkLogs/directory");
+    fs::create_symlink("../../elsewhere/precious.log", m_Root / "WorkLogs/link.log");
 
     EXPECT_THAT(CleanUp(CleanupThread(std::nullopt), days(100)),
-                UnorderedElementsAre("open.log", "directory", "link.log"));
-    EXPECT_TRUE(fs::exists(m_Root / "link.log"));
+                UnorderedElementsAre("WorkLogs", "WorkLogs/directory", "WorkLogs/link.log"));
+    EXPECT_TRUE(fs::exists(m_Root / "WorkLogs/link.log"));
 }
 
 TEST_F(OutputCleanup, FollowsTheMasterUnlessTheAgeIsFixed)
 {
-    Create("a.log", days(10));
+    Create("WorkLogs/a.log", days(10));
 
     CleanupThread never(0);
     never.SetDays(7);
-    EXPECT_THAT(CleanUp(never), SizeIs(1));
+    EXPECT_THAT(CleanUp(never), SizeIs(2));
 
     CleanupThread following(std::nullopt);
     following.SetDays(UINT_MAX);
-    EXPECT_THAT(CleanUp(following), SizeIs(1));
+    EXPECT_THAT(CleanUp(following), SizeIs(2));
     following.SetDays(7);
-    EXPECT_THAT(CleanUp(following), IsEmpty());
+    EXPECT_THAT(CleanUp(following), ElementsAre("WorkLogs"));
 }
 
 }
