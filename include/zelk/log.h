@@ -66,8 +66,6 @@ public:
     /// Logs the call traces of all threads, then dumps every log. `heading` gives the reason.
     static void DumpAll(const String& heading, LogLevel level = LogLevel::Excessive);
 
-    /// Returns the files that the logs of this process are writing.
-    static vector<Path> OpenFiles();
     static void ReportStatistics(FILE* out);
 
 private:

@@ -420,16 +420,6 @@ void Log::ReportStatistics(FILE* out)
     _DoFTrace(out, "\nLogs Total Usage: %zu items\n\n", total);
 }
 
-vector<Path> Log::OpenFiles()
-{
-    vector<Path> files;
-    ForEach([&](const Log& log) {
-        if (const Path file = log.Filename(); !file.Empty())
-            files.push_back(file);
-    });
-    return files;
-}
-
 void Log::ForEach(const std::function<void(Log&)>& visit)
 {
     LogRegistry& registry = LogRegistry::Get();
