@@ -109,10 +109,11 @@ public:
     [[nodiscard]] static bool InstallFont(const Path& font);
     [[nodiscard]] static bool UninstallFont(const Path& font);
 
-    // These start the corresponding script in "Utilities" and return without waiting for it.
-    static void StandBy();
-    static void Reboot();
-    static void ShutDown();
+    // These run the corresponding script in "Utilities", and wait up to ten seconds for it. They
+    // return false if it has failed.
+    static bool StandBy();
+    static bool Reboot();
+    static bool ShutDown();
 };
 
 /// A snapshot of an environment, by default the calling thread's, in the form that `execve` takes.

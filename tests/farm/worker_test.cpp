@@ -126,39 +126,58 @@ TEST_F(RealWorker, HandsItsWorkBackWhenItIsTerminated)
     EXPECT_EQ(m_Farm.CountInJournal("end 1"), 1u);
 }
 
-/// A worker that can be put to sleep. It creates the file "slept", and wakes at once.
+/// A worker with harmless power scripts. It creates the file "slept" and wakes at once, may not
+/// reboot, and only seems to shut down.
 class SleepingWorker : public RealWorker {
 protected:
     SleepingWorker()
     {
-        // A copy of the program runs the harmless script next to it instead of the real one.
-        namespace fs = std::filesystem;
-        const fs::path program = m_Sleeper.ProgramFile().c_str();
-        const fs::path script = program.parent_path() / "Utilities/Linux_Standby.sh";
-        Fill(script, "#!/bin/sh\ntouch " + std::string(File("slept")) + "\n");
-        fs::permissions(script, fs::perms::owner_all);
-        fs::copy_file(m_Worker.ProgramFile().c_str(), program);
+        // A copy of the program runs the scripts next to it instead of the real ones.
+        WriteScript("Linux_Standby.sh", "touch " + std::string(File("slept")));
+        WriteScript("Linux_Reboot.sh", "echo Access denied >&2; exit 1");
+        WriteScript("Linux_Shutdown.sh", "exit 0");
+        std::filesystem::copy_file(m_Worker.ProgramFile().c_str(), m_Sleeper.ProgramFile().c_str());
         m_Worker.Stop();
 
         m_Sleeper.SetOption("Communication", "KeepAliveTimeout", "0.2");
         m_Farm.StartWorker(m_Sleeper);
     }
 
-    void RequestSleep()
+    void WriteScript(const char* name, const std::string& command) const
+    {
+        const std::filesystem::path script = m_Utilities / name;
+        Fill(script, "#!/bin/sh\n" + command + "\n");
+        std::filesystem::permissions(script, std::filesystem::perms::owner_all);
+    }
+
+    void Request(MachineMsg::Action action)
     {
         const auto request = MachineMsg::Create();
+        request->m_Action = action;
         request->m_Target = m_Sleeper.ID();
         m_Farm.Client().Send(request);
     }
 
     FarmProgram& m_Sleeper = m_Farm.AddProgram(File("copy/PlonixEngine"));
+    const std::filesystem::path m_Utilities =
+        std::filesystem::path(m_Sleeper.ProgramFile().c_str()).parent_path() / "Utilities";
 };
+
+TEST_F(SleepingWorker, ContinuesIfItsMachineRefusesToReboot)
+{
+    Request(MachineMsg::Reboot);
+    ASSERT_TRUE(m_Sleeper.WaitForLog("Access denied"));
+    EXPECT_EQ(m_Farm.Client().AwaitEnd(m_Farm.SubmitScript("1", "exit 0")), JobStatus::Complete);
+
+    Request(MachineMsg::Shutdown);
+    EXPECT_EQ(m_Sleeper.Result(), 0);
+}
 
 TEST_F(SleepingWorker, HandsItsWorkBackAndReconnectsAfterwards)
 {
     const UID job = SubmitAndAwaitStart("wait " + File("slept"));
 
-    RequestSleep();
+    Request(MachineMsg::Sleep);
     EXPECT_EQ(m_Farm.Client().AwaitEnd(job), JobStatus::Complete);
     EXPECT_EQ(m_Farm.CountInJournal("start 1"), 2u);
     EXPECT_TRUE(m_Sleeper.WaitForLog("Messenger offline beyond standby timeout"));
@@ -167,7 +186,7 @@ TEST_F(SleepingWorker, HandsItsWorkBackAndReconnectsAfterwards)
 TEST_F(SleepingWorker, DoesNotStartAUnitThatArrivedAfterTheRequest)
 {
     m_Sleeper.Signal(SIGSTOP);
-    RequestSleep();
+    Request(MachineMsg::Sleep);
     const UID stale = m_Farm.SubmitScript("1", "exit 0", {{p_Name, "Stale"}});
     ASSERT_TRUE(m_Farm.Master().WaitForLog("Assigned work:"));
     m_Farm.Client().SetParameter(stale, p_Status, SFormat("%d", JobStatus::Paused));

@@ -253,19 +253,22 @@ TEST(Platform, PowerActionsRunTheInstallationsScripts)
 
     const struct {
         const char* script;
-        void (*action)();
+        bool (*action)();
     } cases[] = {
         {"Linux_Standby.sh", Platform::StandBy},
         {"Linux_Reboot.sh", Platform::Reboot},
         {"Linux_Shutdown.sh", Platform::ShutDown},
     };
     for (const auto& each : cases) {
-        each.action(); // without a script nothing happens
+        EXPECT_FALSE(each.action()) << "there is no script";
+        const fs::path script = fs::path(File::s_AppDir.c_str()) / "Utilities" / each.script;
         const fs::path done = test::Folder() + "/" + each.script;
-        WriteScript(fs::path(File::s_AppDir.c_str()) / "Utilities" / each.script, done);
-        each.action();
-        while (!fs::exists(done))
-            std::this_thread::yield();
+        WriteScript(script, done);
+        EXPECT_TRUE(each.action());
+        EXPECT_TRUE(fs::exists(done));
+
+        std::ofstream(script) << "#!/bin/sh\nexit 1\n";
+        EXPECT_FALSE(each.action());
     }
     File::s_AppDir = programs;
 }

@@ -39,11 +39,8 @@ void ChangeMachineState(int action)
         Platform::StandBy();
         return;
     }
-    if (action == MachineMsg::Reboot)
-        Platform::Reboot();
-    else
-        Platform::ShutDown();
-    StopProgram();
+    if (action == MachineMsg::Reboot ? Platform::Reboot() : Platform::ShutDown())
+        StopProgram();
 }
 
 }

@@ -4,13 +4,13 @@
 #include <mntent.h>
 #include <sys/stat.h>
 
-#include <chrono>
 #include <memory>
 
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/platform.h>
-#include <zelk/process.h>
+
+#include "system/erroroutput.h"
 
 namespace zelk {
 namespace {
@@ -29,29 +29,6 @@ bool IsStaleMount(const String& directory)
         && (errno == ESTALE || errno == EHOSTDOWN || errno == ENOTCONN);
 }
 
-/// Returns the child's standard error once it has exited. Kills it and throws on timeout.
-String WaitForErrorOutput(Process& process)
-{
-    const auto deadline = std::chrono::steady_clock::now() + k_MountTimeout;
-    String errors;
-    for (;;) {
-        const auto left = deadline - std::chrono::steady_clock::now();
-        if (left.count() <= 0) {
-            process.Kill();
-            FailToMount(Err::TimedOut, "The file server did not answer in time");
-        }
-
-        const Process::Activity activity = process.WaitForActivity(left);
-        if (activity.error) {
-            unsigned char buffer[1024];
-            const int count = process.ErrorPipe()->Read(buffer, sizeof buffer);
-            errors += std::string_view(reinterpret_cast<const char*>(buffer), count);
-        } else if (activity.exited) {
-            return errors;
-        }
-    }
-}
-
 void RunMountTool(const vector<String>& arguments)
 {
     Path tool = arguments.front();
@@ -60,12 +37,16 @@ void RunMountTool(const vector<String>& arguments)
 
     Process process(Process::k_ErrorPipe);
     process.Start(arguments);
-    String errors = WaitForErrorOutput(process);
+    std::optional<String> errors = ReadErrorsUntilExit(process, k_MountTimeout);
+    if (!errors) {
+        process.Kill();
+        FailToMount(Err::TimedOut, "The file server did not answer in time");
+    }
     if (process.Result() == 0)
         return;
-    if (errors.Trim().Empty())
+    if (errors->Trim().Empty())
         errors = SFormat("%s failed with exit code %d", tool.c_str(), process.Result());
-    FailToMount(Err::CallFailed, errors.Replace("\n", " "));
+    FailToMount(Err::CallFailed, errors->Replace("\n", " "));
 }
 
 }
