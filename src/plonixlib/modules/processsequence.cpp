@@ -214,6 +214,16 @@ std::shared_ptr<Product> CreateVirtualProduct(const ProductSection& section)
     return product;
 }
 
+/// Jobs that name their type by it would all go to one of the two products.
+void WarnIfNameIsTaken(const String& name, const Path& path)
+{
+    for (const UID& type : JobFactory::ListProducts()) {
+        if (const auto product = JobFactory::GetProduct(type); product && product->IsName(name))
+            LogWarning("Name '" + name + "' already used by Product '" + product->Name()
+                       + "' Specified in module: " + path);
+    }
+}
+
 void InstallVirtualModule(const Path& path)
 {
     IniFile file(path);
@@ -226,7 +236,12 @@ void InstallVirtualModule(const Path& path)
                           + JobFactory::GetProduct(type)->Name()
                           + "' Specified in module: " + path);
     }
-    JobFactory::InstallProduct(CreateVirtualProduct({file, k_ModuleSection, type}));
+
+    const auto product = CreateVirtualProduct({file, k_ModuleSection, type});
+    WarnIfNameIsTaken(product->Name(), path);
+    for (const String& alias : product->GetAliases())
+        WarnIfNameIsTaken(alias, path);
+    JobFactory::InstallProduct(product);
 }
 
 void LoadVirtualModules()
