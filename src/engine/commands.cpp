@@ -22,7 +22,9 @@ constexpr EngineCommand k_EngineCommands[] = {
      "Sets the values of one object: {Name=value,...}\n"
      "A name that is a Product's ID takes an object, in\n"
      "double quotes, that replaces all options of that\n"
-     "Product. Escape the double quotes for your shell.\n"
+     "Product. Other values with a comma, colon or equals\n"
+     "sign need double quotes too: {Name=\"01:00-23:58\"}\n"
+     "Escape the double quotes for your shell.\n"
      "With Default, sets what all Engines inherit."},
     {"Active", ReadNothing, ShowActive, k_NeedsWork, "",
      "Get the number of currently running workers"},

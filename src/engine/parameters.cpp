@@ -2,6 +2,7 @@
 
 #include <zelk/filestream.h>
 #include <zelk/format.h>
+#include <zelk/tokenizer.h>
 
 namespace plonix {
 namespace {
@@ -24,6 +25,27 @@ String ReadWholeFile(const Path& path)
     std::string contents(file.Size(), '\0');
     contents.resize(file.Read(contents.data(), static_cast<int>(contents.size())));
     return String(contents);
+}
+
+/// Refuses an object from which StringToOptions would drop text: only double quotes keep it from
+/// ending a value at a ',', ':' or '='.
+std::optional<Refusal> CheckObject(const String& object)
+{
+    String name;
+    for (StringTokenizer pairs(String(object).Trim().Trim("{}"), ','); pairs.HasMore();) {
+        const String pair = pairs.GetNext();
+        const StringTokenizer parts(pair, StringTokenizer::AnyOf{"=:"});
+        const int length = parts.GetChunk(0).Length() + 1 + parts.GetChunk(1).Length();
+        // Text without a separator was cut off the value before it.
+        if (name.Empty() || length <= pair.Length())
+            name = String(parts.GetChunk(0)).Trim();
+        if (length != pair.Length() && !String(pair).Trim().Empty())
+            return Refuse("Cannot read the value of " + name
+                              + ". A value with ',', ':' or '=' needs double quotes: {" + name
+                              + "=\"...\"}",
+                          k_ExitFailure);
+    }
+    return std::nullopt;
 }
 
 }
@@ -94,6 +116,8 @@ std::optional<Refusal> ReadSettingsFile(EngineRequest& request)
     request.parameterIsFile = true;
     try {
         request.settingsFile.Load(Path(request.parameter));
+        if (!request.settingsFile.HasSection("Engine"))
+            return Refuse("There is no section 'Engine' in " + request.parameter, k_ExitFailure);
         return std::nullopt;
     } catch (const Exception& e) {
         Refusal refusal = Refuse("Could not load INI file to copy from", k_ExitFailure);
@@ -109,11 +133,16 @@ std::optional<Refusal> ReadValues(EngineRequest& request)
     request.firstTarget = index + 1;
 
     // The object is not kept as the parameter, which is logged: it can hold passwords.
-    for (const auto& [name, value] : StringToOptions(request.commandLine.GetArgument(" ", index))) {
-        if (UID product; product.FromString(name))
-            request.productOptions[product] = StringToOptions(value);
-        else
+    const String object = request.commandLine.GetArgument(" ", index);
+    if (auto refusal = CheckObject(object))
+        return refusal;
+    for (const auto& [name, value] : StringToOptions(object)) {
+        if (UID product; !product.FromString(name))
             request.values.Set(name, value);
+        else if (auto refusal = CheckObject(value))
+            return refusal;
+        else
+            request.productOptions[product] = StringToOptions(value);
     }
     return std::nullopt;
 }

@@ -65,6 +65,15 @@ TEST(EngineCommandLine, RefusesWhatCannotBeCarriedOut)
         {{"CopyFile", "/missing.ini"},
          "Error: Could not load INI file to copy from\n",
          k_ExitFailure},
+        {{"CopyFile", "/etc/passwd"}, "Error: There is no section 'Engine'", k_ExitFailure},
+        {{"Set", "{Note=a,RestrictedTimes=01:00-23:58}"},
+         "Error: Cannot read the value of RestrictedTimes",
+         k_ExitFailure},
+        {{"Set", "{Pools=a,b}"}, "Error: Cannot read the value of Pools", k_ExitFailure},
+        {{"Set", "{Token=abc=}"}, "Error: Cannot read the value of Token", k_ExitFailure},
+        {{"Set", R"({DFD3EA42-D630-4326-A33B-9B9125F9B7EA="Extra=-c:4"})"},
+         "Error: Cannot read the value of Extra",
+         k_ExitFailure},
     };
     for (const auto& [words, output, exitCode] : k_Cases) {
         SCOPED_TRACE(testing::PrintToString(words));
@@ -74,6 +83,15 @@ TEST(EngineCommandLine, RefusesWhatCannotBeCarriedOut)
         EXPECT_THAT(refusal->output.c_str(), StartsWith(output));
         EXPECT_EQ(refusal->exitCode, exitCode);
     }
+}
+
+TEST(EngineCommandLine, SetKeepsWholeValues)
+{
+    const EngineRequest request =
+        Parsed({"Set", R"( {Note=, Pools="a,b", RestrictedTimes:"01:00-23:58", Name=x\,y,} )"});
+    EXPECT_EQ(request.values.Get("Note"), "");
+    EXPECT_EQ(request.values.Get("Pools"), "a,b");
+    EXPECT_EQ(request.values.Get("RestrictedTimes"), "01:00-23:58");
 }
 
 TEST(EngineCommandLine, RunTakesTheWholeContentsOfAFile)
