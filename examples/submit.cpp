@@ -16,27 +16,76 @@
 #include <plonix/productmessages.h>
 #include <plonix/rangecheck.h>
 #include <plonix/rendernames.h>
+#include <plonix/repeatmergejob.h>
 #include <zelk/console.h>
 
 namespace {
 
 using namespace plonix;
 
+/// Some parameters that can hold paths can also hold commands.
+bool IsCommand(const String& name, const String& value, const Path& directory)
+{
+    constexpr const char* k_Commands[] = {p_Executable, p_MergeExecutable, "CompositeCommand"};
+    if (name == "RenderCommands")
+        return !File::Exists(directory / value);
+    return std::ranges::find(k_Commands, name) != std::end(k_Commands);
+}
+
 /// Engines do not know where the job file was, so paths must not be relative to it.
 void MakePathsAbsolute(Job& job, const Path& directory)
 {
+    const auto makeAbsolute = [&](const String& path) -> String {
+        const bool isFixed = Path(path).IsAbsolute() || path.StartsWith("$(");
+        return isFixed ? path : (directory / path).MakeAbsolute();
+    };
     const auto product = JobFactory::GetProduct(job.Type());
     for (const auto& parameter : product->PathParameters()) {
         const String& name = parameter->GetName();
-        if (!job.Has(name) || name == p_Executable || parameter->GetSubParamCount() > 0)
+        const String value = job.Get(name);
+        if (value.Empty() || IsCommand(name, value, directory) || parameter->GetSubParamCount() > 0)
             continue;
 
-        vector<String> paths = parameter->List_Unpack(job.Get(name));
-        for (String& path : paths) {
-            if (!Path(path).IsAbsolute() && !path.StartsWith("$("))
-                path = (directory / path).MakeAbsolute();
+        const Parameter::TYPE type = parameter->GetType();
+        if (type == Parameter::FileList || type == Parameter::DirList) {
+            vector<String> paths = parameter->List_Unpack(value);
+            std::ranges::transform(paths, paths.begin(), makeAbsolute);
+            job.Set(name, parameter->List_Pack(paths));
+        } else {
+            job.Set(name, makeAbsolute(value));
         }
-        job.Set(name, parameter->List_Pack(paths));
+    }
+}
+
+/// Returns the text that means yes, no or the engine's choice in a job. An empty string means that
+/// the word has no such meaning.
+String ToOverrideText(const Parameter& parameter, const String& word)
+{
+    if ((word %= "on") || (word %= "true"))
+        return parameter.Bool_GetValue(true);
+    if ((word %= "off") || (word %= "false"))
+        return parameter.Bool_GetValue(false);
+    const bool isKnown = parameter.BoolOverride_FromString(word) != BoolOverride::UseOverride
+        || (word %= parameter.BoolOverride_GetOverrideText());
+    return isKnown ? word : String();
+}
+
+/// Any other word in a job would silently mean the engine's choice.
+void TranslateOverrides(Job& job)
+{
+    const auto product = JobFactory::GetProduct(job.Type());
+    for (size_t i = 0; i < product->GetParamCount(); ++i) {
+        const auto parameter = product->GetParam(i);
+        const String word = job.Get(parameter->GetName());
+        if (parameter->GetType() != Parameter::BoolOverride || word.Empty())
+            continue;
+
+        const String text = ToOverrideText(*parameter, word);
+        if (text.Empty())
+            Exception::Throw("Submit", "TranslateOverrides", Err::BadArgument,
+                             "\"" + parameter->GetName() + "\" of the job '" + job.Name()
+                                 + "' must be yes or no, and is: " + word);
+        job.Set(parameter->GetName(), text);
     }
 }
 
@@ -131,6 +180,7 @@ private:
         for (const std::shared_ptr<Job>& job : m_Jobs) {
             m_Unanswered.insert(job->ID());
             MakePathsAbsolute(*job, m_File.MakeAbsolute().Branch());
+            TranslateOverrides(*job);
             ResolvePool(*job, pools);
             CheckIDs(*job);
             CheckFrames(*job);

@@ -60,6 +60,19 @@ protected:
 
     std::string Output() const { return ContentsOf(m_Directory / "output"); }
 
+    /// Submits the job file to a running farm. Returns the values of each job, or the error.
+    std::string Submit(const std::string& jobs, const std::string& parameters) const
+    {
+        Fill((m_Directory / "jobs.pj").c_str(), jobs);
+        const auto process = Start({"bash", "-c",
+                                    "source data/env && for id in $(submit jobs.pj); do "
+                                    "Job Info "
+                                        + parameters + " $id; done"},
+                                   "submitted");
+        process->WaitFor();
+        return ContentsOf(m_Directory / "submitted");
+    }
+
     const Path m_Directory = Path(Folder()) / UID(true).ToString().Left(8);
     const Path m_Scenes = [this] {
         const Path scenes = m_Directory / "my scenes";
@@ -108,17 +121,24 @@ TEST_F(Example, SubmitsInTheOrderOfTheFileAndReportsAnUnknownPool)
             file += "[" + std::string(8, *digit) + "-0000-0000-0000-000000000000]\nType=Generic\n"
                 + "Name=" + digit + "\nPool=" + pool + "\n";
         }
-        Fill((m_Directory / "jobs.pj").c_str(), file);
-        const auto process = Start({"bash", "-c",
-                                    "source data/env && for id in $(submit jobs.pj); do "
-                                    "Job Info Name $id; done"},
-                                   "submitted");
-        process->WaitFor();
-        return ContentsOf(m_Directory / "submitted");
+        return Submit(file, "Name");
     };
 
     EXPECT_EQ(submit(""), "1\n\n2\n\n3\n\n");
     EXPECT_THAT(submit("night"), HasSubstr("there is none for: night"));
+}
+
+TEST_F(Example, SubmitsCommandsUnchangedAndEverySpellingOfYesAndNo)
+{
+    const std::unique_ptr<Process> farm = StartFarm({});
+    ASSERT_TRUE(WaitFor([&] { return Output().find("Job List") != std::string::npos; }));
+    const std::string job = "[11111111-0000-0000-0000-000000000000]\nType=Modo (Single Frame)\n"
+                            "Scene=a;b.lxo\nCompositeCommand=sh join.sh\nRenderCommands=a,b\n"
+                            "CheckImages=";
+    EXPECT_EQ(Submit(job + "off", "Scene CompositeCommand RenderCommands CheckImages"),
+              std::string(m_Directory / "a;b.lxo") + "\nsh join.sh\na,b\nno\n\n");
+    EXPECT_THAT(Submit(job + "Engine Default", "CheckImages"), "Engine Default\n\n");
+    EXPECT_THAT(Submit(job + "never", "CheckImages"), HasSubstr("must be yes or no"));
 }
 
 TEST_F(Example, FailsWithTheLastErrorAndKeepsTheJobAcrossRestarts)
