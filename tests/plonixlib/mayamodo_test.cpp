@@ -348,6 +348,16 @@ TEST_F(MayaAndModo, ModoSendsItsCommandsInOrder)
                     "render.visible {*}", "app.quit"));
 }
 
+TEST_F(MayaAndModo, NoNameAddsAModoCommand)
+{
+    for (const char* name : {p_Scene, "PassGroup", "RenderOutputPath"}) {
+        const auto unit = NextUnit(*Submit("Modo", {{p_Range, "1"}, {name, "a\napp.quit"}}));
+        Path executable;
+        EXPECT_THROW(static_cast<ProcessJob&>(*unit).CreateCommandLine(executable), Exception)
+            << name;
+    }
+}
+
 TEST_F(MayaAndModo, ModoTakesRenderCommandsFromAListOrAFile)
 {
     Fill(m_Directory + "/commands", "one $(Range)\r\n\r\ntwo\r\n");

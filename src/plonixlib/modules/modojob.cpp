@@ -25,6 +25,16 @@ void SendModoCommand(OutStream& channel, const String& command)
     LogInfo("modo: " + command);
 }
 
+/// A line break in one of these would end its command and begin another one.
+void RefuseLineBreaks(const Job& unit)
+{
+    for (const char* name : {p_Scene, p_RenderOutputPath, p_PassGroup, p_SliceName}) {
+        if (unit.GetParameterString(name).ContainsOneOf("\r\n"))
+            Exception::Throw("Modo", "CreateCommandLine", Err::BadArgument,
+                             SFormat("\"%s\" contains a line break", name));
+    }
+}
+
 /// Returns no commands if the file cannot be read.
 vector<String> ReadModoCommands(const Path& path)
 {
@@ -69,6 +79,7 @@ public:
 
     String CreateCommandLine(Path& executable) override
     {
+        RefuseLineBreaks(*this);
         executable = FormatStringWithParameters("$(Executable.Dequote)");
         return executable.Enquote() + " -dbon:noconfig";
     }

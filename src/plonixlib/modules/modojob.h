@@ -5,6 +5,8 @@
 namespace plonix {
 
 inline constexpr const char* p_RenderCommands = "RenderCommands";
+inline constexpr const char* p_PassGroup = "PassGroup";
+inline constexpr const char* p_RenderOutputPath = "RenderOutputPath";
 inline constexpr const char* p_SliceName = "SliceName";
 
 /// Both start Modo's command-line renderer, and then control it through its standard input.
