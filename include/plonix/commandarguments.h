@@ -2,10 +2,14 @@
 
 #include <functional>
 
-#include <zelk/string.h>
+#include <zelk/path.h>
 
 namespace plonix {
 using namespace zelk;
+
+/// Quotes a value for a command, so that it stays one argument and the program receives it
+/// unchanged. Values that the user has quoted or escaped keep their meaning.
+String EnquoteArgument(const Path& value);
 
 /// Replaces the references of a command with `expand`, and splits it into arguments, like
 /// Process::Start.
@@ -14,5 +18,9 @@ using namespace zelk;
 /// the values contain. Otherwise anybody who can name a job could add arguments.
 vector<String> ExpandArguments(const String& command,
                                const std::function<String(const String&)>& expand);
+
+/// Replaces the references of a command with `expand`. Double quotes in a value group arguments like
+/// those of the command, unless that would change other arguments.
+String ExpandCommand(const String& command, const std::function<String(const String&)>& expand);
 
 }

@@ -14,6 +14,7 @@
 namespace test {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 
@@ -66,6 +67,28 @@ TEST_F(ApplicationJobs, BuildTheirRenderersArguments)
     for (auto c : cases) {
         c.values.insert({{p_Scene, "/a b/%s"}, {p_CPUs, "8"}, {p_TranslateSceneContents, "no"}});
         EXPECT_EQ(ArgumentsOf(*UnitOf(c.product, c.values)), c.arguments);
+    }
+}
+
+TEST_F(ApplicationJobs, PassEveryFileNameUnchanged)
+{
+    const std::pair<const char*, String> k_Names[] = {
+        {R"(/5" disks/a.scene)", R"(/5" disks/a.scene)"},
+        {R"(/a"b)", R"(/a"b)"},
+        {R"(C:\my scenes\)", R"(C:\my scenes\)"},
+        {"/a\tb", "/a\tb"},
+        {R"("/a b")", "/a b"},
+        {R"(/a \"b\")", R"(/a "b")"},
+    };
+    for (const char* product : {"AE", "Nuke", "max", "MR"}) {
+        for (const auto& [name, argument] : k_Names) {
+            Path executable;
+            const String line =
+                UnitOf(product,
+                       {{p_Scene, name}, {p_SubRange, "1-2"}, {p_TranslateSceneContents, "no"}})
+                    ->CreateCommandLine(executable);
+            EXPECT_THAT(SplitCommand(line), Contains(argument)) << line;
+        }
     }
 }
 

@@ -179,6 +179,21 @@ TEST_F(ModuleFile, BuildsTheCommandLine)
     }
 }
 
+TEST_F(ModuleFile, AQuoteInAValueAddsNoArguments)
+{
+    const UID type = Install(R"(Command="+I\"$(Scene)\"" -w $(Note))");
+    const std::pair<const char*, vector<String>> k_Scenes[] = {
+        {"/a b", {R"(+I"/a b")", "-w", "1 2"}},
+        {R"(/5" a)", {R"(+I"/5" a")", "-w", "1 2"}},
+        {R"("/a")", {R"(+I"/a")", "-w", "1 2"}},
+    };
+    for (const auto& [scene, arguments] : k_Scenes) {
+        Path executable;
+        const auto unit = UnitOf(type, {{p_Scene, scene}, {p_Note, R"("1 2")"}, {p_Range, "1"}});
+        EXPECT_EQ(SplitCommand(unit->CreateCommandLine(executable)), arguments);
+    }
+}
+
 TEST_F(ModuleFile, CountsOnlyAUnitsFramesWhenItsSubRangeIsHidden)
 {
     const auto unit = UnitOf(Install(""),

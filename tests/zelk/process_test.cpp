@@ -7,6 +7,7 @@
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <zelk/commandstring.h>
 #include <zelk/format.h>
 #include <zelk/platform.h>
 #include <zelk/process.h>
@@ -141,6 +142,13 @@ TEST(Process, SplitsACommandIntoArguments)
     };
     for (const auto& each : cases)
         EXPECT_EQ(OutputOf(String("printf [%s] ") + each.text), each.arguments) << each.text;
+}
+
+TEST(Process, SplitsAJoinedCommandIntoTheSameArguments)
+{
+    const vector<String> arguments{"a",          "",         "a b",         "a\tb\n",
+                                   R"(5" disk)", R"(\"x\")", R"(C:\a b\\)", R"(C:\a\)"};
+    EXPECT_EQ(SplitCommand(JoinCommand(arguments)), arguments) << JoinCommand(arguments);
 }
 
 TEST(Process, PassesArgumentsUnchanged)

@@ -2,6 +2,7 @@
 
 #include <zelk/file.h>
 
+#include <plonix/commandarguments.h>
 #include <plonix/job.h>
 #include <plonix/parameter.h>
 
@@ -127,7 +128,7 @@ constexpr NameCommand k_StringCommands[] = {
     {"CutExtension", [](auto& c) -> String { return c.value.CutExtension(); }},
     {"SwapExtension", [](auto& c) -> String { return c.value.SwapExtension(c.argument); }},
     {"CutRoot", [](auto& c) -> String { return c.value.CutRoot(); }},
-    {"Enquote", [](auto& c) -> String { return c.value.Enquote(); }},
+    {"Enquote", [](auto& c) -> String { return EnquoteArgument(c.value); }},
     {"Dequote", [](auto& c) -> String { return c.value.Dequote(); }},
     {"Safe", [](auto& c) -> String { return c.value.MakeSafe(/*keepRoot=*/false, "_"); }},
     {"Local", [](auto& c) -> String { return c.value.TranslateToLocal(); }},

@@ -1,5 +1,6 @@
 #include <plonix/commandarguments.h>
 
+#include <algorithm>
 #include <ranges>
 
 #include <zelk/commandstring.h>
@@ -20,8 +21,9 @@ size_t ReferenceLength(std::string_view text)
     return text.size();
 }
 
-/// Replaces the double quotes that group arguments by `mark`. Those inside a reference belong to it.
-String MarkQuotes(std::string_view command, const String& mark)
+/// Replaces the double quotes that group arguments by `mark`, and the escaped ones between them by
+/// `escaped`. Quotes inside a reference belong to it.
+String MarkQuotes(std::string_view command, const String& mark, const String& escaped)
 {
     String marked;
     bool quoted = false;
@@ -38,27 +40,21 @@ String MarkQuotes(std::string_view command, const String& mark)
             quoted = !quoted;
         } else {
             // Quoted parts are not split, which would remove the backslash.
-            marked += quoted && token == "\\\"" ? "\"" : token;
+            marked += quoted && token == "\\\"" ? std::string_view(escaped) : token;
         }
         command.remove_prefix(length);
     }
     return marked;
 }
 
-}
-
-vector<String> ExpandArguments(const String& command,
-                               const std::function<String(const String&)>& expand)
+/// Splits a command after MarkQuotes and the replacement of its references.
+vector<String> SplitMarked(std::string_view command, const String& mark)
 {
-    // No value can contain a mark that is random.
-    const String mark = UID(/*generate=*/true).ToString();
-    const String expanded = expand(MarkQuotes(command, mark));
-
     // Split the command with a mark in place of each quoted part, then insert these.
     String unquoted;
     vector<String> quotedParts;
     bool quoted = false;
-    for (const auto part : std::views::split(std::string_view(expanded), std::string_view(mark))) {
+    for (const auto part : std::views::split(command, std::string_view(mark))) {
         const std::string_view text(part.begin(), part.end());
         if (quoted)
             quotedParts.emplace_back(text);
@@ -73,6 +69,45 @@ vector<String> ExpandArguments(const String& command,
             argument.Replace(at, mark.Length(), *next);
     }
     return arguments;
+}
+
+/// No value can contain a mark that is random.
+String NewMark()
+{
+    return UID(/*generate=*/true).ToString();
+}
+
+bool EqualWithoutQuotes(const String& a, const String& b)
+{
+    return String(a).Replace("\"", "") == String(b).Replace("\"", "");
+}
+
+}
+
+String EnquoteArgument(const Path& value)
+{
+    const bool isPrepared = value.IsQuoted() || value.Contains("\\\"");
+    const bool needsMore = value.ContainsOneOf("\"\t\r\n") || value.EndsWith("\\");
+    return needsMore && !isPrepared ? QuoteArgument(value) : value.Enquote();
+}
+
+vector<String> ExpandArguments(const String& command,
+                               const std::function<String(const String&)>& expand)
+{
+    const String mark = NewMark();
+    return SplitMarked(expand(MarkQuotes(command, mark, "\"")), mark);
+}
+
+String ExpandCommand(const String& command, const std::function<String(const String&)>& expand)
+{
+    const String mark = NewMark();
+    const String escaped = NewMark();
+    const String expanded = expand(MarkQuotes(command, mark, escaped));
+
+    const String plain = String(expanded).Replace(mark, "\"").Replace(escaped, "\\\"");
+    const vector<String> arguments = SplitMarked(String(expanded).Replace(escaped, "\""), mark);
+    const bool isSafe = std::ranges::equal(SplitCommand(plain), arguments, EqualWithoutQuotes);
+    return isSafe ? plain : JoinCommand(arguments);
 }
 
 }

@@ -2,7 +2,7 @@
 
 #include <plonix/groupvalues.h>
 
-#include <zelk/path.h>
+#include <plonix/commandarguments.h>
 #include <zelk/tokenizer.h>
 
 namespace plonix {
@@ -132,7 +132,7 @@ String Parameter::SubParam_MapToString(const OptionMap& values) const
             continue;
         const auto parameter = GetSubParam(name);
         const bool enquote = parameter && parameter->HasEnquote() && !value.Contains("\"");
-        AppendSeparated(entry, internalSeparator, enquote ? String(Path(value).Enquote()) : value);
+        AppendSeparated(entry, internalSeparator, enquote ? EnquoteArgument(value) : value);
     }
     return JoinStrings(entries, SubParam_GetSeparator());
 }

@@ -1,5 +1,6 @@
 // The command lines of 3ds Max: for a packet of frames, and for the strips of a single frame.
 
+#include <plonix/commandarguments.h>
 #include <plonix/renderjob.h>
 #include <plonix/slicedistributor.h>
 #include <zelk/format.h>
@@ -24,7 +25,7 @@ public:
         String line = executable.Enquote() + Options()
             + FormatStringWithParameters("[ -workPath:$(WorkPath.Enquote)]");
         if (!pathFile.Empty())
-            line += " -pathFile:" + pathFile.Enquote();
+            line += " -pathFile:" + EnquoteArgument(pathFile);
         if (!line.Contains("-rfw:"))
             line += " -rfw:0";
         return (line + WorkOptions() + " -v:5 " + scene).Trim();

@@ -1,5 +1,6 @@
 // Renders Maxwell scenes in passes, and merges their MXI files.
 
+#include <plonix/commandarguments.h>
 #include <plonix/groupvalues.h>
 #include <plonix/jobfactory.h>
 #include <zelk/file.h>
@@ -72,7 +73,7 @@ class MaxwellJob : public PassJob {
                             const Parameter::TYPE type = option.GetType();
                             const bool isPath = type == Parameter::File || type == Parameter::Dir;
                             const bool hasQuotes = value.Contains("\"");
-                            return isPath && !hasQuotes ? String(Path(value).Enquote()) : value;
+                            return isPath && !hasQuotes ? EnquoteArgument(value) : value;
                         });
     }
 
@@ -85,12 +86,12 @@ class MaxwellJob : public PassJob {
 
     String StartOrResume(const Path& mxi)
     {
-        const String output = " -mxi:" + mxi.Enquote();
+        const String output = " -mxi:" + EnquoteArgument(mxi);
         if (!File::Exists(mxi))
             return output + FormatStringWithParameters(" -idcpu:$(Seed)");
 
         SetNoteAndLog("Maxwell resuming existing MXI file: " + mxi.Leaf(), LogLevel::Warning);
-        return output + " -resume:" + mxi.Enquote();
+        return output + " -resume:" + EnquoteArgument(mxi);
     }
 };
 

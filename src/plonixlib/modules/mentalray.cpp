@@ -1,5 +1,6 @@
 // Renders with mental ray: one scene file with all frames, or a numbered file for each frame.
 
+#include <plonix/commandarguments.h>
 #include <plonix/renderjob.h>
 #include <zelk/filestream.h>
 #include <zelk/format.h>
@@ -20,7 +21,7 @@ public:
 
         const String pattern = GetParameterString(p_SceneNameFormat);
         if (pattern.Empty()) {
-            value = Path(GetParameterString(p_Scene)).Enquote();
+            value = EnquoteArgument(GetParameterString(p_Scene));
             return true;
         }
 
@@ -28,7 +29,7 @@ public:
         if (!GetParameter(p_SubRange, subRange))
             return false;
         value =
-            ListSceneFiles(FramePattern(pattern), {FrameRange::Parse(subRange)}, &Path::Enquote);
+            ListSceneFiles(FramePattern(pattern), {FrameRange::Parse(subRange)}, EnquoteArgument);
         return true;
     }
 

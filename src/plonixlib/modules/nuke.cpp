@@ -1,5 +1,6 @@
 // Renders Nuke scripts.
 
+#include <plonix/commandarguments.h>
 #include <plonix/renderjob.h>
 #include <zelk/filestream.h>
 #include <zelk/format.h>
@@ -27,7 +28,7 @@ public:
         line += FormatStringWithParameters(" [$(Extra) ]-m $(CPUs) ");
         if (GetParameterOrOption(p_NukeVerbose).Bool())
             line += "-V ";
-        return line + "-- " + Path(GetParameterString(p_Scene)).Enquote()
+        return line + "-- " + EnquoteArgument(GetParameterString(p_Scene))
             + FormatStringWithParameters("[ $(argv) ][ $(SubRange.Start),$(SubRange.End)]");
     }
 

@@ -1,5 +1,6 @@
 #include "modules/processsequencejob.h"
 
+#include <plonix/commandarguments.h>
 #include <plonix/product.h>
 #include <zelk/tokenizer.h>
 
@@ -66,7 +67,7 @@ String ProcessSequenceJob::ActualScene() const
     const auto toArgument = [&](Path file) {
         if (translate)
             file = ProcessParameterNameCommands(file, "TranslateContents", this, nullptr);
-        return enquote ? file.Enquote() : file;
+        return enquote ? EnquoteArgument(file) : file;
     };
 
     const FramePattern pattern(GetParameterString(p_SceneNameFormat));
@@ -80,7 +81,9 @@ String ProcessSequenceJob::ActualScene() const
 String ProcessSequenceJob::CreateCommandLine(Path& executable)
 {
     executable = GetParameterOrOption(p_Executable);
-    const String arguments = GetParameterOrOption(p_CommandString);
+    const String arguments =
+        ExpandCommand(GetParameterOrOption(p_CommandString, /*expand=*/false),
+                      [this](const String& text) { return FormatStringWithParameters(text); });
     return executable.Empty() ? arguments : executable.Enquote() + " " + arguments;
 }
 

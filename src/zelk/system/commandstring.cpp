@@ -3,6 +3,11 @@
 #include <cstring>
 
 namespace zelk {
+namespace {
+
+constexpr const char* k_Whitespace = " \t\r\n";
+
+}
 
 vector<String> SplitCommand(const String& command)
 {
@@ -10,7 +15,7 @@ vector<String> SplitCommand(const String& command)
     bool inArgument = false;
     bool quoted = false;
     for (const char* c = command.c_str(); *c; ++c) {
-        if (!quoted && std::strchr(" \t\r\n", *c)) {
+        if (!quoted && std::strchr(k_Whitespace, *c)) {
             inArgument = false;
             continue;
         }
@@ -28,14 +33,24 @@ vector<String> SplitCommand(const String& command)
     return arguments;
 }
 
+String QuoteArgument(const String& argument)
+{
+    const String text = String(argument).Replace("\"", "\\\"");
+    if (!text.Empty() && !text.ContainsOneOf(k_Whitespace))
+        return text;
+
+    // A backslash before the closing quote would escape it.
+    const int end = static_cast<int>(std::string_view(text).find_last_not_of('\\') + 1);
+    return '"' + text.Left(end) + '"' + text.Mid(end);
+}
+
 String JoinCommand(const vector<String>& arguments)
 {
     String command;
-    for (String argument : arguments) {
-        argument.Replace("\"", "\\\"");
+    for (const String& argument : arguments) {
         if (!command.Empty())
             command += ' ';
-        command += argument.Contains(" ") ? '"' + argument + '"' : argument;
+        command += QuoteArgument(argument);
     }
     return command;
 }
