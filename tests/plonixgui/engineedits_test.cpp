@@ -136,6 +136,16 @@ TEST_F(EditedEngines, AreKeptUntilTheMasterReportsThem)
     EXPECT_EQ(TakeSent<EngineMsg>().at(0)->Priority(), 20) << "the connection was lost";
 }
 
+TEST_F(EditedEngines, AreReturnedIfSomebodyHasRemovedThem)
+{
+    m_Edits.Change(m_First, [](Engine& engine) { engine.SetPriority(40); });
+    for (const UID& engine : {m_First, m_Second})
+        Receive(RemoveEngineMsg::Create(engine));
+    DiscardSent();
+    EXPECT_THAT(m_Edits.Send({m_First, m_Second}), ElementsAre(m_First));
+    EXPECT_THAT(TakeSent<EngineMsg>(), IsEmpty());
+}
+
 TEST_F(EditedEngines, StoreAnEmptiedFieldOnlyToOverrideADefault)
 {
     const auto empty = [this] {

@@ -88,6 +88,9 @@ EngineDlg::EngineDlg(vector<UID> engines, Page page)
       m_Engines(std::move(engines)),
       m_Book(new wxpNotebook(this))
 {
+    for (const UID& engine : m_Engines)
+        m_Names[engine] = GetEngineName(engine);
+
     auto* const column = new wxBoxSizer(wxVERTICAL);
     column->Add(CreateHeading(), wxSizerFlags().Expand());
     column->AddSpacer(10);
@@ -306,10 +309,22 @@ bool EngineDlg::TransferDataFromWindow()
     FinishTyping();
     if (!ConfirmConnected(this))
         return false;
-    m_Edits.Send(m_Engines);
+    ReportRemoved(m_Edits.Send(m_Engines));
     PlonixApp::GetOptions().SetValue(o_EngineDlg, o_Product, m_Product->GetSelectedProduct());
     RestartEngineModeTimeout();
     return true;
+}
+
+void EngineDlg::ReportRemoved(const vector<UID>& engines)
+{
+    if (engines.empty())
+        return;
+    wxString names;
+    for (const UID& engine : engines)
+        names += "\n" + ToWx(m_Names[engine]);
+    wxMessageBox(_("These Engines were removed from the farm, so your changes to them are lost:")
+                     + names,
+                 wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
 }
 
 void EngineDlg::FinishTyping()

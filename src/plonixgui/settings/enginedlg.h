@@ -98,6 +98,7 @@ private:
     // Commands
     /// Sends the edits. Returns false if there is no connection.
     bool TransferDataFromWindow() override;
+    void ReportRemoved(const vector<UID>& engines);
     /// Takes over what is being typed.
     void FinishTyping();
     void CopyToAll();
@@ -112,6 +113,7 @@ private:
     void ShowFileProblem(const wxString& problem, const Path& path);
 
     const vector<UID> m_Engines; // ordered by name
+    map<UID, String> m_Names; // also of engines that have left the farm
     size_t m_Shown = 0;
     EngineEdits m_Edits;
     Engine m_ShownEngine; // as the controls show it

@@ -229,12 +229,14 @@ void EngineEdits::SendOptions(const UID& id, const UID& product)
         EngineList::SendOptions({id}, product, options);
 }
 
-void EngineEdits::Send(const vector<UID>& engines)
+vector<UID> EngineEdits::Send(const vector<UID>& engines)
 {
-    vector<UID> edited = engines;
-    std::erase_if(edited, [this](const UID& id) { // or removed from the farm
-        return !m_Unsent.contains(id) || !EngineList::FindEngine(id);
-    });
+    vector<UID> edited;
+    vector<UID> removed;
+    for (const UID& id : engines) {
+        if (m_Unsent.contains(id))
+            (EngineList::FindEngine(id) ? edited : removed).push_back(id);
+    }
     set<UID> products;
     for (const UID& id : edited) {
         for (const auto& [product, options] : m_Unsent.at(id).options)
@@ -250,6 +252,7 @@ void EngineEdits::Send(const vector<UID>& engines)
         for (auto& [product, options] : edits.options)
             m_Sent[id].options[product].merge(options);
     }
+    return removed;
 }
 
 void EngineEdits::OnDisconnected()

@@ -33,8 +33,9 @@ public:
     bool IsDefault(const UID& id) const;
     void RemovePool(const UID& pool);
 
-    /// Sends the engines and options that the unsent edits change, in the order of `engines`.
-    void Send(const vector<UID>& engines);
+    /// Sends the engines and options that the unsent edits change, in the order of `engines`. Returns
+    /// the engines whose edits are lost, because they were removed from the farm.
+    vector<UID> Send(const vector<UID>& engines);
     /// What was sent may not have reached the master, and is sent again by the next Send.
     void OnDisconnected();
 
