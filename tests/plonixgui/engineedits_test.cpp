@@ -1,5 +1,7 @@
 #include "testfarm.h"
 
+#include <filesystem>
+
 #include <plonix/enginemessages.h>
 
 #include "settings/engineedits.h"
@@ -185,6 +187,21 @@ TEST_F(EditedEngines, TakeOverEverythingButTheNoteAndTheMachine)
     EXPECT_THAT(m_Edits.GetEngine(m_Second).GetAllPools(), IsEmpty());
     m_Edits.Reset(m_Second);
     EXPECT_TRUE(m_Edits.IsDefault(m_Second));
+}
+
+TEST_F(EditedEngines, AreReadableByTheirUserOnlyIfTheyContainAPassword)
+{
+    static constexpr ParameterRow s_Rows[] = {{.name = "User"}, {.name = "Password"}};
+    const UID product = test::InstallProduct(s_Rows);
+    const Path path = (TempDir() + "engine.ini").c_str();
+    const auto save = [&](const char* option) {
+        m_Edits.SetOption(m_First, product, option, "render");
+        SaveEngineFile(path, m_Edits.GetEngine(m_First), m_Edits.GetAllOptions(m_First));
+        return std::filesystem::status(path.c_str()).permissions();
+    };
+    using std::filesystem::perms;
+    EXPECT_NE(save("User") & perms::others_read, perms::none);
+    EXPECT_EQ(save("Password"), perms::owner_read | perms::owner_write);
 }
 
 TEST_F(EditedEngines, SendOptionsThatDifferFromTheDefaults)

@@ -377,9 +377,7 @@ void EngineDlg::Save(const Path& path)
     FinishTyping();
     try {
         path.Branch().MakeDir(); // that of the presets may be missing
-        IniFile file;
-        m_Edits.GetEngine(Shown()).ToEngineINI(file, m_Edits.GetAllOptions(Shown()));
-        file.Save(path);
+        SaveEngineFile(path, m_Edits.GetEngine(Shown()), m_Edits.GetAllOptions(Shown()));
     } catch (const Exception& e) {
         ShowFileProblem(_("The Engine file could not be written:") + "\n" + ToWx(e.Message()),
                         path);

@@ -8,7 +8,9 @@
 #include <plonix/jobfactory.h>
 #include <plonix/messenger.h>
 #include <plonix/product.h>
+#include <plonix/secrets.h>
 #include <plonix/stringhelpers.h>
+#include <zelk/inifile.h>
 
 #include "farm/enginelist.h"
 #include "farm/mergeedits.h"
@@ -292,6 +294,19 @@ void SendDefaultEngine(const Engine& engine, const ProductOptions& options)
         optionsMessage->AddOptions(product, values);
         Messenger::Send(optionsMessage);
     }
+}
+
+void SaveEngineFile(const Path& path, const Engine& engine, const ProductOptions& options)
+{
+    const bool holdsSecret = std::ranges::any_of(options, [](const auto& values) {
+        const auto product = JobFactory::GetProduct(values.first);
+        return std::ranges::any_of(values.second, [&](const auto& option) {
+            return !option.second.Empty() && IsSecret(option.first, product.get());
+        });
+    });
+    IniFile file;
+    engine.ToEngineINI(file, options);
+    file.Save(path, holdsSecret ? 0600 : 0);
 }
 
 }

@@ -2,6 +2,8 @@
 
 #include <functional>
 
+#include <zelk/path.h>
+
 #include "farm/engineinfo.h"
 
 namespace plonix {
@@ -60,5 +62,8 @@ private:
 /// Makes the settings and options of an engine those of all new engines, and of all others that have
 /// none of their own.
 void SendDefaultEngine(const Engine& engine, const ProductOptions& options);
+
+/// Writes the settings and options to a file. Only its owner can read it if it contains a password.
+void SaveEngineFile(const Path& path, const Engine& engine, const ProductOptions& options);
 
 }
