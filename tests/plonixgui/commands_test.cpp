@@ -273,6 +273,13 @@ TEST_F(Commands, RemoveOfflineEnginesOnlyAfterAQuestion)
     const auto sent = TakeSent<RemoveEngineMsg>();
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(sent[0]->m_EngineID, node->ID());
+
+    questions.answer = 0;
+    Run(k_RemoveOfflineEngines, "RemoveOfflineEngines"); // answered for good
+    EXPECT_THAT(Sent(), SizeIs(1));
+    Run(k_RemoveAllOffline);
+    EXPECT_THAT(Sent(), IsEmpty());
+    PlonixApp::GetOptions().SetValue("Confirm", "RemoveOfflineEngines", false);
 }
 
 /// Each menu that lists the pools gives them the same IDs.

@@ -88,13 +88,14 @@ void SendRequest(int)
         [](const EnginePtr& engine) { Messenger::Send(Request::Create(engine->ID())); });
 }
 
-bool ConfirmRemoval(size_t engines)
+bool ConfirmRemoval(size_t engines, const char* key)
 {
-    return ConfirmRequest(wxString::Format(_("Are you sure you want to remove the offline Engines "
+    return engines > 0
+        && ConfirmRequest(wxString::Format(_("Are you sure you want to remove the offline Engines "
                                              "(%zu)?\nThose that come back will have lost their "
                                              "settings."),
                                            engines),
-                          "RemoveOfflineEngines");
+                          key);
 }
 
 void RemoveOffline(int)
@@ -104,7 +105,7 @@ void RemoveOffline(int)
         if (!engine->Online())
             engines.insert(engine->ID());
     });
-    if (!ConfirmRemoval(engines.size()))
+    if (!ConfirmRemoval(engines.size(), "RemoveOfflineEngines"))
         return;
     for (const UID& engine : engines)
         Messenger::Send(RemoveEngineMsg::Create(engine));
@@ -119,7 +120,7 @@ void ViewDispatchReports(int)
 void RemoveAllOffline(int)
 {
     const EngineList::Counts counts = EngineList::GetCounts();
-    if (ConfirmRemoval(counts.total - counts.online))
+    if (ConfirmRemoval(counts.total - counts.online, "RemoveAllOfflineEngines"))
         Messenger::Send(RemoveEngineMsg::Create(UID::Null));
 }
 
