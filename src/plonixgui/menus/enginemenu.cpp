@@ -29,6 +29,9 @@ namespace {
 
 using EnginePtr = std::shared_ptr<EngineInfo>;
 
+constexpr const char* r_Edit = "Edit Engine";
+constexpr const char* r_VNC = "VNC";
+
 template <class Change>
 void ChangeEngines(Change change)
 {
@@ -73,9 +76,11 @@ void AddNote(int)
         ChangeEngines([text = FromWx(*note)](Engine& engine) { engine.SetNote(text); });
 }
 
+/// Also what a double click on an engine does.
 void ConnectViewer(int)
 {
-    if (!ConfirmManyWindows(CountSelectedEngines()))
+    if (!ConfirmUnrestricted(r_VNC, /*parent=*/nullptr)
+        || !ConfirmManyWindows(CountSelectedEngines()))
         return;
     OperateOnEngines([](const EnginePtr& engine) { VNCToEngine(engine); });
 }
@@ -207,8 +212,6 @@ void MapDrives(int)
         dialog.SendAll();
 }
 
-constexpr const char* r_Edit = "Edit Engine";
-
 constexpr MenuRow k_MachineRows[] = {
     {.id = k_ExecuteOnEngines,
      .label = wxTRANSLATE("Execute a command..."),
@@ -303,7 +306,7 @@ constexpr MenuRow k_Rows[] = {
     {.id = k_ConnectViewer,
      .label = wxTRANSLATE("VNC to this Engine\tAlt+V"),
      .help = wxTRANSLATE("Tries to connect a VNC viewer to the Engine"),
-     .restrictions = {"VNC"},
+     .restrictions = {r_VNC},
      .enabled = AnyEngineSelected,
      .handler = ConnectViewer},
     k_Separator,
