@@ -14,7 +14,6 @@
 #include "farm/jobinfo.h"
 #include "farm/mastersettings.h"
 #include "farm/refresh.h"
-#include "lists/selection.h"
 
 namespace plonix {
 namespace {
@@ -59,12 +58,13 @@ bool ConfirmRequest(const wxString& question, const char* key)
     return false;
 }
 
-bool ConfirmJobRequest(const wxString& question, const char* key)
+bool ConfirmJobRequest(const wxString& question, const char* key, JobChoice choice)
 {
     vector<String> names;
-    OperateOnJobs(JobChoice::Changeable, [&names](const std::shared_ptr<JobInfo>& job) {
+    OperateOnJobs(choice, [&names](const std::shared_ptr<JobInfo>& job) {
         names.push_back(job->GetJob()->Name());
     });
+    std::ranges::sort(names, String::ciless());
     return !names.empty() && ConfirmRequest(question + "\n\n" + DescribeJobs(names), key);
 }
 

@@ -2,6 +2,8 @@
 
 #include <cstddef>
 
+#include "lists/selection.h"
+
 class wxString;
 class wxWindow;
 
@@ -12,9 +14,10 @@ namespace plonix {
 /// The same for a request to the master. Returns false, and tells the user, if the connection has been
 /// lost meanwhile: the request would wait, and surprise everybody when the master is back.
 [[nodiscard]] bool ConfirmRequest(const wxString& question, const char* key);
-/// The same for a request that changes the selected jobs. Also names those that the user may change,
-/// because some can be selected in a view that is not shown.
-[[nodiscard]] bool ConfirmJobRequest(const wxString& question, const char* key);
+/// The same for a request that changes selected jobs. Also names them, because some can be selected in
+/// a view that is not shown. Returns false if there are none.
+[[nodiscard]] bool ConfirmJobRequest(const wxString& question, const char* key,
+                                     JobChoice choice = JobChoice::Changeable);
 /// Returns false, and tells the user, if all selected jobs belong to others and the master forbids
 /// changing them.
 [[nodiscard]] bool MayChangeAnySelectedJob();

@@ -1,5 +1,7 @@
 #include "lists/selection.h"
 
+#include <plonix/job.h>
+
 #include "farm/engineinfo.h"
 #include "farm/enginelist.h"
 #include "farm/jobinfo.h"
@@ -50,6 +52,15 @@ bool AnySelected(ListKind kind)
     });
 }
 
+bool Includes(JobChoice choice, const Job& job)
+{
+    switch (choice) {
+    case JobChoice::Changeable: return MayChangeJob(job);
+    case JobChoice::Unfinished: return MayChangeJob(job) && !job.IsFinished();
+    default: return true;
+    }
+}
+
 }
 
 SelectionHold::SelectionHold() : m_IsFirst(Held().empty())
@@ -71,7 +82,7 @@ void OperateOnJobs(JobChoice choice,
 {
     VisitSelected(ListKind::Jobs, [&](const UID& id) {
         const std::shared_ptr<JobInfo> job = JobList::FindJobInfo(id);
-        if (job && (choice == JobChoice::All || MayChangeJob(*job->GetJob())))
+        if (job && Includes(choice, *job->GetJob()))
             operation(job);
         return true;
     });

@@ -12,7 +12,8 @@ struct WorkInfo;
 /// Which of the selected jobs a command applies to.
 enum class JobChoice {
     All,
-    Changeable ///< Skips other users' jobs if the master forbids changing them.
+    Changeable, ///< Skips other users' jobs if the master forbids changing them.
+    Unfinished ///< Those of the changeable jobs.
 };
 
 /// While it exists, the functions below apply to what was selected at its construction. Otherwise a

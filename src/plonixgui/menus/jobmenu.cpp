@@ -375,12 +375,10 @@ void FinishJob(int)
             _("Are you sure you want to permanently stop future work this Job?\n\nNote that "
               "any currently executing work will remain running\nunless you preempt the Job "
               "or stop the workers."),
-            "FinishJob"))
+            "FinishJob", JobChoice::Unfinished))
         return;
 
-    OperateOnJobs(JobChoice::Changeable, [](const std::shared_ptr<JobInfo>& job) {
-        if (job->GetJob()->IsFinished()) // a complete job stays complete
-            return;
+    OperateOnJobs(JobChoice::Unfinished, [](const std::shared_ptr<JobInfo>& job) {
         const std::shared_ptr<Job> copy = SDuplicateJob(*job->GetJob(), /*copyDistributor=*/false);
         copy->SetStatus(GetStopPermanentlyStatus());
         copy->SetFinishedTime(Time::CurrentTime());
