@@ -35,8 +35,8 @@ public:
         auto* const buttons = new wxBoxSizer(wxHORIZONTAL);
         buttons->AddStretchSpacer();
         auto* const submit = new wxpButton(this, wxID_OK, _("Submit to This Pool"));
-        submit->Disable();
         submit->SetDefault();
+        submit->Disable();
         m_Pools->Bind(wxEVT_COMBOBOX, [this, submit](wxCommandEvent& event) {
             event.Skip();
             submit->Enable(HasChoice());
