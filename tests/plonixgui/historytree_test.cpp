@@ -217,4 +217,35 @@ TEST_F(HistoryTree, RequeuesFramesIntoTheirOwnImages)
     EXPECT_TRUE(TakeSent<JobMsg>().empty());
 }
 
+/// The window that a question belongs to gets the keyboard back.
+TEST_F(HistoryTree, AsksInItsOwnWindow)
+{
+    struct Question : wxModalDialogHook {
+        Question() { Register(); }
+        int Enter(wxDialog* dialog) override
+        {
+            window = wxGetTopLevelParent(dialog->GetParent());
+            return wxID_CANCEL;
+        }
+        wxWindow* window = nullptr;
+    };
+    EndRefresh();
+    wxFrame other(nullptr, wxID_ANY, "main window");
+    wxTheApp->SetTopWindow(&other);
+    const auto job = test::NewJobWith<SequenceDistributor>(
+        {{p_Range, "1-8"}, {p_Pool, UID(/*generate=*/true).ToString()}});
+    Receive(JobMsg::Create(job));
+    const HistoryHold hold(JobList::FindJobInfo(job->ID()));
+    JobHistory history;
+    Append(history, "0005", 1, Complete);
+    JobList::SetHistory(job->ID(), history);
+    m_Tree->SetToJob(JobList::FindJobInfo(job->ID()));
+    m_Tree->Select(0);
+
+    const Question question;
+    m_Tree->RequeueSelectedWork();
+    EXPECT_EQ(question.window, m_Frame);
+    wxTheApp->SetTopWindow(nullptr);
+}
+
 }

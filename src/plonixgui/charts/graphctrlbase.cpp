@@ -296,9 +296,9 @@ void GraphCtrlBase::AppendNotes(wxMenu& menu)
         OpenRunOutput(job, note.label, note.engine, note.log, /*isRunning=*/true);
     };
     const bool canConnect = !IsRestricted("VNC");
-    const auto appendConnect = [](wxMenu& items, const wxString& label, const UID& engine) {
+    const auto appendConnect = [this](wxMenu& items, const wxString& label, const UID& engine) {
         AppendItem(items, label + ToWx(GetEngineName(engine)),
-                   [engine] { VNCToEngine(EngineList::FindEngine(engine)); });
+                   [this, engine] { VNCToEngine(EngineList::FindEngine(engine), this); });
     };
 
     if (m_Notes.size() == 1) {

@@ -120,7 +120,7 @@ void HistoryCtrl::ShowMenu(const wxPoint& position)
         case k_CopyNote: CopyNote(); break;
         case k_Connect:
             if (const wxDBTreeListItem* const item = GetCommandItem())
-                VNCToEngine(EngineList::FindEngine(EngineOf(*item)));
+                VNCToEngine(EngineList::FindEngine(EngineOf(*item)), this);
             break;
         case k_History: OpenJobHistory(job); break;
         case k_Histogram: OpenJobChart(job, ChartKind::Histogram); break;
@@ -163,7 +163,7 @@ void HistoryCtrl::RequeueSelectedWork()
     if (!copy)
         return LogInfo("The Job does not render the selected frames: " + frames.as_string());
     const bool submit = PlonixApp::GetOptions().GetValue("Configuration", "RequeueImmediate", true);
-    if (submit && !ConfirmPools({copy}))
+    if (submit && !ConfirmPools({copy}, this))
         return;
     LogStatus("Requeuing Job '" + copy->Name() + "' work: " + frames.as_string());
     if (submit)

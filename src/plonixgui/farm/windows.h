@@ -6,6 +6,7 @@
 #include <zelk/uid.h>
 
 class wxString;
+class wxWindow;
 
 /// The windows that code in lower directories opens, and what it asks of the main window. Each
 /// function is defined next to the window that it opens. For the GUI thread only.
@@ -51,8 +52,8 @@ void OpenReport(const wxString& title, const String& text);
 // Machines
 
 /// Starts the user's remote viewer. Tells the user if that fails, or if the engine was removed and
-/// `engine` is null.
-void VNCToEngine(const std::shared_ptr<const Engine>& engine);
+/// `engine` is null. The parent of such messages defaults to the main window.
+void VNCToEngine(const std::shared_ptr<const Engine>& engine, wxWindow* parent = nullptr);
 
 // The main window
 

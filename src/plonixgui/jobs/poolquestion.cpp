@@ -94,7 +94,7 @@ std::optional<UID> AskForPool(wxWindow* parent, const wxString& jobs)
     }
 }
 
-bool ConfirmPools(const list<std::shared_ptr<Job>>& jobs)
+bool ConfirmPools(const list<std::shared_ptr<Job>>& jobs, wxWindow* parent)
 {
     vector<std::shared_ptr<Job>> unusable;
     for (const std::shared_ptr<Job>& job : jobs) {
@@ -104,7 +104,7 @@ bool ConfirmPools(const list<std::shared_ptr<Job>>& jobs)
     if (unusable.empty())
         return true;
 
-    const std::optional<UID> pool = AskForPool(/*parent=*/nullptr, Describe(unusable));
+    const std::optional<UID> pool = AskForPool(parent, Describe(unusable));
     if (!pool)
         return false;
     for (const std::shared_ptr<Job>& job : unusable) {

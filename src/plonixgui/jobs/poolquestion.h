@@ -23,7 +23,7 @@ class Job;
 [[nodiscard]] std::optional<UID> AskForPool(wxWindow* parent, const wxString& jobs);
 
 /// Asks once for all new jobs without a usable pool, and puts them into the chosen one. Returns false
-/// if the user cancels.
-[[nodiscard]] bool ConfirmPools(const list<std::shared_ptr<Job>>& jobs);
+/// if the user cancels. The parent defaults to the main window.
+[[nodiscard]] bool ConfirmPools(const list<std::shared_ptr<Job>>& jobs, wxWindow* parent = nullptr);
 
 }

@@ -216,7 +216,7 @@ private:
         switch (GetBody()->GetPopupMenuSelectionFromUser(menu, position)) {
         case k_CopyNote: wxCopyTextToClipboard(ToWx(run.note)); break;
         case k_ViewOutput: ShowOutput(job, run); break;
-        case k_Connect: VNCToEngine(EngineList::FindEngine(run.engine)); break;
+        case k_Connect: VNCToEngine(EngineList::FindEngine(run.engine), this); break;
         case k_ShowHistory: OpenJobHistory(job); break;
         default: break;
         }

@@ -44,30 +44,31 @@ String Expand(const String& argument, const Engine& engine)
 }
 
 /// Tells the user once that no command is set, and again after one was set and removed.
-void ReportMissingCommand(bool missing)
+void ReportMissingCommand(bool missing, wxWindow* parent)
 {
     static bool s_Reported = false;
     if (missing && !std::exchange(s_Reported, true)) {
         wxPlonixMessageBox(_("There is no command set to start a remote viewing client.\nSet the "
                              "VNC command in the PlonixGui options to something like:\nvncviewer "
                              "$(Engine)"),
-                           "NoVNC");
+                           "NoVNC", parent);
     }
     s_Reported = missing;
 }
 
 }
 
-void VNCToEngine(const std::shared_ptr<const Engine>& engine)
+void VNCToEngine(const std::shared_ptr<const Engine>& engine, wxWindow* parent)
 {
     if (!engine) {
-        wxPlonixMessageBox(_("Engine is not available for remote connection"), "VNC-NoEngine");
+        wxPlonixMessageBox(_("Engine is not available for remote connection"), "VNC-NoEngine",
+                           parent);
         return;
     }
 
     const String command = PlonixApp::GetOptions().GetValue("Configuration", "VNCCommand",
                                                             String("vncviewer $(Engine)"));
-    ReportMissingCommand(command.Empty());
+    ReportMissingCommand(command.Empty(), parent);
     if (command.Empty())
         return;
 
@@ -82,7 +83,7 @@ void VNCToEngine(const std::shared_ptr<const Engine>& engine)
         const String text = "Could not VNC to Engine:\n\n'" + Expand(command, *engine) + "'\n"
             + ReasonOf(e)
             + "\n\nInstall this program, or set another VNC command in the PlonixGui options.";
-        wxPlonixMessageBox(ToWx(text), "VNC Failed");
+        wxPlonixMessageBox(ToWx(text), "VNC Failed", parent);
     }
 }
 
