@@ -483,13 +483,17 @@ TEST_F(PropertyGrids, ExplainTheRowUnderTheMouseWhileAnotherIsEdited)
     EXPECT_TRUE(test::PumpUntil([&] { return body.GetToolTipText().empty(); }));
 }
 
-TEST_F(PropertyGrids, StoreTheChoiceThatATickedRowShows)
+TEST_F(PropertyGrids, StoreTheValueThatATickedRowShows)
 {
     const auto group = std::make_shared<Parameter>(Parameter::Parameters);
     AddRows(MutableParameterInfo(*group),
             std::array{ParameterRow{.name = "-format",
                                     .type = Parameter::Choice,
-                                    .choices = {{"als", "Alias"}, {"tif", "TIFF"}}}});
+                                    .choices = {{"als", "Alias"}, {"tif", "TIFF"}}},
+                       ParameterRow{.name = "-skip",
+                                    .type = Parameter::Bool,
+                                    .flags = Parameter::Required,
+                                    .settings = {{Setting::True, "1"}, {Setting::False, "0"}}}});
     auto* const grid = test::ShowInFrame([&](wxFrame* frame) {
         auto* const created = new PropertyGrid(frame, "ChoiceGroup", PropertyGrid::k_CheckBoxes);
         frame->SetSizer(created->GetLayout());
@@ -499,9 +503,11 @@ TEST_F(PropertyGrids, StoreTheChoiceThatATickedRowShows)
     });
     EXPECT_EQ(grid->GetDisplayText(0, 1), "Alias");
     grid->GetBody()->SetFocus();
-    grid->Select(0);
-    test::Press(WXK_SPACE);
-    EXPECT_TRUE(test::PumpUntil([&] { return grid->ToParametersString(*group) == "-format als"; }));
+    for (const auto& [line, stored] : {std::pair{0, "-format als"}, {1, "-format als -skip 0"}}) {
+        grid->Select(line);
+        test::Press(WXK_SPACE);
+        EXPECT_TRUE(test::PumpUntil([&] { return grid->ToParametersString(*group) == stored; }));
+    }
     wxGetTopLevelParent(grid)->Destroy();
 }
 

@@ -52,6 +52,18 @@ String GetVisibleValue(const PropertyGrid::Row& row)
     return row.value.Empty() || !IsSecret(*row.param) ? row.value : k_SecretMask;
 }
 
+/// An empty value looks like the first choice, or like a switch that is off.
+String GetShownValue(const PropertyGrid::Row& row)
+{
+    if (!row.value.Empty())
+        return row.value;
+    switch (row.param->GetType()) {
+    case Parameter::Choice: return row.param->GetChoice(row.display);
+    case Parameter::Bool: return row.param->Bool_GetValue(false);
+    default: return {};
+    }
+}
+
 bool IsEnter(const wxKeyEvent& event)
 {
     return event.GetKeyCode() == WXK_RETURN || event.GetKeyCode() == WXK_NUMPAD_ENTER;
@@ -697,9 +709,8 @@ void PropertyGrid::ToggleCheckBox(int line)
     if (!row || IsGroup(*row->param))
         return;
     row->checked = !row->checked;
-    // An empty value looks like the first choice, but would not be passed on.
-    if (row->checked && row->value.Empty() && row->param->GetType() == Parameter::Choice)
-        SetValue(*row, row->param->GetChoice(row->display));
+    if (row->checked)
+        SetValue(*row, GetShownValue(*row)); // an empty value would not be passed on
     SendChangeEvent(*row);
     RedrawItem(line);
 }
