@@ -94,16 +94,19 @@ void TimedMsgDlg::AddMessage(const wxString& text, const Time& closeTime)
         m_CountDown->SetLabel({});
 }
 
-void TimedMsgDlg::OnTimer()
+void TimedMsgDlg::Tick(const Time& now)
 {
     if (!IsShown()) // closed, but not destroyed yet
         return;
     KeepPlace();
     MakeWayForDialog();
+    const Time elapsed = now - std::exchange(m_LastTick, now);
     if (!m_CloseTime)
         return;
 
-    const Time remaining = m_CloseTime - Time::CurrentTime();
+    if (m_BelowDialog) // where the user may not see it
+        m_CloseTime += elapsed;
+    const Time remaining = m_CloseTime - now;
     if (remaining < Time()) {
         Close(/*force=*/true);
         return;

@@ -24,7 +24,9 @@ public:
 
     ~TimedMsgDlg() override;
 
-    void OnTimer() override;
+    void OnTimer() override { Tick(Time::CurrentTime()); }
+    /// Does what is due at this time.
+    void Tick(const Time& now);
     /// The base class would move the box when it becomes active, which is not when it appears.
     bool Show(bool show = true) override { return wxFrame::Show(show); }
 
@@ -40,7 +42,8 @@ private:
 
     const CascadeIndex m_CascadeIndex;
     int m_Offset = 0; // from the place that the first box has
-    Time m_CloseTime;
+    Time m_CloseTime; // moves on while the box lies below a dialog
+    Time m_LastTick = Time::CurrentTime();
     wxRect m_Place; // as the program or the user has last set it
     bool m_Corrected = false;
     const std::chrono::steady_clock::time_point m_Opened = std::chrono::steady_clock::now();

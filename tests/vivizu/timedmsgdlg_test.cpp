@@ -67,6 +67,24 @@ TEST_F(TimedMsgDlgTest, LiesBelowADialogAndCanBeClosedMeanwhile)
     dialog.ShowModal();
 }
 
+TEST_F(TimedMsgDlgTest, DoesNotCountDownBelowADialog)
+{
+    const Time now = Time::CurrentTime();
+    TimedMsgDlg* box = nullptr;
+    wxPlonixDlg dialog(nullptr, "dialog", /*positionName=*/{}, /*modal=*/true);
+    dialog.CallAfter([&] {
+        EXPECT_TRUE(test::PumpUntil([&] { return dialog.IsActive(); }));
+        TimedMsgDlg::ShowMessage("closes in a minute", now + std::chrono::minutes(1));
+        box = dynamic_cast<TimedMsgDlg*>(wxTopLevelWindows.back());
+        box->Tick(now + std::chrono::hours(1));
+        EXPECT_TRUE(box->IsShown());
+        dialog.EndModal(0);
+    });
+    dialog.ShowModal();
+    box->Tick(now + std::chrono::hours(2));
+    EXPECT_TRUE(test::PumpUntil([&] { return !wxTopLevelWindows.Find(box); }));
+}
+
 TEST_F(TimedMsgDlgTest, FurtherMessagesShareTheNewestBox)
 {
     const Time past = Time::CurrentTime() - std::chrono::seconds(1);
