@@ -11,6 +11,7 @@
 #include <zelk/optionsfile.h>
 #include <zelk/platform.h>
 
+#include "clientfarm.h"
 #include "farm/mastersettings.h"
 #include "farm/pools.h"
 #include "farm/windows.h"
@@ -23,7 +24,6 @@
 #include "plonixlib/distributedjobs.h"
 #include "settings/engineedits.h"
 #include "support/gui.h"
-#include "testfarm.h"
 
 using namespace plonix;
 using namespace testing;

@@ -6,6 +6,7 @@
 #include <plonix/poolmessages.h>
 #include <zelk/optionsfile.h>
 
+#include "clientfarm.h"
 #include "farm/pools.h"
 #include "farm/watcher.h"
 #include "findwindow.h"
@@ -13,7 +14,6 @@
 #include "properties/propertygrid.h"
 #include "settings/enginedlg.h"
 #include "support/gui.h"
-#include "testfarm.h"
 
 using namespace plonix;
 using namespace testing;

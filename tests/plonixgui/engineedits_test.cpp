@@ -1,4 +1,4 @@
-#include "testfarm.h"
+#include "clientfarm.h"
 
 #include <filesystem>
 

@@ -3,13 +3,13 @@
 #include <plonix/poolmessages.h>
 #include <plonix/settingmessages.h>
 
+#include "clientfarm.h"
 #include "farm/changefeed.h"
 #include "farm/farmstatus.h"
 #include "farm/historytimer.h"
 #include "farm/mastersettings.h"
 #include "farm/pools.h"
 #include "farm/watcher.h"
-#include "testfarm.h"
 
 using namespace plonix;
 using namespace testing;

@@ -7,11 +7,11 @@
 #include <zelk/format.h>
 
 #include "charts/historyctrl.h"
+#include "clientfarm.h"
 #include "farm/mastersettings.h"
 #include "plonixlib/distributedjobs.h"
 #include "support/gui.h"
 #include "support/input.h"
-#include "testfarm.h"
 
 using namespace plonix;
 using namespace testing;

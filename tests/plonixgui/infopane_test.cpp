@@ -4,9 +4,9 @@
 
 #include <wx/wxpnotebook.h>
 
+#include "clientfarm.h"
 #include "farm/watcher.h"
 #include "support/gui.h"
-#include "testfarm.h"
 
 using namespace plonix;
 using namespace testing;

@@ -21,6 +21,7 @@
 #include <zelk/format.h>
 #include <zelk/optionsfile.h>
 
+#include "clientfarm.h"
 #include "farm/mastersettings.h"
 #include "farm/windows.h"
 #include "findwindow.h"
@@ -35,7 +36,6 @@
 #include "support/gui.h"
 #include "support/input.h"
 #include "support/sandbox.h"
-#include "testfarm.h"
 
 using namespace plonix;
 using namespace testing;

@@ -2,13 +2,13 @@
 
 #include <plonix/archivemessages.h>
 
+#include "clientfarm.h"
 #include "farm/mastersettings.h"
 #include "lists/joblistctrl.h"
 #include "lists/selection.h"
 #include "lists/worklistctrl.h"
 #include "lists/zjoblistctrl.h"
 #include "support/input.h"
-#include "testfarm.h"
 
 using namespace plonix;
 using namespace testing;

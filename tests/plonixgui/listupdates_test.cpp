@@ -6,11 +6,11 @@
 #include <plonix/dispatchmessages.h>
 #include <plonix/poolmessages.h>
 
+#include "clientfarm.h"
 #include "lists/enginelistctrl.h"
 #include "lists/joblistctrl.h"
 #include "lists/worklistctrl.h"
 #include "support/gui.h"
-#include "testfarm.h"
 
 using namespace plonix;
 using namespace testing;

@@ -5,12 +5,12 @@
 #include <wx/wxpchoice.h>
 #include <wx/wxplistctrl.h>
 
+#include "clientfarm.h"
 #include "farm/mastersettings.h"
 #include "findwindow.h"
 #include "settings/administrateoptionsdlg.h"
 #include "settings/masteroptionsdlg.h"
 #include "support/gui.h"
-#include "testfarm.h"
 
 using namespace plonix;
 using namespace testing;

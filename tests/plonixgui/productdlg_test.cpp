@@ -4,10 +4,10 @@
 #include <wx/wxpchoice.h>
 #include <wx/wxpstring.h>
 
+#include "clientfarm.h"
 #include "findwindow.h"
 #include "products/productdlg.h"
 #include "support/gui.h"
-#include "testfarm.h"
 
 using namespace plonix;
 using namespace testing;

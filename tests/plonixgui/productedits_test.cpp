@@ -1,8 +1,8 @@
 #include <plonix/product.h>
 #include <plonix/productmessages.h>
 
+#include "clientfarm.h"
 #include "products/productedits.h"
-#include "testfarm.h"
 
 using namespace plonix;
 using namespace testing;

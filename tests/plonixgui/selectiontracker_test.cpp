@@ -7,11 +7,11 @@
 
 #include <wx/wxpnotebook.h>
 
+#include "clientfarm.h"
 #include "lists/enginelistctrl.h"
 #include "lists/joblistctrl.h"
 #include "panels/infopane.h"
 #include "support/input.h"
-#include "testfarm.h"
 
 using namespace plonix;
 using namespace testing;

@@ -6,10 +6,10 @@
 #include <zelk/optionsfile.h>
 #include <zelk/platform.h>
 
+#include "clientfarm.h"
 #include "findwindow.h"
 #include "lists/listctrlbase.h"
 #include "support/gui.h"
-#include "testfarm.h"
 #include "views/viewmanager.h"
 #include "views/viewpresets.h"
 

@@ -2,11 +2,11 @@
 
 #include <plonix/archivemessages.h>
 
+#include "clientfarm.h"
 #include "findwindow.h"
 #include "jobs/zjobdlg.h"
 #include "lists/zjoblistctrl.h"
 #include "support/gui.h"
-#include "testfarm.h"
 
 using namespace plonix;
 using namespace testing;
