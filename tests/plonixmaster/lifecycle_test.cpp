@@ -9,6 +9,7 @@
 #include <plonix/processnames.h>
 #include <plonix/repeatmergejob.h>
 #include <plonix/workevents.h>
+#include <plonixlib/distributedjobs.h>
 
 #include "lifecycle/jobending.h"
 #include "lifecyclefarm.h"
@@ -628,6 +629,55 @@ TEST_F(JobLifecycle, AJobWhosePassesAreStoppedMergesTheImagesThatExist)
     SetParameter(untouched, p_Status, String().AppendSigned(int{RepeatMerge::k_Merging}));
     EXPECT_EQ(StatusOf(untouched), RepeatMerge::k_Stopped);
     EXPECT_EQ(*validations, 0);
+}
+
+TEST_F(JobLifecycle, ValuesThatAllUnitsShareStayOnceOneHasBegun)
+{
+    const auto passes = NewProduct<PassJob>();
+    RepeatMerge::FillProduct(*passes);
+    AddRow(*passes, {.name = p_Scene, .flags = Parameter::JobParameter});
+    JobFactory::InstallProduct(passes);
+    const OptionMap threePasses{{p_Repeat, "3"}, {p_Scene, "old"}};
+
+    const struct {
+        Unit job;
+        const char* name;
+        const char* edited;
+    } cases[] = {
+        {NewJobWith<SequenceDistributor>({{p_Range, "1-3"}}), p_RenumberStart, "100"},
+        {NewDistributedJob<SliceJob, SliceDistributor>({{p_Slices, "4"}}), p_Slices, "2"},
+        {NewJob(passes->GetType(), threePasses), p_Repeat, "5"},
+        {NewJob(passes->GetType(), threePasses), p_Scene, "new"},
+    };
+    for (const auto& [job, name, value] : cases) {
+        SCOPED_TRACE(name);
+        const String old = job->Get(name);
+        const UID id = Submit(job);
+        const auto edited = SDuplicateJob(*job, /*copyDistributor=*/false);
+        edited->Set(name, value);
+        edited->SetPriority(70);
+        const auto expectRefusal = [&] {
+            const auto answers = farm.host.Take(user);
+            ASSERT_THAT(answers, SizeIs(2));
+            EXPECT_EQ(JobMsg::From(answers[0])->m_Job->Get(name), old);
+            EXPECT_EQ(answers[1]->SyncID(), id);
+            EXPECT_THAT(RequestFailedMsg::From(answers[1])->m_Reason, testing::HasSubstr(name));
+            EXPECT_EQ(farm->jobs.FindPublished(id)->Get(name), old);
+        };
+
+        const Unit unit = RunUnit(engine);
+        farm.host.Take(user);
+        Submit(edited);
+        expectRefusal();
+        EXPECT_EQ(farm->jobs.FindPublished(id)->Priority(), 70);
+        SetParameter(id, name, value);
+        expectRefusal();
+
+        engine.Finish(unit, JobStatus::Unsuccessful);
+        Submit(edited);
+        EXPECT_EQ(farm->jobs.FindPublished(id)->Get(name), value) << "nothing was rendered";
+        Delete(id, /*immediately=*/true);
+    }
 }
 
 TEST_F(JobLifecycle, FailureResetReachesTheEnginesThatFailed)

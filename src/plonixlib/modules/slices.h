@@ -9,6 +9,7 @@
 namespace plonix {
 
 inline constexpr const char* p_CompositeCommand = "CompositeCommand";
+inline constexpr const char* p_RenderRegion = "RenderRegion";
 inline constexpr const char* p_SliceImage = "SliceImage";
 
 /// The flags of a parameter that is computed for each slice.

@@ -1,6 +1,7 @@
 // The handlers that create and edit jobs.
 
 #include <plonix/clientmessages.h>
+#include <plonix/commonvalues.h>
 #include <plonix/distributionoptions.h>
 #include <plonix/distributornames.h>
 #include <plonix/jobevents.h>
@@ -8,6 +9,8 @@
 #include <plonix/jobmessages.h>
 #include <plonix/mergenames.h>
 #include <plonix/newjob.h>
+#include <plonix/parameter.h>
+#include <plonix/processnames.h>
 #include <plonix/renderjob.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
@@ -66,6 +69,58 @@ void TriggerForReceivedJob(const std::shared_ptr<Job>& job)
     event.Trigger();
 }
 
+/// Returns the names of the values that the job must keep.
+vector<const char*> FixedValues(const Job& job)
+{
+    if (!job.IsFinished() && !AreCommonValuesFixed(job))
+        return {};
+
+    const auto common = CommonValues(job);
+    vector<const char*> names(common.begin(), common.end());
+    // The job's status would stay as it is, and the new frames would never be rendered.
+    if (job.IsFinished())
+        names.push_back(p_Range);
+    return names;
+}
+
+/// Gives an edited copy of the job the fixed values back, and returns the names of those that differ.
+vector<const char*> RestoreFixedValues(const Job& job, Job& edited)
+{
+    const Job::RawValuesScope raw;
+    vector<const char*> restored;
+    for (const char* name : FixedValues(job)) {
+        if (edited.GetParameterString(name) == job.GetParameterString(name))
+            continue;
+        if (job.Has(name))
+            edited.Set(name, job.Get(name));
+        else
+            edited.Clear(name);
+        restored.push_back(name);
+    }
+    return restored;
+}
+
+String DescribeFixedValues(const Job& job, const vector<const char*>& names)
+{
+    String list;
+    for (const char* name : names) {
+        const auto parameter = JobFactory::GetTypeParameterInfo(job.Type(), name);
+        list += (list.Empty() ? "" : ", ") + (parameter ? parameter->GetNiceName() : name);
+    }
+    return "These values of Job '" + job.Name()
+        + "' were not changed, because its rendering has begun with them: " + list
+        + ". A copy of the Job can have the new values.";
+}
+
+/// The client's windows find the job by the message's ID.
+void RefuseChange(Farm& farm, const UID& job, const String& reason, const Client& client)
+{
+    LogWarning(reason);
+    const auto message = RequestFailedMsg::Create(reason);
+    message->SetSyncID(job);
+    Answer(farm, client, message);
+}
+
 void UpdateJob(Farm& farm, const std::shared_ptr<Job>& received, const Client& client)
 {
     TriggerForReceivedJob<JobUpdatedEvt>(received);
@@ -80,10 +135,13 @@ void UpdateJob(Farm& farm, const std::shared_ptr<Job>& received, const Client& c
     }
 
     const JobEdit edit(job);
+    const vector<const char*> refused = RestoreFixedValues(*job, *received);
     job.Replace(*received, /*withDistributor=*/false);
     edit.KeepEnd(job);
     NotifyJob(farm, job, JobUpdatedEvt::TYPE());
     SendJobTo(farm, job, client);
+    if (!refused.empty())
+        RefuseChange(farm, id, DescribeFixedValues(*job, refused), client);
     edit.Conclude(farm, std::move(job));
 }
 
@@ -141,11 +199,11 @@ void OnJobMsg(Farm& farm, const std::shared_ptr<JobMsg>& message, const Client& 
 /// Returns an empty string if a client may change the parameter.
 String ReasonToRefuse(const Job& job, const String& name, const String& value)
 {
-    // Its status would stay as it is, and the new frames would never be rendered.
-    if ((name %= p_Range) && job.IsFinished()) {
-        return "The range of Job '" + job.Name()
-            + "' was not changed, because the Job has finished";
-    }
+    const vector<const char*> fixed = FixedValues(job);
+    const auto found =
+        std::ranges::find_if(fixed, [&](const char* other) { return name %= other; });
+    if (found != fixed.end() && value != job.GetParameterString(name))
+        return DescribeFixedValues(job, {*found});
     // Its final images could not take in any more passes, and it would never end.
     const int status = value.Int();
     if ((name %= p_Status) && job.Status() == RepeatMerge::k_Merging
@@ -171,17 +229,18 @@ void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& messa
         return AnswerJobIsGone(farm, id, client);
     }
 
-    std::shared_ptr<Message> answer = JobParameterMsg::Create(id, name, value);
+    bool refused = false;
     SendJobParameterEvent(farm, id, name, value, [&](const LockedJob& job) {
         const String reason = ReasonToRefuse(*job, name, value);
-        if (reason.Empty())
-            return true;
-
-        SendJobTo(farm, job, client);
-        answer = RequestFailedMsg::Create(reason);
-        return false;
+        refused = !reason.Empty();
+        if (refused) {
+            SendJobTo(farm, job, client);
+            RefuseChange(farm, id, reason, client);
+        }
+        return !refused;
     });
-    Answer(farm, client, answer);
+    if (!refused)
+        Answer(farm, client, JobParameterMsg::Create(id, name, value));
 }
 
 /// Jobs whose product was unknown can be loaded once it has been installed.

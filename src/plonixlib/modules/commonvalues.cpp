@@ -1,0 +1,46 @@
+#include <plonix/commonvalues.h>
+
+#include <plonix/rendernames.h>
+#include <plonix/repeatmergedistributor.h>
+#include <plonix/sequencedistributor.h>
+
+#include "modules/slices.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* k_OfSequence[] = {p_SequenceBy, p_RenumberStart, p_RenumberBy};
+/// The first one decides the number of slices.
+constexpr const char* k_OfSlices[] = {p_SliceImage, p_Slices, p_RenderRegion, p_Overlap, p_Scene};
+constexpr const char* k_OfPasses[] = {p_Repeat, p_Scene};
+
+}
+
+std::span<const char* const> CommonValues(const Job& job)
+{
+    const Job::Distributor* const distributor = &job.GetDistributor();
+    if (dynamic_cast<const SequenceDistributor*>(distributor))
+        return k_OfSequence;
+    if (dynamic_cast<const SliceDistributor*>(distributor))
+        return k_OfSlices;
+    if (!dynamic_cast<const RepeatMerge::Distributor*>(distributor))
+        return {};
+
+    const bool merges = job.GetParameterString(p_Repeat).Int() > 1;
+    return std::span(k_OfPasses).first(merges ? 2 : 1);
+}
+
+bool AreCommonValuesFixed(const Job& job)
+{
+    const Job::Distributor* const distributor = &job.GetDistributor();
+    if (const auto* sequence = dynamic_cast<const SequenceDistributor*>(distributor)) {
+        const Progress frames = sequence->Frames(job);
+        return frames.HasBegun() || frames.Total() == 0; // all frames have finished
+    }
+    if (const auto* slices = dynamic_cast<const SliceDistributor*>(distributor))
+        return slices->HasBegun();
+    const auto* passes = dynamic_cast<const RepeatMerge::Distributor*>(distributor);
+    return passes && passes->HasBegun();
+}
+
+}
