@@ -9,6 +9,7 @@
 #include <wx/wxplonixapp.h>
 #include <wx/wxptextctrl.h>
 
+#include <plonix/clientmessages.h>
 #include <plonix/jobfile.h>
 #include <plonix/jobnames.h>
 #include <plonix/jobstatus.h>
@@ -254,6 +255,34 @@ TEST_F(JobWindows, KeepEditsThatTheMasterHasNotConfirmed)
     wxTheApp->ProcessEvent(lost);
     Receive(JobMsg::Create(SDuplicateJob(*job->GetJob(), /*copyDistributor=*/true)));
     EXPECT_EQ(update()->m_Job->Note(), "later");
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, ShowTheValuesThatTheMasterHasKept)
+{
+    const UID type = test::InstallProduct<test::JobWith<SequenceDistributor>>(
+        std::array{ParameterRow{.name = p_Range, .flags = Parameter::JobParameter},
+                   ParameterRow{.name = p_RenumberStart, .flags = Parameter::JobParameter}});
+    const auto job = test::NewJob(type, {{p_Name, "shot"}, {p_Range, "1-4"}});
+    Receive(JobMsg::Create(job));
+    auto* const dialog = new JobDlg(job);
+    const auto update = [&] {
+        DiscardSent();
+        Press(*dialog, "Update");
+        return TakeSent<JobMsg>().at(0)->m_Job;
+    };
+    Type(*dialog, p_RenumberStart, "100");
+    update();
+    Type(*dialog, p_Note, "not reported yet");
+    EXPECT_EQ(update()->Get(p_RenumberStart), "100");
+
+    Receive(JobMsg::Create(SDuplicateJob(*job, /*copyDistributor=*/true)));
+    const auto refusal = RequestFailedMsg::Create("kept");
+    refusal->SetSyncID(job->ID());
+    Receive(refusal);
+    const auto next = update();
+    EXPECT_EQ(next->Get(p_RenumberStart), "");
+    EXPECT_EQ(next->Note(), "not reported yet");
     dialog->Destroy();
 }
 

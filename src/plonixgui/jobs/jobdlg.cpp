@@ -9,6 +9,8 @@
 #include <wx/utils.h>
 #include <wx/weakref.h>
 
+#include <plonix/clientmessages.h>
+#include <plonix/commonvalues.h>
 #include <plonix/infomessages.h>
 #include <plonix/job.h>
 #include <plonix/jobevents.h>
@@ -78,6 +80,10 @@ JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
     DeletingJobEvt::AddHandler(this, [this](DeletingJobEvt&) { CheckWhetherDeleted(); });
     // It may have been deleted while the client was not connected.
     EndJobInfoMsg::s_Signal.Connect(this, [this](auto&) { CheckWhetherDeleted(); });
+    RequestFailedMsg::s_Signal.Connect(this, [this](const auto& message) {
+        if (IsEditing() && message->SyncID() == m_Job->ID())
+            ForgetRefusedEdits();
+    });
     wxTheApp->Bind(wxPLONIX_DISCONNECT_EVENT, &JobDlg::OnDisconnected, this);
     EndProductsMsg::s_Signal.Connect(this, [this](auto&) { OnProductsReceived(); });
 
@@ -268,6 +274,17 @@ void JobDlg::ForgetConfirmedEdits(const OptionMap& reported)
             values.erase(values.begin(), std::ranges::find(values, found->second));
     }
     std::erase_if(m_Unconfirmed, [](const auto& edit) { return edit.second.size() < 2; });
+}
+
+/// The master reports the job before it reports the refusal.
+void JobDlg::ForgetRefusedEdits()
+{
+    const std::shared_ptr<const Job> job = JobList::GetJobA(m_Job->ID());
+    if (!job)
+        return;
+    for (const char* name : CommonValues(*job))
+        m_Unconfirmed.erase(name);
+    FollowJob(*job);
 }
 
 /// The master may not have received the latest edits, so the next update sends them again.

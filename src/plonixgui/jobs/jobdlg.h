@@ -64,6 +64,8 @@ private:
     void StopEditing();
     void FollowJob(const Job& job);
     void ForgetConfirmedEdits(const OptionMap& reported);
+    /// Shows the values that the master has kept when it received an update.
+    void ForgetRefusedEdits();
     void OnDisconnected(wxCommandEvent& event);
     void SetParameter(const String& name, const String& value);
     void SetCreator(const String& creator);
