@@ -394,6 +394,39 @@ TEST_F(JobWindows, LetTheUserTypeTheFirstValueAtOnce)
     dialog->Destroy();
 }
 
+TEST_F(JobWindows, KeepTheEditorThatTheFirstClickHasOpened)
+{
+    auto* const dialog = new JobDlg(NewJob({{p_Name, "shot"}}));
+    dialog->SetEvtHandlerEnabled(false); // as if it had never been active before the click
+    PropertyGrid* grid = nullptr;
+    FindIn(*dialog, [&](wxWindow& window) {
+        grid = dynamic_cast<PropertyGrid*>(&window);
+        return grid != nullptr;
+    });
+    ASSERT_TRUE(test::PumpUntil([&] {
+        return dialog->IsActive() && grid->GetCellRect(/*row=*/1, /*column=*/1).width > 200;
+    }));
+    int line = 0;
+    while (line < grid->GetItemCount() && grid->GetDisplayText(line, 0) != p_Pool)
+        line++;
+    const wxRect cell = grid->GetCellRect(line, /*column=*/1);
+    test::Click(*grid->GetBody(), cell.GetTopLeft() + wxPoint(10, cell.height / 2));
+    ASSERT_TRUE(test::PumpUntil([&] { return grid->IsEditing(); }));
+
+    int idle = 0;
+    dialog->Bind(wxEVT_IDLE, [&idle](wxIdleEvent& event) {
+        event.Skip();
+        ++idle;
+    });
+    dialog->SetEvtHandlerEnabled(true);
+    ASSERT_TRUE(test::PumpUntil([&] { return idle > 1; }));
+    EXPECT_TRUE(FindIn(*dialog, [&](wxWindow& window) {
+        return dynamic_cast<PropertyEditor*>(&window) && window.IsShown()
+            && window.GetRect() == grid->GetCellRect(line, /*column=*/1);
+    }));
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, KeepTheirEditorOverItsCell)
 {
     auto* const dialog = new JobDlg(NewJob({{p_Name, "shot"}}));

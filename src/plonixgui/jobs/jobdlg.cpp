@@ -120,7 +120,8 @@ void JobDlg::OnIdle(wxIdleEvent& event)
     // An editor that is opened earlier would not fit after the window has got its size.
     if (!m_HasOpenedEditor && IsActive()) {
         m_HasOpenedEditor = true;
-        if (!dynamic_cast<wxpTextCtrl*>(FindFocus())) // the click that activated the window
+        // The click that activated the window can have chosen another value, or the filter.
+        if (!m_Pages->IsEditing() && !dynamic_cast<wxpTextCtrl*>(FindFocus()))
             m_Pages->EditFirst();
     }
 }

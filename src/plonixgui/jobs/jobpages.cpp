@@ -187,6 +187,11 @@ void JobPages::EditFirst()
     m_Basic->EditFirst();
 }
 
+bool JobPages::IsEditing() const
+{
+    return m_Basic->IsEditing();
+}
+
 void JobPages::Commit()
 {
     for (PropertyGrid* const grid : {m_Basic, m_Advanced, m_Events})

@@ -41,6 +41,8 @@ public:
     void FocusFirst();
     /// Lets the user type the first value at once.
     void EditFirst();
+    /// True while a value of the first page has an open editor.
+    bool IsEditing() const;
     /// Takes over what was typed into an open editor, and closes it.
     void Commit();
     /// Commits first.
