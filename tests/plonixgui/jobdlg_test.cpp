@@ -5,6 +5,7 @@
 #include <wx/uiaction.h>
 #include <wx/weakref.h>
 #include <wx/window.h>
+#include <wx/wxpcheckbox.h>
 #include <wx/wxpchecklistbox.h>
 #include <wx/wxplonixapp.h>
 #include <wx/wxptextctrl.h>
@@ -334,6 +335,45 @@ TEST_F(JobWindows, NameRequiredValuesThatAreMissing)
     Press(*dialog, "Submit");
     EXPECT_EQ(messages.count, 1);
     EXPECT_EQ(TakeSent<JobMsg>().size(), 1u);
+
+    Type(*dialog, "Output", "");
+    Press(*dialog, "Update");
+    EXPECT_EQ(messages.count, 1) << "it is an update, even if the master has not answered yet";
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, AskAboutEachSetOfMissingValuesOnce)
+{
+    const UID type = test::InstallProduct(std::array{
+        ParameterRow{.name = p_Scene, .flags = Parameter::JobParameter | Parameter::Required},
+        ParameterRow{.name = "Output", .flags = Parameter::JobParameter | Parameter::Required}});
+    struct User : wxModalDialogHook {
+        User() { Register(); }
+        int Enter(wxDialog* dialog) override
+        {
+            ++questions;
+            FindIn(*dialog, [](wxWindow& window) {
+                auto* const remember = dynamic_cast<wxpCheckBox*>(&window);
+                if (remember)
+                    remember->SetValue(true);
+                return remember != nullptr;
+            });
+            dialog->TransferDataFromWindow();
+            return wxID_OK;
+        }
+        int questions = 0;
+    } user;
+    auto* const dialog =
+        new JobDlg(test::NewJob(type, {{p_Name, "shot"}, {p_Scene, "/a.scene"}, {p_Status, "7"}}));
+    const auto questionsAfter = [&](const char* button) {
+        user.questions = 0;
+        Press(*dialog, button);
+        return user.questions;
+    };
+    EXPECT_EQ(questionsAfter("Su&bmit Copy"), 1);
+    EXPECT_EQ(questionsAfter("Su&bmit Copy"), 0);
+    Type(*dialog, p_Scene, "");
+    EXPECT_EQ(questionsAfter("Su&bmit Copy"), 1) << "another value is missing";
     dialog->Destroy();
 }
 

@@ -284,7 +284,8 @@ bool JobDlg::MayOmitValues(bool isNew)
     return missing.empty()
         || wxConfirmDlg(this,
                         _("These parameters are required, but have no value:") + list(missing),
-                        "JobDlg-Missing-" + m_Type.ToString(), /*withCancel=*/true)
+                        "JobDlg-Missing-" + m_Type.ToString() + "-" + JoinStrings(missing, ","),
+                        /*withCancel=*/true)
                .Confirm();
 }
 
