@@ -233,9 +233,25 @@ void MainWindow::RequeueFiles(const vector<size_t>& files)
         if (const std::optional<int> frame = m_List->Files().Frame(file).scene)
             frames.push_back({*frame, *frame});
     }
-    if (!frames.empty())
-        m_Job.Repeat(FrameSet(std::move(frames)));
+    if (frames.empty())
+        return;
+    if (m_Job.HasDeletedPool())
+        return ReportDeletedPool();
+    m_Job.Repeat(FrameSet(std::move(frames)));
     UpdateStatusBar();
+}
+
+void MainWindow::ReportDeletedPool()
+{
+    LogWarning("Not requeued: the pool of the job no longer exists");
+    const wxString text =
+        _("The frames were not requeued: the pool of the job no longer exists, so "
+          "no engine would render them.\n\nGive the job another pool, and "
+          "requeue the frames again.");
+    // The checker, which may have called this, goes on meanwhile.
+    CallAfter([this, text] {
+        wxMessageBox(text, ToWx(PlonixApp::GetPlonixApp()->AppName()), wxOK | wxCENTRE, this);
+    });
 }
 
 void MainWindow::DeleteFiles(const vector<size_t>& files)

@@ -4,6 +4,7 @@
 #include <plonix/framenumbering.h>
 #include <plonix/infomessages.h>
 #include <plonix/job.h>
+#include <plonix/jobnames.h>
 #include <plonix/messenger.h>
 #include <plonix/query.h>
 #include <plonix/rendernames.h>
@@ -82,6 +83,7 @@ WatchedJob::Change WatchedJob::Update(const JobMsg& message)
     LogStatus("Received Job: " + message.m_Job->Name());
     TakeOver(m_Job, message);
     m_Deleted = false;
+    RequestPool();
     return TakeChange();
 }
 
@@ -98,6 +100,7 @@ WatchedJob::Change WatchedJob::Update(const JobParameterMsg& message)
     }
     if (!m_Job->SetParameter(message.m_Name, message.m_Value))
         LogWarning("UPDATE FAILED: Job parameter update ignored");
+    RequestPool();
     return TakeChange();
 }
 
@@ -122,9 +125,50 @@ void WatchedJob::Disconnect()
 {
     m_Job.reset();
     m_Others.clear();
+    m_Pools.clear();
+    m_RequestedPool = UID::Null;
     m_AwaitedAnswers = 1;
     for (auto& [id, repeated] : m_Repeated)
         repeated.mayBeLost = !repeated.reported;
+}
+
+void WatchedJob::Update(const PoolMsg& message)
+{
+    for (const auto& [pool, name] : message.m_Pools)
+        m_Pools[pool] = true;
+}
+
+void WatchedJob::Update(const DeletePoolMsg& message)
+{
+    m_Pools[message.m_ID] = false;
+}
+
+void WatchedJob::Update(const EngineMsg& message)
+{
+    m_Pools[message.ID()] = true;
+}
+
+void WatchedJob::RequestPool()
+{
+    const UID pool = m_Job->Pool();
+    if (!pool || m_Pools.contains(pool) || pool == m_RequestedPool)
+        return;
+    m_RequestedPool = pool;
+    const auto request = GetEngineInfoMsg::Create();
+    request->AddID(pool);
+    Messenger::Send(request);
+}
+
+void WatchedJob::EndEngineAnswer()
+{
+    m_Pools.try_emplace(m_RequestedPool, false);
+}
+
+bool WatchedJob::HasDeletedPool() const
+{
+    const auto pool = m_Pools.find(m_Job->Pool());
+    return pool != m_Pools.end() && !pool->second
+        && m_Job->GetParameterString(p_IncludeEngines).Empty();
 }
 
 std::shared_ptr<const Job> WatchedJob::Repeat(const FrameSet& frames)
