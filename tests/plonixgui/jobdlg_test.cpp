@@ -178,6 +178,33 @@ TEST_F(JobWindows, RefuseANewJobThatWouldBeCompleteWithoutRenderingAnything)
     dialog->Destroy();
 }
 
+TEST_F(JobWindows, RefuseTypingErrorsInEditedRanges)
+{
+    const UID type = test::InstallProduct<test::JobWith<SequenceDistributor>>(std::array{
+        ParameterRow{.name = p_Range, .flags = Parameter::JobParameter},
+        ParameterRow{.name = "Output", .flags = Parameter::JobParameter | Parameter::Required}});
+    const auto job = test::NewJob(type, {{p_Name, "shot"}, {p_Range, "1,2;4"}});
+    Receive(JobMsg::Create(job));
+    auto* const dialog = new JobDlg(job);
+    test::CountedMessages messages;
+    const auto isSent = [&](const char* button) {
+        DiscardSent();
+        Press(*dialog, button);
+        return !TakeSent<JobMsg>().empty();
+    };
+    EXPECT_TRUE(isSent("Update")) << "the farm already has this range";
+    EXPECT_EQ(messages.count, 0);
+    for (const char* range : {"1..4", ""}) {
+        Type(*dialog, p_Range, range);
+        EXPECT_FALSE(isSent("Update")) << range;
+        EXPECT_FALSE(isSent("Su&bmit Copy")) << range;
+    }
+    EXPECT_EQ(messages.count, 4) << "the missing output does not matter yet";
+    Type(*dialog, p_Range, "1-4,");
+    EXPECT_TRUE(isSent("Update"));
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, SendOnlyTheValuesThatWereEditedInThem)
 {
     const auto job = AddJob({{p_Name, "shot"}, {p_Priority, "40"}, {p_Note, "old"}});

@@ -82,9 +82,15 @@ private:
     bool TransferDataFromWindow() override;
     void OnSubmit();
     void OnSubmitCopy();
-    /// Returns false if the user cancels, or if values are still being detected. The button is then
-    /// pressed again as soon as they are known.
-    bool IsReadyFor(wxpButton& button);
+    /// Returns false if values are still being detected. The button is then pressed again as soon as
+    /// they are known.
+    bool HasFinalValues(wxpButton& button);
+    /// Asks all questions about a new job or an update. Returns false if the user cancels.
+    bool ConfirmSubmission();
+    /// Asks the questions about the values. Returns false also if the job would miss frames.
+    bool ConfirmValues(bool isNew);
+    /// Throws if the range has typing errors, or if the job has no frames to render.
+    void CheckFrames(bool isNew);
     /// Asks before "Update" becomes "Submit" because the edited job has ended.
     bool MayReplaceEndedJob();
     /// Asks before a job is submitted without typed or required values.

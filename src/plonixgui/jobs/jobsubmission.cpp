@@ -15,6 +15,7 @@
 #include <plonix/messenger.h>
 #include <plonix/newjob.h>
 #include <plonix/plonixapp.h>
+#include <plonix/rangecheck.h>
 #include <plonix/secrets.h>
 #include <wx/filedialogs.h>
 #include <wx/productchoice.h>
@@ -92,16 +93,6 @@ void RemoveDependencies(Job& job)
     job.Clear(p_WaitForWholeJob);
 }
 
-void RequireFrames(const Job& job)
-{
-    if (!GenericDistributor::LacksFrames(job))
-        return;
-    Exception::Throw("JobDlg", "SubmitNew", Err::BadArgument,
-                     "The job has no frames to render. Enter them as 'Range To Process', for "
-                     "example 1-24, and submit the job again.",
-                     /*osError=*/0, String::Null, LogLevel::Info);
-}
-
 /// Otherwise the file would seem to be damaged.
 void RequireProducts(const Path& path)
 {
@@ -139,7 +130,6 @@ std::shared_ptr<Job> JobDlg::CreateJob()
 
 void JobDlg::SubmitNew(const std::shared_ptr<Job>& job)
 {
-    RequireFrames(*job);
     SetMissingCreator(*job);
     SubmitJob(job);
     if (!IsEditing()) // a copy leaves the edits of the original
@@ -168,12 +158,10 @@ void JobDlg::SubmitEdited()
         job->SetParameter(name, possible.back());
     SetMissingCreator(*job);
 
-    if (current) {
+    if (current)
         Messenger::Send(JobMsg::Create(job));
-    } else {
-        RequireFrames(*job);
+    else
         SubmitJob(job); // it comes from a file, or the master has not reported it yet
-    }
     m_Job = job;
     if (!current)
         m_Place = Place::Sent;
@@ -223,21 +211,16 @@ bool JobDlg::Try(const std::function<void()>& submit)
     }
 }
 
-bool JobDlg::IsReadyFor(wxpButton& button)
+bool JobDlg::HasFinalValues(wxpButton& button)
 {
+    m_Pages->Commit(); // which can start a detection
+    if (!m_Detector.IsBusy())
+        return true;
+
     const auto enableButtons = [this](bool enable) {
         for (wxpButton* const submit : {m_SubmitAndClose, m_Submit, m_SubmitCopy})
             submit->Enable(enable);
     };
-    m_Pages->Commit(); // which can start a detection
-    if (!m_Detector.IsBusy()) {
-        const bool isCopy = &button == m_SubmitCopy;
-        const bool isNew = isCopy || !IsEditing() || !JobList::GetJobA(m_Job->ID());
-        // The job can also end while the other questions are open.
-        return ConfirmUnrestricted(isNew ? "Submit Job" : "Change Job", this)
-            && MayOmitValues(isNew) && (!isNew || ConfirmPool())
-            && (isCopy || MayReplaceEndedJob());
-    }
     enableButtons(false);
     m_Detector.WhenDone([&button, enableButtons] {
         enableButtons(true);
@@ -247,6 +230,34 @@ bool JobDlg::IsReadyFor(wxpButton& button)
         button.EmulateClick(); // waits again if this ends the edit of another scene
     });
     return false;
+}
+
+bool JobDlg::ConfirmSubmission()
+{
+    const bool isNew = !IsEditingJobOfFarm();
+    // The job can also end while the other questions are open.
+    return ConfirmValues(isNew) && (!isNew || ConfirmPool()) && MayReplaceEndedJob();
+}
+
+bool JobDlg::ConfirmValues(bool isNew)
+{
+    return ConfirmUnrestricted(isNew ? "Submit Job" : "Change Job", this)
+        && Try([&] { CheckFrames(isNew); }) && MayOmitValues(isNew);
+}
+
+void JobDlg::CheckFrames(bool isNew)
+{
+    if (!isNew && m_Pages->GetValues()[p_Range] == m_Unedited[p_Range])
+        return;
+
+    const std::shared_ptr<const Job> job = CreateJob();
+    CheckRange(*job);
+    if (GenericDistributor::LacksFrames(*job)) {
+        Exception::Throw("JobDlg", "CheckFrames", Err::BadArgument,
+                         "The job has no frames to render. Enter them as 'Range To Process', for "
+                         "example 1-24, and submit the job again.",
+                         /*osError=*/0, String::Null, LogLevel::Info);
+    }
 }
 
 bool JobDlg::MayReplaceEndedJob()
@@ -303,7 +314,7 @@ bool JobDlg::ConfirmPool()
 /// For "Submit and Close".
 bool JobDlg::TransferDataFromWindow()
 {
-    return IsReadyFor(*m_SubmitAndClose) && Try([this] {
+    return HasFinalValues(*m_SubmitAndClose) && ConfirmSubmission() && Try([this] {
                if (IsEditing())
                    SubmitEdited();
                else
@@ -313,7 +324,7 @@ bool JobDlg::TransferDataFromWindow()
 
 void JobDlg::OnSubmit()
 {
-    if (!IsReadyFor(*m_Submit))
+    if (!HasFinalValues(*m_Submit) || !ConfirmSubmission())
         return;
     Try([this] {
         if (IsEditing())
@@ -330,7 +341,7 @@ void JobDlg::OnSubmit()
 
 void JobDlg::OnSubmitCopy()
 {
-    if (!IsReadyFor(*m_SubmitCopy))
+    if (!HasFinalValues(*m_SubmitCopy) || !ConfirmValues(/*isNew=*/true) || !ConfirmPool())
         return;
     Try([this] {
         const std::shared_ptr<Job> job = CreateJob();
