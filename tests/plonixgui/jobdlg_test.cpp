@@ -749,6 +749,18 @@ TEST_F(JobWindows, AskBeforeTheySubmitToAMissingPool)
     EXPECT_EQ(submit(UID::Null.ToString()), "nothing");
     EXPECT_EQ(user.questions, 4);
     MasterSettings::Clear();
+
+    user.answer = wxID_OK;
+    auto* const dialog = new JobDlg(AddJob({{p_Name, "shot"}, {p_Pool, deleted}})->GetJob());
+    for (const auto& [button, pool] :
+         {std::pair{"Su&bmit Copy", night.ToString()}, {"Update", deleted}}) {
+        DiscardSent();
+        Press(*dialog, button);
+        const auto sent = TakeSent<JobMsg>();
+        ASSERT_EQ(sent.size(), 1u) << button;
+        EXPECT_EQ(sent[0]->m_Job->Pool().ToString(), pool) << button;
+    }
+    dialog->Destroy();
 }
 
 TEST_F(JobWindows, ChooseThePoolThatTheirOpenListShows)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include <plonix/handlerlist.h>
 #include <plonix/stringhelpers.h>
@@ -95,8 +96,9 @@ private:
     bool MayReplaceEndedJob();
     /// Asks before a job is submitted without typed or required values.
     bool MayOmitValues(bool isNew);
-    /// Asks for another pool if no engine would take the job. Returns false if the user cancels.
-    bool ConfirmPool();
+    /// Returns the pool for a new job, after a question if no engine would take the job. Returns
+    /// nothing if the user cancels.
+    std::optional<UID> ConfirmPool();
     /// Calls `submit`, and tells the user if it fails.
     bool Try(const std::function<void()>& submit);
     std::shared_ptr<Job> CreateJob();

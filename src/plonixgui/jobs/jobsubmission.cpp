@@ -300,15 +300,20 @@ bool JobDlg::MayOmitValues(bool isNew)
                .Confirm();
 }
 
-bool JobDlg::ConfirmPool()
+std::optional<UID> JobDlg::ConfirmPool()
 {
     OptionMap values = m_Pages->GetValues();
-    if (HasUsablePool(UID(values[p_Pool], /*throwOnError=*/false), values[p_IncludeEngines]))
-        return true;
-    const std::optional<UID> pool = AskForPool(this, _("this job"));
-    if (pool && *pool != UID::Full)
-        SetParameter(p_Pool, pool->ToString()); // also for the next jobs
-    return pool.has_value();
+    const UID current(values[p_Pool], /*throwOnError=*/false);
+    if (HasUsablePool(current, values[p_IncludeEngines]))
+        return current;
+
+    const std::optional<UID> chosen = AskForPool(this, _("this job"));
+    if (chosen == UID::Full)
+        return current;
+    // It is also for the next jobs, but the next update must not move an edited one there.
+    if (chosen && !IsEditingJobOfFarm())
+        SetParameter(p_Pool, chosen->ToString());
+    return chosen;
 }
 
 /// For "Submit and Close".
@@ -341,10 +346,15 @@ void JobDlg::OnSubmit()
 
 void JobDlg::OnSubmitCopy()
 {
-    if (!HasFinalValues(*m_SubmitCopy) || !ConfirmValues(/*isNew=*/true) || !ConfirmPool())
+    if (!HasFinalValues(*m_SubmitCopy) || !ConfirmValues(/*isNew=*/true))
         return;
-    Try([this] {
+    const std::optional<UID> pool = ConfirmPool();
+    if (!pool)
+        return;
+    Try([this, pool] {
         const std::shared_ptr<Job> job = CreateJob();
+        if (job->Pool() != *pool)
+            job->SetPool(*pool);
         if (IsEditing() && HasOldCreator())
             job->SetCreator(GetCreator());
         SubmitNew(job);
