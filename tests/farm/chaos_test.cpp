@@ -1,20 +1,27 @@
-// Disturbs a busy farm at random, and checks that every job still ends with all of its frames.
+// Disturbs a busy farm at random, and checks that every job still ends with all of its images.
 //
 //   PLONIX_CHAOS_SECONDS   how long the disturbances continue (60)
-//   PLONIX_CHAOS_SEED      selects the disturbances (1); the programs' own timing still varies
+//   PLONIX_CHAOS_SEED      selects the jobs and the disturbances (1); the programs' own timing still
+//                          varies
 //
 // ctest ends a test after five minutes, so start a longer run directly:
 //
 //   PLONIX_CHAOS_SECONDS=1800 build/debug/tests/farm/chaos_test
 
+#include <iterator>
 #include <random>
 #include <thread>
 
 #include <plonix/distributornames.h>
+#include <plonix/framepattern.h>
 #include <plonix/frameset.h>
+#include <plonix/jobfactory.h>
+#include <plonix/processnames.h>
+#include <plonix/rendernames.h>
 #include <zelk/format.h>
 
 #include "farm/fixture/localfarm.h"
+#include "support/files.h"
 
 namespace test {
 namespace {
@@ -22,21 +29,112 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
+constexpr int k_MaxPacketSize = 5;
+
 unsigned long NumberFromEnvironment(const char* name, unsigned long fallback)
 {
     const char* value = getenv(name);
     return value ? std::stoul(value) : fallback;
 }
 
+// The renders. Each has a directory with its scene, which lists the names of each frame's images, and
+// with its mishaps. An image holds the number of its frame.
+
+/// Stands in for Nuke, which is called with "-- SCENE FIRST,LAST".
+constexpr const char* k_Renderer = R"sh(#!/bin/sh
+while [ "$1" != -- ]; do shift; done
+cd "${2%/*}" || exit
+frame=${3%,*}
+while [ $frame -le ${3#*,} ]; do
+    write='printf %0200d\n' # smaller images fail their check
+    # A mishap happens once, because only one process can rename it.
+    if mv mishap$frame past$frame 2>/dev/null; then . ./past$frame; fi
+    for name in $(cat scene); do
+        image=$PWD/$(printf $name $frame)
+        $write $frame >>$image
+        echo "Writing $image took 0.1 seconds"
+    done
+    sleep 0.1
+    frame=$((frame + 1))
+done
+)sh";
+
+/// What the images of a frame are called.
+constexpr const char* k_ImageNames[] = {
+    "shot.%04d.exr",
+    "comp%d.tif", // has no padding
+    "sh010_v002_%04d.exr", // has other numbers
+    "cam1_v2%04d.png", // has one directly before that of the frame
+    "cam1.%04d.exr cam2.%04d.exr", // two images
+    "beauty.%04d_left.exr beauty.%04d_right.exr",
+};
+
+constexpr const char* k_Mishaps[] = {
+    "exit 3", // fails
+    "kill -9 $$", // crashes
+    "write=:", // writes empty images
+    "exit 0", // leaves out the remaining images
+};
+
+int Between(std::mt19937& random, int low, int high)
+{
+    return std::uniform_int_distribution(low, high)(random);
+}
+
+const char* Choose(std::mt19937& random, std::span<const char* const> choices)
+{
+    return choices[Between(random, 0, static_cast<int>(choices.size()) - 1)];
+}
+
+/// Sequences begin at 1 or 1001, cross a power of ten, or have a gap.
+FrameSet ChooseFrames(std::mt19937& random)
+{
+    static constexpr int k_First[] = {1, 8, 96, 993, 1001};
+    const int first = k_First[Between(random, 0, std::size(k_First) - 1)];
+    FrameSet frames;
+    frames.insert(first, first + Between(random, 0, 19));
+    if (frames.size() > 3 && Between(random, 1, 4) == 1)
+        frames.erase(first + 2);
+    return frames;
+}
+
+/// Fills the directory, and returns the values of the job.
+OptionMap PrepareRender(std::mt19937& random, const Path& directory)
+{
+    const String names = Choose(random, k_ImageNames);
+    Fill((directory / "scene").c_str(), names);
+
+    const FrameSet frames = ChooseFrames(random);
+    OptionMap values = {{p_Scene, directory / "scene"},
+                        {p_Range, frames.as_string()},
+                        {p_PacketSize, SFormat("%d", Between(random, 1, k_MaxPacketSize))}};
+    const bool knowsNames = Between(random, 0, 1) == 1;
+    if (knowsNames)
+        values[p_ImageFormat] = directory / String(names).Replace(" ", ";" + directory + "/");
+
+    // Without their names, only the other units can tell that images are missing.
+    const size_t kinds =
+        std::size(k_Mishaps) - (knowsNames || frames.size() > 2 * k_MaxPacketSize ? 0 : 1);
+    for (int i = Between(random, 0, 2); i > 0; --i) {
+        const int frame =
+            *frames.item_after(Between(random, 0, static_cast<int>(frames.size()) - 1));
+        Fill((directory / SFormat("mishap%d", frame)).c_str(), Choose(random, {k_Mishaps, kinds}));
+    }
+    return values;
+}
+
 class Chaos {
 public:
-    explicit Chaos(unsigned long seed) : m_Random(seed)
+    explicit Chaos(unsigned long seed) : m_Seed(seed), m_Random(seed)
     {
+        Fill(m_Renderer.c_str(), k_Renderer);
+        std::filesystem::permissions(m_Renderer.c_str(), std::filesystem::perms::owner_all);
         // Lost units count as failures.
         m_Farm.Master().SetOption("Distribution", "MaxJobFailures", "-1");
         m_Farm.Master().SetOption("Distribution", "MaxTypeFailures", "-1");
         m_Farm.Master().SetOption("Distribution", "MaxTotalJobFailures", "0");
         m_Farm.StartMaster();
+        EXPECT_TRUE(JobFactory::FindType("Nuke", m_Type));
         for (FarmProgram*& worker : m_Workers)
             worker = &m_Farm.StartWorker();
     }
@@ -52,7 +150,7 @@ public:
         // Drawn in every step, so that a seed gives the same sequence however fast the farm is.
         m_Worker = m_Workers[Between(0, k_Workers - 1)];
         m_Job = m_Jobs[Between(0, k_OpenJobs - 1)];
-        m_Number = Between(1, 5);
+        m_Number = Between(1, k_MaxPacketSize);
         const Disturbance& disturbance = ChooseDisturbance();
         ++m_Counts[disturbance.name];
         (this->*disturbance.cause)();
@@ -179,10 +277,15 @@ private:
     {
         const std::shared_ptr<Job> job = Get(m_Job);
         std::this_thread::sleep_for(m_Number * 100ms);
-        job->Set(p_Range, SFormat("1-%d", FramesOf(*job).tail() + m_Number));
+        FrameSet frames = FramesOf(*job);
+        frames.insert(frames.tail() + 1, frames.tail() + m_Number);
+        job->Set(p_Range, frames.as_string());
         if (job->IsFinished())
             job->SetStatus(JobStatus::Pending);
         EXPECT_TRUE(Client().Submit(job));
+        // If the job has finished, a refusal follows, which is no answer to the next request.
+        Get(m_Job);
+        Client().TakeReceived();
     }
 
     // Jobs
@@ -191,12 +294,15 @@ private:
     {
         const int number = ++m_Counts["jobs"];
         const String name = SFormat("job%d", number);
-        const String script = SFormat("sleep %g; ", 0.1 * (1 + number % 9))
-            + "frames $(SubRange.Start) $(SubRange.End) append " + m_Farm.Directory() / name
-            + " {frame}";
-        m_Jobs.push_back(m_Farm.SubmitScript(
-            SFormat("1-%d", 1 + number * 7 % 20), script,
-            {{p_Name, name}, {p_PacketSize, "1"}, {p_CPUs, "1"}, {p_UsageLimit, "2"}}));
+        // Each job is drawn by itself, because their number depends on the speed of the farm.
+        std::seed_seq seed{m_Seed, static_cast<unsigned long>(number)};
+        std::mt19937 random(seed);
+        OptionMap values = PrepareRender(random, m_Farm.Directory() / name);
+        values.insert(
+            {{p_Name, name}, {p_Executable, m_Renderer}, {p_CPUs, "1"}, {p_UsageLimit, "2"}});
+        const std::shared_ptr<Job> job = LocalFarm::NewJob(m_Type, values);
+        EXPECT_TRUE(Client().Submit(job));
+        m_Jobs.push_back(job->ID());
     }
 
     std::shared_ptr<Job> Get(const UID& id)
@@ -236,15 +342,21 @@ private:
 
     void Check(const Job& job)
     {
-        FrameSet missing = FramesOf(job);
-        m_Counts["frames"] += static_cast<int>(missing.size());
-        std::istringstream rendered(ContentsOf(m_Farm.Directory() / job.Name()));
-        for (int frame; rendered >> frame; ++m_Counts["frames rendered"])
-            missing.erase(frame);
+        SCOPED_TRACE(job.Name().c_str());
+        EXPECT_EQ(job.Status(), JobStatus::Complete);
 
-        EXPECT_EQ(job.Status(), JobStatus::Complete) << job.Name().c_str();
-        EXPECT_EQ(missing.as_string(), "")
-            << "These frames of " << job.Name().c_str() << " were never rendered";
+        const Path scene = job.Get(p_Scene);
+        std::istringstream names(ContentsOf(scene));
+        for (std::string name; names >> name;) {
+            const FramePattern images(scene.Branch() / name);
+            for (const int frame : FramesOf(job)) {
+                const Path image = images.Fill(frame);
+                std::istringstream content(ContentsOf(image));
+                EXPECT_EQ(set<int>(std::istream_iterator<int>(content), {}), set<int>{frame})
+                    << image;
+                ++m_Counts["images"];
+            }
+        }
     }
 
     static void ExpectAlive(const FarmProgram& program)
@@ -252,11 +364,14 @@ private:
         EXPECT_TRUE(program.IsRunning()) << program.Directory().c_str() << " has ended by itself";
     }
 
-    int Between(int low, int high) { return std::uniform_int_distribution(low, high)(m_Random); }
+    int Between(int low, int high) { return test::Between(m_Random, low, high); }
     FarmClient& Client() { return m_Farm.Client(); }
 
+    const unsigned long m_Seed;
     std::mt19937 m_Random;
     LocalFarm m_Farm;
+    const Path m_Renderer = m_Farm.Directory() / "renderer";
+    UID m_Type;
     FarmProgram* m_Workers[k_Workers];
     set<FarmProgram*> m_Down;
     vector<UID> m_Jobs; // not yet seen finished
@@ -269,11 +384,11 @@ private:
     int m_Number = 0;
 };
 
-TEST(Chaos, EveryJobEndsWithAllOfItsFrames)
+TEST(Chaos, EveryJobEndsWithAllOfItsImages)
 {
     const std::chrono::seconds duration(NumberFromEnvironment("PLONIX_CHAOS_SECONDS", 60));
     const unsigned long seed = NumberFromEnvironment("PLONIX_CHAOS_SEED", 1);
-    SCOPED_TRACE("PLONIX_CHAOS_SEED=" + std::to_string(seed));
+    std::cout << "PLONIX_CHAOS_SEED=" << seed << '\n';
 
     Chaos chaos(seed);
     const auto end = Clock::now() + duration;
