@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include <zelk/socket.h>
 #include <zelk/time.h>
 #include <zelk/uid.h>
@@ -29,6 +31,8 @@ struct MasterAvailableMsg {
     UID m_MachineID;
     vector<UID> m_Mirrored; // the machines of the masters that this one recently mirrored
     Time m_StartTime;
+    /// Whether workers have stayed connected to it. Older masters do not send this.
+    std::optional<bool> m_HasWorkers{};
 
     String Pack() const;
     /// Throws if the data is damaged.

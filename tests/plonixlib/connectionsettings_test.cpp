@@ -145,16 +145,21 @@ TEST(LocateMasterTest, RequestsAreAcceptedByVersionAndName)
            [](const std::string& text) { static_cast<void>(LocateMasterMsg().Unpack(text)); });
 }
 
-TEST(LocateMasterTest, AnswerHasItsWireFormatAndAnOptionalStartTime)
+TEST(LocateMasterTest, AnswerHasItsWireFormatAndOptionalLastFields)
 {
     const std::string withoutTime = raw::Str("name") + raw::Str("host") + std::string(16, 'A')
         + raw::Bytes<uint32_t>(1) + std::string(16, 'B');
-    const std::string whole = withoutTime + raw::Bytes<int64_t>(1234);
+    const std::string withoutWorkers = withoutTime + raw::Bytes<int64_t>(1234);
+    const std::string whole = withoutWorkers + '\1';
 
     MasterAvailableMsg answer;
+    answer.Unpack(withoutWorkers);
+    EXPECT_EQ(answer.m_HasWorkers, std::nullopt);
+    answer = {};
     answer.Unpack(whole);
     EXPECT_EQ(answer.m_Host, "host");
     EXPECT_EQ(answer.m_StartTime.TotalMilliseconds(), 1234);
+    EXPECT_EQ(answer.m_HasWorkers, true);
     EXPECT_EQ(answer.Pack(), String(whole));
 
     const Time before = Time::CurrentTime();

@@ -409,6 +409,30 @@ TEST_F(MasterMessengerTest, FailsToStartIfItsPortStaysBusy)
     EXPECT_FALSE(MasterMessenger::IsRunning());
 }
 
+TEST(ClientTableTest, KnowsWhetherOtherMachinesHaveStayedConnected)
+{
+    const KeyPair keys = GenerateKeyPair();
+    const TimePoint connected = SteadyClock::now();
+    ClientTable table;
+    const auto connect = [&](int type, const UID& id) {
+        const auto client = CreateMessage<ClientConnectMsg>();
+        client->m_ID = id;
+        client->m_ClientType = type;
+        table.Insert(
+            std::make_shared<ClientLink>(
+                client, std::make_unique<SendSocket>("inproc://nobody", keys, keys.publicKey)),
+            connected);
+    };
+
+    connect(k_OrdinaryClient, UID(/*generate=*/true));
+    connect(k_EngineClient, Platform::GetUniqueSystemID());
+    EXPECT_FALSE(table.HasRemoteEngine(connected, connected));
+    connect(k_EngineClient, UID(/*generate=*/true));
+    EXPECT_TRUE(table.HasRemoteEngine(connected, connected));
+    EXPECT_FALSE(table.HasRemoteEngine(connected - 1ms, connected)) << "it has just connected";
+    EXPECT_FALSE(table.HasRemoteEngine(connected, connected + 1ms)) << "it is lost";
+}
+
 TEST(ClientTableTest, DuplicatesAndExpiryDependOnAgeAndContact)
 {
     const auto client = CreateMessage<ClientConnectMsg>();

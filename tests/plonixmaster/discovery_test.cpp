@@ -79,6 +79,7 @@ TEST_F(Discovery, ExactlyOneOfTwoPrimariesResigns)
         UID id;
         size_t timesMirroredTheOther;
         int started;
+        std::optional<bool> hasWorkers{};
     };
     const struct {
         const char* reason;
@@ -90,12 +91,19 @@ TEST_F(Discovery, ExactlyOneOfTwoPrimariesResigns)
         {"one is older", {high, 0, 1}, {low, 0, 2}},
         {"they started together", {low, 0, 1}, {high, 0, 1}},
         {"they share a machine", {low, 1, 1}, {low, 1, 2}},
+        {"only one has workers", {high, 1, 2, true}, {low, 0, 1, false}},
+        {"both have workers", {high, 0, 2, true}, {low, 1, 1, true}},
+        {"neither has workers", {high, 0, 2, false}, {low, 1, 1, false}},
+        {"one is too old to say", {high, 0, 2}, {low, 1, 1, true}},
     };
 
     const auto describe = [](const Master& master, const Master& other) {
-        return MasterAvailableMsg{"", "", master.id,
+        return MasterAvailableMsg{"",
+                                  "",
+                                  master.id,
                                   vector<UID>(master.timesMirroredTheOther, other.id),
-                                  Time(master.started)};
+                                  Time(master.started),
+                                  master.hasWorkers};
     };
     for (const auto& [reason, stays, resigns] : cases) {
         const auto a = describe(stays, resigns), b = describe(resigns, stays);

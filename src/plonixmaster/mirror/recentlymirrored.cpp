@@ -61,6 +61,14 @@ void RecentlyMirrored::Add(const UID& primary)
 
 bool ThisMasterShouldResign(const MasterAvailableMsg& own, const MasterAvailableMsg& other)
 {
+    // After a split, the farm's new jobs and results are with the master that its workers found. They
+    // are not counted at once: after a power failure, the first ones connect to any master.
+    if (own.m_HasWorkers && other.m_HasWorkers && *own.m_HasWorkers != *other.m_HasWorkers) {
+        return *own.m_HasWorkers
+            ? StayPrimary("Only this master has workers: Letting the other Master resign")
+            : Resign("Only the other master has workers: Resigning in favor of it");
+    }
+
     const int otherMirroredThis = CountID(own.m_MachineID, other.m_Mirrored);
     const int thisMirroredOther = CountID(other.m_MachineID, own.m_Mirrored);
 

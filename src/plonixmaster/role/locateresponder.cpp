@@ -27,7 +27,8 @@ MasterAvailableMsg DescribeThisMaster()
             .m_MachineName = Application::GetMachineName(),
             .m_MachineID = Platform::GetUniqueSystemID(),
             .m_Mirrored = RecentlyMirrored::Get(),
-            .m_StartTime = ProgramStartTime()};
+            .m_StartTime = ProgramStartTime(),
+            .m_HasWorkers = MasterMessenger::HasWorkers()};
 }
 
 String LocateResponder::Answer(const LocateMasterMsg& request, const IPPeer& sender, TimePoint now)

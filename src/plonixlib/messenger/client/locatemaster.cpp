@@ -88,6 +88,8 @@ String MasterAvailableMsg::Pack() const
     for (const UID& id : m_Mirrored)
         out.Put(id);
     out.Put(m_StartTime);
+    if (m_HasWorkers)
+        out.Put(*m_HasWorkers);
     out.Close();
     return {reinterpret_cast<const char*>(buffer.Address()),
             static_cast<size_t>(buffer.Position())};
@@ -110,10 +112,12 @@ void MasterAvailableMsg::Unpack(const String& data)
     while (count-- > 0)
         in.Get(m_Mirrored.emplace_back());
 
-    // Older masters do not send their start time.
+    // Older masters do not send the last fields.
     m_StartTime = Time::CurrentTime();
     if (bytesLeft() > 0)
         in.Get(m_StartTime);
+    if (bytesLeft() > 0)
+        in.Get(m_HasWorkers.emplace());
 }
 
 vector<IPPeer> FindConfiguredMasters()

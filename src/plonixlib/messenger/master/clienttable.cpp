@@ -1,6 +1,7 @@
 #include "messenger/master/clienttable.h"
 
 #include <plonix/clientmessages.h>
+#include <zelk/platform.h>
 
 namespace plonix {
 
@@ -20,6 +21,12 @@ vector<LinkPtr> ClientTable::Select(const auto& wanted) const
             links.push_back(record.link);
     }
     return links;
+}
+
+bool ClientTable::HasAny(const auto& wanted) const
+{
+    const auto records = m_Records.Lock();
+    return std::ranges::any_of(*records, wanted, &Records::value_type::second);
 }
 
 bool ClientTable::IsDuplicate(const ClientConnectMsg& client, TimePoint received,
@@ -114,6 +121,15 @@ bool ClientTable::IsAlive(const UID& id) const
     // A client answers the first message of its welcome, before the products have been sent.
     const Record record = Lookup(id);
     return record.firstContact != TimePoint::max() && record.link->welcomed;
+}
+
+bool ClientTable::HasRemoteEngine(TimePoint connected, TimePoint contact) const
+{
+    return HasAny([&](const Record& record) {
+        const ClientConnectMsg& client = *record.link->Client();
+        return client.ClientType() == k_EngineClient && client.ID() != Platform::GetUniqueSystemID()
+            && record.connected <= connected && record.lastContact >= contact;
+    });
 }
 
 void ClientTable::Report(FILE* file) const

@@ -36,6 +36,9 @@ public:
     /// False if the table no longer holds this link.
     bool IsExpired(const ClientLink& link, TimePoint cutoff) const;
     bool IsAlive(const UID& id) const;
+    /// Whether an engine of another machine connected before `connected`, and was heard from since
+    /// `contact`.
+    bool HasRemoteEngine(TimePoint connected, TimePoint contact) const;
     size_t Count() const { return m_Records.Lock()->size(); }
 
     void Report(FILE* file) const;
@@ -51,8 +54,10 @@ private:
     /// Has a null link if the ID is unknown.
     Record Lookup(const UID& id) const;
     vector<LinkPtr> Select(const auto& wanted) const;
+    bool HasAny(const auto& wanted) const;
 
-    Guarded<map<UID, Record>> m_Records;
+    using Records = map<UID, Record>;
+    Guarded<Records> m_Records;
 };
 
 }

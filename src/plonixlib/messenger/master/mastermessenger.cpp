@@ -125,6 +125,13 @@ bool MasterMessenger::IsClientAlive(const UID& id)
     return MasterHub().Table().IsAlive(id);
 }
 
+bool MasterMessenger::HasWorkers()
+{
+    const TimePoint now = SteadyClock::now();
+    return MasterHub().Table().HasRemoteEngine(now - std::chrono::seconds(10),
+                                               now - CurrentSettings()->lostClient);
+}
+
 void MasterMessenger::StopAdmitting()
 {
     MasterHub().StopAdmitting();
