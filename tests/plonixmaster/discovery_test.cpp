@@ -156,6 +156,36 @@ TEST_F(Discovery, RequestsDoNotPutOffTheSearchForASecondPrimary)
     });
 }
 
+TEST_F(Discovery, APrimarySearchesSoonAfterAnotherProgramHasSearched)
+{
+    Elsewhere([this] {
+        if (!EnterPrivateNetwork())
+            GTEST_SKIP() << "Creating a network namespace is not permitted";
+
+        UDPSocketListener network(6870);
+        network.BeginUsing();
+        RecordingHost host;
+        SplitCheck check(host, 6870);
+        const auto start = m_Now;
+        const auto nextSearch = [&] {
+            String request;
+            while (m_Now < start + 5s && !network.Listen(request, 20ms))
+                check.Poll(m_Now += 10ms);
+            return m_Now - start;
+        };
+        nextSearch();
+
+        check.Hasten(start);
+        const auto first = nextSearch();
+        EXPECT_GE(first, 250ms) << "the other one may not be ready yet";
+        EXPECT_LT(first, 5s);
+        check.Hasten(m_Now);
+        const auto second = nextSearch();
+        EXPECT_GE(second, 1250ms) << "it searches at most once a second";
+        EXPECT_LT(second, 5s);
+    });
+}
+
 TEST_F(Discovery, ASecondPrimaryInAnotherSubnetIsAskedAtItsAddress)
 {
     Elsewhere([this] {

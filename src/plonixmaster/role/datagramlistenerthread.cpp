@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include <plonix/clienttype.h>
 #include <zelk/application.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
@@ -10,6 +11,16 @@
 namespace plonix {
 
 using namespace std::chrono_literals;
+
+namespace {
+
+/// With "-AllowMultiple", this master also receives and answers its own searches.
+String OwnRequest()
+{
+    return LocateMasterMsg{k_PlonixVersion, k_MasterClient, Application::GetMachineName()}.Pack();
+}
+
+}
 
 DatagramListenerThread::DatagramListenerThread(Host& host, unsigned short port)
     : Thread("DatagramListenerThread"),
@@ -42,7 +53,8 @@ bool DatagramListenerThread::Execute()
     _CallEntry here;
 
     m_SplitCheck.Poll(std::chrono::steady_clock::now());
-    if (String datagram; m_Socket.Listen(datagram, 250ms))
+    String datagram;
+    if (m_Socket.Listen(datagram, m_SplitCheck.IsSearching() ? 50ms : 250ms))
         Answer(datagram);
     return true;
 }
@@ -62,7 +74,8 @@ void DatagramListenerThread::Answer(const String& datagram)
     IPAddress::Remember(sender.Address(), request.m_MachineName);
     if (const String answer = m_Responder.Answer(request, sender, now); !answer.Empty())
         m_Socket.Reply(answer);
-    m_SplitCheck.Hasten(now);
+    if (datagram != OwnRequest())
+        m_SplitCheck.Hasten(now);
 }
 
 bool DatagramListenerThread::OnException(const Exception* e)

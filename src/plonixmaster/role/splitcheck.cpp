@@ -29,19 +29,23 @@ void SplitCheck::Poll(TimePoint now)
     try {
         if (m_Search)
             ReadAnswers(now);
-        else if (now >= m_NextSearch)
+        // Looking up the configured masters can take longer than the interval.
+        if (now >= m_NextSearch && !(m_Search && m_Configured.valid()))
             StartSearch(now);
     } catch (const Exception&) {
         LogInfo("Unable to check for split Masters because of the last exception");
         m_Search.reset();
-        Hasten(now);
+        m_Interval = k_FirstInterval;
+        m_NextSearch = now + m_Interval;
     }
 }
 
 void SplitCheck::Hasten(TimePoint now)
 {
     m_Interval = k_FirstInterval;
-    m_NextSearch = std::min(m_NextSearch, now + m_Interval);
+    const TimePoint due = std::max(now + 250ms, m_LastHastened + 1s);
+    if (due < m_NextSearch)
+        m_NextSearch = m_LastHastened = due;
 }
 
 void SplitCheck::StartSearch(TimePoint now)
