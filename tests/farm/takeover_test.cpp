@@ -1,3 +1,5 @@
+#include <signal.h>
+
 #include <plonix/infomessages.h>
 #include <plonix/jobmessages.h>
 #include <plonix/machinemessages.h>
@@ -163,6 +165,20 @@ TEST(Takeover, AfterAPowerFailureTheLastPrimaryComesBeforeItsMirror)
     farm.StartMaster();
     ASSERT_TRUE(mirror.WaitForLog("Mirror is synchronized with the primary Master"));
     EXPECT_TRUE(farm.Client().GetJob(onlyOnThePrimary));
+}
+
+TEST(Takeover, APrimaryThatHungDoesNotReplaceItsSuccessor)
+{
+    LocalFarm farm;
+    FarmProgram& first = farm.StartMaster();
+    farm.StartMirror();
+    first.Signal(SIGSTOP);
+    farm.Reconnect(1);
+    const UID job = farm.SubmitScript("1", "exit 0");
+
+    first.Signal(SIGCONT);
+    ASSERT_TRUE(first.WaitForLog("Mirror is synchronized with the primary Master"));
+    EXPECT_TRUE(farm.Client().GetJob(job));
 }
 
 TEST(Takeover, APrimaryThatResignsAloneReturnsWithItsData)

@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include <plonix/clienttype.h>
+#include <plonix/messenger.h>
 #include <zelk/application.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
@@ -27,6 +28,7 @@ DatagramListenerThread::DatagramListenerThread(Host& host, unsigned short port)
       m_Host(host),
       m_Port(port),
       m_Socket(port),
+      m_HangCheck(Messenger::LostClientTimeout()),
       m_SplitCheck(host, port)
 {
     m_Socket.ExceptionLevel(LogLevel::Debug);
@@ -54,7 +56,10 @@ bool DatagramListenerThread::Execute()
 
     m_SplitCheck.Poll(std::chrono::steady_clock::now());
     String datagram;
-    if (m_Socket.Listen(datagram, m_SplitCheck.IsSearching() ? 50ms : 250ms))
+    const bool received = m_Socket.Listen(datagram, m_SplitCheck.IsSearching() ? 50ms : 250ms);
+    if (m_HangCheck.HasHung())
+        m_Stop.Wait(1s); // the master messenger ends this thread if a mirror may have taken over
+    else if (received)
         Answer(datagram);
     return true;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <plonix/hangcheck.h>
 #include <zelk/thread.h>
 #include <zelk/trigger.h>
 
@@ -30,6 +31,7 @@ private:
 
     // Used only by the thread.
     UDPSocketListener m_Socket;
+    HangCheck m_HangCheck;
     LocateResponder m_Responder;
     SplitCheck m_SplitCheck;
     std::chrono::seconds m_BackOff = k_FirstBackOff; // while another program has the port

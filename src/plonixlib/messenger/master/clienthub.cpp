@@ -59,6 +59,15 @@ void ClientHub::Remove(const ClientConnectMsg& client)
     }
 }
 
+void ClientHub::KeepOnlyMirrors()
+{
+    m_Admitting = false;
+    for (const LinkPtr& link : m_Table.GetAll()) {
+        if (link->Client()->ClientType() != k_MasterClient)
+            Remove(*link->Client());
+    }
+}
+
 void ClientHub::Dismiss(TimePoint deadline)
 {
     _CallEntry here;

@@ -28,6 +28,8 @@ public:
     /// `received` is when that message arrived. Calls for one ID must not overlap.
     void Admit(const Client& client, TimePoint received);
     void Remove(const ClientConnectMsg& client);
+    /// Closes the connections to all clients except mirrors, without any further message to them.
+    void KeepOnlyMirrors();
     /// Stops admitting clients, and tells those that are connected to leave.
     void Dismiss(TimePoint deadline);
     void CloseAll(TimePoint lingerUntil = TimePoint::min());

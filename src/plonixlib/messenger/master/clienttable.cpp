@@ -123,6 +123,13 @@ bool ClientTable::IsAlive(const UID& id) const
     return record.firstContact != TimePoint::max() && record.link->welcomed;
 }
 
+bool ClientTable::HasMirrors() const
+{
+    return HasAny([](const Record& record) {
+        return !record.link->IsLocal() && record.link->Client()->ClientType() == k_MasterClient;
+    });
+}
+
 bool ClientTable::HasRemoteEngine(TimePoint connected, TimePoint contact) const
 {
     return HasAny([&](const Record& record) {

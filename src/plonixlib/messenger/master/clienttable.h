@@ -36,6 +36,7 @@ public:
     /// False if the table no longer holds this link.
     bool IsExpired(const ClientLink& link, TimePoint cutoff) const;
     bool IsAlive(const UID& id) const;
+    bool HasMirrors() const;
     /// Whether an engine of another machine connected before `connected`, and was heard from since
     /// `contact`.
     bool HasRemoteEngine(TimePoint connected, TimePoint contact) const;

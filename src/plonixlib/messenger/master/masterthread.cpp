@@ -83,6 +83,8 @@ void MasterThread::Listen()
     const std::shared_ptr<const ConnectionSettings> settings = LoadConnectionINI();
     OptionsFile& options = AppQueries::GetOptions();
 
+    m_HangCheck.emplace(settings->lostClient);
+    m_MayBeReplaced = false;
     m_Wakeups.emplace(m_Waker);
     m_Listener.emplace(settings->MasterAddresses(options), settings->MasterPort(options),
                        LoadOrCreateMasterKeys().secretKey);
@@ -97,6 +99,12 @@ bool MasterThread::Execute()
     } catch (const zmq::error_t& e) {
         LogError(SFormat("Master Messenger failed reading from the main communication socket: %s",
                          e.what()));
+        return false;
+    }
+    if (MayBeReplaced()) {
+        // Those that have connected to the new primary would still receive messages from this one.
+        LogSystem("This Master has hung, and a mirror may have taken over: resigning");
+        m_Hub.KeepOnlyMirrors();
         return false;
     }
     CheckForLostClients(SteadyClock::now());
@@ -127,13 +135,21 @@ void MasterThread::ReadFrames()
 
     for (int i = 0; i < k_Batch; ++i) {
         std::optional<zmq::message_t> bytes = m_Listener->Receive();
-        if (!bytes)
+        if (!bytes || MayBeReplaced())
             return;
         if (WouldLog(LogLevel::Debug))
             LogDebug(SFormat("Received %zu bytes", bytes->size()));
         Intake::Receive(m_Hub, std::make_shared<ReceivedFrame>(std::move(*bytes)),
                         SteadyClock::now());
     }
+}
+
+bool MasterThread::MayBeReplaced()
+{
+    // Called before each message is handled, because a mirror's goodbye may be the first one.
+    if (m_HangCheck->HasHung())
+        m_MayBeReplaced = m_Hub.Table().HasMirrors();
+    return m_MayBeReplaced;
 }
 
 void MasterThread::CheckForLostClients(TimePoint now)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <plonix/hangcheck.h>
 #include <zelk/thread.h>
 
 #include "messenger/master/clienthub.h"
@@ -33,6 +34,8 @@ private:
     void Pump();
     void ReadFrames();
     void CheckForLostClients(TimePoint now);
+    /// Whether this process has hung for so long that a mirror may have taken over.
+    bool MayBeReplaced();
 
     Waker m_Waker;
     ClientHub m_Hub{m_Waker};
@@ -41,6 +44,8 @@ private:
     // Used only by the thread.
     std::optional<Waker::Listener> m_Wakeups;
     std::optional<MasterListener> m_Listener;
+    std::optional<HangCheck> m_HangCheck;
+    bool m_MayBeReplaced = false;
     std::optional<TimePoint> m_NextRetry;
     TimePoint m_LastCheck;
 };
