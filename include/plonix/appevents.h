@@ -59,7 +59,9 @@ struct MessengerConnectedEvt
     : EventType<MessengerConnectedEvt, "a4ee22da-da97-4af7-a70d-a76ff42aa65e"> {};
 
 struct MessengerDisconnectedEvt
-    : EventType<MessengerDisconnectedEvt, "0b1d0054-f2ab-4e50-bd9c-ecee73306d4f"> {};
+    : EventType<MessengerDisconnectedEvt, "0b1d0054-f2ab-4e50-bd9c-ecee73306d4f"> {
+    std::chrono::steady_clock::time_point lastContact; // when the master was last heard from
+};
 
 struct MessengerStoppedEvt
     : EventType<MessengerStoppedEvt, "0bb1f66a-9942-4316-9a8c-0eba8b444d7e"> {};

@@ -5,6 +5,7 @@
 #include <plonix/machinemessages.h>
 #include <plonix/poolmessages.h>
 #include <plonix/settingmessages.h>
+#include <zelk/file.h>
 #include <zelk/format.h>
 
 #include "farm/fixture/localfarm.h"
@@ -167,6 +168,21 @@ TEST(Takeover, AfterAPowerFailureTheLastPrimaryComesBeforeItsMirror)
     EXPECT_TRUE(farm.Client().GetJob(onlyOnThePrimary));
 }
 
+TEST(Takeover, AMirrorWaitsForACrashedPrimaryAndJoinsItAgain)
+{
+    LocalFarm farm;
+    FarmProgram& primary = farm.StartMaster();
+    std::ranges::find(farm.Master(1).Arguments(), String("-LostClient"))[1] = "1000";
+    farm.StartMirror();
+
+    // It waits twice this long, which exceeds the mirror's timeout.
+    primary.SetOption("Communication", "BecomeMasterTimeout", "8");
+    primary.Kill();
+    farm.StartMaster();
+    const UID job = farm.SubmitScript("1", "exit 0");
+    EXPECT_TRUE(WaitFor([&] { return File::Exists(farm.Database(1) / job.ToString() + ".job"); }));
+}
+
 TEST(Takeover, APrimaryThatHungDoesNotReplaceItsSuccessor)
 {
     LocalFarm farm;
@@ -179,6 +195,40 @@ TEST(Takeover, APrimaryThatHungDoesNotReplaceItsSuccessor)
     first.Signal(SIGCONT);
     ASSERT_TRUE(first.WaitForLog("Mirror is synchronized with the primary Master"));
     EXPECT_TRUE(farm.Client().GetJob(job));
+}
+
+TEST(Takeover, AMirrorThatHungJoinsItsPrimaryAgainAtOnce)
+{
+    LocalFarm farm;
+    const FarmProgram& primary = farm.StartMaster();
+    FarmProgram& mirror = farm.StartMirror();
+    mirror.Signal(SIGSTOP);
+    farm.SubmitScript("1",
+                      "exit 0"); // reading this later does not prove that the mirror is connected
+    ASSERT_TRUE(primary.WaitForLog("Client communication expired"));
+    const UID job = farm.SubmitScript("1", "exit 0");
+
+    mirror.Signal(SIGCONT);
+    EXPECT_TRUE(WaitFor([&] { return File::Exists(farm.Database(1) / job.ToString() + ".job"); }));
+    EXPECT_THAT(mirror.Log(), Not(HasSubstr("because last contact was")));
+}
+
+TEST(Takeover, AMirrorThatHungTakesOverWithAllThatItWasSent)
+{
+    LocalFarm farm;
+    FarmProgram& primary = farm.StartMaster();
+    FarmProgram& mirror = farm.StartMirror();
+    mirror.Signal(SIGSTOP);
+    vector<UID> jobs;
+    while (jobs.size() < 300)
+        jobs.push_back(farm.SubmitScript("1", "exit 0"));
+    ASSERT_TRUE(primary.WaitForLog("Client communication expired"));
+    primary.Kill();
+
+    mirror.Signal(SIGCONT);
+    farm.Reconnect(1);
+    EXPECT_EQ(
+        std::ranges::count_if(jobs, [&](const UID& job) { return !farm.Client().GetJob(job); }), 0);
 }
 
 TEST(Takeover, APrimaryThatResignsAloneReturnsWithItsData)

@@ -358,19 +358,20 @@ TEST_F(ClientMessengerTest, GivesUpOnASilentMaster)
     EXPECT_GE(TimesLogged("Restarting messenger because last contact was "), 1u);
 }
 
-TEST_F(ClientMessengerTest, MirrorWaitsForTheTimeoutAndDoesNotRestartItself)
+TEST_F(ClientMessengerTest, MirrorNoticesABrokenLinkAndDoesNotRestartItself)
 {
     const FakeProgram mirror(FakeProgram::k_Mirror);
     WriteKey(k_PrivateKeyFile, m_Keys.secretKey);
     WriteKey(k_PublicKeyFile, "not used by a master");
-    SetOption("BecomeMasterTimeout", "600");
-    m_Settings.lostClient = 500ms;
-    const size_t timeouts = TimesLogged("because last contact was");
+    TimePoint lastContact;
+    MessengerDisconnectedEvt::AddHandler(
+        &m_Receiver, [&](MessengerDisconnectedEvt& event) { lastContact = event.lastContact; });
+    const TimePoint started = SteadyClock::now();
     Connect();
 
     m_Master.reset();
     ASSERT_TRUE(Saw("stopped"));
-    EXPECT_EQ(TimesLogged("because last contact was"), timeouts + 1);
+    EXPECT_GT(lastContact, started);
     EXPECT_FALSE(Messenger::IsRunning());
     Stop();
 }

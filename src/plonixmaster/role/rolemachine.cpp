@@ -38,7 +38,8 @@ RoleMachine::RoleMachine(Farm& farm, NetworkHost& host, Discovery discovery)
     MasterMessenger::ClientClosed().Connect(this, &RoleMachine::OnClientClosed);
 
     MessengerConnectedEvt::AddHandler(this, [this](Event&) { m_Host.Wake(); });
-    MessengerDisconnectedEvt::AddHandler(this, [this](Event&) {
+    MessengerDisconnectedEvt::AddHandler(this, [this](MessengerDisconnectedEvt& event) {
+        m_LastContact = event.lastContact;
         m_PrimaryLost = true;
         m_Host.Wake();
     });
@@ -87,7 +88,11 @@ void RoleMachine::Search(TimePoint now)
         if (m_Farm.mayBeOutdated)
             delay += Messenger::LostClientTimeout();
         m_TakeoverTime = now + Timeout(delay.ToDuration()).Duration();
-        LogStatus("Set to become primary master at: " + (Time::CurrentTime() + delay).Format());
+        // A primary that has crashed may return, and has the newest data.
+        if (m_PrimaryMayReturn)
+            *m_TakeoverTime +=
+                std::max(m_LastContact.load() + Messenger::LostClientTimeout() - now, {});
+        LogStatus("Set to become primary master at: " + FormatTimePoint(*m_TakeoverTime));
     }
 
     // Stopping comes first, so that a primary that answers at the last moment is not overlooked.
@@ -132,6 +137,7 @@ void RoleMachine::BecomeMirror()
     m_Farm.role = Role::Mirror;
     m_Farm.hasJoined = false;
     m_Farm.mayBeOutdated = true;
+    m_PrimaryMayReturn = true;
 }
 
 bool RoleMachine::GotMirrorMessage()
@@ -140,8 +146,10 @@ bool RoleMachine::GotMirrorMessage()
     if (!m_Farm.IsMirror() || !Messenger::Get(message))
         return false;
 
-    if (message->Type() == ClientDisconnectMsg::TYPE())
+    if (message->Type() == ClientDisconnectMsg::TYPE()) {
         m_PrimaryLost = true;
+        m_PrimaryMayReturn = false;
+    }
     Handle(message, /*client=*/nullptr);
     return true;
 }

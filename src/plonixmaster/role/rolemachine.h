@@ -56,6 +56,8 @@ private:
 
     std::optional<TimePoint> m_TakeoverTime; // while searching
     std::atomic<bool> m_PrimaryLost = false; // a connection to a primary has ended
+    std::atomic<TimePoint> m_LastContact = TimePoint::min(); // with that primary
+    bool m_PrimaryMayReturn = false; // it ended without a goodbye
     std::optional<EngineConnectDelay> m_EngineDelay; // while waiting for clients
     std::optional<DatagramListenerThread> m_Listener; // owned by the master messenger's thread
 };

@@ -4,6 +4,7 @@
 #include <plonix/appqueries.h>
 #include <plonix/clientmessages.h>
 #include <plonix/communicationoptions.h>
+#include <plonix/hangcheck.h>
 
 namespace plonix {
 
@@ -42,10 +43,13 @@ ClientSession::Outcome ClientSession::Run()
 
     const Outcome outcome = ConnectAndServe();
     m_State.outbox.Detach();
-    if (m_State.connection.End())
-        MessengerDisconnectedEvt().Trigger();
-    else
+    if (m_State.connection.End()) {
+        MessengerDisconnectedEvt event;
+        event.lastContact = m_State.connection.LastContact();
+        event.Trigger();
+    } else {
         LogStatus("Messenger shutting down disconnected");
+    }
     return outcome;
 }
 
@@ -69,16 +73,28 @@ ClientSession::Outcome ClientSession::Serve()
 {
     ConnectionState& connection = m_State.connection;
     const auto lostAt = [&] { return connection.LastContact() + m_Settings->lostClient; };
+    HangCheck mirrorCheck(m_Settings->lostClient);
 
     while (!m_StopRequested()) {
-        if (const TimePoint now = SteadyClock::now(); now >= connection.NextKeepAlive()) {
+        const TimePoint now = SteadyClock::now();
+        if (now >= connection.NextKeepAlive()) {
             connection.ScheduleKeepAlive(now, m_Settings->keepAlive);
             m_State.outbox.SendFirst(CreateMessage<KeepAliveMsg>());
         }
-        Pump(std::min(connection.NextKeepAlive(), lostAt()));
+        const TimePoint wake = std::min(connection.NextKeepAlive(), lostAt());
+        Pump(m_InMaster ? std::min(wake, now + 1s) : wake);
 
+        if (m_InMaster && mirrorCheck.HasHung()) {
+            LogWarning(
+                "This mirror has hung, and the Master may have dropped it: connecting again");
+            // The Master may also have crashed, and needs the usual time to return.
+            connection.RecordContact(SteadyClock::now());
+            ReadRemaining();
+            return Outcome::Unreachable;
+        }
         if (m_LinkLost) {
-            DrainAfterLinkLoss();
+            LogWarning("The connection to the Master was closed: " + m_Sender->Endpoint());
+            ReadRemaining();
             return Outcome::Unreachable;
         }
         if (SteadyClock::now() >= lostAt()) {
@@ -92,18 +108,20 @@ ClientSession::Outcome ClientSession::Serve()
     return Outcome::Stopped;
 }
 
-void ClientSession::DrainAfterLinkLoss()
+void ClientSession::ReadRemaining()
 {
-    LogWarning("The connection to the Master was closed: " + m_Sender->Endpoint());
-
-    // The master's last messages use the other connection, and may still be on their way.
-    const TimePoint lost = SteadyClock::now();
+    // The master's last messages use the other connection, and may still be on their way. A mirror
+    // may have to take over with them, so it also reads a long backlog to its end.
+    const TimePoint started = SteadyClock::now();
     const auto deadline = [&] {
-        return std::min(std::max(lost, m_State.connection.LastContact()) + 100ms, lost + 1s);
+        const TimePoint last = std::max(started, m_State.connection.LastContact());
+        return m_InMaster ? last + 1s : std::min(last + 100ms, started + 1s);
     };
-    do
+    const auto isComplete = [&] {
+        return m_InMaster && m_State.connection.LastType() == ClientDisconnectMsg::TYPE();
+    };
+    while (!m_StopRequested() && !isComplete() && SteadyClock::now() < deadline())
         Pump(deadline());
-    while (!m_StopRequested() && SteadyClock::now() < deadline());
 }
 
 void ClientSession::Leave()
@@ -197,9 +215,8 @@ void ClientSession::ReadLinkEvents()
 
 void ClientSession::OnLinkBroken()
 {
-    // ZeroMQ would silently reconnect to a restarted master, which does not know this client. A
-    // mirror waits for the timeout instead, so that a quick restart causes no takeover.
-    if (m_InMaster || !m_State.connection.IsConnected())
+    // ZeroMQ would silently reconnect to a restarted master, which does not know this client.
+    if (!m_State.connection.IsConnected())
         return;
     m_LinkLost = true;
     m_State.outbox.Detach();

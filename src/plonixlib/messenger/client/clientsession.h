@@ -48,7 +48,8 @@ private:
 
     Outcome ConnectAndServe();
     Outcome Serve();
-    void DrainAfterLinkLoss();
+    /// Reads what the master has sent before the connection ended, or before it is given up.
+    void ReadRemaining();
     void Leave();
     /// Returns whether everything was handed to the socket within "ShutdownTimeout".
     bool SendRemaining(const MessagePtr& last);
