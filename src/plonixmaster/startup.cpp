@@ -81,7 +81,8 @@ Runs the master of a render farm, or a mirror if there already is one.
 -MaxJobFailures <count>       Failures of one job that bar an engine from it
 -MaxTypeFailures <count>      Failed jobs of one product that bar an engine from it
 -NoSleep                      Never send idle engines to sleep
--noudp                        Do not answer programs that search for a master
+-noudp                        Do not answer programs that search for a master, nor look for
+                              another one: after a network split, both stay the primary
 -keygen                       Create a pair of keys in the current directory, and exit
 
 )";
