@@ -477,10 +477,10 @@ TEST_F(Housekeeping, FinishedJobsAreDeletedAfterTheirPeriod)
     SetParameter(canceled, p_Status, "8");
     const UID waiting = Submit(NewSequenceJob("1"));
 
+    farm->watchers.AddWatch(canceled, user);
+    farm.host.Take(user);
     RunChecksAfter(2h);
-    const auto notices = farm.host.Take<JobParameterMsg>(user);
-    ASSERT_FALSE(notices.empty());
-    EXPECT_EQ(notices.back()->m_Name, p_FinishedTime);
+    EXPECT_THAT(farm.host.Take<JobParameterMsg>(user), SizeIs(1)) << "its finish time";
     EXPECT_FALSE(StatusOf(complete));
     EXPECT_TRUE(StatusOf(canceled)) << "without a finish time, its period has only begun";
     RunChecksAfter(4h);
