@@ -25,7 +25,7 @@ public:
     /// Returns the patterns whose digits are certain to be the frame's number: each frame has such an
     /// image, the numbers just beyond have none, and no other digits of these names fit as well.
     vector<FramePattern> FindPatterns() const;
-    /// True if some digits are the numbers of frames, but of all frames nowhere.
+    /// True if images have the numbers of frames, but no sequence has those of all frames.
     bool IsIncomplete() const;
     /// Returns the pattern of a sequence that is certain to lack images. Empty if any is complete.
     std::optional<FramePattern> FindBrokenSequence() const;
