@@ -507,6 +507,12 @@ TEST_F(JobLifecycle, RangeOfAFinishedJobStaysAsItIs)
     EXPECT_EQ(answers[1]->Type(), RequestFailedMsg::TYPE());
     EXPECT_EQ(farm->jobs.Find(job)->Get(p_Range), "1");
 
+    const auto edited = farm->jobs.Find(job);
+    edited->Set(p_Range, "1-5");
+    Submit(edited);
+    EXPECT_THAT(farm.host.Take<RequestFailedMsg>(user), SizeIs(1));
+    EXPECT_EQ(farm->jobs.Find(job)->Get(p_Range), "1");
+
     SetParameter(job, p_Note, "good");
     EXPECT_EQ(farm->jobs.Find(job)->Note(), "good");
 }

@@ -79,7 +79,7 @@ vector<const char*> FixedValues(const Job& job)
     vector<const char*> names(common.begin(), common.end());
     // The job's status would stay as it is, and the new frames would never be rendered.
     if (job.IsFinished())
-        names.push_back(p_Range);
+        names.insert(names.end(), {p_Range, p_NthFrame});
     return names;
 }
 
