@@ -235,7 +235,7 @@ void JobDlg::CheckWhetherDeleted()
 /// From now on, the window shows a new job. It belongs to the user, unless another creator was typed.
 void JobDlg::StopEditing()
 {
-    m_Unconfirmed.clear();
+    m_Unconfirmed = {};
     if (HasOldCreator())
         SetCreator(GetCreator());
     ShowMode();
@@ -248,10 +248,11 @@ void JobDlg::FollowJob(const Job& job)
     if (!JobFactory::GetProduct(m_Type))
         return; // the job would seem to have lost its values
     const OptionMap reported = m_Pages->GetValuesOf(job);
-    ForgetConfirmedEdits(reported);
+    for (const auto& [name, value] : reported)
+        m_Unconfirmed.OnReported(name, value);
     for (const auto& [name, shown] : m_Pages->GetStoredValues()) {
         const auto found = reported.find(name);
-        if (found == reported.end() || m_Unconfirmed.contains(name))
+        if (found == reported.end() || m_Unconfirmed.Contains(name))
             continue;
         const String before = std::exchange(m_Unedited[name], found->second);
         String value = shown == before ? found->second : shown;
@@ -267,24 +268,17 @@ void JobDlg::FollowJob(const Job& job)
     ShowTitle();
 }
 
-/// Also forgets those that others have replaced. Any other report can be older than the edit.
-void JobDlg::ForgetConfirmedEdits(const OptionMap& reported)
-{
-    for (auto& [name, values] : m_Unconfirmed) {
-        if (const auto found = reported.find(name); found != reported.end())
-            values.erase(values.begin(), std::ranges::find(values, found->second));
-    }
-    std::erase_if(m_Unconfirmed, [](const auto& edit) { return edit.second.size() < 2; });
-}
-
 /// The master reports the job before it reports the refusal.
 void JobDlg::ForgetRefusedEdits()
 {
     const std::shared_ptr<const Job> job = JobList::GetJobA(m_Job->ID());
     if (!job)
         return;
-    for (const char* name : CommonValues(*job))
-        m_Unconfirmed.erase(name);
+    const auto kept = CommonValues(*job);
+    for (const auto& [name, sent] : SentEdits(m_Unconfirmed)) {
+        if (std::ranges::any_of(kept, [&](const char* other) { return name %= other; }))
+            m_Unconfirmed.OnReported(name, sent.back()); // it is answered
+    }
     FollowJob(*job);
 }
 

@@ -8,6 +8,7 @@
 #include <wx/filedialogs.h>
 #include <wx/wxplonixdlg.h>
 
+#include "farm/sentedits.h"
 #include "jobs/valuedetector.h"
 
 namespace plonix {
@@ -64,7 +65,6 @@ private:
     void CheckWhetherDeleted();
     void StopEditing();
     void FollowJob(const Job& job);
-    void ForgetConfirmedEdits(const OptionMap& reported);
     /// Shows the values that the master has kept when it received an update.
     void ForgetRefusedEdits();
     void OnDisconnected(wxCommandEvent& event);
@@ -132,9 +132,7 @@ private:
     enum class Place { File, Sent, Farm, Deleted } m_Place;
     bool m_WasOpenedToEdit; // and the user has not agreed to submit a new job instead
     OptionMap m_Unedited; // the values that the job had when it was last reported or submitted
-    /// For each submitted edit that the master has not confirmed: what it may still report, which is
-    /// the value before the edit, and then the submitted values in their order.
-    map<String, vector<String>, String::ciless> m_Unconfirmed;
+    SentEdits<String> m_Unconfirmed; // submitted edits
     vector<String> m_Lost; // edited values whose parameters were removed from the product
     bool m_HasOpenedEditor = false;
     bool m_HasTypedName = false; // the next new job keeps its name whatever its scene is

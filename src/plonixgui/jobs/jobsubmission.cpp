@@ -145,17 +145,11 @@ void JobDlg::SubmitEdited()
     const std::shared_ptr<Job> job =
         SDuplicateJob(current ? *current : *m_Job, /*copyDistributor=*/false);
     for (const auto& [name, value] : values) {
-        const String& before = m_Unedited[name];
-        if (value == before)
-            continue;
-        vector<String>& possible = m_Unconfirmed[name];
-        if (possible.empty())
-            possible.push_back(before);
-        if (possible.back() != value) // unless sending it has failed
-            possible.push_back(value);
+        if (const String& before = m_Unedited[name]; value != before)
+            m_Unconfirmed.Add(name, before, value);
     }
-    for (const auto& [name, possible] : m_Unconfirmed)
-        job->SetParameter(name, possible.back());
+    for (const auto& [name, sent] : m_Unconfirmed)
+        job->SetParameter(name, sent.back());
     SetMissingCreator(*job);
 
     if (current)
