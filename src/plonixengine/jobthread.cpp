@@ -234,8 +234,7 @@ void JobThread::End(const std::shared_ptr<ProcessingWorkMsg>& report)
         report->FromJob(m_Work);
 
         // In one step, so that the unit is always either running or kept.
-        if (m_KeepResult)
-            m_Results.Keep(m_Work, report->m_Status);
+        m_Results.Keep(m_Work, report->m_Status);
         state.phase = Phase::Ended;
     });
     m_Ended.notify_all();

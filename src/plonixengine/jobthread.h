@@ -48,8 +48,6 @@ public:
     void Interrupt(int status);
     /// Passes a changed job on to the unit.
     void JobUpdated(const std::shared_ptr<Job>& job);
-    /// The result will be sent only once, instead of until it is acknowledged.
-    void DoNotKeepResult() { m_KeepResult = false; }
 
 private:
     enum class Phase { Starting, Executing, PostExecute, Ended };
@@ -98,7 +96,6 @@ private:
     std::condition_variable m_Ended;
     AwaitedCommands m_Commands{*m_Work};
     Trigger m_Interrupted;
-    std::atomic<bool> m_KeepResult = true;
     std::shared_ptr<JobThread> m_Self;
 };
 

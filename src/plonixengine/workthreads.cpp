@@ -120,14 +120,10 @@ vector<std::shared_ptr<JobThread>> WorkThreads::Running() const
 
 void WorkThreads::OnWorkParameterChanged(WorkParameterChangedEvt& event)
 {
-    // If the report of a partial image is lost but the unit's result arrives, its job waits forever
-    // for that image. Such a unit has to be rendered again instead.
-    if (!(event.name %= p_SharedOutput))
-        return;
-    for (const auto& thread : Running()) {
-        if (thread->Work() == event.job)
-            thread->DoNotKeepResult();
-    }
+    // Without its partial image, the unit's result would make its job wait forever. So the image is
+    // remembered, and reported again with the result.
+    if (event.name %= p_SharedOutput)
+        event.job->Set(p_SharedOutput, event.value);
 }
 
 }

@@ -221,13 +221,17 @@ TEST_F(WorkResult, IsNotAcknowledgedInAdvance)
     EXPECT_TRUE(m_Threads.Results().IsKept(unit));
 }
 
-TEST_F(WorkResult, IsNotKeptForAUnitThatSharedAPartialImage)
+TEST_F(WorkResult, IsRepeatedWithThePartialImageOfTheUnit)
 {
     Finish([](Job& work) {
         work.DoWorkParameterChange(p_SharedOutput, "engine:share");
         return JobStatus::Complete;
     });
-    EXPECT_THAT(m_Threads.Units(), IsEmpty());
+    ResendAfter(2h);
+    const auto image = m_Master.Take<WorkParameterChangedMsg>();
+    EXPECT_EQ(image->m_Name, p_SharedOutput);
+    EXPECT_EQ(image->m_Value, "engine:share");
+    EXPECT_EQ(Reported(), JobStatus::Complete);
 }
 
 TEST_F(WorkResult, FollowsTheListOfUnitsOnANewConnection)
