@@ -89,6 +89,8 @@ private:
     int KeepSingleImage();
     bool DownloadRightFile(const UID& engine, const UID& share);
     bool TakeDownload(const FileReceivedEvt& download);
+    /// Reports an image that is missing or too small.
+    bool CheckOutput(const UnitState& unit);
     void ShareOutput(const Path& output);
     void WriteMergeLog(const String& text);
 

@@ -182,9 +182,39 @@ TEST_F(PassJobs, APassIsReportedOnceItsImageIsInTheSavedListOfSharedFiles)
     EXPECT_THAT(savedShares, testing::HasSubstr("R0003-0001_"));
 }
 
-TEST_F(PassJobs, MaxwellResumesAnExistingImage)
+TEST_F(PassJobs, APassWithoutAUsableImageFailsWithItsReason)
 {
-    const Path image = Write("a.mxi");
+    StartFileServer();
+    const struct {
+        const char* script;
+        const char* checkImages;
+        const char* error;
+    } cases[] = {
+        {"write {rest:-dsi:} 0", "1", "size 0 below minimum required size: 100 bytes"},
+        {"write {rest:-dsi:} 0", "0", "size 0 below minimum required size: 0 bytes"},
+        {"exit 0", "1", "Error checking file: "},
+        {"write {rest:-dsi:} 500; exit 3", "1", "unsuccessful exit code: 3"},
+    };
+    for (const auto& c : cases) {
+        Platform::SetEnv("FAKE_RENDERER_SCRIPT", c.script);
+        const auto unit = PassOf("Fry",
+                                 {{p_Repeat, "2"},
+                                  {p_CheckImages, c.checkImages},
+                                  {p_Executable, Program("fakerenderer")}});
+        const WorkReports reports(*unit);
+        EXPECT_EQ(unit->Execute(), JobStatus::Unsuccessful);
+        EXPECT_THAT(reports.Last(p_LastError).c_str(), testing::HasSubstr(c.error)) << c.script;
+        EXPECT_EQ(reports.Last(p_SharedOutput), "") << c.script;
+    }
+}
+
+TEST_F(PassJobs, MaxwellResumesAnExistingImageUnlessItIsEmpty)
+{
+    const Path empty = Write("a.mxi");
+    EXPECT_THAT(ArgumentsOf(*PassOf("Maxwell", {{p_Output, empty}})).c_str(),
+                testing::EndsWith("|-mxi:" + empty + "|-idcpu:5"));
+
+    const Path image = Write("a.mxi", "image");
     const auto unit = PassOf("Maxwell", {{p_Output, image}});
     const WorkReports reports(*unit);
 

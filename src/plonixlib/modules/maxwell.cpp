@@ -87,7 +87,7 @@ class MaxwellJob : public PassJob {
     String StartOrResume(const Path& mxi)
     {
         const String output = " -mxi:" + EnquoteArgument(mxi);
-        if (!File::Exists(mxi))
+        if (File::Size(mxi) <= 0)
             return output + FormatStringWithParameters(" -idcpu:$(Seed)");
 
         SetNoteAndLog("Maxwell resuming existing MXI file: " + mxi.Leaf(), LogLevel::Warning);

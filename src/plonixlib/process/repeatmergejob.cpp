@@ -366,19 +366,31 @@ void Job::OnProcessSpawned()
                       LogLevel::Warning);
         WriteMergeLog("work did not finish successfully");
         // Even if exit codes are not checked, later merges would wait for this image forever.
-        if (unit.willBeMerged)
+        if (unit.willBeMerged) {
+            ReportFailure(
+                SFormat("Process returned an unsuccessful exit code: %d", GetProcess()->Result()));
             Interrupt(JobStatus::Unsuccessful);
-    } else if (!File::Exists(unit.realOutput)) {
+        }
+    } else if (!CheckOutput(unit)) {
         SetNoteAndLog("Real Output: " + unit.realOutput, LogLevel::Info);
         SetNoteAndLog("Error: " + kind + " finished without generating the real output",
                       LogLevel::Error);
         WriteMergeLog("finished without generating real output: " + unit.realOutput);
-        Interrupt(JobStatus::Unsuccessful);
+        // It is no failure that a render was stopped before it had an image.
+        Interrupt(unit.stoppedForMerge ? JobStatus::UserAborted : JobStatus::Unsuccessful);
     } else if (unit.willBeMerged) {
         ShareOutput(unit.realOutput);
     } else {
         WriteMergeLog("finished but is not merging");
     }
+}
+
+bool Job::CheckOutput(const UnitState& unit)
+{
+    if (AllowCheckFiles())
+        return DoCheckFile(unit.realOutput, GetParameterOrOption(p_MinimumImageSize).Int());
+    // Later merges would fail at an empty image forever.
+    return DoCheckFile(unit.realOutput, unit.willBeMerged ? 0 : -1);
 }
 
 void Job::ShareOutput(const Path& output)
