@@ -23,6 +23,7 @@ inline constexpr int k_SingleFrame = std::numeric_limits<int>::min();
 /// is too large keeps the job open, without handing out work, until it is corrected.
 ///
 /// A job with the status "Merging" gets no more renders. It ends once each frame's images are merged.
+/// It waits for the images of engines that are offline, until RemoveImagesOf gives them up.
 ///
 /// Const members are thread-safe; the job's owner serialises the others.
 class Distributor : public plonix::Job::Distributor {
@@ -36,6 +37,9 @@ public:
     bool HasBegun() const;
     /// Returns the frames whose final image does not exist.
     FrameSet FramesWithoutImage(const plonix::Job& job) const;
+    /// Forgets the partial images of the engines for which `isGone` returns true, unless a merge is
+    /// using them. Returns false if there are none.
+    bool RemoveImagesOf(const std::function<bool(const UID& engine)>& isGone);
 
     std::shared_ptr<plonix::Job> GetNextChildJob(plonix::Job& job, const Engine& engine) override;
     bool ChildJobStarted(plonix::Job& job, const plonix::Job& unit, const Engine& engine) override;

@@ -26,8 +26,8 @@ void FillProduct(Product& product);
 
 /// A job whose renderer refines an image by merging repeated renders.
 ///
-/// A render writes a partial image and shares it. A merge fetches the input that lies on another
-/// engine, and then runs the merge program. A job class supplies the two command lines.
+/// A render writes a partial image and shares it. A merge fetches the inputs that lie on other
+/// engines, and then runs the merge program. A job class supplies the two command lines.
 ///
 /// As thread-safe as ProcessJob.
 class Job : public RenderJob {
@@ -78,17 +78,20 @@ protected:
 private:
     struct UnitState {
         Path realOutput; // fixed when the command line is made
+        Path leftFile; // the inputs of a merge, once PreExecute has found or fetched them
         Path rightFile;
         bool willBeMerged = false;
         bool spawned = false;
-        bool interrupted = false;
         bool stoppedForMerge = false;
+        int interruptStatus = 0; // 0 unless it was interrupted for another reason
     };
 
     Path ComputeRealOutput(bool willBeMerged) const;
     int KeepSingleImage();
-    bool DownloadRightFile(const UID& engine, const UID& share);
-    bool TakeDownload(const FileReceivedEvt& download);
+    /// Returns an empty path on failure.
+    Path FindInput(const char* engine, const char* file);
+    Path DownloadInput(const UID& engine, const UID& share);
+    Path TakeDownload(const FileReceivedEvt& download);
     /// Reports an image that is missing or too small.
     bool CheckOutput(const UnitState& unit);
     void ShareOutput(const Path& output);

@@ -14,6 +14,7 @@
 #include "farm/farm.h"
 #include "lifecycle/eventsenders.h"
 #include "lifecycle/jobchanges.h"
+#include "lifecycle/jobending.h"
 #include "lifecycle/lifecycle.h"
 
 namespace plonix {
@@ -51,6 +52,11 @@ void DeleteIfFinishedBefore(Farm& farm, const UID& id, Time cutoff, Time now)
 TimePoint StartCutoff(TimePoint now)
 {
     return now - FromSeconds(Distribution()->startWorkTimeout);
+}
+
+TimePoint LostWorkCutoff(TimePoint now)
+{
+    return now - std::chrono::seconds(std::max(0, Distribution()->lostWorkTimeout));
 }
 
 /// Until it starts, a unit's note is only its ID.
@@ -175,6 +181,7 @@ void PeriodicChecks::Run(const Moment& now)
     DelayedDelete(now);
     CheckWorkNotStarted(now.steady);
     CheckLostWork(now.steady);
+    CheckPartialImages(now.steady);
     CheckOvertimeUnits(now.steady);
     CheckForIdleEngines(now.steady);
     m_Farm.products.AnnounceRemovals();
@@ -224,8 +231,7 @@ void PeriodicChecks::CheckLostWork(TimePoint now)
 {
     TakeBackUndeliveredWork(m_Farm);
 
-    const TimePoint cutoff =
-        now - std::chrono::seconds(std::max(0, Distribution()->lostWorkTimeout));
+    const TimePoint cutoff = LostWorkCutoff(now);
     vector<std::pair<UID, UID>> unitsAndEngines;
     while (const std::optional<LostWorkMap::Entry> entry = m_Farm.lostWork.Pop(cutoff)) {
         for (const UID& unit : entry->units) {
@@ -242,6 +248,29 @@ void PeriodicChecks::CheckLostWork(TimePoint now)
             m_Farm.host.SendToClient(engine,
                                      StopWorkMsg::Create(unit, JobStatus::Lost, k_ZombieReason));
     }
+}
+
+void PeriodicChecks::CheckPartialImages(TimePoint now)
+{
+    if (!m_ImageInterval.HasPassed(now))
+        return;
+
+    // After a pause, for example as a mirror, engines have the whole time again to return.
+    if (now - std::exchange(m_LastImageCheck, now) > 1min)
+        m_OfflineSince.clear();
+    for (const auto& engine : *m_Farm.engines.GetIndex()) {
+        if (engine->Online())
+            m_OfflineSince.erase(engine->ID());
+        else
+            m_OfflineSince.try_emplace(engine->ID(), now);
+    }
+
+    const TimePoint cutoff = LostWorkCutoff(now);
+    GiveUpLostImages(m_Farm, [&](const UID& id) {
+        const auto engine = m_Farm.engines.Find(id);
+        return !(engine && engine->Online())
+            && m_OfflineSince.try_emplace(id, now).first->second <= cutoff;
+    });
 }
 
 void PeriodicChecks::CheckOvertimeUnits(TimePoint now)

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include <plonix/clock.h>
+#include <zelk/uid.h>
 
 namespace plonix {
 
@@ -11,7 +12,7 @@ using namespace zelk;
 struct Farm;
 
 /// The housekeeping of a primary: deletes old jobs, takes back work that never started, was lost or
-/// runs overtime, and sends idle engines to sleep.
+/// runs overtime, gives up partial images that are lost, and sends idle engines to sleep.
 ///
 /// Used only on the main thread.
 class PeriodicChecks {
@@ -44,6 +45,8 @@ private:
     /// False for an hour after the date has been changed.
     bool IsDateReliable(const Moment& now);
     void CheckWorkNotStarted(TimePoint now);
+    /// Gives up the partial images of engines that have been offline for "LostWorkTimeout".
+    void CheckPartialImages(TimePoint now);
     void CheckOvertimeUnits(TimePoint now);
     void CheckForIdleEngines(TimePoint now);
 
@@ -51,8 +54,11 @@ private:
     const IdleEngines m_IdleEngines;
     Interval m_DeleteInterval{std::chrono::minutes(5)};
     Interval m_OvertimeInterval{std::chrono::minutes(1)};
+    Interval m_ImageInterval{std::chrono::seconds(5)};
     Interval m_IdleInterval{std::chrono::seconds(5)};
     Interval m_HeapInterval{std::chrono::seconds(10)};
+    map<UID, TimePoint> m_OfflineSince; // as the checks of partial images have seen it
+    TimePoint m_LastImageCheck;
     std::optional<Moment> m_LastDateCheck;
     std::optional<TimePoint> m_DateChanged;
 };

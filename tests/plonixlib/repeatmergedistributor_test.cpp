@@ -195,9 +195,26 @@ TEST(RepeatMerge, EachFinalImageHoldsEveryRenderOnceInRandomHistories)
     }
 }
 
+/// The engines as the master knows them.
+struct KnownEngines : AppQueries {
+    Engine& Add()
+    {
+        Engine engine = NewEngine();
+        engine.SetStatus(Engine::k_Online);
+        engine.SetMaxCores(4);
+        return engines[engine.ID()] = engine;
+    }
+
+    Engine GetEngineByID(const UID& id) const override { return engines.at(id); }
+
+    map<UID, Engine> engines;
+    Registration registration{*this};
+};
+
 TEST(RepeatMerge, AStoppedJobMergesTheImagesThatExist)
 {
-    const Engine engines[] = {NewEngine(), NewEngine(), NewEngine()};
+    KnownEngines known;
+    Engine* const engines[] = {&known.Add(), &known.Add(), &known.Add()};
     for (int seed = 0; seed < 30; ++seed) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
@@ -208,15 +225,17 @@ TEST(RepeatMerge, AStoppedJobMergesTheImagesThatExist)
             ASSERT_LT(step, 5'000) << "The job does not end: " << ReportOf(*model.job);
             if (step == stop)
                 model.job->SetStatus(RepeatMerge::k_Merging);
-            const Engine& engine = engines[random() % 3];
-            if (random() % 2 && !running.empty()) {
+            Engine& engine = *engines[random() % 3];
+            if (random() % 8 == 0) {
+                engine.SetStatus(engine.Online() ? Engine::k_Offline : Engine::k_Online);
+            } else if (random() % 2 && !running.empty()) {
                 const auto ended = running.begin() + random() % running.size();
                 if (random() % 4 == 0)
                     EndUnit(*model.job, *ended->first, JobStatus::Lost);
                 else
                     model.Complete(*ended->first, *ended->second);
                 running.erase(ended);
-            } else if (const auto unit = TakeUnit(*model.job, engine)) {
+            } else if (const auto unit = engine.Online() ? TakeUnit(*model.job, engine) : nullptr) {
                 EXPECT_TRUE(step < stop || unit->Get(p_WorkType) == "2") << unit->Name();
                 running.emplace_back(unit, &engine);
             }
@@ -228,6 +247,60 @@ TEST(RepeatMerge, AStoppedJobMergesTheImagesThatExist)
         for (int frame = 2; frame <= 4; ++frame)
             EXPECT_NE(distributor.FramesWithoutImage(*model.job).has(frame),
                       model.finalImages.contains(frame));
+    }
+}
+
+TEST(RepeatMerge, AStoppedJobWaitsForOfflineEnginesUntilTheirImagesAreGivenUp)
+{
+    KnownEngines known;
+    Engine& a = known.Add();
+    Engine& b = known.Add();
+    const auto job = NewRepeated("", "4");
+    const UID onA = RenderAndShare(*job, a);
+    const UID onB = RenderAndShare(*job, b);
+    job->SetStatus(RepeatMerge::k_Merging);
+
+    a.SetStatus(Engine::k_Offline);
+    EXPECT_EQ(TakeUnit(*job, b), nullptr);
+    a.SetStatus(Engine::k_Online);
+    const auto merge = TakeUnit(*job, b);
+    ASSERT_TRUE(merge);
+    EXPECT_EQ(merge->Get(p_FileR), onA.ToString());
+
+    a.SetStatus(Engine::k_Offline);
+    auto& distributor = static_cast<RepeatMerge::Distributor&>(job->GetDistributor());
+    const auto isGone = [&](const UID& id) { return id == a.ID(); };
+    EXPECT_FALSE(distributor.RemoveImagesOf(isGone)) << "the merge may have fetched it already";
+    EndUnit(*job, *merge, JobStatus::Unsuccessful);
+    EXPECT_TRUE(distributor.RemoveImagesOf(isGone));
+    EXPECT_FALSE(distributor.RemoveImagesOf(isGone));
+
+    const auto last = TakeUnit(*job, b);
+    ASSERT_TRUE(last);
+    EXPECT_EQ(last->Get(p_FileL), onB.ToString());
+    EXPECT_FALSE(last->Has(p_FileR));
+    EndUnit(*job, *last);
+    EXPECT_FALSE(job->WorkAvailable());
+}
+
+TEST(RepeatMerge, AStoppedJobIsMergedElsewhereIfTheHoldersOfItsImagesCannot)
+{
+    KnownEngines known;
+    Engine& holder = known.Add();
+    Engine& other = known.Add();
+    for (const int images : {1, 2}) {
+        const auto job = NewRepeated("", "4");
+        for (int i = 0; i < images; ++i)
+            RenderAndShare(*job, holder);
+        job->SetStatus(RepeatMerge::k_Merging);
+
+        holder.SetEnabled(true);
+        EXPECT_EQ(TakeUnit(*job, other), nullptr);
+        holder.SetEnabled(false);
+        const auto merge = TakeUnit(*job, other);
+        ASSERT_TRUE(merge);
+        EXPECT_EQ(merge->Get(p_ClientL), holder.ID().ToString());
+        EXPECT_EQ(merge->Has(p_FileR), images == 2);
     }
 }
 

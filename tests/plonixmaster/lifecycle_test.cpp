@@ -588,28 +588,47 @@ struct PassJob : RepeatMerge::Job {
     String GetOutputExtension() const override { return {}; }
 };
 
-TEST_F(JobLifecycle, AJobWhosePassesAreStoppedMergesTheImagesThatExist)
-{
-    const auto product = NewProduct<PassJob>();
-    RepeatMerge::FillProduct(*product);
-    JobFactory::InstallProduct(product);
-    const UID job = Submit(NewJob(product->GetType(), {{p_Range, "1-2"}, {p_Repeat, "3"}}));
-    const auto validations = Count<ValidateJobEvt>();
-    const auto stopAll = [&] {
+class StoppedPasses : public JobLifecycle {
+protected:
+    static std::shared_ptr<Job> NewPassJob(OptionMap values)
+    {
+        static const UID type = [] {
+            const auto product = NewProduct<PassJob>();
+            RepeatMerge::FillProduct(*product);
+            JobFactory::InstallProduct(product);
+            return product->GetType();
+        }();
+        values.insert({p_Repeat, "3"});
+        return NewJob(type, values);
+    }
+
+    void StopAllAndMerge(const UID& job)
+    {
         SetParameter(job, p_Status, String().AppendSigned(int{RepeatMerge::k_Merging}));
         farm.Receive(user, StopAllWorkMsg::Create(job, RepeatMerge::k_Stopped, String()));
-    };
+    }
+
+    static void EndStoppedPass(const RemoteEngine& on, const Unit& pass)
+    {
+        EXPECT_THAT(on.TakeStops(), ElementsAre(RepeatMerge::k_Stopped));
+        on.Send(WorkParameterChangedMsg::Create(pass->ID(), p_SharedOutput,
+                                                on.ID().ToString() + ":" + UID(true).ToString()));
+        on.Finish(pass, RepeatMerge::k_Stopped);
+    }
+};
+
+TEST_F(StoppedPasses, AreMergedAsFarAsTheyHaveImages)
+{
+    const UID job = Submit(NewPassJob({{p_Range, "1-2"}}));
+    const auto validations = Count<ValidateJobEvt>();
 
     const Unit pass = RunUnit(engine);
     RemoteEngine offline(farm, "Offline");
     offline.Connect();
     RunUnit(offline);
     offline.Disconnect();
-    stopAll();
-    EXPECT_THAT(engine.TakeStops(), ElementsAre(RepeatMerge::k_Stopped));
-    engine.Send(WorkParameterChangedMsg::Create(
-        pass->ID(), p_SharedOutput, engine.ID().ToString() + ":" + UID(true).ToString()));
-    engine.Finish(pass, RepeatMerge::k_Stopped);
+    StopAllAndMerge(job);
+    EndStoppedPass(engine, pass);
     EXPECT_EQ(StatusOf(job), RepeatMerge::k_Merging);
     // The final images could not take in any more passes.
     SetParameter(job, p_Status, String().AppendSigned(JobStatus::Paused));
@@ -622,19 +641,61 @@ TEST_F(JobLifecycle, AJobWhosePassesAreStoppedMergesTheImagesThatExist)
     const Unit merge = RunUnit(engine);
     EXPECT_EQ(merge->Get(p_WorkType), "2");
     EXPECT_EQ(StatusOf(job), RepeatMerge::k_Merging);
-    stopAll();
+    StopAllAndMerge(job);
     EXPECT_THAT(engine.TakeStops(), IsEmpty()) << "half a merged image would replace its inputs";
     engine.Finish(merge);
     EXPECT_EQ(StatusOf(job), RepeatMerge::k_Stopped);
     EXPECT_THAT(farm->jobs.Find(job)->Note().c_str(), testing::EndsWith(": 2"));
     EXPECT_EQ(*validations, 0);
 
-    stopAll();
+    StopAllAndMerge(job);
     EXPECT_EQ(StatusOf(job), RepeatMerge::k_Stopped);
-    const UID untouched = Submit(NewJob(product->GetType(), {{p_Repeat, "3"}}));
+    const UID untouched = Submit(NewPassJob({}));
     SetParameter(untouched, p_Status, String().AppendSigned(int{RepeatMerge::k_Merging}));
     EXPECT_EQ(StatusOf(untouched), RepeatMerge::k_Stopped);
     EXPECT_EQ(*validations, 0);
+}
+
+TEST_F(StoppedPasses, OfAnEngineThatStaysOfflineAreLeftOut)
+{
+    RemoteEngine other(farm, "Other");
+    other.Connect();
+    const UID job = Submit(NewPassJob({}));
+    const Unit pass = RunUnit(engine);
+    const Unit otherPass = RunUnit(other);
+    StopAllAndMerge(job);
+    EndStoppedPass(engine, pass);
+    EndStoppedPass(other, otherPass);
+
+    PeriodicChecks checks(*farm, PeriodicChecks::IdleEngines::KeepAwake);
+    Moment now = Moment::Now();
+    const auto runChecksFor = [&](Duration duration) {
+        for (const TimePoint end = now.steady + duration; now.steady < end;)
+            checks.Run(now += 10s);
+    };
+
+    other.Disconnect();
+    runChecksFor(200s);
+    other.Connect();
+    runChecksFor(10s);
+    other.Disconnect();
+    runChecksFor(250s);
+    EXPECT_THAT(Dispatch(engine), IsEmpty()) << "the engine may still return";
+    runChecksFor(10s);
+    const Unit merge = RunUnit(engine);
+    EXPECT_FALSE(merge->Has(p_FileR));
+    engine.Finish(merge);
+    EXPECT_EQ(StatusOf(job), RepeatMerge::k_Stopped);
+
+    const UID lost = Submit(NewPassJob({}));
+    const Unit lostPass = RunUnit(engine);
+    StopAllAndMerge(lost);
+    EndStoppedPass(engine, lostPass);
+    engine.Disconnect();
+    runChecksFor(250s);
+    EXPECT_EQ(StatusOf(lost), RepeatMerge::k_Merging);
+    runChecksFor(10s);
+    EXPECT_EQ(StatusOf(lost), RepeatMerge::k_Stopped);
 }
 
 TEST_F(JobLifecycle, ValuesThatAllUnitsShareStayOnceOneHasBegun)

@@ -191,38 +191,52 @@ int Plan::LastPosition(int frameIndex) const
     return Positions(m_Repeat > 1 ? WorkType::Merge : WorkType::Render, frameIndex).last;
 }
 
-std::optional<Step> Plan::NextWithoutRenders(const UID& engine) const
+std::optional<Step> Plan::NextWithoutRenders(const UID& engine, const HolderQuery& holderOf) const
 {
     for (const int index : m_WithImages) {
-        if (const std::optional<Step> merge = ClosingMergeOfFrame(index, engine))
+        if (const std::optional<Step> merge = ClosingMergeOfFrame(index, engine, holderOf))
             return merge;
     }
     return std::nullopt;
 }
 
-std::optional<Step> Plan::ClosingMergeOfFrame(int frameIndex, const UID& engine) const
+std::optional<Step> Plan::ClosingMergeOfFrame(int frameIndex, const UID& engine,
+                                              const HolderQuery& holderOf) const
 {
+    const int last = m_Repeat - 1;
     if (!m_Merges.pending.has(LastPosition(frameIndex)))
         return std::nullopt;
 
     const auto isRunning = [&](WorkType type) {
         return !ProgressOf(type).inProgress.Runs(Positions(type, frameIndex)).empty();
     };
-    const bool expectsImages = isRunning(WorkType::Render) || isRunning(WorkType::Merge);
-    const int available = CountAvailable(frameIndex);
-    const int last = m_Repeat - 1;
-    if (available > 1) {
-        std::optional<Step> merge = MergeOfFrame(frameIndex, engine);
-        if (merge && available == 2 && !expectsImages)
-            merge->number = last;
-        return merge;
+    bool expectsImages = isRunning(WorkType::Render) || isRunning(WorkType::Merge);
+    bool holderCanMerge = false;
+    vector<PartialImage> images;
+    for (const PartialImage& image : m_Images.OfFrame(frameIndex)) {
+        if (!IsAvailable(image))
+            continue;
+        const Holder holder = holderOf(image.engine);
+        holderCanMerge |= holder == Holder::CanMerge;
+        if (holder == Holder::Offline)
+            expectsImages = true;
+        else
+            images.push_back(image);
     }
 
-    const std::span<const PartialImage> images = m_Images.OfFrame(frameIndex);
-    const auto single = std::ranges::find_if(images, IsAvailable);
-    if (expectsImages || single->engine != engine)
+    const auto own = std::ranges::find(images, engine, &PartialImage::engine);
+    if (images.empty() || (own == images.end() && holderCanMerge))
         return std::nullopt;
-    return Step{WorkType::Merge, m_Source->frames[frameIndex], last, *single};
+    if (own != images.end())
+        std::rotate(images.begin(), own, own + 1);
+
+    Step merge{WorkType::Merge, m_Source->frames[frameIndex], last, images[0]};
+    if (images.size() == 1)
+        return expectsImages ? std::nullopt : std::optional(merge);
+    merge.right = images[1];
+    if (images.size() > 2 || expectsImages)
+        merge.number = NumbersIn(m_Merges.pending, WorkType::Merge, frameIndex)[0].first;
+    return merge;
 }
 
 bool Plan::HasUnmergedImages() const
@@ -338,6 +352,22 @@ void Plan::AddImage(int frame, const UID& engine, const UID& file)
     images.push_back(
         {.engine = engine, .file = file, .frameIndex = *index, .order = m_NextOrder++});
     SetImages(*index, images);
+}
+
+bool Plan::RemoveImagesOf(const std::function<bool(const UID& engine)>& isGone)
+{
+    bool removed = false;
+    for (const int index : FrameSet(m_WithImages)) {
+        vector<PartialImage> images = ImagesOf(index);
+        const auto isLost = [&](const PartialImage& image) {
+            return IsAvailable(image) && isGone(image.engine);
+        };
+        if (std::erase_if(images, isLost) == 0)
+            continue;
+        SetImages(index, images);
+        removed = true;
+    }
+    return removed;
 }
 
 vector<PartialImage> Plan::ImagesOf(int frameIndex) const

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include <plonix/progress.h>
@@ -22,6 +23,10 @@ struct Step {
 
 /// The values of a job's "Mode".
 enum class FrameOrder { FrameByFrame = 0, PassByPass = 1 };
+
+/// What an engine that holds partial images can do for a job that gets no more renders.
+enum class Holder { Offline, CannotMerge, CanMerge };
+using HolderQuery = std::function<Holder(const UID& engine)>;
 
 /// The renders and merges of a job, and the partial images that they have produced.
 ///
@@ -53,7 +58,10 @@ public:
     /// Does the same for a job that gets no more renders. The last merge of a frame always has the
     /// highest number, by which engines know it. A frame with a single image gets a merge without a
     /// right input.
-    std::optional<Step> NextWithoutRenders(const UID& engine) const;
+    ///
+    /// An image whose holder is offline is waited for. An engine without an image of the frame gets a
+    /// merge only if no holder can do it.
+    std::optional<Step> NextWithoutRenders(const UID& engine, const HolderQuery& holderOf) const;
     /// Returns false if NextWithoutRenders has nothing for any engine.
     bool HasUnmergedImages() const;
     FrameSet FramesWithoutImage() const;
@@ -66,6 +74,9 @@ public:
     /// Finishing a step again changes nothing.
     void Finish(const Step& step);
     void AddImage(int frame, const UID& engine, const UID& file);
+    /// Removes the available images of the engines for which `isGone` returns true. Returns false if
+    /// there are none.
+    bool RemoveImagesOf(const std::function<bool(const UID& engine)>& isGone);
 
     String Report() const;
     /// The body of the status block. Steps in progress are written as pending.
@@ -102,7 +113,8 @@ private:
     std::optional<Step> NextRender() const;
     std::optional<Step> NextMerge(const UID& engine) const;
     std::optional<Step> MergeOfFrame(int frameIndex, const UID& engine) const;
-    std::optional<Step> ClosingMergeOfFrame(int frameIndex, const UID& engine) const;
+    std::optional<Step> ClosingMergeOfFrame(int frameIndex, const UID& engine,
+                                            const HolderQuery& holderOf) const;
     /// Returns the position of the step that writes a frame's final image.
     int LastPosition(int frameIndex) const;
     vector<PartialImage> ImagesOf(int frameIndex) const;

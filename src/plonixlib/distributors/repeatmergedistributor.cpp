@@ -2,6 +2,7 @@
 
 #include <plonix/appqueries.h>
 #include <plonix/engine.h>
+#include <plonix/failures.h>
 #include <plonix/mergenames.h>
 #include <zelk/application.h>
 #include <zelk/calltrace.h>
@@ -40,9 +41,29 @@ bool IsMerging(const plonix::Job& job)
     return job.Status() == k_Merging;
 }
 
+/// An engine that has failed on the job counts as unable to merge, because it may be barred from it.
+Holder HolderOf(const plonix::Job& job, const UID& id)
+{
+    const Engine engine = AppQueries::Current().GetEngineByID(id);
+    if (!engine.Online())
+        return Holder::Offline;
+
+    const bool canMerge = engine.UseCPUsAtTime(Time::CurrentTime()) > 0
+        && engine.CanWorkOnType(job.Type()) && !job.ExcludeEngines().contains(id)
+        && Failures::EngineJobFailuresCount(id, job.ID()) == 0;
+    return canMerge ? Holder::CanMerge : Holder::CannotMerge;
+}
+
 std::optional<Step> NextStep(const Plan& plan, const plonix::Job& job, const Engine& engine)
 {
-    return IsMerging(job) ? plan.NextWithoutRenders(engine.ID()) : plan.Next(engine.ID());
+    if (!IsMerging(job))
+        return plan.Next(engine.ID());
+
+    map<UID, Holder> known; // a few engines hold the images of many frames
+    return plan.NextWithoutRenders(engine.ID(), [&](const UID& id) {
+        const auto found = known.find(id);
+        return found != known.end() ? found->second : known[id] = HolderOf(job, id);
+    });
 }
 
 /// The counter is kept in the options file, so that seeds do not repeat after a restart.
@@ -173,6 +194,19 @@ bool Distributor::HasBegun() const
 FrameSet Distributor::FramesWithoutImage(const plonix::Job& job) const
 {
     return CurrentPlan(job)->FramesWithoutImage();
+}
+
+bool Distributor::RemoveImagesOf(const std::function<bool(const UID& engine)>& isGone)
+{
+    const auto current = m_Plan.Copy();
+    if (!current)
+        return false;
+
+    Plan plan = *current;
+    if (!plan.RemoveImagesOf(isGone))
+        return false;
+    Store(std::move(plan));
+    return true;
 }
 
 std::shared_ptr<plonix::Job> Distributor::GetNextChildJob(plonix::Job& job, const Engine& engine)

@@ -155,7 +155,7 @@ bool Job::GetParameter(const String& name, String& value) const
         const Path fixed = m_Unit.Copy().realOutput;
         value = fixed.Empty() ? ComputeRealOutput(/*willBeMerged=*/false) : fixed;
     } else if (name %= p_RealFileL) {
-        value = FileServer::GetPath(IDValue(*this, p_FileL));
+        value = m_Unit.Copy().leftFile;
     } else if (name %= p_RealFileR) {
         value = m_Unit.Copy().rightFile;
     } else {
@@ -241,13 +241,15 @@ int Job::KeepSingleImage()
 {
     _CallEntry here;
 
-    if (!RenderJob::PreExecute())
-        return JobStatus::Unsuccessful;
+    if (!PreExecute()) {
+        const int interrupt = m_Unit.Copy().interruptStatus;
+        return interrupt != 0 ? interrupt : JobStatus::Unsuccessful;
+    }
 
     const Path output = ComputeRealOutput(/*willBeMerged=*/false);
     const Path partial = output + "_PART";
     try {
-        File::Copy(FileServer::GetPath(IDValue(*this, p_FileL)), partial);
+        File::Copy(m_Unit.Copy().leftFile, partial);
         File::MoveReplacing(partial, output);
     } catch (const Exception& e) {
         File::Delete(partial);
@@ -267,17 +269,30 @@ bool Job::PreExecute()
     if (!IsMerge())
         return true;
 
-    const UID engine = IDValue(*this, p_ClientR);
-    const UID share = IDValue(*this, p_FileR);
-    if (engine != Platform::GetUniqueSystemID())
-        return DownloadRightFile(engine, share);
+    const Path left = FindInput(p_ClientL, p_FileL);
+    m_Unit.Lock()->leftFile = left;
+    if (left.Empty() || HasSingleInput())
+        return !left.Empty();
 
-    const Path file = FileServer::GetPath(share);
-    m_Unit.Lock()->rightFile = file;
-    return true;
+    const Path right = FindInput(p_ClientR, p_FileR);
+    m_Unit.Lock()->rightFile = right;
+    return !right.Empty();
 }
 
-bool Job::DownloadRightFile(const UID& engine, const UID& share)
+Path Job::FindInput(const char* engine, const char* file)
+{
+    const UID owner = IDValue(*this, engine);
+    const UID share = IDValue(*this, file);
+    if (owner && owner != Platform::GetUniqueSystemID())
+        return DownloadInput(owner, share);
+
+    const Path path = FileServer::GetPath(share);
+    if (path.Empty())
+        ReportFailure("The partial image {" + share.ToString() + "} is no longer shared");
+    return path;
+}
+
+Path Job::DownloadInput(const UID& engine, const UID& share)
 {
     SetNoteAndLog("Downloading: client {" + engine.ToString() + "} file {" + share.ToString() + "}",
                   LogLevel::Status);
@@ -285,15 +300,17 @@ bool Job::DownloadRightFile(const UID& engine, const UID& share)
         m_DownloadEnded, [&] { return FileServer::Request(engine, share, /*follow=*/false); });
 
     const UnitState unit = m_Unit.Copy();
-    if (!download || unit.interrupted || unit.stoppedForMerge || !TakeDownload(download->result)
-        || !IsStarted())
-        return false;
+    if (!download || unit.interruptStatus != 0 || unit.stoppedForMerge)
+        return {};
+    const Path file = TakeDownload(download->result);
+    if (file.Empty() || !IsStarted())
+        return {};
 
     DoWorkParameterChange(p_Note, k_Empty);
-    return true;
+    return file;
 }
 
-bool Job::TakeDownload(const FileReceivedEvt& download)
+Path Job::TakeDownload(const FileReceivedEvt& download)
 {
     const Path name = download.remotePath.Leaf().Dequote();
     if (download.status != 0 || name.Empty() || File::IsDotOrDotDot(name)) {
@@ -302,14 +319,14 @@ bool Job::TakeDownload(const FileReceivedEvt& download)
         SetNoteAndLog(SFormat("Result (%d): ", download.osError) + download.detail,
                       LogLevel::Warning);
         SetNoteAndLog("Remote MXI download failed", LogLevel::Warning);
-        return false;
+        DoWorkParameterChange(p_LastError, "Remote MXI download failed: " + download.statusText);
+        return {};
     }
 
     const Path file = (GetJobLocalFolder() / name).Dequote();
     File::MoveReplacing(download.localFile, file);
-    m_Unit.Lock()->rightFile = file;
     SetNoteAndLog("Received MXI: " + name, LogLevel::Info);
-    return true;
+    return file;
 }
 
 String Job::CreateCommandLine(Path& executable)
@@ -357,7 +374,7 @@ void Job::OnProcessSpawned()
     const CommonMutex<>::Hold hold(m_EndOfWork);
     const UnitState unit = m_Unit.Copy();
     const String kind = TypeString() + (IsMerge() ? " merge" : " render");
-    if (unit.interrupted) {
+    if (unit.interruptStatus != 0) {
         SetNoteAndLog(kind + " work was interrupted. No merge operations will occur",
                       LogLevel::Warning);
         WriteMergeLog("work was interrupted");
@@ -420,7 +437,10 @@ void Job::Interrupt(int status)
     if (status == k_Stopped)
         SetNoteAndLog("Stopped processing at user request", LogLevel::Status);
     const Path output = m_Unit.With([&](UnitState& unit) {
-        (status == k_Stopped ? unit.stoppedForMerge : unit.interrupted) = true;
+        if (status == k_Stopped)
+            unit.stoppedForMerge = true;
+        else
+            unit.interruptStatus = status;
         return unit.realOutput;
     });
 

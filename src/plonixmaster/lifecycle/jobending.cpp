@@ -3,6 +3,7 @@
 #include <plonix/distributionoptions.h>
 #include <plonix/jobevents.h>
 #include <plonix/mergenames.h>
+#include <plonix/repeatmergedistributor.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
@@ -113,6 +114,30 @@ void DeleteAbandonedJobs(Farm& farm, const vector<UID>& loaded)
 
         LogStatus("No engine works on the deleted Job '" + job->Name() + "': deleting it now");
         FinishJob(farm, std::move(job), Validation::Skip);
+    }
+}
+
+
+void GiveUpLostImages(Farm& farm, const std::function<bool(const UID& engine)>& isGone)
+{
+    for (const UID& id : farm.jobs.GetAllJobs()) {
+        const auto published = farm.jobs.FindPublished(id);
+        if (!published || published->Status() != RepeatMerge::k_Merging)
+            continue;
+
+        LockedJob job = farm.jobs.FindAndLock(id);
+        if (!job || job->Status() != RepeatMerge::k_Merging)
+            continue;
+        auto* distributor = dynamic_cast<RepeatMerge::Distributor*>(&job->GetDistributor());
+        if (!distributor || !distributor->RemoveImagesOf(isGone))
+            continue;
+
+        LogWarning(
+            "Job '" + job->Name()
+            + "' is merged without the images of Engines that have been offline for too long");
+        job.Save(LockedJob::Relay::Yes);
+        if (IsDone(job))
+            FinishJob(farm, std::move(job), Validation::Skip);
     }
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "store/jobs.h"
 
 // How a job ends on the primary.
@@ -27,5 +29,10 @@ void FinishJob(Farm& farm, LockedJob job, Validation validation);
 /// Deletes those of the loaded jobs that were waiting for their units when the master stopped, and
 /// whose units no engine has reported. Call it when the engines have had time for that.
 void DeleteAbandonedJobs(Farm& farm, const vector<UID>& loaded);
+
+
+/// Lets the jobs that merge their stopped passes continue without the images of the engines for which
+/// `isGone` returns true.
+void GiveUpLostImages(Farm& farm, const std::function<bool(const UID& engine)>& isGone);
 
 }
