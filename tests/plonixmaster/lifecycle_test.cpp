@@ -362,7 +362,7 @@ TEST_F(JobLifecycle, DeletedJobWaitsForItsUnitAcrossRestartsOfTheMaster)
         for (int restart = 0; restart < 2; ++restart) {
             farm.Restart();
             engine.Connect({unit});
-            DeleteAbandonedJobs(*farm, farm->jobs.GetAllJobs());
+            EndAbandonedJobs(*farm, farm->jobs.GetAllJobs());
         }
         EXPECT_THAT(engine.TakeStops(), IsEmpty());
         Submit(submitted);
@@ -389,7 +389,7 @@ TEST_F(JobLifecycle, DeletedJobWaitsAfterARestartUntilEveryEngineCouldReport)
     engine.Connect({unit});
     engine.Finish(unit);
     EXPECT_TRUE(StatusOf(job)) << "the other engine may still return";
-    DeleteAbandonedJobs(*farm, farm->jobs.GetAllJobs());
+    EndAbandonedJobs(*farm, farm->jobs.GetAllJobs());
     EXPECT_FALSE(StatusOf(job));
     EXPECT_EQ(*finished, 1);
 
@@ -411,7 +411,7 @@ TEST_F(JobLifecycle, DeletionBeforeTheEnginesReturnLetsTheirUnitsFinish)
     Delete(job, /*immediately=*/false);
 
     engine.Connect({unit});
-    DeleteAbandonedJobs(*farm, farm->jobs.GetAllJobs());
+    EndAbandonedJobs(*farm, farm->jobs.GetAllJobs());
     EXPECT_THAT(engine.TakeStops(), IsEmpty());
     engine.Finish(unit);
     EXPECT_FALSE(StatusOf(job));
@@ -696,6 +696,43 @@ TEST_F(StoppedPasses, OfAnEngineThatStaysOfflineAreLeftOut)
     EXPECT_EQ(StatusOf(lost), RepeatMerge::k_Merging);
     runChecksFor(10s);
     EXPECT_EQ(StatusOf(lost), RepeatMerge::k_Stopped);
+}
+
+TEST_F(StoppedPasses, SurviveARestartOfTheMaster)
+{
+    const UID job = Submit(NewPassJob({}));
+    const Unit pass = RunUnit(engine);
+    const UID abandoned = Submit(NewPassJob({}));
+    // The master ends before the order to stop the units has arrived.
+    for (const UID& each : {job, abandoned}) {
+        LockedJob held = farm->jobs.FindAndLock(each);
+        held->SetStatus(RepeatMerge::k_Merging);
+        held.Save(LockedJob::Relay::Yes);
+    }
+    farm.Restart(Role::WaitingForClients);
+    EXPECT_EQ(StatusOf(abandoned), RepeatMerge::k_Merging);
+
+    engine.Connect({pass});
+    EndStoppedPass(engine, pass);
+    farm->role = Role::Dispatching;
+    EndAbandonedJobs(*farm, farm->jobs.GetAllJobs());
+    EXPECT_EQ(StatusOf(abandoned), RepeatMerge::k_Stopped);
+    EXPECT_EQ(StatusOf(job), RepeatMerge::k_Merging);
+    engine.Finish(RunUnit(engine));
+    EXPECT_EQ(StatusOf(job), RepeatMerge::k_Stopped);
+    EXPECT_EQ(farm->jobs.Find(job)->Note(), "");
+}
+
+TEST_F(StoppedPasses, ThatAreStoppedBeforeTheEnginesReturnAreMergedToo)
+{
+    const UID job = Submit(NewPassJob({}));
+    const Unit pass = RunUnit(engine);
+    farm.Restart(Role::WaitingForClients);
+    StopAllAndMerge(job);
+    EXPECT_EQ(StatusOf(job), RepeatMerge::k_Merging);
+    engine.Connect({pass});
+    EndStoppedPass(engine, pass);
+    EXPECT_EQ(StatusOf(job), RepeatMerge::k_Merging);
 }
 
 TEST_F(JobLifecycle, ValuesThatAllUnitsShareStayOnceOneHasBegun)

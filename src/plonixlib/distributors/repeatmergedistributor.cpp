@@ -231,11 +231,8 @@ bool Distributor::ChildJobStarted(plonix::Job& job, const plonix::Job& unit, con
 {
     _CallEntry here;
 
-    const Step step = StepOfUnit(unit);
-    if (IsMerging(job) && step.type == WorkType::Render)
-        return false;
     Plan plan = *CurrentPlan(job);
-    if (!plan.Start(step))
+    if (!plan.Start(StepOfUnit(unit)))
         return false;
 
     Store(std::move(plan));

@@ -4,6 +4,7 @@
 
 #include <plonix/clientmessages.h>
 #include <plonix/enginemessages.h>
+#include <plonix/mergenames.h>
 #include <plonix/processnames.h>
 #include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
@@ -154,6 +155,9 @@ private:
         } else if (!continues) {
             Stop(*unit, JobStatus::Restarted,
                  "This work has already been restarted on another machine");
+        } else if (job->Status() == RepeatMerge::k_Merging) {
+            // The order to stop was lost with the connection. Merges continue.
+            StopUnit(m_Farm, unit->ID(), RepeatMerge::k_Stopped, "The Job merges its images");
         }
 
         Attempt("announce the start of Work", *unit, [&] {

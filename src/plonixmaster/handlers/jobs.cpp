@@ -253,7 +253,7 @@ void LoadJobsOfNewProducts(Farm& farm)
     for (const UID& id : loaded)
         AnnounceLoadedJob(farm, id);
     if (farm.role == Role::Dispatching)
-        DeleteAbandonedJobs(farm, loaded);
+        EndAbandonedJobs(farm, loaded);
 }
 
 }

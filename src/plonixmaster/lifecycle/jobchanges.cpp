@@ -83,6 +83,10 @@ void JobEdit::Conclude(Farm& farm, LockedJob job) const
     if (farm.IsMirror())
         return;
 
+    // The engines have not reported yet which passes they have.
+    if (farm.role == Role::WaitingForClients && job->Status() == RepeatMerge::k_Merging)
+        job.AwaitEngines();
+
     ResumeIfOnlyMarkedAsStarted(farm, job);
     const bool finished = job->IsFinished();
     if (!IsDone(job) || (m_WasDone && m_WasFinished == finished))

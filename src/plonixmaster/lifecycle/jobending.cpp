@@ -105,18 +105,19 @@ void FinishJob(Farm& farm, LockedJob job, Validation validation)
         SendJobDeletedEvent(farm, id);
 }
 
-void DeleteAbandonedJobs(Farm& farm, const vector<UID>& loaded)
+void EndAbandonedJobs(Farm& farm, const vector<UID>& loaded)
 {
     for (const UID& id : loaded) {
         LockedJob job = farm.jobs.FindAndLock(id);
         if (!job || !job.EndWaitForEngines() || !IsDone(job))
             continue;
 
-        LogStatus("No engine works on the deleted Job '" + job->Name() + "': deleting it now");
+        LogStatus("No engine works on the "
+                  + String(job.IsDeleteWhenFinished() ? "deleted" : "stopped") + " Job '"
+                  + job->Name() + "': ending it now");
         FinishJob(farm, std::move(job), Validation::Skip);
     }
 }
-
 
 void GiveUpLostImages(Farm& farm, const std::function<bool(const UID& engine)>& isGone)
 {

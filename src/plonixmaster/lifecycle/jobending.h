@@ -26,10 +26,10 @@ void ResumeIfOnlyMarkedAsStarted(Farm& farm, LockedJob& job);
 /// that. Validation runs without the lock; a job that is reopened meanwhile continues.
 void FinishJob(Farm& farm, LockedJob job, Validation validation);
 
-/// Deletes those of the loaded jobs that were waiting for their units when the master stopped, and
-/// whose units no engine has reported. Call it when the engines have had time for that.
-void DeleteAbandonedJobs(Farm& farm, const vector<UID>& loaded);
-
+/// Ends those of the loaded jobs that were waiting for their units when the master stopped, and whose
+/// units no engine has reported: jobs that were deleted, and those whose passes were stopped before
+/// there was an image. Call it when the engines have had time for that.
+void EndAbandonedJobs(Farm& farm, const vector<UID>& loaded);
 
 /// Lets the jobs that merge their stopped passes continue without the images of the engines for which
 /// `isGone` returns true.

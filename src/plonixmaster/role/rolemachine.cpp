@@ -213,7 +213,7 @@ void RoleMachine::ContinueAsPrimary(TimePoint now)
         m_EngineDelay.reset();
         LogStatus("Master is now ready to dispatch work!");
         m_Farm.role = Role::Dispatching;
-        DeleteAbandonedJobs(m_Farm, m_Farm.jobs.GetAllJobs());
+        EndAbandonedJobs(m_Farm, m_Farm.jobs.GetAllJobs());
     }
 }
 

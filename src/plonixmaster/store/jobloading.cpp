@@ -1,3 +1,4 @@
+#include <plonix/mergenames.h>
 #include <plonix/singledistributor.h>
 #include <zelk/calltrace.h>
 #include <zelk/file.h>
@@ -13,7 +14,7 @@ namespace {
 /// Returns true if the job had to be changed.
 bool RepairLoadedJob(Job& job)
 {
-    if (job.IsFinished())
+    if (job.IsFinished() || job.Status() == RepeatMerge::k_Merging)
         return false;
 
     // The status is all that a single job knows about its unit, which may be gone by now.
@@ -109,6 +110,9 @@ void Jobs::AddLoaded(const std::shared_ptr<Job>& job, const Path& file)
         LogInfo("   Loaded Job '" + job->Name() + "' (" + job->TypeString() + ") from " + file);
 
     Add(job, HistoryMap::Start::InFile);
+    // Engines may still have images of the passes that were stopped.
+    if (LockedJob held = FindAndLock(id); held && held->Status() == RepeatMerge::k_Merging)
+        held.AwaitEngines();
     if (repaired)
         m_Saver.MarkDirty(id);
     if (!finished) {
