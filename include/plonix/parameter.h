@@ -80,20 +80,21 @@ public:
     };
 
     enum Flag : int {
-        Required = 0x1,
-        Advanced = 0x2,
+        Required = 0x1, // the job window asks before it submits a job without a value
+        Advanced = 0x2, // only in the advanced parts of windows
+        // Where the option can be set: for the whole farm, for one engine, or in the client.
         Master = 0x4,
         Engine = 0x8,
         Shell = 0x10,
         NoParamDefault = 0x200, // an empty value is not replaced with the default
-        JobParameter = 0x400,
-        Option = 0x800,
-        NoInputDisplay = 0x1000,
-        NoOutputDisplay = 0x2000,
+        JobParameter = 0x400, // each job can have a value
+        Option = 0x800, // the product can have a value, for all of its jobs
+        NoInputDisplay = 0x1000, // hidden where values are edited
+        NoOutputDisplay = 0x2000, // hidden where values are only shown
         Enquote = 0x4000, // a sub-parameter whose value is quoted when its group is packed
-        AlwaysDefault = 0x8000,
-        NoParentUpdate = 0x10000,
-        Command = 0x20000
+        AlwaysDefault = 0x8000, // changing it does not mark its page of the job window
+        NoParentUpdate = 0x10000, // a change of the job's value does not reach its units
+        Command = 0x20000 // a command that an event of the job starts
     };
 
     /// Pairs of a value and its display string.
