@@ -282,7 +282,8 @@ TEST_F(JobFarm, AMergeFetchesThePassesOfAnotherWorker)
     const UID job = Submit({
         .name = "",
         .product = "Maxwell",
-        .values = {{p_Repeat, "4"}, {p_CPUs, "0"}, {p_MergeExecutable, merge}},
+        .values =
+            {{p_Repeat, "4"}, {p_CPUs, "0"}, {p_CheckImages, "0"}, {p_MergeExecutable, merge}},
         .script = "append {rest:-mxi:} {rest:-idcpu:} {env:PLONIX_UNIQUE_ID};"
                   "once first wait second; write second",
     });
@@ -310,7 +311,8 @@ TEST_F(JobFarm, StoppedPassesAreMergedIntoTheOutput)
         const UID job = Submit({
             .name = "",
             .product = "Maxwell",
-            .values = {{p_Repeat, "4"}, {p_CPUs, "0"}, {p_MergeExecutable, merge}},
+            .values =
+                {{p_Repeat, "4"}, {p_CPUs, "0"}, {p_CheckImages, "0"}, {p_MergeExecutable, merge}},
             .script = "append {rest:-mxi:} pass;" + String(complete) + "write hanging; hang",
         });
         ASSERT_TRUE(WaitFor([&] { return File::Exists(Expand("@/hanging")); }));
