@@ -147,7 +147,7 @@ TEST_F(Discovery, RequestsDoNotPutOffTheSearchForASecondPrimary)
             String request;
             for (int seconds = 0; seconds < 100 && request.Empty(); ++seconds) {
                 m_Now += 1s;
-                check.Hasten(m_Now);
+                check.Hasten(m_Now, SplitCheck::Searcher::Master);
                 check.Poll(m_Now);
                 std::ignore = network.Listen(request, 20ms);
             }
@@ -175,11 +175,11 @@ TEST_F(Discovery, APrimarySearchesSoonAfterAnotherProgramHasSearched)
         };
         nextSearch();
 
-        check.Hasten(start);
+        check.Hasten(start, SplitCheck::Searcher::Master);
         const auto first = nextSearch();
         EXPECT_GE(first, 250ms) << "the other one may not be ready yet";
         EXPECT_LT(first, 5s);
-        check.Hasten(m_Now);
+        check.Hasten(m_Now, SplitCheck::Searcher::Master);
         const auto second = nextSearch();
         EXPECT_GE(second, 1250ms) << "it searches at most once a second";
         EXPECT_LT(second, 5s);

@@ -79,8 +79,10 @@ void DatagramListenerThread::Answer(const String& datagram)
     IPAddress::Remember(sender.Address(), request.m_MachineName);
     if (const String answer = m_Responder.Answer(request, sender, now); !answer.Empty())
         m_Socket.Reply(answer);
-    if (datagram != OwnRequest())
-        m_SplitCheck.Hasten(now);
+    if (datagram == OwnRequest())
+        return;
+    using enum SplitCheck::Searcher;
+    m_SplitCheck.Hasten(now, request.m_ClientType == k_MasterClient ? Master : Client);
 }
 
 bool DatagramListenerThread::OnException(const Exception* e)

@@ -40,12 +40,13 @@ void SplitCheck::Poll(TimePoint now)
     }
 }
 
-void SplitCheck::Hasten(TimePoint now)
+void SplitCheck::Hasten(TimePoint now, Searcher searcher)
 {
     m_Interval = k_FirstInterval;
-    const TimePoint due = std::max(now + 250ms, m_LastHastened + 1s);
+    TimePoint& last = m_LastHastened[static_cast<size_t>(searcher)];
+    const TimePoint due = std::max(now + 250ms, last + 1s);
     if (due < m_NextSearch)
-        m_NextSearch = m_LastHastened = due;
+        m_NextSearch = last = due;
 }
 
 void SplitCheck::StartSearch(TimePoint now)

@@ -25,10 +25,13 @@ public:
     void Poll(TimePoint now);
     /// Whether an answer may arrive soon. A second primary accepts jobs until one of the two resigns.
     bool IsSearching() const { return m_Search.has_value(); }
+    enum class Searcher { Client, Master };
+
     /// Returns to the shortest interval, and searches a quarter of a second from now, but at most once
-    /// a second. Call it when a program has searched: a second primary already knows which of the two
-    /// resigns, and a client may be about to submit its jobs to the wrong one.
-    void Hasten(TimePoint now);
+    /// a second for each kind of searcher. Call it when a program has searched: a second primary
+    /// already knows which of the two resigns, and a client may be about to submit its jobs to the
+    /// wrong one.
+    void Hasten(TimePoint now, Searcher searcher);
 
 private:
     static constexpr std::chrono::seconds k_FirstInterval{5};
@@ -41,7 +44,7 @@ private:
     const unsigned short m_Port;
     std::chrono::nanoseconds m_Interval = k_FirstInterval;
     TimePoint m_NextSearch;
-    TimePoint m_LastHastened; // the time of the last search that was brought forward
+    TimePoint m_LastHastened[2]; // for each searcher, the last search that was brought forward
     std::optional<LocateMasterSocket> m_Search;
     std::future<vector<IPPeer>> m_Configured; // valid until they have been asked
     TimePoint m_SearchEnds;
