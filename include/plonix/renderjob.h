@@ -89,6 +89,8 @@ private:
     enum class BadFile { Keep, Delete };
 
     void InstallFonts() const;
+    /// Where images are whose names are relative.
+    Path GetImageDirectory() const;
     /// Returns lists of patterns. Each frame must have an image of one pattern from each list.
     vector<vector<FramePattern>> GetDemandedFormats(const FrameSet& numbers) const;
     /// Adds the patterns to "ImageFormat" that it lacks. Returns false if there are none.

@@ -17,7 +17,7 @@ namespace {
 
 bool IsImage(const Path& file, int minimumSize)
 {
-    return !File::IsDirectory(file) && File::Size(file) > minimumSize;
+    return File::Exists(file) && !File::IsDirectory(file) && File::Size(file) > minimumSize;
 }
 
 vector<ExpectedFrame> FramesWithoutImage(vector<ExpectedFrame> frames, const FramePattern& pattern,
@@ -99,8 +99,11 @@ vector<vector<FramePattern>> RenderJob::GetDemandedFormats(const FrameSet& numbe
 {
     const auto [typed, learned] = ImageFormats::Of(*this);
     vector<vector<FramePattern>> demanded;
-    for (const FramePattern& pattern : typed)
-        demanded.push_back({pattern});
+    for (const FramePattern& pattern : typed) {
+        const Path name = pattern.Text();
+        const Path directory = FramePattern::Escape(GetImageDirectory().Dequote());
+        demanded.push_back({name.IsAbsolute() ? pattern : FramePattern(directory / name)});
+    }
     if (!Parent()) {
         // The names may have changed while the job ran.
         if (!learned.empty())

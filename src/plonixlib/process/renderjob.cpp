@@ -72,6 +72,12 @@ Path RenderJob::DetermineStartDirectory() const
     return directory.Empty() ? Path(GetParameterString(p_Scene)).Branch().Dequote() : directory;
 }
 
+Path RenderJob::GetImageDirectory() const
+{
+    const Path directory = GetParameterOrOption(p_ImageDir);
+    return directory.Empty() ? ProcessJob::DetermineStartDirectory() : directory;
+}
+
 void RenderJob::ProcessNewFilename(const Path& image)
 {
     _CallEntry here;
@@ -79,11 +85,8 @@ void RenderJob::ProcessNewFilename(const Path& image)
     Path name = image.Dequote().MakeSlashesLocal();
     if (name.Empty())
         return;
-    if (!name.IsAbsolute()) {
-        const Path imageDirectory = GetParameterOrOption(p_ImageDir);
-        name = (imageDirectory.Empty() ? ProcessJob::DetermineStartDirectory() : imageDirectory)
-            / name;
-    }
+    if (!name.IsAbsolute())
+        name = GetImageDirectory() / name;
     name = name.Dequote();
 
     LogInfo("Found output filename: " + name);
