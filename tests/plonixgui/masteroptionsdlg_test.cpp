@@ -98,10 +98,19 @@ TEST_F(MasterOptions, IncludeThePasswordAsTypedAfterAClick)
     });
     ASSERT_TRUE(password && test::PumpUntil([&] { return dialog.IsActive(); }));
 
-    const wxPoint placeholder(20, password->GetSize().y / 2);
     wxUIActionSimulator input;
-    input.MouseMove(password->ClientToScreen(placeholder));
-    input.MouseClick();
+    auto nextClick = std::chrono::steady_clock::now();
+    const auto hasFocusFromClick = [&] {
+        // A click misses if the dialog is still being laid out.
+        if (!password->HasFocus() && std::chrono::steady_clock::now() >= nextClick) {
+            const wxPoint placeholder(20, password->GetSize().y / 2);
+            input.MouseMove(password->ClientToScreen(placeholder));
+            input.MouseClick();
+            nextClick += std::chrono::seconds(5);
+        }
+        return password->HasFocus();
+    };
+    ASSERT_TRUE(test::PumpUntil(hasFocusFromClick));
     ASSERT_TRUE(test::PumpUntil([&] { return !password->GetStringSelection().empty(); }));
     input.Text("new");
     EXPECT_TRUE(test::PumpUntil([&] { return password->GetValue().EndsWith("new"); }));
