@@ -1,5 +1,6 @@
 #include "announce.h"
 
+#include <plonix/distributornames.h>
 #include <plonix/engineevents.h>
 #include <plonix/enginemessages.h>
 #include <plonix/infomessages.h>
@@ -8,6 +9,7 @@
 #include <plonix/jobfactory.h>
 #include <plonix/settingmessages.h>
 #include <plonix/setupoptions.h>
+#include <plonix/workmessages.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
@@ -27,6 +29,15 @@ std::shared_ptr<Job> CopyAsRunning(const std::shared_ptr<Job>& unit)
     if (!copy->IsStarted())
         copy->SetStatus(JobStatus::InProgress);
     return copy;
+}
+
+/// The first reports may have been lost with the old connection. They must precede the results.
+void ReportPartialImages(MasterLink& master, const vector<std::shared_ptr<Job>>& units)
+{
+    for (const std::shared_ptr<Job>& unit : units) {
+        if (const String image = unit->Get(p_SharedOutput); !image.Empty())
+            master.SendFirst(WorkParameterChangedMsg::Create(unit->ID(), p_SharedOutput, image));
+    }
 }
 
 void Subscribe(MasterLink& master)
@@ -61,6 +72,7 @@ void AnnounceEngine(MasterLink& master, EngineRecord& engine, WorkThreads& threa
     for (const std::shared_ptr<Job>& unit : units)
         connect->AddWork(CopyAsRunning(unit));
     master.SendFirst(connect);
+    ReportPartialImages(master, units);
     LogStatus(SFormat("PlonixEngine connecting to Master with %zu jobs", units.size()));
 
     Subscribe(master);

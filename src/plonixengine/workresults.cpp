@@ -1,6 +1,5 @@
 #include "workresults.h"
 
-#include <plonix/distributornames.h>
 #include <plonix/job.h>
 #include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
@@ -30,8 +29,6 @@ void WorkResults::Resend(Clock::time_point now, Clock::duration age)
             continue;
         }
         LogInfo("Sending the unacknowledged result of work '" + result.unit->Name() + "' again");
-        if (const String image = result.unit->Get(p_SharedOutput); !image.Empty())
-            m_Master.Send(WorkParameterChangedMsg::Create(id, p_SharedOutput, image));
         Send(FinishedWorkMsg::Create(id, result.status), now);
     }
 }

@@ -26,7 +26,7 @@ public:
     /// Sends a ProcessingWorkMsg or a FinishedWorkMsg, whether or not its unit is kept.
     void Send(const std::shared_ptr<ProcessingWorkMsg>& report, Clock::time_point now);
     /// Sends a FinishedWorkMsg for each kept result that was last sent at least `age` ago, unless
-    /// that message is still queued. The unit's partial image is reported first.
+    /// that message is still queued.
     void Resend(Clock::time_point now, Clock::duration age);
     void Forget(const UID& workID);
 

@@ -121,7 +121,7 @@ vector<std::shared_ptr<JobThread>> WorkThreads::Running() const
 void WorkThreads::OnWorkParameterChanged(WorkParameterChangedEvt& event)
 {
     // Without its partial image, the unit's result would make its job wait forever. So the image is
-    // remembered, and reported again with the result.
+    // remembered, and reported again on a new connection.
     if (event.name %= p_SharedOutput)
         event.job->Set(p_SharedOutput, event.value);
 }

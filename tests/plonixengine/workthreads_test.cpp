@@ -221,17 +221,29 @@ TEST_F(WorkResult, IsNotAcknowledgedInAdvance)
     EXPECT_TRUE(m_Threads.Results().IsKept(unit));
 }
 
-TEST_F(WorkResult, IsRepeatedWithThePartialImageOfTheUnit)
+TEST_F(WorkResult, FollowsTheRepeatedReportsOfPartialImagesOnANewConnection)
 {
-    Finish([](Job& work) {
-        work.DoWorkParameterChange(p_SharedOutput, "engine:share");
+    const UID kept = Finish([](Job& work) {
+        work.DoWorkParameterChange(p_SharedOutput, "engine:first");
         return JobStatus::Complete;
     });
-    ResendAfter(2h);
-    const auto image = m_Master.Take<WorkParameterChangedMsg>();
-    EXPECT_EQ(image->m_Name, p_SharedOutput);
-    EXPECT_EQ(image->m_Value, "engine:share");
-    EXPECT_EQ(Reported(), JobStatus::Complete);
+    const auto running = NewWork(); // for example its event command after the render
+    StartAndWait(running);
+    running->DoWorkParameterChange(p_SharedOutput, "engine:second");
+    AnnounceEngine(m_Master, m_Engine, m_Threads);
+
+    m_Master.Take<GetDefaultEngineMsg>();
+    m_Master.Take<EngineConnectMsg>();
+    map<UID, String> images;
+    for (int i = 0; i < 2; ++i) {
+        const auto report = m_Master.Take<WorkParameterChangedMsg>();
+        EXPECT_EQ(report->m_Name, p_SharedOutput);
+        images[report->m_JobID] = report->m_Value;
+    }
+    EXPECT_THAT(
+        images,
+        UnorderedElementsAre(Pair(kept, "engine:first"), Pair(running->ID(), "engine:second")));
+    EXPECT_EQ(m_Master.Take<FinishedWorkMsg>()->m_WorkID, kept);
 }
 
 TEST_F(WorkResult, FollowsTheListOfUnitsOnANewConnection)
