@@ -86,6 +86,42 @@ TEST(RepeatMerge, MergesWhereAnInputLiesAndRedoesFailedMerges)
     EXPECT_EQ(ReportOf(*Reloaded(*job)), "Finished 3 of 3 workers\n");
 }
 
+TEST(RepeatMerge, MergesAnImageOnceItsUnitHasEndedWell)
+{
+    const Engine engine = NewEngine();
+    const auto job = NewRepeated("", "2");
+    const auto failed = TakeUnit(*job, engine);
+    ShareOutput(*job, *failed, engine);
+    const UID second = RenderAndShare(*job, engine);
+    EXPECT_EQ(TakeUnit(*job, engine), nullptr) << "the event command of the first may still fail";
+
+    EndUnit(*job, *failed, JobStatus::Unsuccessful);
+    const UID repeated = RenderAndShare(*job, engine);
+    const auto merge = TakeUnit(*job, engine);
+    ASSERT_TRUE(merge);
+    EXPECT_EQ(merge->Get(p_FileL), second.ToString());
+    EXPECT_EQ(merge->Get(p_FileR), repeated.ToString());
+}
+
+TEST(RepeatMerge, AnImageThatIsReportedAgainAfterARestartIsMergedOnce)
+{
+    const Engine engine = NewEngine();
+    auto job = NewRepeated("", "3");
+    const auto unit = TakeUnit(*job, engine);
+    const String report = engine.ID().ToString() + ":" + UID(true).ToString();
+    job->OnChildChange(*unit, p_SharedOutput, report);
+    RenderAndShare(*job, engine);
+
+    job = Reloaded(*job);
+    ASSERT_TRUE(Resume(*job, *unit));
+    job->OnChildChange(*unit, p_SharedOutput, report);
+    const auto last = TakeUnit(*job, engine);
+    EXPECT_EQ(last->Get(p_WorkType), "1") << "the unit still runs";
+    EndUnit(*job, *unit);
+    EXPECT_EQ(TakeUnit(*job, engine)->Get(p_WorkType), "2");
+    EXPECT_EQ(TakeUnit(*job, engine), nullptr);
+}
+
 TEST(RepeatMerge, CountsAResultOnceAndIgnoresMalformedReports)
 {
     const auto job = NewRepeated("1", "2");

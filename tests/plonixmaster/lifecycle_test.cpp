@@ -656,6 +656,23 @@ TEST_F(StoppedPasses, AreMergedAsFarAsTheyHaveImages)
     EXPECT_EQ(*validations, 0);
 }
 
+TEST_F(StoppedPasses, AreMergedIfAnEngineRepeatsItsReportWhileTheUnitEnds)
+{
+    const UID job = Submit(NewPassJob({}));
+    const Unit pass = RunUnit(engine);
+    StopAllAndMerge(job);
+    const String image = engine.ID().ToString() + ":" + UID(true).ToString();
+    const auto report = [&] {
+        engine.Send(WorkParameterChangedMsg::Create(pass->ID(), p_SharedOutput, image));
+    };
+    report();
+
+    WorkFinishedParameterEvt::AddHandler(&receiver, [&](auto&) { report(); });
+    engine.Finish(pass, RepeatMerge::k_Stopped);
+    engine.Finish(RunUnit(engine));
+    EXPECT_EQ(StatusOf(job), RepeatMerge::k_Stopped);
+}
+
 TEST_F(StoppedPasses, OfAnEngineThatStaysOfflineAreLeftOut)
 {
     RemoteEngine other(farm, "Other");

@@ -7,7 +7,7 @@ namespace {
 
 bool IsAvailable(const PartialImage& image)
 {
-    return image.heldBy == 0;
+    return image.heldBy == 0 && !image.writtenBy;
 }
 
 }
@@ -340,17 +340,35 @@ void Plan::FinishAll()
     SetAllImages({});
 }
 
-void Plan::AddImage(int frame, const UID& engine, const UID& file)
+void Plan::AddImage(int frame, const UID& engine, const UID& file, const UID& unit)
 {
     const std::optional<int> index = IndexOf(frame);
     if (!index)
         return;
 
     vector<PartialImage> images = ImagesOf(*index);
-    if (std::ranges::count(images, file, &PartialImage::file) > 0)
+    auto image = std::ranges::find(images, file, &PartialImage::file);
+    if (image == images.end()) {
+        image = images.insert(image, {.engine = engine, .file = file, .frameIndex = *index});
+        image->order = m_NextOrder++;
+    }
+    image->writtenBy = unit;
+    SetImages(*index, images);
+}
+
+void Plan::EndUnit(int frame, const UID& unit, ImageUse use)
+{
+    const std::optional<int> index = IndexOf(frame);
+    if (!index)
         return;
-    images.push_back(
-        {.engine = engine, .file = file, .frameIndex = *index, .order = m_NextOrder++});
+
+    vector<PartialImage> images = ImagesOf(*index);
+    const auto image = std::ranges::find(images, unit, &PartialImage::writtenBy);
+    if (image == images.end())
+        return;
+    image->writtenBy.Reset();
+    if (use == ImageUse::Discard && IsAvailable(*image))
+        images.erase(image);
     SetImages(*index, images);
 }
 

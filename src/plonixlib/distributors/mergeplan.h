@@ -24,6 +24,9 @@ struct Step {
 /// The values of a job's "Mode".
 enum class FrameOrder { FrameByFrame = 0, PassByPass = 1 };
 
+/// What becomes of the image of a unit that ends.
+enum class ImageUse { Discard, Merge };
+
 /// What an engine that holds partial images can do for a job that gets no more renders.
 enum class Holder { Offline, CannotMerge, CanMerge };
 using HolderQuery = std::function<Holder(const UID& engine)>;
@@ -73,7 +76,10 @@ public:
     void Requeue(const Step& step);
     /// Finishing a step again changes nothing.
     void Finish(const Step& step);
-    void AddImage(int frame, const UID& engine, const UID& file);
+    /// Adds the image that a running unit of work has written. It is merged after EndUnit: otherwise
+    /// a unit that is reported again after a restart could bring back an image that was merged.
+    void AddImage(int frame, const UID& engine, const UID& file, const UID& unit);
+    void EndUnit(int frame, const UID& unit, ImageUse use);
     /// Removes the available images of the engines for which `isGone` returns true. Returns false if
     /// there are none.
     bool RemoveImagesOf(const std::function<bool(const UID& engine)>& isGone);

@@ -13,6 +13,7 @@ using namespace zelk;
 struct PartialImage {
     UID engine;
     UID file; // the ID under which the engine shares it
+    UID writtenBy = {}; // the unit of work, until it has ended
     int frameIndex = 0;
     int heldBy = 0; // the number of the merge that is using it, or 0
     uint64 order = 0; // ascends in the order in which images became available

@@ -243,15 +243,15 @@ String Distributor::ChildJobFinished(plonix::Job& job, const plonix::Job& unit)
 {
     _CallEntry here;
 
-    // A finished step is counted when the result comes back as "WorkFinished".
     const Step step = StepOfUnit(unit);
-    if (unit.IsFinished())
-        return EncodeStep(step);
-
+    const bool finished = unit.IsFinished();
     Plan plan = *CurrentPlan(job);
-    plan.Requeue(step);
+    plan.EndUnit(step.frame, unit.ID(), finished ? ImageUse::Merge : ImageUse::Discard);
+    if (!finished)
+        plan.Requeue(step);
     Store(std::move(plan));
-    return {};
+    // A finished step is counted when the result comes back as "WorkFinished".
+    return finished ? EncodeStep(step) : String();
 }
 
 String Distributor::OnChildChange(plonix::Job& job, const plonix::Job& unit, const String& name,
@@ -274,7 +274,7 @@ bool Distributor::AddPartialImage(const plonix::Job& job, const plonix::Job& uni
 
     const int frame = unit.Get(p_Frame).Int();
     Plan plan = *CurrentPlan(job);
-    plan.AddImage(frame, *engine, *file);
+    plan.AddImage(frame, *engine, *file, unit.ID());
     Store(std::move(plan));
     WriteMergeLog(job,
                   unit.Name() + SFormat(" Added Merge [%d] {", frame) + engine->ToString() + "}:{"

@@ -46,7 +46,8 @@ bool SendWorkParameterEvent(Farm& farm, const std::shared_ptr<Job>& unit, String
 void ApplyWorkParameterToJob(Farm& farm, const Job& unit, const String& name, const String& value)
 {
     LockedJob job = farm.jobs.FindAndLock(unit.Parent());
-    if (!job || !job.IsOwner(unit.ID()))
+    // An engine that reconnects can repeat a report while its unit is ending.
+    if (!job || !job.IsOwner(unit.ID()) || farm.work.IsEnding(unit.ID()))
         return;
 
     const String changed = job.ModifyChildParameter(unit, name, value);
