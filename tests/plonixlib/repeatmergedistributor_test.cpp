@@ -324,19 +324,25 @@ TEST(RepeatMerge, AStoppedJobIsMergedElsewhereIfTheHoldersOfItsImagesCannot)
     KnownEngines known;
     Engine& holder = known.Add();
     Engine& other = known.Add();
-    for (const int images : {1, 2}) {
-        const auto job = NewRepeated("", "4");
-        for (int i = 0; i < images; ++i)
-            RenderAndShare(*job, holder);
-        job->SetStatus(RepeatMerge::k_Merging);
+    const std::function<void(Job&)> obstacles[] = {
+        [&](Job&) { holder.SetEnabled(false); },
+        [&](Job& job) { job.SetPool(other.ID()); },
+    };
+    for (const auto& obstruct : obstacles) {
+        for (const int images : {1, 2}) {
+            const auto job = NewRepeated("", "4");
+            for (int i = 0; i < images; ++i)
+                RenderAndShare(*job, holder);
+            job->SetStatus(RepeatMerge::k_Merging);
 
-        holder.SetEnabled(true);
-        EXPECT_EQ(TakeUnit(*job, other), nullptr);
-        holder.SetEnabled(false);
-        const auto merge = TakeUnit(*job, other);
-        ASSERT_TRUE(merge);
-        EXPECT_EQ(merge->Get(p_ClientL), holder.ID().ToString());
-        EXPECT_EQ(merge->Has(p_FileR), images == 2);
+            holder.SetEnabled(true);
+            EXPECT_EQ(TakeUnit(*job, other), nullptr);
+            obstruct(*job);
+            const auto merge = TakeUnit(*job, other);
+            ASSERT_TRUE(merge);
+            EXPECT_EQ(merge->Get(p_ClientL), holder.ID().ToString());
+            EXPECT_EQ(merge->Has(p_FileR), images == 2);
+        }
     }
 }
 

@@ -49,7 +49,8 @@ Holder HolderOf(const plonix::Job& job, const UID& id)
         return Holder::Offline;
 
     const bool canMerge = engine.UseCPUsAtTime(Time::CurrentTime()) > 0
-        && engine.CanWorkOnType(job.Type()) && !job.ExcludeEngines().contains(id)
+        && engine.CanWorkOnType(job.Type()) && engine.CanWorkOnPool(job.Pool())
+        && !job.ExcludeEngines().contains(id)
         && Failures::EngineJobFailuresCount(id, job.ID()) == 0;
     return canMerge ? Holder::CanMerge : Holder::CannotMerge;
 }
