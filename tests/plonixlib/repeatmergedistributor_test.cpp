@@ -31,6 +31,22 @@ UID RenderAndShare(Job& job, const Engine& engine)
     return file;
 }
 
+/// The engines as the master knows them.
+struct KnownEngines : AppQueries {
+    Engine& Add()
+    {
+        Engine engine = NewEngine();
+        engine.SetStatus(Engine::k_Online);
+        engine.SetMaxCores(4);
+        return engines[engine.ID()] = engine;
+    }
+
+    Engine GetEngineByID(const UID& id) const override { return engines.at(id); }
+
+    map<UID, Engine> engines;
+    Registration registration{*this};
+};
+
 TEST(RepeatMerge, HandsOutRendersInTheOrderOfItsMode)
 {
     EXPECT_EQ(TakeNames(*NewRepeated("", "")), "Single Frame");
@@ -66,13 +82,17 @@ TEST(RepeatMerge, SeedsCountUpAndWrap)
 
 TEST(RepeatMerge, MergesWhereAnInputLiesAndRedoesFailedMerges)
 {
-    const Engine a = NewEngine();
-    const Engine b = NewEngine();
+    KnownEngines known;
+    Engine& a = known.Add();
+    const Engine& b = known.Add();
     const auto job = NewRepeated("12", "2");
     const UID onA = RenderAndShare(*job, a);
     const UID onB = RenderAndShare(*job, b);
     EXPECT_EQ(TakeUnit(*job), nullptr);
 
+    a.SetStatus(Engine::k_Offline);
+    EXPECT_EQ(TakeUnit(*job, b), nullptr) << "the merge would fail";
+    a.SetStatus(Engine::k_Online);
     const auto merge = TakeUnit(*job, b);
     EXPECT_EQ(merge->Name(), "Frame 0012 (Merge 0001 of 0001)");
     EXPECT_EQ(merge->Get(p_FileL), onB.ToString());
@@ -194,7 +214,8 @@ struct MergeModel {
 
 TEST(RepeatMerge, EachFinalImageHoldsEveryRenderOnceInRandomHistories)
 {
-    const Engine engines[] = {NewEngine(), NewEngine(), NewEngine()};
+    KnownEngines known;
+    const Engine engines[] = {known.Add(), known.Add(), known.Add()};
     for (int seed = 0; seed < 30; ++seed) {
         SCOPED_TRACE(seed);
         std::mt19937 random(seed);
@@ -230,22 +251,6 @@ TEST(RepeatMerge, EachFinalImageHoldsEveryRenderOnceInRandomHistories)
             EXPECT_THAT(model.finalImages[frame], testing::ElementsAre(1, 2, 3, 4)) << frame;
     }
 }
-
-/// The engines as the master knows them.
-struct KnownEngines : AppQueries {
-    Engine& Add()
-    {
-        Engine engine = NewEngine();
-        engine.SetStatus(Engine::k_Online);
-        engine.SetMaxCores(4);
-        return engines[engine.ID()] = engine;
-    }
-
-    Engine GetEngineByID(const UID& id) const override { return engines.at(id); }
-
-    map<UID, Engine> engines;
-    Registration registration{*this};
-};
 
 TEST(RepeatMerge, AStoppedJobMergesTheImagesThatExist)
 {

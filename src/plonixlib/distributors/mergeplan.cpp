@@ -137,11 +137,11 @@ FrameSet Plan::Translate(const FrameSet& positions, WorkType type, const Plan& t
     return FrameSet(std::move(translated));
 }
 
-std::optional<Step> Plan::Next(const UID& engine) const
+std::optional<Step> Plan::Next(const UID& engine, const HolderQuery& holderOf) const
 {
     if (m_TooLarge)
         return std::nullopt;
-    const std::optional<Step> merge = NextMerge(engine);
+    const std::optional<Step> merge = NextMerge(engine, holderOf);
     return merge ? merge : NextRender();
 }
 
@@ -157,18 +157,19 @@ std::optional<Step> Plan::NextRender() const
     return Step{WorkType::Render, m_Source->frames[position / m_Repeat], position % m_Repeat + 1};
 }
 
-std::optional<Step> Plan::NextMerge(const UID& engine) const
+std::optional<Step> Plan::NextMerge(const UID& engine, const HolderQuery& holderOf) const
 {
     std::optional<Step> oldest;
     for (const int index : m_Mergeable) {
-        const std::optional<Step> merge = MergeOfFrame(index, engine);
+        const std::optional<Step> merge = MergeOfFrame(index, engine, holderOf);
         if (merge && (!oldest || merge->left.order < oldest->left.order))
             oldest = merge;
     }
     return oldest;
 }
 
-std::optional<Step> Plan::MergeOfFrame(int frameIndex, const UID& engine) const
+std::optional<Step> Plan::MergeOfFrame(int frameIndex, const UID& engine,
+                                       const HolderQuery& holderOf) const
 {
     const std::span<const PartialImage> images = m_Images.OfFrame(frameIndex);
     const auto left = std::ranges::find_if(images, [&](const PartialImage& image) {
@@ -181,8 +182,12 @@ std::optional<Step> Plan::MergeOfFrame(int frameIndex, const UID& engine) const
     if (numbers.empty())
         return std::nullopt;
 
-    const auto right = std::ranges::find_if(
-        images, [&](const PartialImage& image) { return IsAvailable(image) && &image != &*left; });
+    const auto right = std::ranges::find_if(images, [&](const PartialImage& image) {
+        return IsAvailable(image) && &image != &*left
+            && (image.engine == engine || holderOf(image.engine) != Holder::Offline);
+    });
+    if (right == images.end())
+        return std::nullopt;
     return Step{WorkType::Merge, m_Source->frames[frameIndex], numbers[0].first, *left, *right};
 }
 

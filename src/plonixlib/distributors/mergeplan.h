@@ -27,7 +27,7 @@ enum class FrameOrder { FrameByFrame = 0, PassByPass = 1 };
 /// What becomes of the image of a unit that ends.
 enum class ImageUse { Discard, Merge };
 
-/// What an engine that holds partial images can do for a job that gets no more renders.
+/// What an engine that holds partial images can do for their job.
 enum class Holder { Offline, CannotMerge, CanMerge };
 using HolderQuery = std::function<Holder(const UID& engine)>;
 
@@ -56,14 +56,13 @@ public:
         return m_Renders.finished.size() + m_Merges.finished.size();
     }
 
-    /// Returns the step that the engine should do next.
-    std::optional<Step> Next(const UID& engine) const;
+    /// Returns the step that the engine should do next. An image whose holder is offline is waited for.
+    std::optional<Step> Next(const UID& engine, const HolderQuery& holderOf) const;
     /// Does the same for a job that gets no more renders. The last merge of a frame always has the
     /// highest number, by which engines know it. A frame with a single image gets a merge without a
     /// right input.
     ///
-    /// An image whose holder is offline is waited for. An engine without an image of the frame gets a
-    /// merge only if no holder can do it.
+    /// An engine without an image of the frame gets a merge only if no holder can do it.
     std::optional<Step> NextWithoutRenders(const UID& engine, const HolderQuery& holderOf) const;
     /// Returns false if NextWithoutRenders has nothing for any engine.
     bool HasUnmergedImages() const;
@@ -117,8 +116,9 @@ private:
     FrameSet Translate(const FrameSet& positions, WorkType type, const Plan& target) const;
 
     std::optional<Step> NextRender() const;
-    std::optional<Step> NextMerge(const UID& engine) const;
-    std::optional<Step> MergeOfFrame(int frameIndex, const UID& engine) const;
+    std::optional<Step> NextMerge(const UID& engine, const HolderQuery& holderOf) const;
+    std::optional<Step> MergeOfFrame(int frameIndex, const UID& engine,
+                                     const HolderQuery& holderOf) const;
     std::optional<Step> ClosingMergeOfFrame(int frameIndex, const UID& engine,
                                             const HolderQuery& holderOf) const;
     /// Returns the position of the step that writes a frame's final image.

@@ -57,14 +57,13 @@ Holder HolderOf(const plonix::Job& job, const UID& id)
 
 std::optional<Step> NextStep(const Plan& plan, const plonix::Job& job, const Engine& engine)
 {
-    if (!IsMerging(job))
-        return plan.Next(engine.ID());
-
     map<UID, Holder> known; // a few engines hold the images of many frames
-    return plan.NextWithoutRenders(engine.ID(), [&](const UID& id) {
+    const auto holderOf = [&](const UID& id) {
         const auto found = known.find(id);
         return found != known.end() ? found->second : known[id] = HolderOf(job, id);
-    });
+    };
+    return IsMerging(job) ? plan.NextWithoutRenders(engine.ID(), holderOf)
+                          : plan.Next(engine.ID(), holderOf);
 }
 
 /// The counter is kept in the options file, so that seeds do not repeat after a restart.
