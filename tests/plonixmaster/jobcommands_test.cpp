@@ -66,6 +66,18 @@ TEST_F(JobCommands, ThatHangReserveAnEngineOnlyForAWhile)
     }
 }
 
+TEST_F(JobCommands, ThatHangKeepTheirUnitsPlaceInAStaggerWindow)
+{
+    const String pool = UID(true).ToString();
+    SetOption(pool, "StaggerCount=1,StaggerStart=600", o_PoolExtInfo);
+    AddEngine("a", {{p_Pools, pool}, {p_MaxCores, "1"}});
+    AddEngine("b", {{p_Pools, pool}, {p_MaxCores, "1"}});
+    AddJob("hanging", {{p_JobAssignWorkEvt, "sleep 600"}, {p_Pool, pool}, {p_Priority, "90"}});
+    AddJob("other", {{p_Pool, pool}});
+
+    EXPECT_THAT(Dispatch(), IsEmpty());
+}
+
 TEST_F(JobCommands, EndWhenTheMasterStops)
 {
     const UID job = DispatchWithHangingCommand(p_JobAssignWorkEvt);

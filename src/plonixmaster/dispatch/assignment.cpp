@@ -58,11 +58,13 @@ bool Assignment::Run()
         return false;
     }
 
+    // Counted before the unit waits for a command, so that no other job takes its place meanwhile.
+    m_Pass.lastDispatches.DispatchedFrom(m_Row.id, m_Unit->ID(), m_Visit.id,
+                                         StaggerOf(m_Pass, m_Row, m_Pool), m_Pass.now.steady);
     const Delivery delivery{.farm = m_Farm,
                             .engine = m_Visit.engine,
                             .job = m_HeldJob,
                             .unit = m_Unit,
-                            .stagger = StaggerOf(m_Pass, m_Row, m_Pool),
                             .time = m_Pass.now.steady};
     const std::optional<bool> sent = MustWaitForCommand(delivery)
         ? m_Pass.commands.Run(

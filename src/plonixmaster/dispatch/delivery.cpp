@@ -8,6 +8,7 @@
 #include <zelk/format.h>
 
 #include "base/attempt.h"
+#include "dispatch/stagger.h"
 #include "lifecycle/eventsenders.h"
 #include "lifecycle/lifecycle.h"
 
@@ -54,7 +55,7 @@ void PublishAfterFirstWork(Farm& farm, const UID& id)
 /// Gives the engine back. The command goes on, and holds up only its own job.
 void StopWaiting(const Delivery& delivery)
 {
-    const auto& [farm, engine, job, unit, stagger, time] = delivery;
+    const auto& [farm, engine, job, unit, time] = delivery;
     if (farm.work.IsEnding(unit->ID()))
         return;
     // The command is about the whole job, so the next unit need not wait for it again.
@@ -72,7 +73,7 @@ void StopWaiting(const Delivery& delivery)
 /// The engine can have left, and even returned, and the unit can have been stopped.
 bool ConfirmBooking(const Delivery& delivery, const Client& client)
 {
-    const auto& [farm, engine, job, unit, stagger, time] = delivery;
+    const auto& [farm, engine, job, unit, time] = delivery;
     // The connection is checked after it is recorded, so that either this or the handler of a
     // reconnection sees the change.
     return engine->Online() && engine->SetConnectionOf(unit->ID(), client)
@@ -82,7 +83,7 @@ bool ConfirmBooking(const Delivery& delivery, const Client& client)
 
 bool Send(const Delivery& delivery)
 {
-    const auto& [farm, engine, job, unit, stagger, time] = delivery;
+    const auto& [farm, engine, job, unit, time] = delivery;
     const auto message = CreateMessage<StartWorkMsg>();
     message->m_Job = farm.jobs.Find(job->ID());
     message->m_Work = unit;
@@ -92,8 +93,6 @@ bool Send(const Delivery& delivery)
     if (!client || !message->m_Job || !ConfirmBooking(delivery, client))
         return false;
 
-    farm.dispatcher.LastDispatches().DispatchedFrom(job->ID(), unit->ID(), engine->ID(), stagger,
-                                                    time);
     if (WouldLog(LogLevel::Status)) {
         LogStatus("Assigned work:  " + message->m_Job->Name() + ":" + unit->Name()
                   + "   to Engine:  " + engine->Name() + "  " + ReservedResources(*unit));
@@ -106,7 +105,7 @@ bool Send(const Delivery& delivery)
 /// Returns the status with which the unit has to end, or nothing if it was sent.
 std::optional<int> RunEventsAndSend(const Delivery& delivery)
 {
-    const auto& [farm, engine, job, unit, stagger, time] = delivery;
+    const auto& [farm, engine, job, unit, time] = delivery;
 
     String reason;
     const TimePoint latest = SteadyClock::now() + LongestWait();

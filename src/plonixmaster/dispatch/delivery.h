@@ -1,6 +1,7 @@
 #pragma once
 
-#include "dispatch/stagger.h"
+#include <plonix/clock.h>
+
 #include "farm/farm.h"
 
 namespace plonix {
@@ -14,7 +15,6 @@ struct Delivery {
     std::shared_ptr<ClientEngine> engine;
     std::shared_ptr<Job> job; ///< The held job.
     std::shared_ptr<Job> unit;
-    StaggerSettings stagger; ///< The rule for the unit.
     TimePoint time; ///< Of the pass.
 };
 
