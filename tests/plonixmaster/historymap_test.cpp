@@ -49,7 +49,7 @@ TEST_F(HistoryMapTest, TheAverageDoesNotDependOnCorrectionsOfTheClock)
 {
     for (const bool loadsLate : {false, true}) {
         const UID each = Insert(NewSequenceJob("1-3"));
-        const auto first = TakeUnit(each), second = TakeUnit(each);
+        const auto first = TakeUnit(each), second = TakeUnit(each), third = TakeUnit(each);
         Record(*first, InProgress);
         if (loadsLate)
             PruneIn(10min);
@@ -57,6 +57,8 @@ TEST_F(HistoryMapTest, TheAverageDoesNotDependOnCorrectionsOfTheClock)
         Histories().PushHistoryElement(*first, engine.ID(), {Complete, recordTime}, Time(99s));
         Record(*second, InProgress);
         Record(*second, Complete);
+        Record(*third, InProgress);
+        Histories().PushHistoryElement(*third, engine.ID(), {Complete, recordTime - 1h}, Time(50s));
         Histories().Flush();
         EXPECT_EQ(Histories().GetAverageWorkTime(each), Time(50s)) << loadsLate;
     }

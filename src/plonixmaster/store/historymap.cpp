@@ -28,6 +28,12 @@ constexpr std::chrono::milliseconds k_HistoryBatchTime(2);
 /// Rewriting a large history takes a while, and a full disk often stays full.
 constexpr std::chrono::seconds k_HistoryRetryDelay(10);
 
+/// How corrections of the clock have falsified the recorded run times of finished units.
+struct ClockErrors {
+    Time hidden; // by which the runs in the average were longer than recorded
+    unsigned int omitted = 0; // runs that have ended before their start, and are not in the average
+};
+
 struct HistoryRecord {
     String unitName;
     UID work;
@@ -35,17 +41,18 @@ struct HistoryRecord {
     WorkHistoryElement element;
     std::optional<Time> runTime; // see PushHistoryElement
 
-    /// Returns by how much a run that this record finishes is longer than its recorded times tell.
-    Time AppendTo(JobHistory& history, const Job& job) const
+    void AppendTo(JobHistory& history, const Job& job, ClockErrors& errors) const
     {
         const unsigned int finished = history.FinishedWork();
         history.Append(job, unitName, work, engine, element);
-        if (!runTime || history.FinishedWork() == finished)
-            return {};
+        if (history.FinishedWork() == finished)
+            return;
 
-        // A run that has ended before its start is not in the average.
         const Time recorded = history.FindWork(work).RunTime();
-        return recorded < Time() ? Time() : *runTime - recorded;
+        if (recorded < Time())
+            ++errors.omitted;
+        else if (runTime)
+            errors.hidden += *runTime - recorded;
     }
 
     bool IsIn(const JobHistory& history) const
@@ -136,7 +143,7 @@ struct HistoryMap::PendingLoad {
 
 struct HistoryMap::State {
     Lazy<JobHistory> history; // only the statistics unless `loaded`
-    Time unrecorded; // the run time of finished units that corrections of the clock have hidden
+    ClockErrors clockErrors; // since this master has loaded the job
     bool loaded = false;
     std::shared_ptr<PendingLoad> load;
     /// The latest queued append. Null if a load or a replacement of the file is queued behind it.
@@ -293,7 +300,7 @@ void HistoryMap::Push(const Job& unit, const UID& engine, const WorkHistoryEleme
         if (PendingLoad* load = EnsureLoaded(id, state))
             load->laterRecords.push_back(record);
         else
-            state.unrecorded += record.AppendTo(*state.history, *job);
+            record.AppendTo(*state.history, *job, state.clockErrors);
         state.lastAccess = SteadyClock::now();
 
         if (!state.batch || !state.batch->TryAdd(packed)) {
@@ -375,10 +382,10 @@ Time HistoryMap::GetAverageWorkTime(const UID& job) const
 {
     Time average;
     With(job, [&](const State& state) {
-        const JobHistory& history = *state.history;
-        average = history.AverageWorkTime();
-        if (const unsigned int count = history.FinishedWork())
-            average += Time(state.unrecorded.TotalMilliseconds() / count);
+        const auto& [hidden, omitted] = state.clockErrors;
+        average = state.history->AverageWorkTime();
+        if (const unsigned int finished = state.history->FinishedWork(); finished > omitted)
+            average += Time(hidden.TotalMilliseconds() / (finished - omitted));
     });
     return average;
 }
@@ -424,7 +431,7 @@ void HistoryMap::Load(const Job& job, const std::shared_ptr<PendingLoad>& load)
             return;
 
         for (const HistoryRecord& record : load->laterRecords)
-            state.unrecorded += record.AppendTo(history, job);
+            record.AppendTo(history, job, state.clockErrors);
         if (m_Watchers.IsWatched({id}))
             m_Watchers.Notify({id}, HistoryMessage<JobHistoryMsg>(id, history));
         Complete(id, state, history);
