@@ -78,6 +78,20 @@ TEST_F(JobCommands, ThatHangKeepTheirUnitsPlaceInAStaggerWindow)
     EXPECT_THAT(Dispatch(), IsEmpty());
 }
 
+TEST_F(JobCommands, ThatHangCanBeCorrected)
+{
+    for (const char* event : {p_JobAssignWorkEvt, p_JobFirstStartedEvt}) {
+        SCOPED_TRACE(event);
+        Reset();
+        const UID job = DispatchWithHangingCommand(event);
+        Edit(job, event, "true");
+        EXPECT_TRUE(test::Eventually([&] {
+            FinishAll(); // the other job can have got the engine
+            return std::ranges::count(Dispatch(), "hanging@a") > 0;
+        }));
+    }
+}
+
 TEST_F(JobCommands, EndWhenTheMasterStops)
 {
     const UID job = DispatchWithHangingCommand(p_JobAssignWorkEvt);

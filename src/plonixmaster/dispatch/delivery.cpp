@@ -27,12 +27,20 @@ void End(const Delivery& delivery, int status)
     EngineFinishedWork(delivery.farm, delivery.unit->ID(), status, AddHistory::No);
 }
 
-/// Returns why no command of the job may run any longer, or an empty string.
-String WhyEndCommands(const Delivery& delivery)
+String CommandsOf(const Job& job)
+{
+    return job.GetParameterString(p_JobFirstStartedEvt) + k_NL
+        + job.GetParameterString(p_JobAssignWorkEvt);
+}
+
+/// Returns why the job's `commands` may not run any longer, or an empty string.
+String WhyEndCommands(const Delivery& delivery, const String& commands)
 {
     const auto job = delivery.farm.jobs.FindPublished(delivery.job->ID());
     if (!job || job->IsFinished())
         return "its Job has ended";
+    if (CommandsOf(*job) != commands)
+        return "its Job has got other commands";
     if (!delivery.farm.host.IsRunning() || delivery.farm.role != Role::Dispatching)
         return "the Master is stopping";
     return {};
@@ -108,11 +116,12 @@ std::optional<int> RunEventsAndSend(const Delivery& delivery)
     const auto& [farm, engine, job, unit, time] = delivery;
 
     String reason;
+    const String commands = CommandsOf(*job);
     const TimePoint latest = SteadyClock::now() + LongestWait();
     const CommandLimit limit([&] {
         if (SteadyClock::now() > latest)
             StopWaiting(delivery);
-        return reason = WhyEndCommands(delivery);
+        return reason = WhyEndCommands(delivery, commands);
     });
 
     JobLastDispatchMap& dispatches = farm.dispatcher.LastDispatches();
