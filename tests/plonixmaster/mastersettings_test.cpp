@@ -97,7 +97,11 @@ TEST_F(MasterSettings, TheCachedOptionsFollowEveryKindOfChange)
 
 TEST_F(MasterSettings, AnswersWithNormalisedValuesAndDefaults)
 {
-    Set(o_Distribution, {{"FIFO", "no"}, {"GlobalStaggerDelay", "2.50"}, {"ExceptMirrors", "x"}});
+    Set(o_Distribution,
+        {{"FIFO", "no"},
+         {"GlobalStaggerDelay", "2.50"},
+         {"ExceptMirrors", "x"},
+         {"StartWorkTimeout", ""}});
 
     const Sections all = Get({});
     ASSERT_EQ(all.size(), 1u);
@@ -166,6 +170,8 @@ TEST_F(MasterSettings, AnnouncesWhatItAccepted)
     EXPECT_EQ(options.GetSection(o_PoolExtInfo), (OptionMap{{"Limited", "Limit:2"}}));
     EXPECT_FALSE(Distribution()->packEngine);
     EXPECT_EQ(farm->maxJobFailures, 3);
+    Set(o_Distribution, {{"maxjobfailures", ""}});
+    EXPECT_EQ(farm->maxJobFailures, DistributionOptions().maxJobFailures);
 }
 
 TEST_F(MasterSettings, SetupIsNotRelayedAndUnwantedMirrorsAreStopped)

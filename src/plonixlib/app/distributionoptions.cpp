@@ -104,8 +104,11 @@ DistributionOptions DistributionOptions::Read(const IniFile& options)
     copy.SetSection(o_Distribution);
 
     DistributionOptions result;
-    for (const DistributionKey& key : k_DistributionKeys)
-        std::visit([&](auto member) { copy.GetValue(key.name, result.*member); }, key.member);
+    for (const DistributionKey& key : k_DistributionKeys) {
+        // An empty value stands for the default. A limit of 0 would stop the farm.
+        if (String text; copy.GetValue(key.name, text) && !text.Empty())
+            std::visit([&](auto member) { copy.GetValue(key.name, result.*member); }, key.member);
+    }
     return result;
 }
 

@@ -151,10 +151,13 @@ void UpdateFailureLimits(Farm& farm, const OptionChangedEvt& event)
     if (!event.allow || event.section != o_Distribution)
         return;
 
-    if (event.name == "MaxJobFailures")
-        farm.maxJobFailures = event.value.Int();
-    else if (event.name == "MaxTypeFailures")
-        farm.maxTypeFailures = event.value.Int();
+    const auto limit = [&](int otherwise) {
+        return event.value.Empty() ? otherwise : event.value.Int();
+    };
+    if (event.name %= "MaxJobFailures")
+        farm.maxJobFailures = limit(DistributionOptions().maxJobFailures);
+    else if (event.name %= "MaxTypeFailures")
+        farm.maxTypeFailures = limit(DistributionOptions().maxTypeFailures);
 }
 
 // Answers
