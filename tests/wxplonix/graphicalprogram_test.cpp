@@ -121,6 +121,15 @@ TEST_F(GraphicalProgram, ReportsAFailedStartInABoxThatDoesNotBlockAStop)
     EXPECT_NE(program.ExitCode(), 0);
 }
 
+TEST_F(GraphicalProgram, ReportsEachRefusedRequestAboveTheDialogThatIsActive)
+{
+    GuiProgram program("-FailRequest");
+    program.ReadUntil("belongs to: ");
+    EXPECT_EQ(program.ReadUntil("\n"), "Dialog\n");
+    Interrupt(program);
+    EXPECT_EQ(program.ExitCode(), 0);
+}
+
 TEST_F(GraphicalProgram, SurvivesExceptionsInEventHandlers)
 {
     GuiProgram program("-Throw");

@@ -81,6 +81,17 @@ void CenterActiveWindow(wxKeyEvent& event)
         window->Centre(wxBOTH | wxCENTRE_ON_SCREEN);
 }
 
+/// Returns null if the user is working in the main window or in another program.
+wxWindow* ActiveDialog()
+{
+    for (wxWindow* window : wxTopLevelWindows) {
+        auto* const dialog = dynamic_cast<wxPlonixDlg*>(window);
+        if (dialog && dialog->IsShown() && dialog->IsActive())
+            return dialog;
+    }
+    return nullptr;
+}
+
 }
 
 wxDEFINE_EVENT(wxPLONIX_CONNECT_EVENT, wxCommandEvent);
@@ -220,7 +231,9 @@ void wxPlonixApp::ReportFailedRequests()
         String text = "Master reports error:";
         for (const String& reason : m_FailedRequests)
             text += "\n" + reason;
-        wxPlonixMessageBox(ToWx(text), "RequestFailed");
+        // Always shown: the master has not accepted a new job, or not all values of an edited one.
+        // The keyboard then returns to the job's window, and not to the main window's commands.
+        wxPlonixMessageBox(ToWx(text), /*key=*/k_Empty, ActiveDialog());
         m_FailedRequests.erase(m_FailedRequests.begin(), m_FailedRequests.begin() + count);
     }
 }

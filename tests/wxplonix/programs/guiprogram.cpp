@@ -4,15 +4,16 @@
 #include <wx/wxplonixapp.h>
 #include <wx/wxplonixdlg.h>
 #include <wx/wxplonixframe.h>
+#include <wx/wxpstring.h>
 #include <zelk/console.h>
 
 using namespace plonix;
 
 namespace {
 
-class ModalDialog : public wxPlonixDlg {
+class Dialog : public wxPlonixDlg {
 public:
-    explicit ModalDialog(wxWindow* parent) : wxPlonixDlg(parent, "Modal", "", /*modal=*/true)
+    Dialog(wxWindow* parent, bool modal) : wxPlonixDlg(parent, "Dialog", "", modal)
     {
         AddButtons(StartControls());
     }
@@ -28,7 +29,7 @@ public:
     void OpenEverything()
     {
         CallAfter([this] {
-            ModalDialog dialog(this);
+            Dialog dialog(this, /*modal=*/true);
             dialog.CallAfter([&] {
                 dialog.CallAfter([&] { ShowMenu(dialog); });
                 wxMessageBox("Box", "Box", wxYES_NO, &dialog);
@@ -66,12 +67,35 @@ public:
             window->OpenEverything();
         else
             window->CallAfter([] { stdOut.PutLine("ready"); });
+        if (commandLine.HasSwitch("FailRequest"))
+            FailRequestAbove(*new Dialog(window, /*modal=*/false));
         if (commandLine.HasSwitch("Throw")) {
             window->CallAfter([] { throw std::runtime_error("from a queued event"); });
             window->Bind(wxEVT_PAINT, [](wxPaintEvent&) { throw std::runtime_error("from GTK"); });
         }
         return true;
     }
+
+private:
+    /// Lets the master refuse a request once the user works in the dialog.
+    void FailRequestAbove(Dialog& dialog)
+    {
+        GetOptions().SetValue("Confirm", "RequestFailed",
+                              true); // an answer from an earlier version
+        dialog.Bind(wxEVT_ACTIVATE, [this](wxActivateEvent& event) {
+            event.Skip();
+            if (!event.GetActive() || std::exchange(m_HasFailed, true))
+                return;
+            RequestHasFailed("reason");
+            CallAfter([] {
+                const wxWindow* const box = wxTopLevelWindows.GetLast()->GetData();
+                stdOut.PutLine("The box belongs to: " + FromWx(box->GetParent()->GetLabel()));
+            });
+        });
+        dialog.Show();
+    }
+
+    bool m_HasFailed = false;
 };
 
 }
