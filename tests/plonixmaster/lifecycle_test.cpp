@@ -756,7 +756,8 @@ TEST_F(JobLifecycle, ValuesThatAllUnitsShareStayOnceOneHasBegun)
 {
     const auto passes = NewProduct<PassJob>();
     RepeatMerge::FillProduct(*passes);
-    AddRow(*passes, {.name = p_Scene, .flags = Parameter::JobParameter});
+    for (const char* name : {p_Scene, "Extra"})
+        AddRow(*passes, {.name = name, .flags = Parameter::JobParameter});
     JobFactory::InstallProduct(passes);
     const OptionMap threePasses{{p_Repeat, "3"}, {p_Scene, "old"}};
 
@@ -769,6 +770,7 @@ TEST_F(JobLifecycle, ValuesThatAllUnitsShareStayOnceOneHasBegun)
         {NewDistributedJob<SliceJob, SliceDistributor>({{p_Slices, "4"}}), p_Slices, "2"},
         {NewJob(passes->GetType(), threePasses), p_Repeat, "5"},
         {NewJob(passes->GetType(), threePasses), p_Scene, "new"},
+        {NewJob(passes->GetType(), threePasses), "Extra", "-r:1920x1080"},
     };
     for (const auto& [job, name, value] : cases) {
         SCOPED_TRACE(name);

@@ -4,15 +4,21 @@
 #include <plonix/repeatmergedistributor.h>
 #include <plonix/sequencedistributor.h>
 
+#include "modules/modojob.h"
 #include "modules/slices.h"
 
 namespace plonix {
 namespace {
 
+// The products' names for what replaces settings of the scene, such as the size of the image.
+constexpr const char* p_Overrides = "Extra";
+constexpr const char* p_IndigoOverrides = "Settings";
+
 constexpr const char* k_OfSequence[] = {p_SequenceBy, p_RenumberStart, p_RenumberBy};
 /// The first one decides the number of slices.
-constexpr const char* k_OfSlices[] = {p_SliceImage, p_Slices, p_RenderRegion, p_Overlap, p_Scene};
-constexpr const char* k_OfPasses[] = {p_Repeat, p_Scene};
+constexpr const char* k_OfSlices[] = {p_SliceImage, p_Slices,    p_RenderRegion, p_Overlap,
+                                      p_Scene,      p_PassGroup, p_Overrides};
+constexpr const char* k_OfPasses[] = {p_Repeat, p_Scene, p_Overrides, p_IndigoOverrides};
 
 }
 
@@ -27,7 +33,7 @@ std::span<const char* const> CommonValues(const Job& job)
         return {};
 
     const bool merges = job.GetParameterString(p_Repeat).Int() > 1;
-    return std::span(k_OfPasses).first(merges ? 2 : 1);
+    return std::span(k_OfPasses).first(merges ? std::size(k_OfPasses) : 1);
 }
 
 bool AreCommonValuesFixed(const Job& job)
