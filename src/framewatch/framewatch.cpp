@@ -54,6 +54,7 @@ bool Framewatch::Startup(CommandLine& commandLine)
     EndJobInfoMsg::s_Signal.Connect(this, &Framewatch::OnEndJobInfoMsg);
     PoolMsg::s_Signal.Connect(this, [this](auto& message) { m_Job.Update(*message); });
     DeletePoolMsg::s_Signal.Connect(this, [this](auto& message) { m_Job.Update(*message); });
+    SetMasterOptionsMsg::s_Signal.Connect(this, [this](auto& message) { m_Job.Update(*message); });
     EngineMsg::s_Signal.Connect(this, [this](auto& message) { m_Job.Update(*message); });
     EndEngineInfoMsg::s_Signal.Connect(this, [this](auto&) { m_Job.EndEngineAnswer(); });
 
@@ -111,11 +112,15 @@ void Framewatch::OnMessengerConnectedEvt(MessengerConnectedEvt&)
     const auto follow = FollowJobMsg::Create();
     follow->AddID(m_Job.ID());
     Messenger::Send(follow);
-    const auto pools = NotifyOnEventMsg::Create();
-    pools->AddID(ChangePoolEvt::TYPE());
-    pools->AddID(DeletePoolEvt::TYPE());
-    Messenger::Send(pools);
+    const auto settings = NotifyOnEventMsg::Create();
+    for (const UID& event :
+         {ChangePoolEvt::TYPE(), DeletePoolEvt::TYPE(), OptionChangedEvt::TYPE()})
+        settings->AddID(event);
+    Messenger::Send(settings);
     Messenger::Send(GetPoolsMsg::Create()); // before the job, whose pool is compared with them
+    const auto options = GetMasterOptionsMsg::Create();
+    options->m_Names = {WatchedJob::k_IgnorePoolPriority};
+    Messenger::Send(options);
     const auto request = GetJobInfoMsg::Create();
     request->AddID(m_Job.ID());
     Messenger::Send(request);

@@ -9,6 +9,7 @@
 #include <plonix/query.h>
 #include <plonix/rendernames.h>
 #include <plonix/secrets.h>
+#include <plonix/setupoptions.h>
 #include <zelk/log.h>
 
 #include "imageformats.h"
@@ -143,6 +144,13 @@ void WatchedJob::Update(const DeletePoolMsg& message)
     m_Pools[message.m_ID] = false;
 }
 
+void WatchedJob::Update(const SetMasterOptionsMsg& message)
+{
+    const auto option = message.m_Values.find(k_IgnorePoolPriority);
+    if (message.m_Section == o_Distribution && option != message.m_Values.end())
+        m_IgnoresPoolPriority = option->second.Bool();
+}
+
 void WatchedJob::Update(const EngineMsg& message)
 {
     m_Pools[message.ID()] = true;
@@ -167,8 +175,9 @@ void WatchedJob::EndEngineAnswer()
 bool WatchedJob::HasDeletedPool() const
 {
     const auto pool = m_Pools.find(m_Job->Pool());
-    return pool != m_Pools.end() && !pool->second
-        && m_Job->GetParameterString(p_IncludeEngines).Empty();
+    const bool hasOtherEngines =
+        m_IgnoresPoolPriority && !m_Job->GetParameterString(p_IncludeEngines).Empty();
+    return pool != m_Pools.end() && !pool->second && !hasOtherEngines;
 }
 
 std::shared_ptr<const Job> WatchedJob::Repeat(const FrameSet& frames)

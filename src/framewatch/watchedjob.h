@@ -6,6 +6,7 @@
 #include <plonix/enginemessages.h>
 #include <plonix/jobmessages.h>
 #include <plonix/poolmessages.h>
+#include <plonix/settingmessages.h>
 
 #include "expectedframes.h"
 
@@ -50,6 +51,9 @@ public:
 
     void Update(const PoolMsg& message);
     void Update(const DeletePoolMsg& message);
+    /// The master's option without which a job gets no engines besides those of its pool.
+    static constexpr const char* k_IgnorePoolPriority = "IgnorePoolPriority";
+    void Update(const SetMasterOptionsMsg& message);
     void Update(const EngineMsg& message);
     /// Call this for each EndEngineInfoMsg.
     void EndEngineAnswer();
@@ -94,6 +98,7 @@ private:
     map<UID, Repeated> m_Repeated; // without those that have finished
     vector<std::shared_ptr<const Job>> m_Others; // that the last search has found
     map<UID, bool> m_Pools; // whether they exist
+    bool m_IgnoresPoolPriority = false;
     UID m_RequestedPool;
     int m_AwaitedAnswers = 1; // after each connection, the program asks for the watched job
 };

@@ -142,7 +142,13 @@ TEST(WatchedJob, KnowsWhenItsPoolWasDeleted)
     EXPECT_FALSE(watched.HasDeletedPool());
     watched.Update(*DeletePoolMsg::Create(pool));
     EXPECT_TRUE(watched.HasDeletedPool());
+
     watched.Update(*JobParameterMsg::Create(job->ID(), p_IncludeEngines, node.ToString()));
+    EXPECT_TRUE(watched.HasDeletedPool()) << "the master does not use included engines";
+    const auto options = SetMasterOptionsMsg::Create();
+    options->m_Section = "Distribution";
+    options->m_Values = {{WatchedJob::k_IgnorePoolPriority, k_Yes}};
+    watched.Update(*options);
     EXPECT_FALSE(watched.HasDeletedPool());
 }
 
