@@ -24,7 +24,9 @@ public:
     /// begin with 0. Returns nothing if there is no digit.
     static std::optional<Match> FromName(const String& name, Minus minus);
     /// Does this for each run of digits in the file's own name, before its extension. The last four
-    /// digits of a longer run are also replaced alone, as in "v20001.png".
+    /// digits of a longer run are also replaced alone, as in "v20001.png". With `Minus::IsSign`, a run
+    /// after a '-' is replaced both with and without it, because "shot-0001.png" can follow
+    /// "shot--001.png".
     static vector<Match> AllFromName(const Path& file, Minus minus);
 
     const String& Text() const { return m_Pattern; }
@@ -52,6 +54,7 @@ struct FramePattern::Match {
     FramePattern pattern;
     int frame;
     int length; // of the number in the name
+    int rest; // the length of the name after the number
 };
 
 }

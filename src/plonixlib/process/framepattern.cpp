@@ -48,7 +48,7 @@ FramePattern::Match FramePattern::Replace(const String& name, int first, int len
     const bool isPadded = number[number[0] == '-'] == '0';
     const String conversion = isPadded ? SFormat("%%0%dd", length) : "%d";
     return {FramePattern(Escape(name.Left(first)) + conversion + Escape(name.Mid(first + length))),
-            number.Int(), length};
+            number.Int(), length, name.Length() - first - length};
 }
 
 std::optional<FramePattern::Match> FramePattern::FromName(const String& name, Minus minus)
@@ -73,11 +73,13 @@ vector<FramePattern::Match> FramePattern::AllFromName(const Path& file, Minus mi
         if (last < nameStart)
             break;
         const int digits = file.ReverseFindOneNotOf(k_DecimalDigits, last) + 1;
-        const int first =
-            digits - (minus == Minus::IsSign && digits > nameStart && file[digits - 1] == '-');
-        matches.push_back(Replace(file, first, last + 1 - first));
-        if (last + 1 - digits > k_UsualLength)
-            matches.push_back(Replace(file, last + 1 - k_UsualLength, k_UsualLength));
+        if (minus == Minus::IsSign && digits > nameStart && file[digits - 1] == '-')
+            matches.push_back(Replace(file, digits - 1, last + 2 - digits));
+        matches.push_back(Replace(file, digits, last + 1 - digits));
+        // In "00001", the last four digits are no other number.
+        const int lastFour = last + 1 - k_UsualLength;
+        if (lastFour > digits && file.Mid(digits, lastFour - digits).ReverseFindOneNotOf("0") >= 0)
+            matches.push_back(Replace(file, lastFour, k_UsualLength));
         end = digits;
     }
     return matches;

@@ -23,9 +23,9 @@ void UnitImages::AddToSequences(const Path& image)
     const auto minus =
         m_Numbers.head() < 0 ? FramePattern::Minus::IsSign : FramePattern::Minus::IsSeparator;
     vector<Sequence*> ofFrames;
-    for (const auto& [pattern, number, length] : FramePattern::AllFromName(image, minus)) {
+    for (const auto& [pattern, number, length, rest] : FramePattern::AllFromName(image, minus)) {
         const String unpadded = pattern.ReplaceConversion([](int) { return "%d"; });
-        Sequence& sequence = m_Sequences.try_emplace(unpadded, pattern, length).first->second;
+        Sequence& sequence = m_Sequences.try_emplace(unpadded, pattern, length, rest).first->second;
         if (pattern.Text() != unpadded)
             sequence.pattern = pattern;
         sequence.length = std::min(sequence.length, length);
@@ -55,10 +55,12 @@ bool UnitImages::HasAllFrames(const Sequence& sequence) const
 
 bool UnitImages::IsComplete(const Sequence& sequence) const
 {
-    // In "cam1.0001.exr" and "cam2.0001.exr", frame 2 is missing.
+    // In "cam1.0001.exr" and "cam2.0001.exr", frame 2 is missing. Sequences with the same `rest` read the
+    // same digits, so one of them is enough.
     return HasAllFrames(sequence)
         && std::ranges::none_of(sequence.rivals, [&](const Sequence* rival) {
-               return rival->length > sequence.length && !HasAllFrames(*rival);
+               return rival->rest != sequence.rest && rival->length > sequence.length
+                   && !HasAllFrames(*rival);
            });
 }
 

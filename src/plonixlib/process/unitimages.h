@@ -35,6 +35,7 @@ private:
     struct Sequence {
         FramePattern pattern;
         int length; // of the shortest number
+        int rest; // the length of the names after the number
         std::set<int> numbers = {};
         /// Other sequences that have one of these images, by the number of another frame.
         std::set<const Sequence*> rivals = {};
