@@ -44,11 +44,11 @@ public:
     void UpdateFromParent(const Job& parent) override;
 
     /// Learns "ImageFormat" from a unit that has completed. Call it before the distributor gets the
-    /// result. Returns false if the unit's frames have to be rendered again, because it has named no
-    /// images and could not know which to expect.
+    /// result. Returns false if the unit's frames have to be rendered again, because it has not named
+    /// all images and could not know which to expect.
     ///
-    /// Such frames are accepted while no pattern is known, and become pending when the first one is
-    /// learned.
+    /// Such frames are accepted while the job does not know the names either, and become pending when
+    /// it learns more.
     [[nodiscard]] bool ReviewCompletedUnit(const Job& unit);
 
     bool PreExecute() override;

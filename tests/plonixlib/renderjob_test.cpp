@@ -217,15 +217,21 @@ TEST_F(Render, LearnsAPatternOnlyFromDigitsThatAreTheFrame)
     }
 }
 
+/// Ends a unit whose renderer has exited with 0, and returns its name.
+String EndWithImages(Job& job, Job& unit, const std::vector<const char*>& images)
+{
+    for (const char* image : images)
+        unit.SetParameter(p_ImageFile, image);
+    const bool accepted = static_cast<RenderJob&>(job).ReviewCompletedUnit(unit);
+    EndUnit(job, unit, accepted ? JobStatus::Complete : JobStatus::Lost);
+    return unit.Name();
+}
+
 TEST_F(Render, RepeatsFramesThatEndedWithoutAnImageBeforeAnyWasKnown)
 {
     auto job = NewRender({{p_Range, "1-8"}, {p_PacketSize, "2"}, {p_DistributeMode, "1"}});
     const auto end = [&](Job& unit, const std::vector<const char*>& images = {}) {
-        for (const char* image : images)
-            unit.SetParameter(p_ImageFile, image);
-        const bool accepted = static_cast<RenderJob&>(*job).ReviewCompletedUnit(unit);
-        EndUnit(*job, unit, accepted ? JobStatus::Complete : JobStatus::Lost);
-        return unit.Name();
+        return EndWithImages(*job, unit, images);
     };
     const auto early = TakeUnit(*job);
     EXPECT_EQ(end(*TakeUnit(*job)), "0003-0004");
@@ -241,6 +247,30 @@ TEST_F(Render, RepeatsFramesThatEndedWithoutAnImageBeforeAnyWasKnown)
     end(*early);
     EXPECT_EQ(end(*TakeUnit(*job)), "0001-0002");
     EXPECT_FALSE(job->WorkAvailable());
+}
+
+TEST_F(Render, RepeatsFramesWhoseImagesWereRenamedAndAreMissing)
+{
+    const auto job = NewRender({{p_Range, "1-8"}, {p_PacketSize, "2"}, {p_DistributeMode, "1"}});
+    const auto end = [&](Job& unit, const std::vector<const char*>& images) {
+        return EndWithImages(*job, unit, images);
+    };
+    end(*TakeUnit(*job), {"/o/old.0001.exr", "/o/old.0002.exr"});
+    const auto early = TakeUnit(*job);
+    EXPECT_EQ(end(*TakeUnit(*job), {"/o/new.0005.exr"}), "0005-0006");
+    EXPECT_EQ(end(*TakeUnit(*job), {"/o/new.0007.exr", "/o/new.0008.exr"}), "0007-0008");
+    end(*early, {"/o/new.0003.exr"});
+    EXPECT_EQ(TakeNames(*job), "0003-0004 0005-0006");
+}
+
+TEST_F(Render, RepeatsFramesWithoutAnImageIfAUserTypesAPattern)
+{
+    const auto job =
+        NewRender({{p_Range, "1-3"}, {p_DistributeMode, "1"}, {p_DetectedFormats, ""}});
+    EndWithImages(*job, *TakeUnit(*job), {});
+    job->Set(p_ImageFormat, "/o/a.%04d.exr");
+    EndWithImages(*job, *TakeUnit(*job), {"/o/a.0002.exr"});
+    EXPECT_EQ(TakeNames(*job), "0001 0003");
 }
 
 TEST_F(Render, ANewJobInheritsOnlyThePatternsThatWereNotDetected)

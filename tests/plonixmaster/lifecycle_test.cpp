@@ -562,7 +562,7 @@ TEST_F(JobLifecycle, WorkParameterChangesTheUnitButNotItsIdentityOrAFailure)
     EXPECT_EQ(live->Status(), JobStatus::Unsuccessful);
 }
 
-TEST_F(JobLifecycle, ClientsLearnWhichImageFormatsWereDetected)
+std::shared_ptr<Job> NewRenderJob(const OptionMap& values)
 {
     struct Render : RenderJob {
         String CreateCommandLine(Path&) override { return {}; }
@@ -570,7 +570,12 @@ TEST_F(JobLifecycle, ClientsLearnWhichImageFormatsWereDetected)
     const auto product = NewProduct<Render>();
     RenderJob::FillProduct(*product, RenderJob::SequenceRows::Include);
     JobFactory::InstallProduct(product);
-    const UID job = Submit(NewJob(product->GetType(), {{p_Range, "1-2"}}));
+    return NewJob(product->GetType(), values);
+}
+
+TEST_F(JobLifecycle, ClientsLearnWhichImageFormatsWereDetected)
+{
+    const UID job = Submit(NewRenderJob({{p_Range, "1-2"}}));
     const Client watcher = farm.host.AddClient("Watcher");
     farm->watchers.AddWatch(job, watcher);
 
@@ -580,6 +585,20 @@ TEST_F(JobLifecycle, ClientsLearnWhichImageFormatsWereDetected)
     const auto changed = farm.host.Take<JobMsg>(watcher);
     ASSERT_THAT(changed, SizeIs(1));
     EXPECT_EQ(changed[0]->m_Job->Get(p_DetectedFormats), "/o/a.%04d.exr");
+}
+
+TEST_F(JobLifecycle, ClientsLearnThatFramesWithoutAnImageAreRepeated)
+{
+    const UID job = Submit(NewRenderJob({{p_Range, "1-3"}}));
+    engine.Finish(RunUnit(engine));
+    SetParameter(job, p_ImageFormat, "/o/a.%04d.exr");
+
+    const Client watcher = farm.host.AddClient("Watcher");
+    farm->watchers.AddWatch(job, watcher);
+    engine.Finish(RunUnit(engine));
+    const auto changed = farm.host.Take<JobMsg>(watcher);
+    ASSERT_THAT(changed, SizeIs(1));
+    EXPECT_EQ(changed[0]->m_Job->PercentDone(), 0);
 }
 
 struct PassJob : RepeatMerge::Job {

@@ -13,6 +13,21 @@
 #include "process/unitimages.h"
 
 namespace plonix {
+namespace {
+
+/// Returns whether a complete unit that had to write `expected` has certainly written all frames.
+bool HaveShownAllFrames(const UnitImages& images, const ImageFormats& expected)
+{
+    if (!expected.typed.empty())
+        return true;
+    if (images.Empty())
+        return !expected.Empty();
+    return !images.IsIncomplete()
+        || std::ranges::any_of(expected.learned,
+                               [&](const FramePattern& pattern) { return images.HasAny(pattern); });
+}
+
+}
 
 vector<Path> ReadPathList(const Job& job, const char* name)
 {
@@ -46,17 +61,15 @@ bool RenderJob::ReviewCompletedUnit(const Job& unit)
 
     const FrameSet numbers = ListOwnFrames(unit).Numbers();
     const UnitImages images(ReadPathList(unit, p_ImageFileList), numbers);
-    const bool knewNothing = ImageFormats::Of(*this).Empty();
-    if (GetParameterOrOption(p_DetectFormat).Bool()
-        && AddLearnedFormats(images.FindPatterns(), numbers) && knewNothing)
+    const bool hasLearned = GetParameterOrOption(p_DetectFormat).Bool()
+        && AddLearnedFormats(images.FindPatterns(), numbers);
+    if (hasLearned || !ImageFormats::Of(*this).typed.empty())
         sequence->RepeatDoubtful();
 
-    const bool wasChecked = !ImageFormats::Of(unit).Empty()
-        || !(images.Empty() || images.IsIncomplete())
-        || !GetParameterOrOption(p_CheckImages).Bool();
-    if (wasChecked)
+    const ImageFormats expected = ImageFormats::Of(unit);
+    if (!GetParameterOrOption(p_CheckImages).Bool() || HaveShownAllFrames(images, expected))
         return true;
-    if (!ImageFormats::Of(*this).Empty())
+    if (unit.Get(p_ImageFormat) != Get(p_ImageFormat))
         return false;
     sequence->MarkDoubtful(frames);
     return true;

@@ -106,13 +106,15 @@ void ReviewImages(Farm& farm, LockedJob& job, Job& unit)
     if (!render || unit.Status() != JobStatus::Complete)
         return;
 
-    const String before = render->Get(p_DetectedFormats);
+    const String formats = render->Get(p_DetectedFormats);
+    const float done = render->PercentDone();
     if (!render->ReviewCompletedUnit(unit)) {
         LogWarning("Work '" + unit.Name() + "' of Job '" + job->Name()
-                   + "' has named no images: rendering its frames again");
+                   + "' has not named all images: rendering its frames again");
         unit.SetStatus(JobStatus::Lost);
     }
-    if (render->Get(p_DetectedFormats) == before)
+    // Earlier frames may be pending again.
+    if (render->Get(p_DetectedFormats) == formats && render->PercentDone() == done)
         return;
     job.Save(LockedJob::Relay::Yes);
     NotifyJob(farm, job, JobUpdatedEvt::TYPE()); // also tells the engines which images to expect
