@@ -203,8 +203,8 @@ TEST(Takeover, AMirrorThatHungJoinsItsPrimaryAgainAtOnce)
     const FarmProgram& primary = farm.StartMaster();
     FarmProgram& mirror = farm.StartMirror();
     mirror.Signal(SIGSTOP);
-    farm.SubmitScript("1",
-                      "exit 0"); // reading this later does not prove that the mirror is connected
+    // Reading this later does not prove that the mirror is connected.
+    farm.SubmitScript("1", "exit 0");
     ASSERT_TRUE(primary.WaitForLog("Client communication expired"));
     const UID job = farm.SubmitScript("1", "exit 0");
 
@@ -219,16 +219,17 @@ TEST(Takeover, AMirrorThatHungTakesOverWithAllThatItWasSent)
     FarmProgram& primary = farm.StartMaster();
     FarmProgram& mirror = farm.StartMirror();
     mirror.Signal(SIGSTOP);
-    vector<UID> jobs;
-    while (jobs.size() < 300)
-        jobs.push_back(farm.SubmitScript("1", "exit 0"));
+    // More messages than it reads at once. As many submissions could outlast its connection.
+    const UID edited = farm.SubmitScript("1", "exit 0");
+    for (int edit = 0; edit < 600; ++edit)
+        farm.Client().SetParameter(edited, p_Note, SFormat("%d", edit));
+    const UID last = farm.SubmitScript("1", "exit 0");
     ASSERT_TRUE(primary.WaitForLog("Client communication expired"));
     primary.Kill();
 
     mirror.Signal(SIGCONT);
     farm.Reconnect(1);
-    EXPECT_EQ(
-        std::ranges::count_if(jobs, [&](const UID& job) { return !farm.Client().GetJob(job); }), 0);
+    EXPECT_TRUE(farm.Client().GetJob(last));
 }
 
 TEST(Takeover, APrimaryThatResignsAloneReturnsWithItsData)
