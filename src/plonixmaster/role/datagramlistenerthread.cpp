@@ -57,8 +57,9 @@ bool DatagramListenerThread::Execute()
     m_SplitCheck.Poll(std::chrono::steady_clock::now());
     String datagram;
     const bool received = m_Socket.Listen(datagram, m_SplitCheck.IsSearching() ? 50ms : 250ms);
+    // If a mirror may have taken over, the master messenger ends this thread within three seconds.
     if (m_HangCheck.HasHung())
-        m_Stop.Wait(1s); // the master messenger ends this thread if a mirror may have taken over
+        m_Stop.Wait(4s);
     else if (received)
         Answer(datagram);
     return true;
