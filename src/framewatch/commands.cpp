@@ -248,7 +248,7 @@ void MainWindow::ReportDeletedPool()
         _("The frames were not requeued: the pool of the job no longer exists, so "
           "no engine would render them.\n\nGive the job another pool, and "
           "requeue the frames again.");
-    // The checker, which may have called this, goes on meanwhile.
+    // The checker, which may have called this, continues meanwhile.
     CallAfter([this, text] {
         wxMessageBox(text, ToWx(PlonixApp::GetPlonixApp()->AppName()), wxOK | wxCENTRE, this);
     });

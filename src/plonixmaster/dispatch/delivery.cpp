@@ -60,7 +60,7 @@ void PublishAfterFirstWork(Farm& farm, const UID& id)
     job.Publish();
 }
 
-/// Gives the engine back. The command goes on, and holds up only its own job.
+/// Gives the engine back. The command continues, and holds up only its own job.
 void StopWaiting(const Delivery& delivery)
 {
     const auto& [farm, engine, job, unit, time] = delivery;
