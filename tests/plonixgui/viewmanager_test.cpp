@@ -215,8 +215,10 @@ TEST_F(ViewManagers, ShowEveryListOfAViewInASmallerWindow)
     ASSERT_TRUE(test::PumpUntil([&] { return smallest() > 100; }));
 
     m_Views->SelectView(1);
-    m_Frame->SetClientSize(800, 350);
-    ASSERT_TRUE(test::PumpUntil([&] { return m_Views->GetSize().y == 350; }));
+    ASSERT_TRUE(test::PumpUntil([&] {
+        m_Frame->SetClientSize(800, 350); // again if the first size arrives late
+        return m_Views->GetSize().y == 350;
+    }));
     m_Views->SelectView(0);
     EXPECT_TRUE(test::PumpUntil([&] { return smallest() >= 50; }));
 }
