@@ -26,8 +26,7 @@ public:
     static void FillProduct(Product& product);
 
     /// Runs the program, captures its output, enforces the limits and reports the usage. Exceptions
-    /// from PreExecute and from building the command line propagate; later ones fail the unit. The
-    /// job must be owned by a shared pointer.
+    /// from PreExecute propagate; later ones fail the unit. The job must be owned by a shared pointer.
     int Execute() override;
     /// Kills the program with its descendants, or keeps it from starting. The latest status becomes
     /// the result of Execute, even if the program has already exited.

@@ -4,6 +4,7 @@
 
 #include <plonix/processinfo.h>
 #include <zelk/calltrace.h>
+#include <zelk/failure.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
@@ -93,11 +94,17 @@ int ProcessJob::Execute()
         return InterruptStatus() != 0 ? InterruptStatus() : JobStatus::Unsuccessful;
 
     // The title is saved and served to anyone, so it is masked if the command has read a secret.
-    const auto [commandLine, title] = [this] {
+    String commandLine;
+    String title;
+    const auto failure = FailureOf([&] {
         const Expansion expansion;
-        const String text = CreateRealCommandLine();
-        return std::pair(text, Expansion::Loggable(text));
-    }();
+        commandLine = CreateRealCommandLine();
+        title = Expansion::Loggable(commandLine);
+    });
+    if (failure) {
+        ReportFailure(*failure);
+        return JobStatus::Unsuccessful;
+    }
 
     int status = JobStatus::Unsuccessful;
     try {
