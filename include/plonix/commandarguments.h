@@ -21,6 +21,9 @@ vector<String> ExpandArguments(const String& command,
 
 /// Replaces the references of a command with `expand`. Double quotes in a value group arguments like
 /// those of the command, unless that would change other arguments.
+///
+/// Throws if a quote is not closed in the command or in a value that is not quoted: it would take in
+/// the arguments that follow.
 String ExpandCommand(const String& command, const std::function<String(const String&)>& expand);
 
 }

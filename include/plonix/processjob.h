@@ -82,6 +82,11 @@ protected:
     /// Returns the result of CreateCommandLine, with a missing program replaced by the one from PATH
     /// or GetLatestExecutable.
     String CreateRealCommandLine();
+    /// Replaces the references in a part of the command line, with ExpandCommand.
+    String FormatCommand(const String& text) const;
+    /// Returns what "$(parameter)" stands for in a command line. Quotes in the parameter's own
+    /// references change no other arguments.
+    String FormatCommandOf(const String& parameter) const;
 
     /// Logs a warning and reports it as "LastError".
     void ReportFailure(const String& reason);

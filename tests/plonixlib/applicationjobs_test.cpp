@@ -4,6 +4,7 @@
 #include <plonix/framepattern.h>
 #include <plonix/newjob.h>
 #include <plonix/rendernames.h>
+#include <zelk/format.h>
 #include <zelk/optionsfile.h>
 
 #include "support/application.h"
@@ -17,6 +18,7 @@ namespace {
 using testing::Contains;
 using testing::ElementsAre;
 using testing::ElementsAreArray;
+using testing::StartsWith;
 
 using ApplicationJobs = BuiltInJobs;
 
@@ -79,6 +81,7 @@ TEST_F(ApplicationJobs, PassEveryFileNameUnchanged)
         {"/a\tb", "/a\tb"},
         {R"("/a b")", "/a b"},
         {R"(/a \"b\")", R"(/a "b")"},
+        {R"("C:\my scenes\")", R"(C:\my scenes\)"},
     };
     for (const char* product : {"AE", "Nuke", "max", "MR"}) {
         for (const auto& [name, argument] : k_Names) {
@@ -90,6 +93,41 @@ TEST_F(ApplicationJobs, PassEveryFileNameUnchanged)
             EXPECT_THAT(SplitCommand(line), Contains(argument)) << line;
         }
     }
+}
+
+TEST_F(ApplicationJobs, RefuseAnOptionWithAnOpenQuote)
+{
+    const std::pair<const char*, const char*> k_Options[] = {
+        {"AE", "Extra"},  {"Nuke", "Extra"},     {"Nuke", "argv"},
+        {"max", "Extra"}, {"max", "TimeLimits"}, {"MR", "Extra"},
+    };
+    for (const auto& [product, option] : k_Options) {
+        const auto unit = UnitOf(product, {{p_Scene, "s"}, {option, R"(-a "b)"}});
+        EXPECT_EQ(ErrorOf(*unit),
+                  SFormat("\"%s\" contains a double quote that is not closed", option));
+    }
+}
+
+TEST_F(ApplicationJobs, AScriptReceivesEachValueUnchanged)
+{
+    const auto unitOf = [](const String& command) {
+        return UnitOf(
+            "Script",
+            {{p_StartDirectory, "5\" disk"}, {p_Note, "\"a b\" c"}, {"Command", command}});
+    };
+    const std::pair<const char*, vector<String>> k_Commands[] = {
+        {"sh \"$(StartDirectory)\" -f 3", {"sh", "5\" disk", "-f", "3"}},
+        {"sh $(StartDirectory.Enquote) -f 3", {"sh", "5\" disk", "-f", "3"}},
+        {"sh -c \"echo \\\"x y\\\"\" $(Note)", {"sh", "-c", "echo \"x y\"", "a b", "c"}},
+        {"sh $$$$1", {"sh", "$1"}},
+    };
+    for (const auto& [command, arguments] : k_Commands) {
+        Path executable;
+        EXPECT_EQ(SplitCommand(unitOf(command)->CreateCommandLine(executable)), arguments);
+    }
+    EXPECT_THAT(ErrorOf(*unitOf("sh $(StartDirectory) -f 3")),
+                StartsWith("\"StartDirectory\" contains"));
+    EXPECT_THAT(ErrorOf(*unitOf("sh \"a b -f 3")), StartsWith("The command contains"));
 }
 
 TEST_F(ApplicationJobs, NukeTakesItsLicenseFromTheEngine)

@@ -145,6 +145,13 @@ TEST_F(MayaAndModo, CommandLinesKeepSpacesAndPercentSigns)
     }
 }
 
+TEST_F(MayaAndModo, RefuseAnOptionThatWouldTakeInTheScene)
+{
+    const auto unit = NextUnit(*Submit("Maya", {{p_Range, "1"}, {"Extra", "-cam \"top view"}}));
+    Path executable;
+    EXPECT_THROW(static_cast<ProcessJob&>(*unit).CreateCommandLine(executable), Exception);
+}
+
 TEST_F(MayaAndModo, FractionalStepsExtendOnlyTheRenderersRange)
 {
     const struct {

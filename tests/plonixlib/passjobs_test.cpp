@@ -61,7 +61,7 @@ TEST_F(PassJobs, BuildTheirRenderersArguments)
          "indigo_console|/a b/%s.x|-t|777|-seed|5|-igio|/a b/%s.igi|-halt|600|--settings|"
          "<height>1080</height><save_igi>true</save_igi><width>1920</width>"},
         {"Indigo",
-         {{"Settings", R"(texro:C:\a.exr save_igi:false o:"/p q:r.png" title:two words)"}},
+         {{"Settings", R"(texro:C:\a.exr save_igi:false o:"/p q:r.png" title:"two words")"}},
          R"(indigo_console|/a b/%s.x|-t|777|-seed|5|-o|/p q:r.png|-texro|C:\a.exr|--settings|)"
          "<save_igi>false</save_igi><title>two words</title>"},
 
@@ -87,6 +87,16 @@ TEST_F(PassJobs, BuildTheirRenderersArguments)
     for (const auto& c : cases) {
         const auto unit = PassOf(c.product, c.values);
         EXPECT_EQ(ArgumentsOf(*unit).Replace(unit->GetJobLocalFolder(), "~"), c.arguments);
+    }
+}
+
+TEST_F(PassJobs, RefuseAnOptionWithAnOpenQuote)
+{
+    const std::pair<const char*, const char*> k_Options[] = {
+        {"Fry", "Extra"}, {"Indigo", "Settings"}, {"mx", "Extra"}, {"Thea", "Extra"}};
+    for (const auto& [product, option] : k_Options) {
+        EXPECT_EQ(ErrorOf(*PassOf(product, {{option, R"(-a "b)"}})),
+                  SFormat("\"%s\" contains a double quote that is not closed", option));
     }
 }
 

@@ -72,6 +72,14 @@ protected:
         return JoinStrings(arguments, "|");
     }
 
+    /// Runs a unit that must fail, and returns its error.
+    static String ErrorOf(ProcessJob& unit)
+    {
+        const WorkReports reports(unit);
+        EXPECT_EQ(unit.Execute(), JobStatus::Unsuccessful);
+        return reports.Last(p_LastError);
+    }
+
     static OptionMap Detect(const String& product, const char* changed, OptionMap values)
     {
         EXPECT_TRUE(JobFactory::AutoDetect(TypeOf(product), changed, values));

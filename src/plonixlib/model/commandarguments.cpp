@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include <zelk/commandstring.h>
+#include <zelk/exception.h>
 #include <zelk/uid.h>
 
 namespace plonix {
@@ -21,33 +22,58 @@ size_t ReferenceLength(std::string_view text)
     return text.size();
 }
 
-/// Replaces the double quotes that group arguments by `mark`, and the escaped ones between them by
-/// `escaped`. Quotes inside a reference belong to it.
-String MarkQuotes(std::string_view command, const String& mark, const String& escaped)
+/// Returns the name in a reference such as "$(Name.Command)". The result contains no references.
+std::string_view NameIn(std::string_view reference)
+{
+    const std::string_view text = reference.substr(std::string_view("$(").size());
+    return text.substr(0, text.find_first_of(".:)$[]"));
+}
+
+String NewMark()
+{
+    return UID(/*generate=*/true).ToString();
+}
+
+/// Stand for parts of a command while its references are replaced. No value can contain them, because
+/// they are random.
+struct Marks {
+    String quote = NewMark(); // groups arguments
+    String escapedQuote = NewMark(); // between those
+    String value = NewMark(); // before the name, before the value and after it; may be empty
+};
+
+/// Inserts the marks. Quotes inside a reference belong to it. Only references that are not quoted get
+/// value marks.
+String Mark(std::string_view command, const Marks& marks)
 {
     String marked;
     bool quoted = false;
     while (!command.empty()) {
         size_t length = 1;
-        if (command.starts_with("$("))
+        const bool isReference = command.starts_with("$(");
+        if (isReference)
             length = ReferenceLength(command);
         else if (command.starts_with("$$") || command.starts_with("\\\""))
             length = 2;
 
         const std::string_view token = command.substr(0, length);
         if (token == "\"") {
-            marked += mark;
+            marked += marks.quote;
             quoted = !quoted;
-        } else {
+        } else if (quoted) {
             // Quoted parts are not split, which would remove the backslash.
-            marked += quoted && token == "\\\"" ? std::string_view(escaped) : token;
+            marked += token == "\\\"" ? std::string_view(marks.escapedQuote) : token;
+        } else if (isReference && !marks.value.Empty()) {
+            marked += marks.value + NameIn(token) + marks.value + token + marks.value;
+        } else {
+            marked += token;
         }
         command.remove_prefix(length);
     }
     return marked;
 }
 
-/// Splits a command after MarkQuotes and the replacement of its references.
+/// Splits a command that has quote marks after the replacement of its references.
 vector<String> SplitMarked(std::string_view command, const String& mark)
 {
     // Split the command with a mark in place of each quoted part, then insert these.
@@ -71,21 +97,60 @@ vector<String> SplitMarked(std::string_view command, const String& mark)
     return arguments;
 }
 
-/// No value can contain a mark that is random.
-String NewMark()
-{
-    return UID(/*generate=*/true).ToString();
-}
-
 bool EqualWithoutQuotes(const String& a, const String& b)
 {
     return String(a).Replace("\"", "") == String(b).Replace("\"", "");
+}
+
+/// True if the text has a double quote that is not closed.
+bool TakesInWhatFollows(const String& text)
+{
+    return SplitCommand(text + " end").back() != "end";
+}
+
+[[noreturn]] void ThrowOpenQuote(const String& place)
+{
+    Exception::Throw("Job", "ExpandCommand", Err::BadArgument,
+                     place + " contains a double quote that is not closed");
+}
+
+/// Removes the value marks. Throws if a value would take in the arguments that follow it.
+String CheckValues(std::string_view expanded, const String& mark)
+{
+    String checked;
+    enum { Text, Name, Value } next = Text;
+    String name;
+    for (const auto range : std::views::split(expanded, std::string_view(mark))) {
+        const String part = std::string_view(range.begin(), range.end());
+        if (next == Name) {
+            name = part;
+            next = Value;
+            continue;
+        }
+        if (next == Value && TakesInWhatFollows(part))
+            ThrowOpenQuote('"' + name + '"');
+        checked += part;
+        next = next == Text ? Name : Text;
+    }
+    return checked;
+}
+
+/// Whether the last quote mark has no counterpart.
+bool HasOpenQuote(const String& command, const String& mark)
+{
+    bool isOpen = false;
+    for (int at = 0; (at = command.Find(mark, at)) >= 0; at += mark.Length())
+        isOpen = !isOpen;
+    return isOpen;
 }
 
 }
 
 String EnquoteArgument(const Path& value)
 {
+    if (TakesInWhatFollows(value))
+        return QuoteArgument(value.Dequote());
+
     const bool isPrepared = value.IsQuoted() || value.Contains("\\\"");
     const bool needsMore = value.ContainsOneOf("\"\t\r\n") || value.EndsWith("\\");
     return needsMore && !isPrepared ? QuoteArgument(value) : value.Enquote();
@@ -94,18 +159,21 @@ String EnquoteArgument(const Path& value)
 vector<String> ExpandArguments(const String& command,
                                const std::function<String(const String&)>& expand)
 {
-    const String mark = NewMark();
-    return SplitMarked(expand(MarkQuotes(command, mark, "\"")), mark);
+    const Marks marks = {.escapedQuote = "\"", .value = ""};
+    return SplitMarked(expand(Mark(command, marks)), marks.quote);
 }
 
 String ExpandCommand(const String& command, const std::function<String(const String&)>& expand)
 {
-    const String mark = NewMark();
-    const String escaped = NewMark();
-    const String expanded = expand(MarkQuotes(command, mark, escaped));
+    const Marks marks;
+    const String expanded = CheckValues(expand(Mark(command, marks)), marks.value);
+    if (HasOpenQuote(expanded, marks.quote))
+        ThrowOpenQuote("The command");
 
-    const String plain = String(expanded).Replace(mark, "\"").Replace(escaped, "\\\"");
-    const vector<String> arguments = SplitMarked(String(expanded).Replace(escaped, "\""), mark);
+    const String plain =
+        String(expanded).Replace(marks.quote, "\"").Replace(marks.escapedQuote, "\\\"");
+    const vector<String> arguments =
+        SplitMarked(String(expanded).Replace(marks.escapedQuote, "\""), marks.quote);
     const bool isSafe = std::ranges::equal(SplitCommand(plain), arguments, EqualWithoutQuotes);
     return isSafe ? plain : JoinCommand(arguments);
 }

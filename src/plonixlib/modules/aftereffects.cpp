@@ -19,9 +19,9 @@ public:
     {
         executable = FormatStringWithParameters("$(Executable.Dequote)");
         return executable.Enquote()
-            + FormatStringWithParameters(" -project $(Scene.Enquote)[ -comp $(Comp.Enquote)]"
-                                         "[ -s $(SubRange.Start) -e $(SubRange.End)]"
-                                         " -v ERRORS_AND_PROGRESS $(Extra)");
+            + FormatCommand(" -project $(Scene.Enquote)[ -comp $(Comp.Enquote)]"
+                            "[ -s $(SubRange.Start) -e $(SubRange.End)]"
+                            " -v ERRORS_AND_PROGRESS $(Extra)");
     }
 
     void ProcessLine(const String& line) override

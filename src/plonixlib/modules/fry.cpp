@@ -12,17 +12,17 @@ class FryJob : public PassJob {
         // Unlike frycmd, the graphical program would wait for a user.
         if (executable.Leaf(/*withExtension=*/false) %= "fryrender")
             line += " -start -quit -minimized";
-        line += FormatStringWithParameters(
+        line += FormatCommand(
             " $(Extra) -threads:$(CPUs) -scene:$(Scene.Enquote)[ -dsi:$(RealOutput.Enquote)]");
         if (!WillBeMerged())
-            line += FormatStringWithParameters("[ -rgb:$(ImageOutput.Enquote)]");
+            line += FormatCommand("[ -rgb:$(ImageOutput.Enquote)]");
         return line;
     }
 
     String CreateMergeCommand(Path& executable) override
     {
         return StartCommand(p_MergeExecutable, executable)
-            + FormatStringWithParameters(
+            + FormatCommand(
                    " -merge:$(RealFileL.Enquote) $(RealFileR.Enquote) $(RealOutput.Enquote)");
     }
 

@@ -11,7 +11,7 @@ namespace {
 
 class GenericScriptJob : public ProcessJob {
 public:
-    String CreateCommandLine(Path&) override { return FormatStringWithParameters("$(Command)"); }
+    String CreateCommandLine(Path&) override { return FormatCommandOf("Command"); }
 
 private:
     Distributor& DoGetDistributor() override { return m_Distributor; }

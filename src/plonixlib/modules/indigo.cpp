@@ -1,5 +1,6 @@
 // Renders Indigo scenes in passes, and merges their IGI files.
 
+#include <zelk/commandstring.h>
 #include <zelk/filestream.h>
 #include <zelk/tokenizer.h>
 
@@ -39,29 +40,29 @@ String IndigoSettingsArguments(OptionMap settings)
             arguments += " -" + name + " " + setting.mapped();
     }
 
-    arguments += " --settings \"";
+    String xml;
     for (const auto& [name, value] : settings)
-        arguments += "<" + name + ">" + value + "</" + name + ">";
-    return arguments + '"';
+        xml += "<" + name + ">" + JoinStrings(SplitCommand(value), " ") + "</" + name + ">";
+    return arguments + " --settings " + QuoteArgument(xml);
 }
 
 class IndigoJob : public PassJob {
     String CreateRenderCommand(Path& executable) override
     {
-        OptionMap settings = SplitIndigoSettings(FormatStringWithParameters("$(Settings)"));
+        OptionMap settings = SplitIndigoSettings(FormatCommand("$(Settings)"));
         settings.try_emplace(k_SaveIGI, "true");
 
         String line = StartCommand(p_Executable, executable)
-            + FormatStringWithParameters(" $(Scene.Enquote) -t $(CPUs) -seed $(Seed)");
+            + FormatCommand(" $(Scene.Enquote) -t $(CPUs) -seed $(Seed)");
         if (settings[k_SaveIGI].Bool())
-            line += FormatStringWithParameters(" -igio $(RealOutput.Enquote)");
+            line += FormatCommand(" -igio $(RealOutput.Enquote)");
         return line + IndigoSettingsArguments(std::move(settings));
     }
 
     String CreateMergeCommand(Path& executable) override
     {
         return StartCommand(p_MergeExecutable, executable) + " --merge_igi "
-            + WriteMergeList().Enquote() + FormatStringWithParameters(" $(RealOutput.Enquote)");
+            + WriteMergeList().Enquote() + FormatCommand(" $(RealOutput.Enquote)");
     }
 
     String GetOutputExtension() const override { return ".igi"; }

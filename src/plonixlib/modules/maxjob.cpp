@@ -16,14 +16,14 @@ public:
     {
         executable = FormatStringWithParameters("$(Executable.Dequote)");
         const bool copies = GetParameterOrOption(p_CopyLocally).Bool();
-        const String scene = FormatStringWithParameters(copies ? "$(Scene.CopyLocally.Enquote)"
-                                                               : "$(Scene.Enquote)");
+        const String scene =
+            FormatCommand(copies ? "$(Scene.CopyLocally.Enquote)" : "$(Scene.Enquote)");
         const Path pathFile = copies && GetParameterOrOption(p_LocalPathFile).Bool()
             ? MakeLocalPathFile(*this)
             : Path(FormatStringWithParameters("$(PathFile)"));
 
-        String line = executable.Enquote() + Options()
-            + FormatStringWithParameters("[ -workPath:$(WorkPath.Enquote)]");
+        String line =
+            executable.Enquote() + Options() + FormatCommand("[ -workPath:$(WorkPath.Enquote)]");
         if (!pathFile.Empty())
             line += " -pathFile:" + EnquoteArgument(pathFile);
         if (!line.Contains("-rfw:"))
@@ -61,13 +61,13 @@ private:
 
     String Options() const override
     {
-        const String options = FormatStringWithParameters("[ $(Extra)][ $(TimeLimits)]");
+        const String options = FormatCommand("[ $(Extra)][ $(TimeLimits)]");
         return NthFrame() > 0 ? options + SFormat(" -nthFrame:%d", NthFrame()) : options;
     }
 
     String WorkOptions() const override
     {
-        return FormatStringWithParameters("[ -start:$(SubRange.Start) -end:$(SubRange.End)]");
+        return FormatCommand("[ -start:$(SubRange.Start) -end:$(SubRange.End)]");
     }
 };
 
@@ -76,10 +76,7 @@ public:
     MaxSingleJob() : MaxJob(std::make_unique<SliceDistributor>(this)) {}
 
 private:
-    String Options() const override
-    {
-        return FormatStringWithParameters(" $(Extra) $(TimeLimits)");
-    }
+    String Options() const override { return FormatCommand(" $(Extra) $(TimeLimits)"); }
 
     String WorkOptions() const override
     {

@@ -32,24 +32,23 @@ class MaxwellJob : public PassJob {
     {
         String line = StartCommand(p_Executable, executable);
         line += " " + Overrides();
-        line += FormatStringWithParameters(
-            " -nowait [-v:$(Verbose) ] -mxs:$(Scene.Enquote) [-a:$(SubRange) ]");
+        line += FormatCommand(" -nowait [-v:$(Verbose) ] -mxs:$(Scene.Enquote) [-a:$(SubRange) ]");
         line += "-th:" + Threads() + " ";
         line += MaxwellDisplaySwitch(GetParameterString(p_MaxwellDisplay).Int());
         line += StartOrResume(GetParameterPath(p_RealOutput));
         if (!WillBeMerged())
-            line += FormatStringWithParameters("[ -o:$(ImageOutput.Enquote)]");
+            line += FormatCommand("[ -o:$(ImageOutput.Enquote)]");
         return line;
     }
 
     String CreateMergeCommand(Path& executable) override
     {
         String line = StartCommand(p_MergeExecutable, executable);
-        line += FormatStringWithParameters(" -source:$(RealFileL.Enquote) "
-                                           "-source:$(RealFileR.Enquote) "
-                                           "-target:$(RealOutput.Enquote)");
+        line += FormatCommand(" -source:$(RealFileL.Enquote) "
+                              "-source:$(RealFileR.Enquote) "
+                              "-target:$(RealOutput.Enquote)");
         if (!WillBeMerged())
-            line += FormatStringWithParameters("[ -image:$(ImageOutput.Enquote)]");
+            line += FormatCommand("[ -image:$(ImageOutput.Enquote)]");
         return line;
     }
 
@@ -66,7 +65,7 @@ class MaxwellJob : public PassJob {
     /// Quotes paths with spaces, which the user can have typed without quotes.
     String Overrides() const
     {
-        const String typed = FormatStringWithParameters("$(Extra)");
+        const String typed = FormatCommand("$(Extra)");
         const auto group = JobFactory::GetTypeParameterInfo(Type(), "Extra");
         return !group ? typed
                       : EditGroupValue(*group, typed, [](auto& option, auto&, const String& value) {
@@ -88,7 +87,7 @@ class MaxwellJob : public PassJob {
     {
         const String output = " -mxi:" + EnquoteArgument(mxi);
         if (File::Size(mxi) <= 0)
-            return output + FormatStringWithParameters(" -idcpu:$(Seed)");
+            return output + FormatCommand(" -idcpu:$(Seed)");
 
         SetNoteAndLog("Maxwell resuming existing MXI file: " + mxi.Leaf(), LogLevel::Warning);
         return output + " -resume:" + EnquoteArgument(mxi);

@@ -126,7 +126,7 @@ class ImgCvtJob : public MayaJob {
             arguments += part;
             isQuoted = !isQuoted;
         }
-        return FormatStringWithParameters(arguments);
+        return FormatCommand(arguments);
     }
 
     bool ExcusesExitCode() const override { return RenderJob::ExcusesExitCode(); }

@@ -45,7 +45,10 @@ protected:
     /// Maya ends with an error code after some harmless errors. A render must have named an image.
     bool ExcusesExitCode() const override;
     /// Returns the expanded "CommandString".
-    virtual String CreateArguments() const { return GetParameterOrOption(p_CommandString); }
+    virtual String CreateArguments() const
+    {
+        return FormatCommand(GetParameterOrOption(p_CommandString, /*expand=*/false));
+    }
 
 private:
     std::optional<MayaImageInfo> m_ImageInfo; // read when the first line arrives

@@ -36,11 +36,9 @@ public:
     String CreateCommandLine(Path& executable) override
     {
         executable = FormatStringWithParameters("$(Executable.Dequote)");
-        const String options =
-            FormatStringWithParameters(" -verbose on -threads $(CPUs)[ $(Extra)] ");
+        const String options = FormatCommand(" -verbose on -threads $(CPUs)[ $(Extra)] ");
         const String scenes = GetParameterString(p_SceneNameFormat).Empty()
-            ? FormatStringWithParameters(
-                "-render $(SubRange.Start) $(SubRange.End) 1 $(Scene.Enquote)")
+            ? FormatCommand("-render $(SubRange.Start) $(SubRange.End) 1 $(Scene.Enquote)")
             : GetParameterString(p_ActualScene);
         return (executable.Enquote() + options + scenes).Trim();
     }

@@ -20,16 +20,16 @@ public:
     String CreateCommandLine(Path& executable) override
     {
         executable = FormatStringWithParameters("$(Executable.Dequote)");
-        const String writeNode = FormatStringWithParameters("[-X $(WriteNode.Enquote)]");
+        const String writeNode = FormatCommand("[-X $(WriteNode.Enquote)]");
 
         String line = executable.Enquote() + ' ' + (writeNode.Empty() ? "-x" : writeNode);
         if (GetOption(p_InteractiveLicense).Bool())
             line += " -i";
-        line += FormatStringWithParameters(" [$(Extra) ]-m $(CPUs) ");
+        line += FormatCommand(" [$(Extra) ]-m $(CPUs) ");
         if (GetParameterOrOption(p_NukeVerbose).Bool())
             line += "-V ";
         return line + "-- " + EnquoteArgument(GetParameterString(p_Scene))
-            + FormatStringWithParameters("[ $(argv) ][ $(SubRange.Start),$(SubRange.End)]");
+            + FormatCommand("[ $(argv) ][ $(SubRange.Start),$(SubRange.End)]");
     }
 
     /// Reads "Writing /out/comp.0101.exr took 2.5 seconds".

@@ -81,9 +81,7 @@ String ProcessSequenceJob::ActualScene() const
 String ProcessSequenceJob::CreateCommandLine(Path& executable)
 {
     executable = GetParameterOrOption(p_Executable);
-    const String arguments =
-        ExpandCommand(GetParameterOrOption(p_CommandString, /*expand=*/false),
-                      [this](const String& text) { return FormatStringWithParameters(text); });
+    const String arguments = FormatCommand(GetParameterOrOption(p_CommandString, /*expand=*/false));
     return executable.Empty() ? arguments : executable.Enquote() + " " + arguments;
 }
 

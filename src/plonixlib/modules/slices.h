@@ -116,7 +116,7 @@ public:
 
     String CreateCommandLine(Path& executable) override
     {
-        return IsStitch() ? this->FormatStringWithParameters("$(CompositeCommand)")
+        return IsStitch() ? this->FormatCommandOf(p_CompositeCommand)
                           : Renderer::CreateCommandLine(executable);
     }
 

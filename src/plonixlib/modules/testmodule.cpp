@@ -116,7 +116,7 @@ private:
     String CreateRenderCommand(Path&) override
     {
         return (File::GetAppDir() / "Utilities/FakeRender.sh").Enquote()
-            + FormatStringWithParameters(" \"-mxi:$(RealOutput)\"");
+            + FormatCommand(" \"-mxi:$(RealOutput)\"");
     }
     String CreateMergeCommand(Path& executable) override { return CreateRenderCommand(executable); }
     String GetOutputExtension() const override { return ".mxi"; }

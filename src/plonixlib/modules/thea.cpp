@@ -17,13 +17,15 @@ class TheaJob : public PassJob {
     String CreateRenderCommand(Path& executable) override
     {
         executable = FindProgram(p_Executable);
-        return WrapExecutable(executable) + GetParameterOrOption(p_TheaRenderCommand);
+        return WrapExecutable(executable)
+            + FormatCommand(GetParameterOrOption(p_TheaRenderCommand, /*expand=*/false));
     }
 
     String CreateMergeCommand(Path& executable) override
     {
         executable = FindProgram(p_MergeExecutable);
-        return WrapExecutable(executable) + GetParameterOrOption(p_TheaMergeCommand);
+        return WrapExecutable(executable)
+            + FormatCommand(GetParameterOrOption(p_TheaMergeCommand, /*expand=*/false));
     }
 
     String GetOutputExtension() const override { return ".img.thea"; }

@@ -1,3 +1,4 @@
+#include <plonix/commandarguments.h>
 #include <plonix/jobfactory.h>
 #include <plonix/processjob.h>
 #include <plonix/product.h>
@@ -48,6 +49,21 @@ String ProcessJob::CreateRealCommandLine()
         return commandLine;
     LogInfo("Found exectuable '" + named + "' from Product latest executable: " + latest);
     return ReplaceProgram(commandLine, named, latest);
+}
+
+String ProcessJob::FormatCommand(const String& text) const
+{
+    return ExpandCommand(text,
+                         [this](const String& part) { return FormatStringWithParameters(part); });
+}
+
+String ProcessJob::FormatCommandOf(const String& parameter) const
+{
+    // The value of a reference is expanded once more before it is inserted.
+    return ExpandCommand(GetParameterOrOption(parameter, /*expand=*/false),
+                         [this](const String& text) {
+                             return FormatStringWithParameters(FormatStringWithParameters(text));
+                         });
 }
 
 String ProcessJob::GetLatestExecutable()
