@@ -475,8 +475,16 @@ TEST_F(PropertyGrids, ExplainTheRowUnderTheMouseWhileAnotherIsEdited)
         const wxRect cell = m_Grid->GetCellRect(line, 1);
         return cell.GetPosition() + cell.GetSize() / 2;
     };
-    test::MoveMouse(body, middle(2));
+    wxPoint mouse = middle(2);
+    test::MoveMouse(body, mouse);
+    auto moved = std::chrono::steady_clock::now();
     EXPECT_TRUE(test::PumpUntil([&] {
+        // A tooltip appears only if the window stays active until then. The next movement retries.
+        if (std::chrono::steady_clock::now() > moved + std::chrono::seconds(5)) {
+            moved = std::chrono::steady_clock::now();
+            mouse.x++;
+            wxUIActionSimulator().MouseMove(body.ClientToScreen(mouse));
+        }
         return body.GetToolTipText() == "Any additional note text you want to attach to this job";
     }));
     wxUIActionSimulator().MouseMove(body.ClientToScreen(middle(1))); // onto the editor
