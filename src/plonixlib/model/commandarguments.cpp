@@ -103,9 +103,16 @@ bool EqualWithoutQuotes(const String& a, const String& b)
 }
 
 /// True if the text has a double quote that is not closed.
-bool TakesInWhatFollows(const String& text)
+bool TakesInWhatFollows(std::string_view text)
 {
-    return SplitCommand(text + " end").back() != "end";
+    bool quoted = false;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (text.substr(i).starts_with("\\\""))
+            ++i;
+        else if (text[i] == '"')
+            quoted = !quoted;
+    }
+    return quoted;
 }
 
 [[noreturn]] void ThrowOpenQuote(const String& place)
