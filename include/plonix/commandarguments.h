@@ -19,11 +19,11 @@ String EnquoteArgument(const Path& value);
 vector<String> ExpandArguments(const String& command,
                                const std::function<String(const String&)>& expand);
 
-/// Replaces the references of a command with `expand`. Double quotes in a value group arguments like
-/// those of the command, unless that would change other arguments.
+/// Replaces the references of a command with `expand`. A value between double quotes of the command
+/// stays within one argument. Elsewhere, a value's own quotes group arguments.
 ///
-/// Throws if a quote is not closed in the command or in a value that is not quoted: it would take in
-/// the arguments that follow.
+/// Throws if a quote is not closed, in the command or in such a value: it would take in the arguments
+/// that follow.
 String ExpandCommand(const String& command, const std::function<String(const String&)>& expand);
 
 }

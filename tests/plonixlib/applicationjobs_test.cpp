@@ -82,6 +82,7 @@ TEST_F(ApplicationJobs, PassEveryFileNameUnchanged)
         {R"("/a b")", "/a b"},
         {R"(/a \"b\")", R"(/a "b")"},
         {R"("C:\my scenes\")", R"(C:\my scenes\)"},
+        {R"(C:\my \"scenes\)", R"(C:\my \"scenes\)"},
     };
     for (const char* product : {"AE", "Nuke", "max", "MR"}) {
         for (const auto& [name, argument] : k_Names) {
@@ -110,24 +111,32 @@ TEST_F(ApplicationJobs, RefuseAnOptionWithAnOpenQuote)
 
 TEST_F(ApplicationJobs, AScriptReceivesEachValueUnchanged)
 {
-    const auto unitOf = [](const String& command) {
-        return UnitOf(
-            "Script",
-            {{p_StartDirectory, "5\" disk"}, {p_Note, "\"a b\" c"}, {"Command", command}});
+    const auto unitOf = [](const String& command, const String& note) {
+        return UnitOf("Script", {{"Command", command}, {p_Note, note}});
     };
-    const std::pair<const char*, vector<String>> k_Commands[] = {
-        {"sh \"$(StartDirectory)\" -f 3", {"sh", "5\" disk", "-f", "3"}},
-        {"sh $(StartDirectory.Enquote) -f 3", {"sh", "5\" disk", "-f", "3"}},
-        {"sh -c \"echo \\\"x y\\\"\" $(Note)", {"sh", "-c", "echo \"x y\"", "a b", "c"}},
-        {"sh $$$$1", {"sh", "$1"}},
+    const struct {
+        const char* note;
+        const char* command;
+        vector<String> arguments;
+    } cases[] = {
+        {R"(5" disk)", "sh \"$(Note)\" -f 3", {"sh", R"(5" disk)", "-f", "3"}},
+        {R"(5" disk)", "sh $(Note.Enquote) -f 3", {"sh", R"(5" disk)", "-f", "3"}},
+        {R"(C:\a b\)", "sh \"$(Note)\" -f 3", {"sh", R"(C:\a b\)", "-f", "3"}},
+        {R"("/a b")", "sh \"$(Note)\" $(Note)", {"sh", "/a b", "/a b"}},
+        {R"(/a \"b\")", "sh \"$(Note)\" -f 3", {"sh", R"(/a "b")", "-f", "3"}},
+        {R"("a b" c)",
+         "sh -c \"echo \\\"x y\\\" $(Note)\" $(Note)",
+         {"sh", "-c", R"(echo "x y" "a b" c)", "a b", "c"}},
+        {"", "sh $$$$1 \"$(Note)\"", {"sh", "$1", ""}},
+        {"", "$(Note)", {}},
     };
-    for (const auto& [command, arguments] : k_Commands) {
+    for (const auto& c : cases) {
         Path executable;
-        EXPECT_EQ(SplitCommand(unitOf(command)->CreateCommandLine(executable)), arguments);
+        EXPECT_EQ(SplitCommand(unitOf(c.command, c.note)->CreateCommandLine(executable)),
+                  c.arguments);
     }
-    EXPECT_THAT(ErrorOf(*unitOf("sh $(StartDirectory) -f 3")),
-                StartsWith("\"StartDirectory\" contains"));
-    EXPECT_THAT(ErrorOf(*unitOf("sh \"a b -f 3")), StartsWith("The command contains"));
+    EXPECT_THAT(ErrorOf(*unitOf("sh $(Note) -f 3", "5\" disk")), StartsWith("\"Note\" contains"));
+    EXPECT_THAT(ErrorOf(*unitOf("sh \"a b -f 3", "")), StartsWith("The command contains"));
 }
 
 TEST_F(ApplicationJobs, NukeTakesItsLicenseFromTheEngine)

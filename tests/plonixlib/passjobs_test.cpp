@@ -61,9 +61,10 @@ TEST_F(PassJobs, BuildTheirRenderersArguments)
          "indigo_console|/a b/%s.x|-t|777|-seed|5|-igio|/a b/%s.igi|-halt|600|--settings|"
          "<height>1080</height><save_igi>true</save_igi><width>1920</width>"},
         {"Indigo",
-         {{"Settings", R"(texro:C:\a.exr save_igi:false o:"/p q:r.png" title:"two words")"}},
+         {{"Settings",
+           R"(texro:C:\a.exr note:"a b" save_igi:false o:"/p q:r.png" title:two words)"}},
          R"(indigo_console|/a b/%s.x|-t|777|-seed|5|-o|/p q:r.png|-texro|C:\a.exr|--settings|)"
-         "<save_igi>false</save_igi><title>two words</title>"},
+         "<note>a b</note><save_igi>false</save_igi><title>two words</title>"},
 
         {"mx",
          {{"Display", "4"}, {"ImageOutput", "/i j"}},

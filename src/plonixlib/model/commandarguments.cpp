@@ -1,6 +1,5 @@
 #include <plonix/commandarguments.h>
 
-#include <algorithm>
 #include <ranges>
 
 #include <zelk/commandstring.h>
@@ -97,11 +96,6 @@ vector<String> SplitMarked(std::string_view command, const String& mark)
     return arguments;
 }
 
-bool EqualWithoutQuotes(const String& a, const String& b)
-{
-    return String(a).Replace("\"", "") == String(b).Replace("\"", "");
-}
-
 /// True if the text has a double quote that is not closed.
 bool TakesInWhatFollows(std::string_view text)
 {
@@ -142,25 +136,31 @@ String CheckValues(std::string_view expanded, const String& mark)
     return checked;
 }
 
-/// Whether the last quote mark has no counterpart.
-bool HasOpenQuote(const String& command, const String& mark)
+bool IsOneArgument(const String& text)
 {
-    bool isOpen = false;
-    for (int at = 0; (at = command.Find(mark, at)) >= 0; at += mark.Length())
-        isOpen = !isOpen;
-    return isOpen;
+    return SplitCommand(text).size() == 1 && !TakesInWhatFollows(text);
+}
+
+/// Puts a part of a command back between its quotes. It stays within one argument, whatever its values
+/// contain.
+String QuotePart(const String& part, const String& escapedQuote)
+{
+    const String quoted = '"' + String(part).Replace(escapedQuote, "\\\"") + '"';
+    if (IsOneArgument(quoted))
+        return quoted;
+
+    const bool isQuotedValue = Path(part).IsQuoted() && IsOneArgument(part);
+    return isQuotedValue ? part : QuoteArgument(String(part).Replace(escapedQuote, "\""));
 }
 
 }
 
 String EnquoteArgument(const Path& value)
 {
-    if (TakesInWhatFollows(value))
-        return QuoteArgument(value.Dequote());
-
     const bool isPrepared = value.IsQuoted() || value.Contains("\\\"");
-    const bool needsMore = value.ContainsOneOf("\"\t\r\n") || value.EndsWith("\\");
-    return needsMore && !isPrepared ? QuoteArgument(value) : value.Enquote();
+    const bool needsMore = !isPrepared && value.ContainsOneOf("\"\t\r\n");
+    const String enquoted = value.Enquote();
+    return needsMore || TakesInWhatFollows(enquoted) ? QuoteArgument(value.Dequote()) : enquoted;
 }
 
 vector<String> ExpandArguments(const String& command,
@@ -174,15 +174,18 @@ String ExpandCommand(const String& command, const std::function<String(const Str
 {
     const Marks marks;
     const String expanded = CheckValues(expand(Mark(command, marks)), marks.value);
-    if (HasOpenQuote(expanded, marks.quote))
-        ThrowOpenQuote("The command");
 
-    const String plain =
-        String(expanded).Replace(marks.quote, "\"").Replace(marks.escapedQuote, "\\\"");
-    const vector<String> arguments =
-        SplitMarked(String(expanded).Replace(marks.escapedQuote, "\""), marks.quote);
-    const bool isSafe = std::ranges::equal(SplitCommand(plain), arguments, EqualWithoutQuotes);
-    return isSafe ? plain : JoinCommand(arguments);
+    String result;
+    bool isOpen = false;
+    for (bool quoted = false;
+         const auto range : std::views::split(expanded, std::string_view(marks.quote))) {
+        const String part = std::string_view(range.begin(), range.end());
+        result += quoted ? QuotePart(part, marks.escapedQuote) : part;
+        isOpen = std::exchange(quoted, !quoted);
+    }
+    if (isOpen || TakesInWhatFollows(result))
+        ThrowOpenQuote("The command");
+    return result;
 }
 
 }
