@@ -98,14 +98,17 @@ TEST_F(ApplicationJobs, PassEveryFileNameUnchanged)
 
 TEST_F(ApplicationJobs, RefuseAnOptionWithAnOpenQuote)
 {
-    const std::pair<const char*, const char*> k_Options[] = {
-        {"AE", "Extra"},  {"Nuke", "Extra"},     {"Nuke", "argv"},
-        {"max", "Extra"}, {"max", "TimeLimits"}, {"MR", "Extra"},
+    const struct {
+        const char *product, *option, *label;
+    } k_Options[] = {
+        {"AE", "Extra", "Render Overrides"},  {"Nuke", "Extra", "Render Overrides"},
+        {"Nuke", "argv", "argv Arguments"},   {"max", "Extra", "Render Overrides"},
+        {"max", "TimeLimits", "Time Limits"}, {"MR", "Extra", "Render Overrides"},
     };
-    for (const auto& [product, option] : k_Options) {
+    for (const auto& [product, option, label] : k_Options) {
         const auto unit = UnitOf(product, {{p_Scene, "s"}, {option, R"(-a "b)"}});
         EXPECT_EQ(ErrorOf(*unit),
-                  SFormat("\"%s\" contains a double quote that is not closed", option));
+                  SFormat("\"%s\" contains a double quote that is not closed", label));
     }
 }
 

@@ -97,7 +97,7 @@ TEST_F(PassJobs, RefuseAnOptionWithAnOpenQuote)
         {"Fry", "Extra"}, {"Indigo", "Settings"}, {"mx", "Extra"}, {"Thea", "Extra"}};
     for (const auto& [product, option] : k_Options) {
         EXPECT_EQ(ErrorOf(*PassOf(product, {{option, R"(-a "b)"}})),
-                  SFormat("\"%s\" contains a double quote that is not closed", option));
+                  "\"Render Overrides\" contains a double quote that is not closed");
     }
 }
 

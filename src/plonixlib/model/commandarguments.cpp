@@ -116,7 +116,8 @@ bool TakesInWhatFollows(std::string_view text)
 }
 
 /// Removes the value marks. Throws if a value would take in the arguments that follow it.
-String CheckValues(std::string_view expanded, const String& mark)
+String CheckValues(std::string_view expanded, const String& mark,
+                   const std::function<String(const String&)>& expand)
 {
     String checked;
     enum { Text, Name, Value } next = Text;
@@ -128,8 +129,10 @@ String CheckValues(std::string_view expanded, const String& mark)
             next = Value;
             continue;
         }
-        if (next == Value && TakesInWhatFollows(part))
-            ThrowOpenQuote('"' + name + '"');
+        if (next == Value && TakesInWhatFollows(part)) {
+            const String label = expand("$(" + name + ".NiceName)"); // as the client shows it
+            ThrowOpenQuote('"' + (label.Empty() ? name : label) + '"');
+        }
         checked += part;
         next = next == Text ? Name : Text;
     }
@@ -173,7 +176,7 @@ vector<String> ExpandArguments(const String& command,
 String ExpandCommand(const String& command, const std::function<String(const String&)>& expand)
 {
     const Marks marks;
-    const String expanded = CheckValues(expand(Mark(command, marks)), marks.value);
+    const String expanded = CheckValues(expand(Mark(command, marks)), marks.value, expand);
 
     String result;
     bool isOpen = false;
