@@ -2,10 +2,13 @@
 
 #include <wx/frame.h>
 
+#include <wx/wxdblistctrl.h>
 #include <wx/wxpnotebook.h>
+#include <wx/wxtextlinectrl.h>
 
 #include "clientfarm.h"
 #include "farm/watcher.h"
+#include "findwindow.h"
 #include "support/gui.h"
 
 using namespace plonix;
@@ -63,6 +66,35 @@ TEST_F(InfoPanes, RequestHistoriesOnlyForPagesThatAreLookedAt)
     EXPECT_EQ(TakeHistoryRequests(), 0) << "the client has it";
     m_Pane->SetToJob(job);
     EXPECT_EQ(TakeHistoryRequests(), 1);
+}
+
+TEST_F(InfoPanes, ShowTheErrorOfAUnitThatHasNoOutput)
+{
+    const auto job = AddJob();
+    m_Pane->SetToJob(job);
+    Open("Errors");
+    JobHistory history;
+    history.Append(*job->GetJob(), "0001", UID(/*generate=*/true), UID(/*generate=*/true),
+                   {JobStatus::Unsuccessful, Time::CurrentTime(), "a wrong option"});
+    JobList::SetHistory(job->ID(), history);
+    JobWatcher::UpdateMarked();
+
+    test::FindIn(*m_Book->GetPage(m_Book->GetSelection()), [](wxWindow& window) {
+        auto* const list = dynamic_cast<wxDBListCtrl*>(&window);
+        if (!list)
+            return false;
+        EXPECT_EQ(list->GetItemCount(), 1);
+        wxListEvent event(wxEVT_LIST_ITEM_ACTIVATED, list->GetId());
+        event.m_itemIndex = 0;
+        return list->ProcessWindowEvent(event);
+    });
+    const auto shows = [](wxWindow& window) {
+        const auto* const text = dynamic_cast<wxTextLineCtrl*>(&window);
+        return text && text->GetLineCount() == 1 && text->GetLine(0) == "a wrong option";
+    };
+    EXPECT_TRUE(std::ranges::any_of(wxTopLevelWindows, [&](wxWindow* window) {
+        return window != m_Frame && test::FindIn(*window, shows) && window->Destroy();
+    }));
 }
 
 TEST_F(InfoPanes, FollowARecordThatIsRemovedAndComesBack)

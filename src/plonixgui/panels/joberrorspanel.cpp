@@ -224,6 +224,9 @@ private:
 
     static void ShowOutput(const std::shared_ptr<JobInfo>& job, const FailedRun& run)
     {
+        // A unit that fails before its process starts has no output.
+        if (!run.log)
+            return OpenReport(ToWx(job->GetJob()->Name() + ": " + run.unit), run.note);
         OpenRunOutput(job, run.unit, run.engine, run.log, /*isRunning=*/false);
     }
 
