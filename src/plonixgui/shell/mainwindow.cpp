@@ -169,7 +169,6 @@ MainWindow::MainWindow(const wxString& title, const wxSize& size)
 
     Bind(wxEVT_MENU, &MainWindow::OnCommand, this);
     Bind(wxEVT_UPDATE_UI, &MainWindow::OnUpdateUI, this);
-    Bind(wxEVT_MENU_CLOSE, &MainWindow::OnMenuClose, this);
     Bind(wxEVT_CHAR_HOOK, &MainWindow::OnCharHook, this);
     Bind(wxEVT_LIST_ITEM_SELECTED, &SelectionTracker::OnSelected, m_Selection.get());
     Bind(wxEVT_LIST_ITEM_DESELECTED, &SelectionTracker::OnDeselected, m_Selection.get());
@@ -414,13 +413,6 @@ void MainWindow::OnUpdateUI(wxUpdateUIEvent& event)
     event.Enable(!row->enabled || row->enabled());
     if (row->checked)
         event.Check(row->checked(event.GetId()));
-}
-
-/// The help of the menu items has replaced the farm's counts.
-void MainWindow::OnMenuClose(wxMenuEvent& event)
-{
-    event.Skip();
-    UpdateStatusBar();
 }
 
 void MainWindow::OnCharHook(wxKeyEvent& event)

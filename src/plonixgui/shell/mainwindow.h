@@ -65,7 +65,6 @@ private:
 
     void OnCommand(wxCommandEvent& event);
     void OnUpdateUI(wxUpdateUIEvent& event);
-    void OnMenuClose(wxMenuEvent& event);
     void OnCharHook(wxKeyEvent& event);
     void OnRightClick(wxListEvent& event);
     void OnRightClickColumn(wxListEvent& event);

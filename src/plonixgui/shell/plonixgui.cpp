@@ -59,7 +59,8 @@ public:
         HistoryTimer::OnTimer(Time::CurrentTime());
         JobWatcher::UpdateMarked();
         EngineWatcher::UpdateMarked();
-        if (m_App.m_MainWindow && FarmStatus::Update())
+        // An open menu shows its help in the status bar, and restores the old text when it closes.
+        if (m_App.m_MainWindow && !wxPlonixFrame::IsMenuOpen() && FarmStatus::Update())
             m_App.m_MainWindow->UpdateStatusBar();
     }
 
