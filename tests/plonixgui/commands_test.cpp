@@ -4,9 +4,11 @@
 #include <plonix/newjob.h>
 #include <plonix/plonixapp.h>
 #include <plonix/rendernames.h>
+#include <plonix/sequencedistributor.h>
 #include <wx/wxpchecklistbox.h>
 #include <wx/wxplonixdlg.h>
 #include <wx/wxpmenu.h>
+#include <wx/wxptextctrl.h>
 #include <zelk/format.h>
 #include <zelk/optionsfile.h>
 #include <zelk/platform.h>
@@ -362,6 +364,44 @@ TEST_F(Commands, KeepTheEnginesThatOthersExcludeMeanwhile)
     Run(k_ExcludeEngines);
     EXPECT_THAT(Sent(),
                 ElementsAre("shot ExcludeEngines=" + mine.ToString() + "," + theirs.ToString()));
+}
+
+TEST_F(Commands, SetOnlyParametersThatTheJobsCanUse)
+{
+    /// Fills the text boxes of the first dialog, and counts the messages that follow.
+    struct User : wxModalDialogHook {
+        explicit User(std::vector<wxString> texts) : m_Texts(std::move(texts)) { Register(); }
+        int Enter(wxDialog* dialog) override
+        {
+            if (m_Texts.empty())
+                ++messages;
+            test::FindIn(*dialog, [this](wxWindow& window) {
+                auto* const box = dynamic_cast<wxpTextCtrl*>(&window);
+                if (box && !m_Texts.empty()) {
+                    box->SetValue(m_Texts.front());
+                    m_Texts.erase(m_Texts.begin());
+                }
+                return false;
+            });
+            return wxID_OK;
+        }
+        int messages = 0;
+        std::vector<wxString> m_Texts;
+    };
+    const auto job = test::NewJobWith<SequenceDistributor>({{p_Range, "1-9"}});
+    Receive(JobMsg::Create(job));
+    Select(*m_Jobs, {job->ID()});
+    const struct {
+        const char *name, *value;
+        bool isSent;
+    } cases[] = {
+        {"Range", "1-20", true}, {"Range", "1-2o", false}, {"Range To Process", "1-20", false}};
+    for (const auto& c : cases) {
+        const User user({c.name, c.value});
+        Run(k_SetJobParameter);
+        EXPECT_EQ(user.messages, c.isSent ? 0 : 1) << c.name << c.value;
+        EXPECT_EQ(Sent().size(), c.isSent ? 1u : 0u) << c.name << c.value;
+    }
 }
 
 TEST_F(Commands, ResubmitAChainOfJobsAsAChain)

@@ -18,6 +18,7 @@
 #include <plonix/messenger.h>
 #include <plonix/newjob.h>
 #include <plonix/plonixapp.h>
+#include <plonix/rangecheck.h>
 #include <plonix/rendernames.h>
 #include <wx/filedialogs.h>
 #include <wx/wxpgettextfromuser.h>
@@ -294,11 +295,31 @@ private:
     wxpTextCtrl* m_Value;
 };
 
+/// Throws if the job would ignore the value, or render other frames than the user wants.
+void CheckValue(const Job& job, const String& name, const String& value)
+{
+    if (!JobFactory::GetTypeParameterInfo(job.Type(), name)) {
+        Exception::Throw("JobMenu", "CheckValue", Err::BadArgument,
+                         "The job '" + job.Name() + "' has no parameter '" + name
+                             + "'. Tick Raw in its details to see the names.",
+                         /*osError=*/0, String::Null, LogLevel::Info);
+    }
+    if (name %= p_Range) {
+        const std::shared_ptr<Job> copy = SDuplicateJob(job, /*copyDistributor=*/false);
+        copy->SetParameter(p_Range, value);
+        CheckRange(*copy);
+    }
+}
+
 void SetJobParameter(int)
 {
     SetJobParameterDlg dialog;
-    if (dialog.ShowModal() && !dialog.Name().Empty() && !dialog.Value().Empty())
-        SetParameter(dialog.Name(), dialog.Value());
+    if (!dialog.ShowModal() || dialog.Name().Empty() || dialog.Value().Empty())
+        return;
+    OperateOnJobs(JobChoice::Changeable, [&dialog](const std::shared_ptr<JobInfo>& job) {
+        CheckValue(*job->GetJob(), dialog.Name(), dialog.Value());
+    });
+    SetParameter(dialog.Name(), dialog.Value());
 }
 
 // Pools. The IDs follow the order of the pools, and the menu is filled each time it opens.
