@@ -115,6 +115,10 @@ void NotificationDlg::CreateControls()
     row->Add(configure);
     grid->Add(row, wxSizerFlags().Expand());
 
+    m_EmailHint =
+        NewStatic(_("Vivizu cannot send emails itself. Choose \"Execute a command\" and enter "
+                    "a mail program."));
+    sizer->Add(m_EmailHint, wxSizerFlags().Border());
     AddButtons(sizer);
 }
 
@@ -216,6 +220,7 @@ void NotificationDlg::OnChangeAction()
         return;
     m_SettingLabel->SetLabel(wxGetTranslation(action->mainLabel));
     m_Setting->Set(MainSetting(*action));
+    m_EmailHint->Show(m_Action->Get() == RuleAction::Email);
     Layout();
     Refresh();
 }

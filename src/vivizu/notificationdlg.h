@@ -56,6 +56,7 @@ private:
     std::unique_ptr<NumberField> m_Action;
     wxpStaticText* m_SettingLabel;
     std::unique_ptr<TextField> m_Setting;
+    wxpStaticText* m_EmailHint;
 };
 
 }

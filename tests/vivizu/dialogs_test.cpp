@@ -122,6 +122,19 @@ TEST_F(DialogTest, NewRulesStartWithTheLastValues)
     EXPECT_EQ(next.Rule()->Settings.at("SaveFilename"), "$(LogDir)/Jobs/$(Name.Safe)");
 }
 
+TEST_F(DialogTest, OnlyEmailRulesSayThatTheyNeedAMailProgram)
+{
+    for (const int action : {RuleAction::Email, RuleAction::Command}) {
+        const auto rule = std::make_shared<Notification>();
+        rule->Action = action;
+        const NotificationDlg dialog(nullptr, rule);
+        const bool hasHint = std::ranges::any_of(dialog.GetChildren(), [](const wxWindow* child) {
+            return child->IsShown() && child->GetLabel().Contains("mail program");
+        });
+        EXPECT_EQ(hasHint, action == RuleAction::Email);
+    }
+}
+
 TEST_F(DialogTest, SettingsDialogContinuesWithTheTypedText)
 {
     const auto rule = std::make_shared<Notification>();
