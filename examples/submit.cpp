@@ -6,6 +6,7 @@
 
 #include <plonix/genericdistributor.h>
 #include <plonix/job.h>
+#include <plonix/jobdependencies.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
 #include <plonix/jobmessages.h>
@@ -168,6 +169,10 @@ private:
 
     void ReadJobs(const map<UID, String>& pools)
     {
+        // Renewing the IDs drops whatever is no ID.
+        for (const std::shared_ptr<Job>& job : JobFile(m_File, /*readNow=*/true, /*keepIDs=*/true))
+            CheckDependencies(*job);
+
         m_Jobs = JobFile(m_File, /*readNow=*/true, /*keepIDs=*/false);
         if (m_Jobs.empty())
             Exception::Throw("Submit", "ReadJobs", Err::NotFound, "No section is named by an ID");

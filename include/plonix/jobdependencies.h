@@ -14,6 +14,9 @@ class Job;
 /// other instead of the originals, and sorts them.
 void PrepareCopies(list<std::shared_ptr<Job>>& copies);
 
+/// Throws if the job waits for something that is no ID. The master would ignore that and not wait.
+void CheckDependencies(const Job& job);
+
 /// Makes the job wait for `newIDs[id]` instead of `id`. Its other dependencies stay.
 void RenewDependencies(Job& job, const map<UID, UID>& newIDs);
 

@@ -126,6 +126,7 @@ TEST_F(Example, SubmitsInTheOrderOfTheFileAndReportsAnUnknownPool)
 
     EXPECT_EQ(submit(""), "1\n\n2\n\n3\n\n");
     EXPECT_THAT(submit("night"), HasSubstr("there is none for: night"));
+    EXPECT_THAT(submit("\nWaitForJobID=1"), HasSubstr("cannot wait for \"1\""));
 }
 
 TEST_F(Example, SubmitsCommandsUnchangedAndEverySpellingOfYesAndNo)

@@ -205,6 +205,23 @@ TEST_F(JobWindows, RefuseTypingErrorsInEditedRanges)
     dialog->Destroy();
 }
 
+TEST_F(JobWindows, RefuseToWaitForAnythingButTheIDsOfJobs)
+{
+    auto* const dialog = new JobDlg(AddJob({{p_Name, "comp"}})->GetJob());
+    const String id = UID(/*generate=*/true).ToString();
+    const std::pair<String, bool> values[] = {
+        {"render", false}, {id + "," + id, false}, {id + ";render", false}, {id + "; " + id, true}};
+    for (const auto& [value, isAccepted] : values) {
+        Type(*dialog, p_WaitForJobID, value);
+        DiscardSent();
+        const test::CountedMessages messages;
+        Press(*dialog, "Su&bmit Copy");
+        EXPECT_EQ(messages.count, isAccepted ? 0 : 1) << value;
+        EXPECT_EQ(TakeSent<JobMsg>().size(), isAccepted ? 1u : 0u) << value;
+    }
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, SendOnlyTheValuesThatWereEditedInThem)
 {
     const auto job = AddJob({{p_Name, "shot"}, {p_Priority, "40"}, {p_Note, "old"}});

@@ -92,6 +92,8 @@ private:
     bool ConfirmValues(bool isNew);
     /// Throws if the range has typing errors, or if the job has no frames to render.
     void CheckFrames(bool isNew);
+    /// Throws if the job would not wait for a job that the user has entered.
+    void CheckAwaitedJobs(bool isNew);
     /// Asks before "Update" becomes "Submit" because the edited job has ended.
     bool MayReplaceEndedJob();
     /// Asks before a job is submitted without typed or required values.

@@ -7,6 +7,7 @@
 
 #include <plonix/genericdistributor.h>
 #include <plonix/job.h>
+#include <plonix/jobdependencies.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
 #include <plonix/jobmessages.h>
@@ -236,7 +237,8 @@ bool JobDlg::ConfirmSubmission()
 bool JobDlg::ConfirmValues(bool isNew)
 {
     return ConfirmUnrestricted(isNew ? "Submit Job" : "Change Job", this)
-        && Try([&] { CheckFrames(isNew); }) && MayOmitValues(isNew);
+        && Try([&] { CheckFrames(isNew); }) && Try([&] { CheckAwaitedJobs(isNew); })
+        && MayOmitValues(isNew);
 }
 
 void JobDlg::CheckFrames(bool isNew)
@@ -252,6 +254,12 @@ void JobDlg::CheckFrames(bool isNew)
                          "example 1-24, and submit the job again.",
                          /*osError=*/0, String::Null, LogLevel::Info);
     }
+}
+
+void JobDlg::CheckAwaitedJobs(bool isNew)
+{
+    if (isNew || m_Pages->GetValues()[p_WaitForJobID] != m_Unedited[p_WaitForJobID])
+        CheckDependencies(*CreateJob());
 }
 
 bool JobDlg::MayReplaceEndedJob()

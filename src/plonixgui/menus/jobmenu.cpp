@@ -295,7 +295,7 @@ private:
     wxpTextCtrl* m_Value;
 };
 
-/// Throws if the job would ignore the value, or render other frames than the user wants.
+/// Throws if the job would ignore the value or a part of it.
 void CheckValue(const Job& job, const String& name, const String& value)
 {
     if (!JobFactory::GetTypeParameterInfo(job.Type(), name)) {
@@ -304,11 +304,12 @@ void CheckValue(const Job& job, const String& name, const String& value)
                              + "'. Tick Raw in its details to see the names.",
                          /*osError=*/0, String::Null, LogLevel::Info);
     }
-    if (name %= p_Range) {
-        const std::shared_ptr<Job> copy = SDuplicateJob(job, /*copyDistributor=*/false);
-        copy->SetParameter(p_Range, value);
+    const std::shared_ptr<Job> copy = SDuplicateJob(job, /*copyDistributor=*/false);
+    copy->SetParameter(name, value);
+    if (name %= p_Range)
         CheckRange(*copy);
-    }
+    else if (name %= p_WaitForJobID)
+        CheckDependencies(*copy);
 }
 
 void SetJobParameter(int)

@@ -3,6 +3,7 @@
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/parameter.h>
+#include <zelk/exception.h>
 
 namespace plonix {
 
@@ -27,6 +28,24 @@ void PrepareCopies(list<std::shared_ptr<Job>>& copies)
         RenewDependencies(*copy, newIDs);
     }
     SortByDependencies(copies);
+}
+
+void CheckDependencies(const Job& job)
+{
+    const auto parameter = JobFactory::GetTypeParameterInfo(job.Type(), p_WaitForJobID);
+    if (!parameter)
+        return;
+    for (const String& item : parameter->List_Unpack(job.Get(p_WaitForJobID))) {
+        UID id;
+        id = item; // ignores what follows an ID
+        if (id.ToString() %= item)
+            continue;
+        Exception::Throw("Job", "CheckDependencies", Err::BadArgument,
+                         "The job '" + job.Name() + "' cannot wait for \"" + item
+                             + "\". Enter the IDs of jobs, separated by \""
+                             + parameter->List_GetSeparator() + "\"",
+                         /*osError=*/0, String::Null, LogLevel::Info);
+    }
 }
 
 void RenewDependencies(Job& job, const map<UID, UID>& newIDs)
