@@ -19,9 +19,12 @@ Path DocsFolder()
     return File::GetAppDir() / "Docs";
 }
 
-void ShowManual(const char* name)
+/// Opens the document `text` if the installation has no such manual.
+void ShowManual(const char* name, const char* text = nullptr)
 {
-    const Path manual = DocsFolder() / name;
+    Path manual = DocsFolder() / name;
+    if (text && !File::Exists(manual))
+        manual = DocsFolder() / text;
     // The toolkit also reports success for a missing file.
     if (!File::Exists(manual) || !wxLaunchDefaultApplication(ToWx(manual))) {
         wxPlonixMessageBox(_("Unable to dispaly manual. Please check the Docs folder for the '")
@@ -43,10 +46,10 @@ void ShowAbout(int)
 constexpr MenuRow k_Rows[] = {
     {.id = k_UserManual,
      .label = wxTRANSLATE("&User Manual"),
-     .handler = [](int) { ShowManual("User Manual.pdf"); }},
+     .handler = [](int) { ShowManual("User Manual.pdf", "client.md"); }},
     {.id = k_AdministratorManual,
      .label = wxTRANSLATE("&Administrator Manual"),
-     .handler = [](int) { ShowManual("Administrator Manual.pdf"); }},
+     .handler = [](int) { ShowManual("Administrator Manual.pdf", "administration.md"); }},
     {.id = k_AfterEffectsManual,
      .label = wxTRANSLATE("Using Plonix with &After Effects"),
      .handler = [](int) { ShowManual("Using Plonix with After Effects.pdf"); }},
