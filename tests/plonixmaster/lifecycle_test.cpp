@@ -779,6 +779,11 @@ TEST_F(JobLifecycle, ValuesThatAllUnitsShareStayOnceOneHasBegun)
         AddRow(*passes, {.name = name, .flags = Parameter::JobParameter});
     JobFactory::InstallProduct(passes);
     const OptionMap threePasses{{p_Repeat, "3"}, {p_Scene, "old"}};
+    const auto slices = NewProduct<SliceJob>();
+    SliceDistributor::FillProduct(*slices);
+    AddRow(*slices, {.name = "RenderDir", .flags = Parameter::JobParameter});
+    JobFactory::InstallProduct(slices);
+    const OptionMap fourSlices{{p_Slices, "4"}, {"RenderDir", "/old"}};
 
     const struct {
         Unit job;
@@ -786,7 +791,8 @@ TEST_F(JobLifecycle, ValuesThatAllUnitsShareStayOnceOneHasBegun)
         const char* edited;
     } cases[] = {
         {NewJobWith<SequenceDistributor>({{p_Range, "1-3"}}), p_RenumberStart, "100"},
-        {NewDistributedJob<SliceJob, SliceDistributor>({{p_Slices, "4"}}), p_Slices, "2"},
+        {NewJob(slices->GetType(), fourSlices), p_Slices, "2"},
+        {NewJob(slices->GetType(), fourSlices), "RenderDir", "/new"},
         {NewJob(passes->GetType(), threePasses), p_Repeat, "5"},
         {NewJob(passes->GetType(), threePasses), p_Scene, "new"},
         {NewJob(passes->GetType(), threePasses), "Extra", "-r:1920x1080"},

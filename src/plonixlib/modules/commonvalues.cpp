@@ -4,8 +4,8 @@
 #include <plonix/repeatmergedistributor.h>
 #include <plonix/sequencedistributor.h>
 
+#include "modules/mayajob.h"
 #include "modules/modojob.h"
-#include "modules/slices.h"
 
 namespace plonix {
 namespace {
@@ -15,9 +15,12 @@ constexpr const char* p_Overrides = "Extra";
 constexpr const char* p_IndigoOverrides = "Settings";
 
 constexpr const char* k_OfSequence[] = {p_SequenceBy, p_RenumberStart, p_RenumberBy};
-/// The first one decides the number of slices.
+/// The first one decides the number of slices. The last ones decide where they are, and the stitch
+/// looks for all of them in one place.
 constexpr const char* k_OfSlices[] = {p_SliceImage, p_Slices,    p_RenderRegion, p_Overlap,
-                                      p_Scene,      p_PassGroup, p_Overrides};
+                                      p_Scene,      p_PassGroup, p_Overrides,    p_StartDirectory,
+                                      p_Project,    p_RenderDir, p_RegionName,   p_RenderOutputPath,
+                                      p_SliceName};
 constexpr const char* k_OfPasses[] = {p_Repeat, p_Scene, p_Overrides, p_IndigoOverrides};
 
 }

@@ -10,6 +10,9 @@ inline constexpr const char* p_ImageCheck = "ImageCheck";
 inline constexpr const char* p_ImageNotEnd = "ImageNotEnd";
 inline constexpr const char* p_ImageNotStart = "ImageNotStart";
 inline constexpr const char* p_mrVerbosity = "mrVerbosity";
+inline constexpr const char* p_Project = "Project";
+inline constexpr const char* p_RegionName = "RegionName";
+inline constexpr const char* p_RenderDir = "RenderDir";
 inline constexpr const char* p_ReportCrash = "ReportCrash";
 
 /// A product's rules for finding image names in the renderer's output.

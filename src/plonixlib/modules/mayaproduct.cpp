@@ -87,13 +87,13 @@ constexpr ParameterRow k_MayaFileRows[] = {
      .type = Parameter::Separator,
      .flags = k_MayaHeading,
      .help = "Settings that control how Maya finds its files and paths."},
-    {.name = "Project",
+    {.name = p_Project,
      .niceName = "Maya Project",
      .type = Parameter::Dir,
      .flags = k_MayaJobValue,
      .help = "The project directory of the scene. If blank, no project is passed to Maya.",
      .settings = {{Setting::Prompt, "Select the maya project directory"}}},
-    {.name = "RenderDir",
+    {.name = p_RenderDir,
      .niceName = "Output Folder",
      .type = Parameter::Dir,
      .flags = k_MayaJobValue,
@@ -310,7 +310,7 @@ void AutoDetectMaya(const UID&, const String& changed, OptionMap& values)
     const Path scene = Path(values[p_Scene]).Dequote();
     values[p_Name] = SceneName(scene);
     if (const Path project = FindMayaProject(scene); !project.Empty()) {
-        values["Project"] = project;
+        values[p_Project] = project;
         values[p_Name].Insert(0, project.Leaf() + ": ");
     }
 }

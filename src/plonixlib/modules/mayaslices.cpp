@@ -9,7 +9,6 @@
 namespace plonix {
 namespace {
 
-constexpr const char* p_RegionName = "RegionName";
 constexpr const char* get_MayaImageSize = "Maya::ImageSize";
 constexpr const char* set_MayaSliceImage = "Maya::Slice Image";
 
