@@ -303,6 +303,9 @@ TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatUseThem)
         {"comp%03d.mov", nullptr, "11", {"comp010.mov"}, JobStatus::Complete},
         // The names have changed, and the new ones are not known yet.
         {"a.%04d.exr", "a.%04d.exr", "1-3", {"b.0001.exr", "b.0002.exr"}, JobStatus::Unsuccessful},
+        {"a.%04d.exr", "a.%04d.exr", "1-3", {"b.0001.exr"}, JobStatus::Unsuccessful},
+        {"a.%d.exr", "a.%d.exr", "7-9", {"b.7.exr", "b.8.exr"}, JobStatus::Unsuccessful},
+        {"a.%04d.exr", "a.%04d.exr", "1-3", {"sh0002.exr", "b1.exr"}, JobStatus::Complete},
     };
     for (const auto& c : cases) {
         const String directory = NewDirectory();

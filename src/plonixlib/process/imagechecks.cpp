@@ -116,9 +116,10 @@ vector<vector<FramePattern>> RenderJob::GetDemandedFormats(const FrameSet& numbe
         if (images.Empty() || images.HasAny(pattern))
             demanded.push_back({pattern});
     }
-    // The master learns the first pattern only when a unit has completed.
+    // The master learns a pattern only when a unit has completed.
     if (demanded.empty() && GetParameterOrOption(p_DetectFormat).Bool()) {
-        if (const auto broken = images.FindBrokenSequence())
+        using enum UnitImages::EarlierImages;
+        if (const auto broken = images.FindBrokenSequence(learned.empty() ? Unknown : HaveFrames))
             demanded.push_back({*broken});
     }
     return demanded;

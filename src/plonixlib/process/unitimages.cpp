@@ -99,10 +99,13 @@ bool UnitImages::IsIncomplete() const
     return hasFrames;
 }
 
-bool UnitImages::IsBroken(const Sequence& sequence) const
+bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
 {
-    if (sequence.numbers.size() < 2)
-        return false; // most sequences are single images
+    const bool areNumbered = earlier == EarlierImages::HaveFrames;
+    const bool hasUsualLength = sequence.length >= k_UsualLength;
+    const bool hasFirst = sequence.numbers.contains(m_Numbers.head());
+    if (sequence.numbers.size() < 2) // most sequences are single images
+        return areNumbered && hasUsualLength && hasFirst && !GoesBeyond(sequence);
 
     bool hasNeighbours = false;
     bool hasPrevious = false;
@@ -111,22 +114,20 @@ bool UnitImages::IsBroken(const Sequence& sequence) const
         hasNeighbours |= hasPrevious && hasThis;
         hasPrevious = hasThis;
     }
-    const bool hasFirst = sequence.numbers.contains(m_Numbers.head());
     const bool hasLast = sequence.numbers.contains(m_Numbers.tail());
-    const bool hasEnds =
-        sequence.length < k_UsualLength ? hasFirst && hasLast : hasFirst || hasLast;
+    const bool hasEnds = areNumbered || hasUsualLength ? hasFirst || hasLast : hasFirst && hasLast;
     return hasNeighbours && hasEnds && !GoesBeyond(sequence)
         && std::ranges::none_of(sequence.rivals, [&](const Sequence* rival) {
                return rival->length >= sequence.length && rival->numbers.size() > 1;
            });
 }
 
-std::optional<FramePattern> UnitImages::FindBrokenSequence() const
+std::optional<FramePattern> UnitImages::FindBrokenSequence(EarlierImages earlier) const
 {
     if (!IsIncomplete())
         return std::nullopt;
     for (const auto& [unpadded, sequence] : m_Sequences) {
-        if (IsBroken(sequence))
+        if (IsBroken(sequence, earlier))
             return sequence.pattern;
     }
     return std::nullopt;

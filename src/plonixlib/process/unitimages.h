@@ -13,6 +13,8 @@ namespace plonix {
 /// Not thread-safe.
 class UnitImages {
 public:
+    enum class EarlierImages { Unknown, HaveFrames };
+
     /// `images` are those that the unit has reported, and `numbers` those that its frames should have.
     UnitImages(const vector<Path>& images, FrameSet numbers);
     UnitImages(const UnitImages&) = delete;
@@ -28,7 +30,9 @@ public:
     /// True if images have the numbers of frames, but no sequence has those of all frames.
     bool IsIncomplete() const;
     /// Returns the pattern of a sequence that is certain to lack images. Empty if any is complete.
-    std::optional<FramePattern> FindBrokenSequence() const;
+    ///
+    /// If earlier units have numbered their images by frame, fewer images are enough to tell.
+    std::optional<FramePattern> FindBrokenSequence(EarlierImages earlier) const;
 
 private:
     /// Images whose names differ only in the same digits.
@@ -51,7 +55,7 @@ private:
     {
         return IsComplete(sequence) && !GoesBeyond(sequence);
     }
-    bool IsBroken(const Sequence& sequence) const;
+    bool IsBroken(const Sequence& sequence, EarlierImages earlier) const;
 
     const FrameSet m_Numbers;
     const std::set<String> m_Images;
