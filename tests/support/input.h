@@ -46,10 +46,17 @@ inline void MoveMouse(wxWindow& window, const wxPoint& point)
         arrived |= event.GetPosition() == point;
     };
     window.Bind(wxEVT_MOTION, notice);
-    // The same position again would cause no event.
-    wxUIActionSimulator().MouseMove(window.ClientToScreen(point) + wxPoint(1, 0));
-    wxUIActionSimulator().MouseMove(window.ClientToScreen(point));
-    EXPECT_TRUE(PumpUntil([&arrived] { return arrived; }));
+    wxPoint target = wxDefaultPosition;
+    EXPECT_TRUE(PumpUntil([&] {
+        // The window manager can move a new window once more.
+        if (const wxPoint current = window.ClientToScreen(point); !arrived && current != target) {
+            target = current;
+            // The same position again would cause no event.
+            wxUIActionSimulator().MouseMove(target + wxPoint(1, 0));
+            wxUIActionSimulator().MouseMove(target);
+        }
+        return arrived;
+    }));
     window.Unbind(wxEVT_MOTION, notice);
 }
 
