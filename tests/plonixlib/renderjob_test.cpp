@@ -149,6 +149,7 @@ TEST_F(Render, AUnitFailsIfItsOwnImagesShowThatAFrameIsMissing)
         {"1-4", {"a.0001.exr", "a.0002.exr"}, JobStatus::Unsuccessful},
         {"1-4", {"cam1.0001.exr", "cam2.0001.exr", "cam1.0002.exr"}, JobStatus::Unsuccessful},
         {"1-4", {"a.0003.exr", "a.0004.exr", "a.0005.exr", "a.0006.exr"}, JobStatus::Complete},
+        {"1-3", {"hall.0001.exr", "hall.0002.exr", "bath.0003.exr"}, JobStatus::Complete},
     };
     for (const auto& [range, images, status, detects] : cases) {
         const String script = WriteImages(images);
@@ -306,6 +307,8 @@ TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatUseThem)
         {"a.%04d.exr", "a.%04d.exr", "1-3", {"b.0001.exr"}, JobStatus::Unsuccessful},
         {"a.%d.exr", "a.%d.exr", "7-9", {"b.7.exr", "b.8.exr"}, JobStatus::Unsuccessful},
         {"a.%04d.exr", "a.%04d.exr", "1-3", {"sh0002.exr", "b1.exr"}, JobStatus::Complete},
+        // Each frame shows another camera.
+        {"a.%04d.exr", "a.%04d.exr", "1-2", {"b.0001.exr", "c.0002.exr"}, JobStatus::Complete},
     };
     for (const auto& c : cases) {
         const String directory = NewDirectory();

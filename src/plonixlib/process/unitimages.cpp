@@ -99,13 +99,26 @@ bool UnitImages::IsIncomplete() const
     return hasFrames;
 }
 
+bool UnitImages::ContinuesElsewhere(const Sequence& sequence) const
+{
+    return std::ranges::any_of(m_Sequences, [&](const auto& entry) {
+        const Sequence& other = entry.second;
+        return other.rest == sequence.rest && std::ranges::any_of(other.numbers, [&](int number) {
+                   return m_Numbers.has(number) && !sequence.numbers.contains(number);
+               });
+    });
+}
+
 bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
 {
+    if (GoesBeyond(sequence) || ContinuesElsewhere(sequence))
+        return false;
+
     const bool areNumbered = earlier == EarlierImages::HaveFrames;
     const bool hasUsualLength = sequence.length >= k_UsualLength;
     const bool hasFirst = sequence.numbers.contains(m_Numbers.head());
     if (sequence.numbers.size() < 2) // most sequences are single images
-        return areNumbered && hasUsualLength && hasFirst && !GoesBeyond(sequence);
+        return areNumbered && hasUsualLength && hasFirst;
 
     bool hasNeighbours = false;
     bool hasPrevious = false;
@@ -116,7 +129,7 @@ bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
     }
     const bool hasLast = sequence.numbers.contains(m_Numbers.tail());
     const bool hasEnds = areNumbered || hasUsualLength ? hasFirst || hasLast : hasFirst && hasLast;
-    return hasNeighbours && hasEnds && !GoesBeyond(sequence)
+    return hasNeighbours && hasEnds
         && std::ranges::none_of(sequence.rivals, [&](const Sequence* rival) {
                return rival->length >= sequence.length && rival->numbers.size() > 1;
            });

@@ -55,6 +55,9 @@ private:
     {
         return IsComplete(sequence) && !GoesBeyond(sequence);
     }
+    /// True if a frame that this sequence lacks has an image with another name, such as that of the next
+    /// camera.
+    bool ContinuesElsewhere(const Sequence& sequence) const;
     bool IsBroken(const Sequence& sequence, EarlierImages earlier) const;
 
     const FrameSet m_Numbers;
