@@ -390,7 +390,7 @@ TEST_F(Commands, SetOnlyParametersThatTheJobsCanUse)
     };
     const auto job = test::NewJobWith<SequenceDistributor>({{p_Range, "1-9"}});
     Receive(JobMsg::Create(job));
-    Select(*m_Jobs, {job->ID()});
+    Select(*m_Jobs, {job->ID(), AddJob()->ID()}); // the other one has no range
     const struct {
         const char *name, *value;
         bool isSent;
@@ -400,7 +400,7 @@ TEST_F(Commands, SetOnlyParametersThatTheJobsCanUse)
         const User user({c.name, c.value});
         Run(k_SetJobParameter);
         EXPECT_EQ(user.messages, c.isSent ? 0 : 1) << c.name << c.value;
-        EXPECT_EQ(Sent().size(), c.isSent ? 1u : 0u) << c.name << c.value;
+        EXPECT_EQ(Sent().size(), c.isSent ? 2u : 0u) << c.name << c.value;
     }
 }
 

@@ -295,21 +295,17 @@ private:
     wxpTextCtrl* m_Value;
 };
 
-/// Throws if the job would ignore the value or a part of it.
-void CheckValue(const Job& job, const String& name, const String& value)
+/// Returns false if the job has no such parameter. Throws if it would ignore a part of the value.
+bool CanUseValue(const Job& job, const String& name, const String& value)
 {
-    if (!JobFactory::GetTypeParameterInfo(job.Type(), name)) {
-        Exception::Throw("JobMenu", "CheckValue", Err::BadArgument,
-                         "The job '" + job.Name() + "' has no parameter '" + name
-                             + "'. Tick Raw in its details to see the names.",
-                         /*osError=*/0, String::Null, LogLevel::Info);
-    }
     const std::shared_ptr<Job> copy = SDuplicateJob(job, /*copyDistributor=*/false);
-    copy->SetParameter(name, value);
+    if (!copy->SetParameter(name, value))
+        return false;
     if (name %= p_Range)
         CheckRange(*copy);
     else if (name %= p_WaitForJobID)
         CheckDependencies(*copy);
+    return true;
 }
 
 void SetJobParameter(int)
@@ -317,9 +313,23 @@ void SetJobParameter(int)
     SetJobParameterDlg dialog;
     if (!dialog.ShowModal() || dialog.Name().Empty() || dialog.Value().Empty())
         return;
-    OperateOnJobs(JobChoice::Changeable, [&dialog](const std::shared_ptr<JobInfo>& job) {
-        CheckValue(*job->GetJob(), dialog.Name(), dialog.Value());
+
+    // The jobs can belong to different products. Those that lack the parameter ignore it.
+    bool isUsed = false;
+    std::shared_ptr<JobInfo> other;
+    OperateOnJobs(JobChoice::Changeable, [&](const std::shared_ptr<JobInfo>& job) {
+        if (CanUseValue(*job->GetJob(), dialog.Name(), dialog.Value()))
+            isUsed = true;
+        else
+            other = job;
     });
+    if (other && !isUsed) {
+        Exception::Throw("JobMenu", "SetJobParameter", Err::BadArgument,
+                         "The job '" + other->GetJob()->Name() + "' has no parameter '"
+                             + dialog.Name()
+                             + "' to set. Tick Raw in its details to see the names.",
+                         /*osError=*/0, String::Null, LogLevel::Info);
+    }
     SetParameter(dialog.Name(), dialog.Value());
 }
 
