@@ -130,6 +130,7 @@ TEST_F(ApplicationJobs, AScriptReceivesEachValueUnchanged)
         {R"("a b" c)",
          "sh -c \"echo \\\"x y\\\" $(Note)\" $(Note)",
          {"sh", "-c", R"(echo "x y" "a b" c)", "a b", "c"}},
+        {"a b", "sh \"$(Note.Enquote)\\\"$(Note.Enquote)\"", {"sh", R"(a b"a b)"}},
         {"", "sh $$$$1 \"$(Note)\"", {"sh", "$1", ""}},
         {"", "$(Note)", {}},
     };

@@ -186,6 +186,7 @@ String ExpandCommand(const String& command, const std::function<String(const Str
         result += quoted ? QuotePart(part, marks.escapedQuote) : part;
         isOpen = std::exchange(quoted, !quoted);
     }
+    result.Replace(marks.escapedQuote, "\\\""); // beside the quotes of a value
     if (isOpen || TakesInWhatFollows(result))
         ThrowOpenQuote("The command");
     return result;
