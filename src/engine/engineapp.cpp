@@ -7,6 +7,7 @@
 #include "consolerun.h"
 #include "engineservice.h"
 #include "handover.h"
+#include "tools/arguments.h"
 #include "tools/output.h"
 
 namespace plonix {
@@ -41,7 +42,7 @@ void EngineApp::OnPlonixAppStartupEvt(PlonixAppStartupEvt& event)
 
 bool EngineApp::StartConsoleRun(const CommandLine& commandLine)
 {
-    const bool help = commandLine.HasSwitch("h");
+    const bool help = AsksForUsage(commandLine);
     LogDebug(help ? "Getting help" : "Starting interactive mode");
 
     EngineRequest request;

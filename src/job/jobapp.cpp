@@ -6,6 +6,7 @@
 
 #include "commandtable.h"
 #include "problems.h"
+#include "tools/arguments.h"
 #include "tools/output.h"
 
 namespace plonix {
@@ -21,12 +22,13 @@ void JobApp::OnPlonixAppStartupEvt(PlonixAppStartupEvt& event)
     if (!event.success)
         return;
 
-    if (event.commandLine.HasSwitch("h") || !DetermineCommand(event.commandLine, m_Request)) {
+    const bool help = AsksForUsage(event.commandLine);
+    if (help || !DetermineCommand(event.commandLine, m_Request)) {
         event.success = false;
         ShowUsage();
         // Last, because the usage fills several screens.
         if (const String word = event.commandLine.GetArgument(" ", 0);
-            m_Request.name.Empty() && !word.Empty() && !event.commandLine.HasSwitch("h"))
+            m_Request.name.Empty() && !word.Empty() && !help)
             ReportError("Unknown command: " + word);
         return;
     }

@@ -12,6 +12,12 @@ vector<String> ArgumentsOf(const CommandLine& commandLine, const char* name)
     return words;
 }
 
+bool AsksForUsage(const CommandLine& commandLine)
+{
+    return commandLine.HasSwitch("h") || commandLine.HasSwitch("help")
+        || commandLine.HasSwitch("-help");
+}
+
 CommandLine MaskWords(const CommandLine& commandLine, const set<size_t>& positions)
 {
     vector<const char*> words;

@@ -15,6 +15,9 @@ inline vector<String> PlainWords(const CommandLine& commandLine)
     return ArgumentsOf(commandLine, " ");
 }
 
+/// True if the user asks for the usage text.
+bool AsksForUsage(const CommandLine& commandLine);
+
 /// Returns a copy in which the words at these positions of Argv are masked, for the log.
 CommandLine MaskWords(const CommandLine& commandLine, const set<size_t>& positions);
 

@@ -53,7 +53,7 @@ CommandLine WithoutTypeOptionValues(const CommandLine& commandLine)
 
 bool WardletApp::Startup(CommandLine& commandLine)
 {
-    if (commandLine.HasSwitch("h")) {
+    if (AsksForUsage(commandLine)) {
         Fail(k_ExitUsage);
         Print(WardletUsage());
         return false;

@@ -107,7 +107,7 @@ TEST_F(EngineTool, SaysOnceThatNothingMatches)
     for (const vector<String>& arguments : k_Cases)
         EXPECT_EQ(Run(arguments, 1).output, "Error: No Engines matched the given names or IDs\n");
     EXPECT_EQ(Run({"WakeOnLan", "x"}).output, "No Engines found\n");
-    EXPECT_THAT(Run({"List", "-h"}, 2).output, StartsWith("Engine <Command>"));
+    EXPECT_THAT(Run({"Shutdown", "--help"}, 2).output, StartsWith("Engine <Command>"));
 }
 
 TEST_F(EngineTool, ShowsAndStopsRunningWork)

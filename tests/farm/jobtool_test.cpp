@@ -76,7 +76,8 @@ protected:
 TEST(JobToolAlone, ExplainsItselfWithoutAMaster)
 {
     LocalFarm farm;
-    for (const vector<String>& arguments : {vector<String>{}, {"Bogus"}, {"List", "-h"}}) {
+    for (const vector<String>& arguments :
+         {vector<String>{}, {"Bogus"}, {"List", "-h"}, {"Delete", "--help"}}) {
         const ToolResult result = RunTool(farm, "Job", arguments);
         EXPECT_EQ(result.exitCode, 2);
         EXPECT_THAT(result.output,

@@ -64,7 +64,8 @@ protected:
 
 TEST_F(WardletTool, ExitCodesTellWhetherASwitchWasUsable)
 {
-    EXPECT_THAT(Run({"-Info", "-h"}, 2).output, StartsWith("\nWardlet \n\nGet Current Values:\n"));
+    EXPECT_THAT(Run({"-Info", "-help"}, 2).output,
+                StartsWith("\nWardlet \n\nGet Current Values:\n"));
     EXPECT_THAT(Run({"-JSON"}, 1).output, HasSubstr("\n-Limit <type> <limit>\n       This will"));
     EXPECT_EQ(Run({"-RemoveProduct", "Nope", "-DumpLogs"}, 1).output,
               "Product not installed: Nope\n");
