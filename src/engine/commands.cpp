@@ -44,7 +44,7 @@ constexpr EngineCommand k_EngineCommands[] = {
      "Requests to download the given file from the\n"
      "Engine to standard output. Give the path or the\n"
      "share ID of a file that the Engine shares."},
-    {"DownloadLog", ReadWord, StartDownloadLog, k_OneTarget, "", nullptr},
+    {"DownloadLog", ReadPlaceholder, StartDownloadLog, k_OneTarget, "", nullptr},
     {"Enable", ReadNothing, EnableEngines, k_Forwarded, "", "Enables the Engine to work"},
     {"EnableProduct", ReadProduct, EnableProduct, k_Forwarded | k_SwitchesProduct, "<product>",
      "Enables processing of Jobs of the supplied\n"
@@ -55,7 +55,7 @@ constexpr EngineCommand k_EngineCommands[] = {
      "Requests to download the given file from the\n"
      "Engine like DownloadFile, then prints what is\n"
      "appended to it until you stop the program."},
-    {"FollowLog", ReadWord, StartFollowLog, k_OneTarget, "", nullptr},
+    {"FollowLog", ReadPlaceholder, StartFollowLog, k_OneTarget, "", nullptr},
     {"History", ReadNothing, StartHistory, 0, "", "Shows the history of the engine"},
     {"JobFailures", ReadNothing, ShowJobFailures, k_NeedsFailures, "",
      "List the IDs of all jobs that failed on the\n"

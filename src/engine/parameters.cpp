@@ -62,6 +62,14 @@ std::optional<Refusal> ReadWord(EngineRequest& request)
     return std::nullopt;
 }
 
+std::optional<Refusal> ReadPlaceholder(EngineRequest& request)
+{
+    ReadWord(request);
+    if (request.commandLine.GetArgumentCount(" ") < 2)
+        request.firstTarget = 1;
+    return std::nullopt;
+}
+
 std::optional<Refusal> ReadProduct(EngineRequest& request)
 {
     return Word(request, 1).Empty() ? Refusal() : ReadWord(request);

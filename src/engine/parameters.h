@@ -9,6 +9,8 @@ namespace plonix {
 std::optional<Refusal> ReadNothing(EngineRequest& request);
 /// A missing word is an empty string.
 std::optional<Refusal> ReadWord(EngineRequest& request);
+/// A word that is not used. It can be missing, also before switches.
+std::optional<Refusal> ReadPlaceholder(EngineRequest& request);
 std::optional<Refusal> ReadProduct(EngineRequest& request);
 /// A number that is not negative. A word that is not a number counts as 0.
 std::optional<Refusal> ReadCount(EngineRequest& request);

@@ -1,5 +1,7 @@
 #include "request.h"
 
+#include <ranges>
+
 #include <plonix/jobfactory.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
@@ -24,6 +26,16 @@ void AddTarget(EngineTargets& targets, const String& word)
     }
 }
 
+/// Returns what follows the command's parameters, which can look like switches.
+CommandLine TargetsAndSwitches(const EngineRequest& request)
+{
+    // The last of the words before them takes the place of the program.
+    vector<const char*> words;
+    for (const String& word : request.commandLine.Argv() | std::views::drop(request.firstTarget))
+        words.push_back(word.c_str());
+    return CommandLine(static_cast<int>(words.size()), words.data());
+}
+
 /// The service could not report a malformed pattern to the user.
 std::optional<Refusal> CheckPatterns(const vector<String>& patterns)
 {
@@ -39,14 +51,15 @@ std::optional<Refusal> CheckPatterns(const vector<String>& patterns)
 std::optional<Refusal> ReadTargets(EngineRequest& request)
 {
     LogDebug(SFormat("About to scan for engines, starting with arg %zu", request.firstTarget));
-    const vector<String> words = PlainWords(request.commandLine);
-    if (request.command->Has(EngineCommand::k_OneTarget) && words.size() > request.firstTarget + 1)
+    const CommandLine rest = TargetsAndSwitches(request);
+    const vector<String> words = PlainWords(rest);
+    if (request.command->Has(EngineCommand::k_OneTarget) && words.size() > 1)
         return RefuseSeveralDownloads();
 
     EngineTargets& targets = request.targets;
-    for (size_t i = request.firstTarget; i < words.size(); ++i)
-        AddTarget(targets, words[i]);
-    targets.patterns = ArgumentsOf(request.commandLine, "regex");
+    for (const String& word : words)
+        AddTarget(targets, word);
+    targets.patterns = ArgumentsOf(rest, "regex");
     if (targets.Empty() && !request.command->Has(EngineCommand::k_AllByDefault))
         targets.ids.insert(Platform::GetUniqueSystemID());
     return CheckPatterns(targets.patterns);

@@ -31,11 +31,14 @@ TEST(EngineCommandLine, SeparatesTheParameterFromTheTargets)
         {{"SetProcs", "04", "a"}, "4", "a"},
         {{"SleepOnIdle", "never", "a"}, "0", "a"},
         {{"SetNote", "", "a"}, "", "a"},
+        {{"SetNote", "-done", "a"}, "-done", "a"},
         {{"ProductOption", "P", "N", "V", "a"}, "P", "a"},
+        {{"ProductOption", "P", "N", "-D", "a", "-master", "b", "c"}, "P", "a"},
         {{"Set", "{A=1}", "a"}, "", "a"},
         {{"Set", "DEFAULT", "{A=1}", "a"}, "", "a"},
         {{"Run", "/", "a"}, "/", "a"},
         {{"DownloadLog", "a", "b"}, "a", "b"},
+        {{"DownloadLog", "-LogFolder", "b"}, "-LogFolder", ""},
     };
     for (const auto& [words, parameter, names, needsWork] : k_Cases) {
         SCOPED_TRACE(testing::PrintToString(words));
