@@ -93,7 +93,7 @@ void RequestAllEngines(bool withWork)
 void EndWithRefusal(ToolApp& app, const Refusal& refusal)
 {
     app.Finish(refusal.exitCode);
-    Print(refusal.exitCode == k_ExitUsage ? refusal.output + EngineUsage() : refusal.output);
+    Print(refusal.showsUsage ? refusal.output + EngineUsage() : refusal.output);
 }
 
 }

@@ -13,11 +13,6 @@
 namespace plonix {
 namespace {
 
-/// They configure the console program, not the request.
-constexpr const char* k_ConsoleSwitches[] = {"Heartbeat",   "ReportStatistics",  "AllowMultiple",
-                                             "LogMessages", "ListenForShutdown", "LogDisplayLevel",
-                                             "LogFileLevel"};
-
 bool SuitsService(const EngineRequest& request)
 {
     const CommandLine& commandLine = request.commandLine;
@@ -30,19 +25,13 @@ bool SuitsService(const EngineRequest& request)
         && !mayBeAnotherFarm && parametersArePlain;
 }
 
-vector<String> WordsForService(CommandLine commandLine)
+/// Leaves out the switches that configure the console program.
+vector<String> WordsForService(const CommandLine& commandLine)
 {
     vector<String> words = PlainWords(commandLine);
-    commandLine.RemoveSwitch(" ");
-    for (const char* name : k_ConsoleSwitches)
-        commandLine.RemoveSwitch(name);
-
-    vector<String> switches;
-    commandLine.GetSwitches(switches);
-    for (const String& name : switches) {
-        words.push_back("-" + name);
-        std::ranges::copy(ArgumentsOf(commandLine, name.c_str()), std::back_inserter(words));
-    }
+    if (commandLine.HasSwitch("regex"))
+        words.push_back("-regex");
+    std::ranges::copy(ArgumentsOf(commandLine, "regex"), std::back_inserter(words));
     return words;
 }
 

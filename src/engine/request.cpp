@@ -36,6 +36,14 @@ CommandLine TargetsAndSwitches(const EngineRequest& request)
     return CommandLine(static_cast<int>(words.size()), words.data());
 }
 
+/// Without the usage text, whose lines scripts could take for engines.
+Refusal RefuseInOneLine(const String& error)
+{
+    Refusal refusal = Refuse(error);
+    refusal.showsUsage = false;
+    return refusal;
+}
+
 /// The service could not report a malformed pattern to the user.
 std::optional<Refusal> CheckPatterns(const vector<String>& patterns)
 {
@@ -44,7 +52,7 @@ std::optional<Refusal> CheckPatterns(const vector<String>& patterns)
             String().RegexMatch(pattern);
         return std::nullopt;
     } catch (const Exception& e) {
-        return Refuse(e.Message());
+        return RefuseInOneLine(e.Message());
     }
 }
 
@@ -52,6 +60,10 @@ std::optional<Refusal> ReadTargets(EngineRequest& request)
 {
     LogDebug(SFormat("About to scan for engines, starting with arg %zu", request.firstTarget));
     const CommandLine rest = TargetsAndSwitches(request);
+    const String error = CheckSwitches(rest, request.command->arguments + String(" -regex"));
+    if (!error.Empty())
+        return RefuseInOneLine(error);
+
     const vector<String> words = PlainWords(rest);
     if (request.command->Has(EngineCommand::k_OneTarget) && words.size() > 1)
         return RefuseSeveralDownloads();

@@ -46,7 +46,8 @@ struct EngineRequest {
 /// Why a request is not carried out. It has been logged.
 struct Refusal {
     String output; ///< Whole lines, or nothing.
-    ExitCode exitCode = k_ExitUsage; ///< With k_ExitUsage, the usage text follows the output.
+    ExitCode exitCode = k_ExitUsage;
+    bool showsUsage = exitCode == k_ExitUsage; ///< Whether the usage text follows the output.
 };
 
 /// Logs the error, and returns a refusal that prints it.

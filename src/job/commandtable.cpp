@@ -1,7 +1,8 @@
 #include "commandtable.h"
 
 #include "jobcommand.h"
-#include "tools/output.h"
+#include "problems.h"
+#include "tools/arguments.h"
 #include "usagetexts.h"
 
 namespace plonix {
@@ -102,6 +103,19 @@ Layout ReadLayout(const CommandLine& commandLine)
     return {Format::Line, header};
 }
 
+/// Prints the reason if it returns false.
+bool ReadSwitches(const CommandRow& row, const CommandLine& commandLine, JobRequest& request)
+{
+    constexpr const char* k_ForEveryCommand =
+        " -Line -Tab -Comma -JSON -Header -Dump -GroupByEngine";
+
+    const String error = CheckSwitches(commandLine, row.usage + String(k_ForEveryCommand));
+    if (!error.Empty())
+        ReportError(error);
+    request.layout = ReadLayout(commandLine);
+    return error.Empty() && request.filter.Parse(commandLine);
+}
+
 }
 
 bool DetermineCommand(const CommandLine& commandLine, JobRequest& request)
@@ -114,8 +128,8 @@ bool DetermineCommand(const CommandLine& commandLine, JobRequest& request)
 
     request.name = row->word;
     request.create = row->create;
-    request.layout = ReadLayout(commandLine);
-    return row->read(commandLine, request);
+    request.showsUsage = ReadSwitches(*row, commandLine, request);
+    return request.showsUsage && row->read(commandLine, request);
 }
 
 String JobUsage()

@@ -25,6 +25,8 @@ void JobApp::OnPlonixAppStartupEvt(PlonixAppStartupEvt& event)
     const bool help = AsksForUsage(event.commandLine);
     if (help || !DetermineCommand(event.commandLine, m_Request)) {
         event.success = false;
+        if (!m_Request.showsUsage)
+            return Finish(k_ExitUsage);
         ShowUsage();
         // Last, because the usage fills several screens.
         if (const String word = event.commandLine.GetArgument(" ", 0);

@@ -68,7 +68,7 @@ bool ReadListing(const CommandLine& commandLine, JobRequest& request)
         if (!word.Empty() && !word.StartsWith("-"))
             request.parameterNames.push_back(word);
     }
-    return ReadAllJobs(commandLine, request) && request.filter.Parse(commandLine);
+    return ReadAllJobs(commandLine, request);
 }
 
 bool ReadQuery(const CommandLine& commandLine, JobRequest& request)

@@ -29,6 +29,8 @@ struct JobRequest {
 
     Layout layout;
     bool byEngine = false;
+    /// Whether the usage text follows if the line is refused. Scripts could take its lines for IDs.
+    bool showsUsage = true;
 };
 
 /// The status that Preempt gives to the stopped work.

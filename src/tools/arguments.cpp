@@ -2,7 +2,28 @@
 
 #include <plonix/secrets.h>
 
+#include "tools/output.h"
+
 namespace plonix {
+namespace {
+
+/// The switches of clients, masters and workers that no usage text of a tool has. Scripts pass the
+/// same ones to all programs.
+constexpr const char* k_OtherSwitches =
+    "-AllowMultiple -ClientInterface -ClientPort -DeleteOutputAfter -DisableMessenger "
+    "-Heartbeat -KeepAlive -keygen -ListenForShutdown -LogCleanup -LogMessages -LogSubFolder "
+    "-LogWithPID -LostClient -MasterDatabase -MaxJobFailures -MaxTypeFailures -NoDefaultMaster "
+    "-NoDeferredSend -NoSleep -noudp -OptionsFolder -PlonixOptionsFile -ReportStatistics -RTime "
+    "-SendLogDump -SendShutdown -SetClientPreresolve -SetProcAffinity -StartEngine -StartMaster "
+    "-StartRamparo -StartVistoral -StartVivizu -TrackMemory -UpgradeRestart -WaitForPID";
+
+/// Finds a switch in a usage text, such as "-Tab" in "[-Tab/-Comma]".
+bool Names(String usage, const String& word)
+{
+    return (" " + usage.ReplaceAny("[]/,\n", " ") + " ").FindNoCase(" " + word + " ") >= 0;
+}
+
+}
 
 vector<String> ArgumentsOf(const CommandLine& commandLine, const char* name)
 {
@@ -16,6 +37,28 @@ bool AsksForUsage(const CommandLine& commandLine)
 {
     return commandLine.HasSwitch("h") || commandLine.HasSwitch("help")
         || commandLine.HasSwitch("-help");
+}
+
+String CheckSwitches(const CommandLine& commandLine, const String& usage)
+{
+    const auto isSwitch = [&](const String& word) {
+        return word.StartsWith("-") && commandLine.HasSwitch(word.Mid(1).c_str());
+    };
+    const auto takesOneWord = [&](const String& word) {
+        return isSwitch(word) && Names(k_CommonSwitchesUsage, word) && !(word %= "-Master");
+    };
+    const String known = JoinStrings({usage, k_CommonSwitchesUsage, k_OtherSwitches}, " ");
+
+    const vector<String>& words = commandLine.Argv();
+    for (size_t i = 1; i < words.size(); ++i) {
+        if (isSwitch(words[i])) {
+            if (!Names(known, words[i]))
+                return "Unknown switch: " + words[i];
+        } else if (i > 2 && takesOneWord(words[i - 2]) && !isSwitch(words[i - 1])) {
+            return "Unexpected word after " + words[i - 2] + ": " + words[i];
+        }
+    }
+    return {};
 }
 
 CommandLine MaskWords(const CommandLine& commandLine, const set<size_t>& positions)

@@ -18,6 +18,10 @@ inline vector<String> PlainWords(const CommandLine& commandLine)
 /// True if the user asks for the usage text.
 bool AsksForUsage(const CommandLine& commandLine);
 
+/// Returns an error of one line if a switch is unknown, or if a common one is followed by too many
+/// words; otherwise an empty string. Besides `usage`, the switches of all programs are known.
+String CheckSwitches(const CommandLine& commandLine, const String& usage);
+
 /// Returns a copy in which the words at these positions of Argv are masked, for the log.
 CommandLine MaskWords(const CommandLine& commandLine, const set<size_t>& positions);
 

@@ -21,7 +21,7 @@ TEST(EngineCommandLine, SeparatesTheParameterFromTheTargets)
         String names;
         bool needsWork = false;
     } k_Cases[] = {
-        {{"lIST", "b", "a"}, "", "a,b"},
+        {{"lIST", "port", "b", "a"}, "", "a,b,port"},
         {{"List", "a", "-JSON", "b"}, "", "a"},
         {{"Work", "a"}, "", "a", true},
         {{"Disable", "a"}, "0", "a"},
@@ -65,6 +65,9 @@ TEST(EngineCommandLine, RefusesWhatCannotBeCarriedOut)
         {{"ProductOption", "P", "N"}, "Error: Too few parameters provided for ProductOption"},
         {{"FollowFile", "f", "a", "b"}, "Error: You can only download or follow a file from one"},
         {{"Shutdown", "-regex", "("}, "Error: "},
+        {{"Shutdown", "-Name", "a"}, "Error: Unknown switch: -Name\n"},
+        {{"Shutdown", "-connectTimeout", "5", "a"},
+         "Error: Unexpected word after -connectTimeout: a\n"},
         {{"CopyFile", "/missing.ini"},
          "Error: Could not load INI file to copy from\n",
          k_ExitFailure},
@@ -135,7 +138,8 @@ TEST(EngineHandover, SendsOnlyLinesThatMeanTheSameToTheService)
     const std::pair<Words, const char*> k_Cases[] = {
         {{"Shutdown", "RENDER 01"}, R"(Shutdown "RENDER 01")"},
         {{"SetNote", "", "a"}, R"(SetNote "" a)"},
-        {{"Enable", "-LogFileLevel", "6", "-regex", R"(R-\d)"}, R"(Enable -regex R-\d)"},
+        {{"Enable", "-Heartbeat", "9", "-regex", R"(R-\d)"}, R"(Enable -regex R-\d)"},
+        {{"Enable", "a", "-ConnectTimeout", "5", "-ConnectTimeout", "6"}, "Enable a"},
         {{"Run", "echo hello"}, R"(Run "echo hello")"},
         {{"SetNote", R"(say "a b")", "a"}, nullptr},
         {{"SetNote", R"(C:\)", "a"}, nullptr},

@@ -108,6 +108,7 @@ TEST_F(EngineTool, SaysOnceThatNothingMatches)
         EXPECT_EQ(Run(arguments, 1).output, "Error: No Engines matched the given names or IDs\n");
     EXPECT_EQ(Run({"WakeOnLan", "x"}).output, "No Engines found\n");
     EXPECT_THAT(Run({"Shutdown", "--help"}, 2).output, StartsWith("Engine <Command>"));
+    EXPECT_EQ(Run({"List", "-x"}, 2).output, "Error: Unknown switch: -x\n");
 }
 
 TEST_F(EngineTool, ShowsAndStopsRunningWork)

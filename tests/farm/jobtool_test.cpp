@@ -85,6 +85,9 @@ TEST(JobToolAlone, ExplainsItselfWithoutAMaster)
                           HasSubstr("\nUsurp [<priority>]\n       Stops")));
     }
     EXPECT_THAT(RunTool(farm, "Job", {"Fly"}).output, EndsWith("\nerror: Unknown command: Fly\n"));
+    const ToolResult refused = RunTool(farm, "Job", {"List", "-x"});
+    EXPECT_EQ(refused.exitCode, 2);
+    EXPECT_EQ(refused.output, "error: Unknown switch: -x\n");
     EXPECT_EQ(RunTool(farm, "Job", {"List", "-ConnectTimeout", "0.1"}).exitCode, 3);
 }
 

@@ -36,6 +36,9 @@ TEST(JobCommandLine, RefusesUnusableLines)
         {"Save JOB", "error: Missing filename to save\n"},
         {"Command JOB", "error: Missing command to use\n"},
         {"Count -Name not", "error: Missing Name filter arguments.\n"},
+        {"List ID -Nmae shot", "error: Unknown switch: -Nmae\n"},
+        {"Delete JOB -Name shot", "error: Unknown switch: -Name\n"},
+        {"Delete -MasterPort 5 6", "error: Unexpected word after -MasterPort: 6\n"},
     };
     for (const auto& [line, output] : cases) {
         const ParsedLine parsed(line);
@@ -46,6 +49,15 @@ TEST(JobCommandLine, RefusesUnusableLines)
     const ParsedLine query("Query [oops");
     EXPECT_FALSE(query.usable);
     EXPECT_THAT(query.output, testing::StartsWith("Query invalid: [oops\n"));
+}
+
+TEST(JobCommandLine, AcceptsWhatScriptsUse)
+{
+    for (const char* line :
+         {"Delete JOB -header -GroupByEngine -master one two -ConnectTimeout 5 -connecttimeout 6",
+          "Count -ANY -Heartbeat 5 10 -noudp -NoDefaultMaster", "List -Status -1 -Name a b",
+          "History JOB -ByEngine"})
+        EXPECT_TRUE(ParsedLine(line).usable) << line;
 }
 
 TEST(JobCommandLine, OnlyTheFirstWordCanBeTheArgument)
