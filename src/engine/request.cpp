@@ -44,9 +44,12 @@ Refusal RefuseInOneLine(const String& error)
     return refusal;
 }
 
-/// The service could not report a malformed pattern to the user.
+/// An empty pattern would match every engine without a note. The service could not report a
+/// malformed one to the user.
 std::optional<Refusal> CheckPatterns(const vector<String>& patterns)
 {
+    if (std::ranges::count(patterns, String()))
+        return RefuseInOneLine("Missing regex pattern");
     try {
         for (const String& pattern : patterns)
             String().RegexMatch(pattern);
@@ -72,6 +75,8 @@ std::optional<Refusal> ReadTargets(EngineRequest& request)
     for (const String& word : words)
         AddTarget(targets, word);
     targets.patterns = ArgumentsOf(rest, "regex");
+    if (LacksArgument(rest, "regex"))
+        targets.patterns.emplace_back(); // refused like an empty pattern
     if (targets.Empty() && !request.command->Has(EngineCommand::k_AllByDefault))
         targets.ids.insert(Platform::GetUniqueSystemID());
     return CheckPatterns(targets.patterns);

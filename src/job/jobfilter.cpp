@@ -65,7 +65,9 @@ bool JobFilter::Parse(const CommandLine& commandLine)
 
 bool JobFilter::ParseValues(const CommandLine& commandLine, const char* name, vector<Value>& values)
 {
-    for (int i = 0; i < commandLine.GetArgumentCount(name); i++) {
+    // A missing value is reported like an empty one.
+    const int count = commandLine.GetArgumentCount(name) + LacksArgument(commandLine, name);
+    for (int i = 0; i < count; i++) {
         const String word = Path(commandLine.GetArgument(name, i)).Dequote();
         const bool negated = word %= "not";
         const String text = negated ? commandLine.GetArgument(name, ++i) : word;

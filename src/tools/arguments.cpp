@@ -17,6 +17,11 @@ constexpr const char* k_OtherSwitches =
     "-SendLogDump -SendShutdown -SetClientPreresolve -SetProcAffinity -StartEngine -StartMaster "
     "-StartRamparo -StartVistoral -StartVivizu -TrackMemory -UpgradeRestart -WaitForPID";
 
+bool IsSwitch(const CommandLine& commandLine, const String& word)
+{
+    return word.StartsWith("-") && commandLine.HasSwitch(word.Mid(1).c_str());
+}
+
 /// Finds a switch in a usage text, such as "-Tab" in "[-Tab/-Comma]".
 bool Names(String usage, const String& word)
 {
@@ -33,6 +38,17 @@ vector<String> ArgumentsOf(const CommandLine& commandLine, const char* name)
     return words;
 }
 
+bool LacksArgument(const CommandLine& commandLine, const char* name)
+{
+    const vector<String>& words = commandLine.Argv();
+    for (size_t i = 1; i < words.size(); ++i) {
+        const bool isLast = i + 1 == words.size() || IsSwitch(commandLine, words[i + 1]);
+        if (isLast && (words[i] %= String("-") + name))
+            return true;
+    }
+    return false;
+}
+
 bool AsksForUsage(const CommandLine& commandLine)
 {
     return commandLine.HasSwitch("h") || commandLine.HasSwitch("help")
@@ -41,20 +57,18 @@ bool AsksForUsage(const CommandLine& commandLine)
 
 String CheckSwitches(const CommandLine& commandLine, const String& usage)
 {
-    const auto isSwitch = [&](const String& word) {
-        return word.StartsWith("-") && commandLine.HasSwitch(word.Mid(1).c_str());
-    };
     const auto takesOneWord = [&](const String& word) {
-        return isSwitch(word) && Names(k_CommonSwitchesUsage, word) && !(word %= "-Master");
+        return IsSwitch(commandLine, word) && Names(k_CommonSwitchesUsage, word)
+            && !(word %= "-Master");
     };
     const String known = JoinStrings({usage, k_CommonSwitchesUsage, k_OtherSwitches}, " ");
 
     const vector<String>& words = commandLine.Argv();
     for (size_t i = 1; i < words.size(); ++i) {
-        if (isSwitch(words[i])) {
+        if (IsSwitch(commandLine, words[i])) {
             if (!Names(known, words[i]))
                 return "Unknown switch: " + words[i];
-        } else if (i > 2 && takesOneWord(words[i - 2]) && !isSwitch(words[i - 1])) {
+        } else if (i > 2 && takesOneWord(words[i - 2]) && !IsSwitch(commandLine, words[i - 1])) {
             return "Unexpected word after " + words[i - 2] + ": " + words[i];
         }
     }

@@ -9,6 +9,9 @@ using namespace zelk;
 /// Returns the words that follow the switch; none if it is absent.
 vector<String> ArgumentsOf(const CommandLine& commandLine, const char* name);
 
+/// True if the switch is given without a word behind it, even if it is given again with one.
+bool LacksArgument(const CommandLine& commandLine, const char* name);
+
 /// Returns the words before the first switch.
 inline vector<String> PlainWords(const CommandLine& commandLine)
 {

@@ -36,6 +36,7 @@ TEST(JobCommandLine, RefusesUnusableLines)
         {"Save JOB", "error: Missing filename to save\n"},
         {"Command JOB", "error: Missing command to use\n"},
         {"Count -Name not", "error: Missing Name filter arguments.\n"},
+        {"List ID -Name -Tab", "error: Missing Name filter arguments.\n"},
         {"List ID -Nmae shot", "error: Unknown switch: -Nmae\n"},
         {"Delete JOB -Name shot", "error: Unknown switch: -Name\n"},
         {"Delete -MasterPort 5 6", "error: Unexpected word after -MasterPort: 6\n"},

@@ -95,7 +95,8 @@ TEST_F(JobFilterTest, AnyRequiresOneValue)
 
 TEST_F(JobFilterTest, RefusesMissingValuesAndUnknownProducts)
 {
-    for (const char* switches : {"-Name not", "-Pool night not", "-Type Unheard"})
+    for (const char* switches :
+         {"-Name", "-Name a -Name", "-Name not", "-Pool night not", "-Type Unheard"})
         EXPECT_EQ(Shown(switches), "refused") << switches;
 }
 
