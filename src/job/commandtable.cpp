@@ -83,7 +83,7 @@ constexpr CommandRow k_Commands[] = {
        Stops the running work of every Job whose priority is lower than that
        of the named Jobs, or lower than the given priority, which is a number
        from 1 to 100.)"},
-    {"WaitFor", ReadIDs, k_NewWaitFor, R"(
+    {"WaitFor", ReadWaitFor, k_NewWaitFor, R"(
        Returns only when all of the Jobs have finished or have been deleted.
        The exit code is 1 if one of them failed.)"},
 };

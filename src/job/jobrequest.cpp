@@ -165,4 +165,16 @@ bool ReadStatus(const CommandLine& commandLine, JobRequest& request)
     return ReadRequiredArgument(commandLine, request, "Missing status value to set Jobs to");
 }
 
+bool ReadWaitFor(const CommandLine& commandLine, JobRequest& request)
+{
+    ReadIDs(commandLine, request);
+    // Several words can be the output of a listing that has found no jobs.
+    if (!request.ids.empty() || WordsAfterCommand(commandLine).size() != 1)
+        return true;
+
+    ReportError("'" + request.argument + "' is not a valid ID");
+    request.showsUsage = false;
+    return false;
+}
+
 }

@@ -55,5 +55,6 @@ bool ReadPreempt(const CommandLine& commandLine, JobRequest& request);
 bool ReadUsurp(const CommandLine& commandLine, JobRequest& request);
 bool ReadCustomCommand(const CommandLine& commandLine, JobRequest& request);
 bool ReadStatus(const CommandLine& commandLine, JobRequest& request);
+bool ReadWaitFor(const CommandLine& commandLine, JobRequest& request);
 
 }

@@ -85,9 +85,11 @@ TEST(JobToolAlone, ExplainsItselfWithoutAMaster)
                           HasSubstr("\nUsurp [<priority>]\n       Stops")));
     }
     EXPECT_THAT(RunTool(farm, "Job", {"Fly"}).output, EndsWith("\nerror: Unknown command: Fly\n"));
-    const ToolResult refused = RunTool(farm, "Job", {"List", "-x"});
-    EXPECT_EQ(refused.exitCode, 2);
-    EXPECT_EQ(refused.output, "error: Unknown switch: -x\n");
+    for (const vector<String>& arguments : {vector<String>{"List", "-x"}, {"WaitFor", "a"}}) {
+        const ToolResult result = RunTool(farm, "Job", arguments);
+        EXPECT_EQ(result.exitCode, 2);
+        EXPECT_THAT(result.Lines(), ElementsAre(StartsWith("error: ")));
+    }
     EXPECT_EQ(RunTool(farm, "Job", {"List", "-ConnectTimeout", "0.1"}).exitCode, 3);
 }
 

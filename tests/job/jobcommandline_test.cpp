@@ -40,6 +40,8 @@ TEST(JobCommandLine, RefusesUnusableLines)
         {"List ID -Nmae shot", "error: Unknown switch: -Nmae\n"},
         {"Delete JOB -Name shot", "error: Unknown switch: -Name\n"},
         {"Delete -MasterPort 5 6", "error: Unexpected word after -MasterPort: 6\n"},
+        {"WaitFor shot", "error: 'shot' is not a valid ID\n"},
+        {"WaitFor \"\"", "error: '' is not a valid ID\n"},
     };
     for (const auto& [line, output] : cases) {
         const ParsedLine parsed(line);
@@ -57,7 +59,7 @@ TEST(JobCommandLine, AcceptsWhatScriptsUse)
     for (const char* line :
          {"Delete JOB -header -GroupByEngine -master one two -ConnectTimeout 5 -connecttimeout 6",
           "Count -ANY -Heartbeat 5 10 -noudp -NoDefaultMaster", "List -Status -1 -Name a b",
-          "History JOB -ByEngine"})
+          "History JOB -ByEngine", "WaitFor", "WaitFor No Jobs found"})
         EXPECT_TRUE(ParsedLine(line).usable) << line;
 }
 
