@@ -13,6 +13,8 @@ namespace zelk {
 namespace {
 
 constexpr const char* k_IniWhitespace = " \t\r\n\v\f";
+constexpr std::string_view k_ByteOrderMark =
+    "\xEF\xBB\xBF"; // in UTF-8, as Windows editors write it
 
 bool IsCommentMark(char c)
 {
@@ -222,6 +224,9 @@ void IniFile::Load(const Path& path, bool altFolders, bool notify)
 
 void IniFile::Parse(std::string_view text)
 {
+    if (text.starts_with(k_ByteOrderMark))
+        text.remove_prefix(k_ByteOrderMark.size());
+
     auto section = FindNamed(m_Sections, m_Cursors->ForThisThread().section);
     Keys::value_type* last = nullptr;
     while (!text.empty()) {
