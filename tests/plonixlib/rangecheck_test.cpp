@@ -21,9 +21,11 @@ String ErrorIn(const String& range)
 TEST(RangeCheck, NamesThePartThatWouldReadAsOtherFrames)
 {
     const std::pair<const char*, const char*> cases[] = {
-        {"1,2;4", "\"2;4\""},     {"1..4", "\"1..4\""},   {"abc", "\"abc\""},
-        {"1-10x2", "\"1-10x2\""}, {"1-4-9", "\"1-4-9\""}, {"1,5-,9", "\"5-\""},
-        {"1 5", "\"1 5\""},       {"1,,3", "\"\""},       {"1-30000000000", "\"1-30000000000\""},
+        {"1,2;4", "\"2;4\""},   {"1..4", "\"1..4\""},
+        {"abc", "\"abc\""},     {"1-10x2", "\"1-10x2\""},
+        {"1-4-9", "\"1-4-9\""}, {"1,5-,9", "\"5-\""},
+        {"1-2.5", "\"1-2.5\""}, {"1 5", "\"1 5\""},
+        {"1,,3", "\"\""},       {"1-30000000000", "\"1-30000000000\""},
     };
     for (const auto& [range, part] : cases) {
         EXPECT_THAT(ErrorIn<SequenceDistributor>(range), testing::StartsWith(part)) << range;
@@ -34,7 +36,7 @@ TEST(RangeCheck, NamesThePartThatWouldReadAsOtherFrames)
 TEST(RangeCheck, AcceptsWhatDistributorsReadAsItWasTyped)
 {
     for (const char* range : {"", "7", "1001-1100,1200,", " 1 - 5 , 7 ", "10-1", "-5--2,-1-3, -9",
-                              "0001-0024", "$(First)-$(Last)"})
+                              "0001-0024", "1.0-100.00,-2.0", "$(First)-$(Last)"})
         EXPECT_EQ(ErrorIn<SequenceDistributor>(range), "") << range;
     EXPECT_EQ(ErrorIn<SingleDistributor>("any words"), "") << "not split by frames";
 }

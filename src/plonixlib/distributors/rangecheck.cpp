@@ -16,13 +16,17 @@ bool IsSplitByFrames(const Job& job)
         || dynamic_cast<const RepeatMerge::Distributor*>(distributor);
 }
 
+/// Accepts "1.0", because some programs count frames in fractions.
 bool IsWholeNumber(String text)
 {
     text.Trim();
     int number = 0;
     const char* const end = text.c_str() + text.Length();
     const auto [rest, error] = std::from_chars(text.c_str(), end, number);
-    return error == std::errc() && rest == end;
+    const std::string_view fraction(rest, end);
+    return error == std::errc()
+        && (fraction.empty()
+            || (fraction[0] == '.' && fraction.find_first_not_of('0', 1) == fraction.npos));
 }
 
 bool IsNumberOrPair(const String& entry)
