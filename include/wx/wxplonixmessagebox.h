@@ -13,8 +13,8 @@ using namespace zelk;
 /// Logs the message and shows it, unless the user does not want to see messages with this
 /// confirmation key again. Returns false if the user closed the box without OK.
 ///
-/// A message without a key is always shown. Use that for failures with a file that the user has
-/// chosen: the next file would otherwise seem to be loaded or saved.
+/// A message without a key is always shown. Use that if something fails for different reasons, such
+/// as loading a file: the next file would otherwise seem to be loaded.
 bool wxPlonixMessageBox(const wxString& message, const String& key, wxWindow* parent = nullptr);
 
 /// Returns the exception's message, with its details in a second line if it has any.

@@ -533,6 +533,8 @@ TEST_F(Commands, TellTheUserWhyTheyFail)
     Receive(JobMsg::Create(job));
     Select(*m_Jobs, {job->ID()});
     DiscardSent();
+    PlonixApp::GetOptions().SetValue("Confirm", SFormat("CommandFailed-%d", k_ResubmitJob),
+                                     true); // by an older version
     const test::CountedMessages messages;
     EXPECT_TRUE(RunCommand(k_ResubmitJob));
     EXPECT_EQ(messages.count, 1);

@@ -130,7 +130,7 @@ void HistoryCtrl::ShowMenu(const wxPoint& position)
         }
     } catch (const Exception& e) {
         wxPlonixMessageBox(_("The command failed:") + "\n\n" + ToWx(ReasonOf(e)),
-                           "HistoryCommandFailed", this);
+                           /*key=*/String(), this);
     }
 }
 

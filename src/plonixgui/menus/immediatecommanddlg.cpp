@@ -63,7 +63,7 @@ void RunForJobs(const String& command, const vector<std::shared_ptr<const Job>>&
         wxPlonixMessageBox(wxString::Format(_("The command failed for %zu of %zu jobs:"),
                                             failures.size(), jobs.size())
                                + "\n\n" + ToWx(failures[0]),
-                           "JobCommandFailed", dialog);
+                           /*key=*/String(), dialog);
     }
 }
 

@@ -112,8 +112,7 @@ void ReportFailure(const MenuRow& command, const Exception* e)
 {
     const wxString name = wxMenuItem::GetLabelText(wxGetTranslation(command.label));
     const wxString reason = e ? ToWx(ReasonOf(*e)) : _("The reason is unknown.");
-    wxPlonixMessageBox(name.empty() ? reason : name + ":\n\n" + reason,
-                       "CommandFailed-" + std::to_string(command.id));
+    wxPlonixMessageBox(name.empty() ? reason : name + ":\n\n" + reason, /*key=*/String());
 }
 
 void CollectCommands(std::span<const MenuRow> rows, std::vector<const MenuRow*>& commands)
