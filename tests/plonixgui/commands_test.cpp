@@ -394,13 +394,17 @@ TEST_F(Commands, SetOnlyParametersThatTheJobsCanUse)
     const struct {
         const char *name, *value;
         bool isSent;
-    } cases[] = {
-        {"Range", "1-20", true}, {"Range", "1-2o", false}, {"Range To Process", "1-20", false}};
+    } cases[] = {{"Range", "\r\n1-20\n", true}, // pasted
+                 {"Range", "1-2o", false},
+                 {"Range To Process", "1-20", false}};
     for (const auto& c : cases) {
         const User user({c.name, c.value});
         Run(k_SetJobParameter);
         EXPECT_EQ(user.messages, c.isSent ? 0 : 1) << c.name << c.value;
-        EXPECT_EQ(Sent().size(), c.isSent ? 2u : 0u) << c.name << c.value;
+        const auto sent = Sent();
+        EXPECT_EQ(sent.size(), c.isSent ? 2u : 0u) << c.name << c.value;
+        for (const String& change : sent)
+            EXPECT_TRUE(change.EndsWith("Range=1-20")) << change;
     }
 }
 

@@ -268,6 +268,29 @@ TEST_F(PropertyGrids, LeaveAValueAloneThatTheUserHasOnlyLookedAt)
     }
 }
 
+TEST_F(PropertyGrids, DropTheLineBreaksAroundAPastedPath)
+{
+    const struct {
+        const char *name, *before, *expected;
+    } cases[] = {{"Scene", "old", "/a b/c.scene"},
+                 {"Scene", "/a b/c.scene\n", "/a b/c.scene"}, // stored by an older version
+                 {"Quoted", "old", "\"/a b/c.scene\""}};
+    for (const auto& [name, before, expected] : cases) {
+        PropertyEditor* const editor =
+            PropertyEditor::Create(m_Frame, JobFactory::GetProduct(m_Type)->GetParam(name), before,
+                                   200, {.section = "TestGrid", .commit = {}});
+        test::FindIn(*editor, [](wxWindow& window) {
+            auto* const box = dynamic_cast<wxpTextCtrl*>(&window);
+            if (box)
+                box->SetValue("\n/a b/c.scene\r\n");
+            return box != nullptr;
+        });
+        EXPECT_TRUE(editor->HasChanged()) << before;
+        EXPECT_EQ(editor->GetValue(), expected);
+        editor->Destroy();
+    }
+}
+
 TEST_F(PropertyGrids, ShowOnlyTheHeadingsOfMatches)
 {
     Filter("priority");

@@ -279,7 +279,7 @@ public:
     }
 
     String Name() const { return FromWx(m_Name->GetValue()); }
-    String Value() const { return FromWx(m_Value->GetValue()); }
+    String Value() const { return FromWx(m_Value->GetValue()).Trim("\r\n"); } // of pasted paths
 
 private:
     wxpTextCtrl* AddField(wxSizer& grid, const wxString& label)

@@ -71,12 +71,17 @@ struct PropertyEditor::Builder {
     Show ShowAndReadText(wxpTextCtrl* text)
     {
         const bool quoted = parameter.HasEnquote();
-        panel.m_Read = [text, quoted] {
-            const String typed = FromWx(text->GetValue());
+        const auto unedited = std::make_shared<wxString>();
+        panel.m_Read = [text, quoted, unedited] {
+            String typed = FromWx(text->GetValue());
+            // Paths are pasted with line breaks. Removing one from an old value is a change.
+            if (text->GetValue() != *unedited)
+                typed.Trim("\r\n");
             return quoted ? String(Path(typed).Enquote()) : typed;
         };
-        return [text, quoted](const String& shown) {
+        return [text, quoted, unedited](const String& shown) {
             text->ChangeValue(ToWx(quoted ? String(Path(shown).Dequote()) : shown));
+            *unedited = text->GetValue();
             text->SelectAll();
         };
     }
