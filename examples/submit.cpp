@@ -6,7 +6,6 @@
 
 #include <plonix/genericdistributor.h>
 #include <plonix/job.h>
-#include <plonix/jobdependencies.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
 #include <plonix/jobmessages.h>
@@ -169,13 +168,7 @@ private:
 
     void ReadJobs(const map<UID, String>& pools)
     {
-        // Renewing the IDs drops whatever is no ID.
-        for (const std::shared_ptr<Job>& job : JobFile(m_File, /*readNow=*/true, /*keepIDs=*/true))
-            CheckDependencies(*job);
-
-        m_Jobs = JobFile(m_File, /*readNow=*/true, /*keepIDs=*/false);
-        if (m_Jobs.empty())
-            Exception::Throw("Submit", "ReadJobs", Err::NotFound, "No section is named by an ID");
+        m_Jobs = ReadNewJobs(m_File);
 
         // Jobs without dependencies are listed first, in the reverse of the file's order.
         const auto dependent = std::ranges::find_if(

@@ -47,4 +47,11 @@ private:
     bool HoldsSecret() const;
 };
 
+/// Reads jobs that will be submitted. Gives each a new ID, lets them wait for each other under these
+/// IDs, and puts each behind those that it waits for.
+///
+/// Throws if the file contains no jobs, if one of them would be lost, or if one would not wait for
+/// what its "WaitForJobID" names.
+list<std::shared_ptr<Job>> ReadNewJobs(const Path& path);
+
 }

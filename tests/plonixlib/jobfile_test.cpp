@@ -132,6 +132,38 @@ TEST_F(JobFileTest, NewIDsKeepTheKindOfEachDependency)
     EXPECT_FALSE(waiting->Get(p_WaitForJobID).Contains("junk"));
 }
 
+TEST_F(JobFileTest, ReadsNewJobsOnlyIfItLosesNone)
+{
+    const String mark = "\xEF\xBB\xBF";
+    const String sameID = Section(1).Replace("]", " again]");
+    const struct {
+        String content;
+        size_t jobs; // none: the file is refused
+    } cases[] = {
+        {"", 0},
+        {Section(1) + Section(2), 2},
+        {Section(1) + Section(1), 0},
+        {Section(1) + sameID, 0},
+        {Section(1) + "[comp]\nType = " + m_ProductName, 0},
+        {mark + Section(1) + Section(2), 2},
+        {Section(1) + mark + Section(2), 0}, // two files in one
+        {"[notes]\nby = Ann\n" + Section(1) + '[' + IDText(1) + "]\nPriority = 9\n", 1},
+        {Section(1) + Section(2, "WaitForJobID = " + IDText(1)), 2},
+        {Section(1) + Section(2, "WaitForJobID = render"), 0},
+    };
+    for (const auto& [content, expected] : cases) {
+        Fill(m_Path.c_str(), content);
+        try {
+            const auto jobs = ReadNewJobs(m_Path);
+            EXPECT_EQ(jobs.size(), expected) << content;
+            for (const auto& [awaited, kind] : jobs.back()->GetDependencies())
+                EXPECT_EQ(awaited, jobs.front()->ID()) << content;
+        } catch (const Exception& e) {
+            EXPECT_EQ(expected, 0u) << content << e.Message();
+        }
+    }
+}
+
 TEST_F(JobFileTest, StopsAtAJobWithoutAKnownType)
 {
     const struct {

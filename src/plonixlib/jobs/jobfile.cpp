@@ -9,6 +9,7 @@
 #include <plonix/product.h>
 #include <plonix/secrets.h>
 #include <zelk/calltrace.h>
+#include <zelk/format.h>
 #include <zelk/log.h>
 
 namespace plonix {
@@ -28,6 +29,20 @@ bool SectionHoldsSecret(const IniFile::Keys& keys)
         return !key.second.Empty() && IsSecret(key.first, product.get());
     });
 }
+
+/// Counts the jobs that its user has written, also those in sections that it merges or skips.
+class CountingJobFile : public JobFile {
+public:
+    size_t TypeCount() const { return m_TypeCount; }
+
+private:
+    void ChangingKey(const String&, const String& key, bool) override
+    {
+        m_TypeCount += key %= p_Type;
+    }
+
+    size_t m_TypeCount = 0;
+};
 
 }
 
@@ -142,6 +157,34 @@ void JobFile::RaiseException(const String& method, int error, const String& mess
                              int osError) const
 {
     FileException::Throw(Filename(), "JobFile", method, error, message, ExceptionLevel(), osError);
+}
+
+list<std::shared_ptr<Job>> ReadNewJobs(const Path& path)
+{
+    _CallEntry here;
+
+    CountingJobFile jobs;
+    jobs.ReadJobs(path, /*keepIDs=*/true);
+    set<UID> ids;
+    for (const std::shared_ptr<Job>& job : jobs)
+        ids.insert(job->ID());
+
+    const auto refuse = [&path](const String& reason) {
+        FileException::Throw(path, "JobFile", "ReadNewJobs", Err::BadArgument, reason,
+                             LogLevel::Info);
+    };
+    if (ids.size() < jobs.TypeCount()) {
+        refuse(SFormat("%zu of %zu jobs cannot be read. Each \"Type\" needs a section of its own, "
+                       "named by an ID such as 00000000-0000-0000-0000-000000000001",
+                       jobs.TypeCount() - ids.size(), jobs.TypeCount()));
+    }
+    if (jobs.empty())
+        refuse("The file contains no jobs");
+
+    // Renewing the IDs drops whatever is no ID.
+    std::ranges::for_each(jobs, [](const auto& job) { CheckDependencies(*job); });
+    PrepareCopies(jobs);
+    return jobs;
 }
 
 }
