@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include <plonix/genericdistributor.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
@@ -111,15 +110,6 @@ void CheckIDs(const Job& job)
                              "\"" + parameter->GetName() + "\" of the job '" + job.Name()
                                  + "' needs an ID, and there is none for: " + value);
     }
-}
-
-void CheckFrames(const Job& job)
-{
-    CheckRange(job);
-    if (GenericDistributor::LacksFrames(job))
-        Exception::Throw("Submit", "CheckFrames", Err::BadArgument,
-                         "The job '" + job.Name() + "' has no frames to render. Its \"Range\" is \""
-                             + job.Get(p_Range) + "\", and should be like 1-24");
 }
 
 class Submit : public PlonixClientExecutable {

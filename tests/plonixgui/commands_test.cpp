@@ -25,7 +25,9 @@
 #include "menus/productcommands.h"
 #include "plonixlib/distributedjobs.h"
 #include "settings/engineedits.h"
+#include "support/files.h"
 #include "support/gui.h"
+#include "support/sandbox.h"
 
 using namespace plonix;
 using namespace testing;
@@ -552,6 +554,25 @@ TEST_F(Commands, AlwaysTellTheUserThatAChosenFileIsDamaged)
     for (int i = 1; i <= 2; ++i) {
         LoadJobFile("missing.pj", /*submit=*/true);
         EXPECT_EQ(messages.count, i);
+    }
+}
+
+TEST_F(Commands, CheckTheFramesOfAllLoadedJobsBeforeTheySubmitOne)
+{
+    const String type = test::NewJobWith<SequenceDistributor>({})->Type().ToString();
+    const std::string file = test::Folder() + "/ranges.pj";
+    const std::pair<const char*, size_t> cases[] = {{"1,2;4", 0}, {"", 0}, {"1,2,4", 2}};
+    for (const auto& [range, sent] : cases) {
+        String content;
+        for (const char* const each : {range, "1-9"})
+            content += SFormat("[%s]\nType=%s\nRange=%s\n",
+                               UID(/*generate=*/true).ToString().c_str(), type.c_str(), each);
+        test::Fill(file, content);
+        const test::CountedMessages messages;
+        DiscardSent();
+        LoadJobFile(Path(file), /*submit=*/true);
+        EXPECT_EQ(messages.count, sent ? 0 : 1) << range;
+        EXPECT_EQ(TakeSent<JobMsg>().size(), sent) << range;
     }
 }
 

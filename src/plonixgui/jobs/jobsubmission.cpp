@@ -5,7 +5,7 @@
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
 
-#include <plonix/genericdistributor.h>
+#include <plonix/distributornames.h>
 #include <plonix/job.h>
 #include <plonix/jobdependencies.h>
 #include <plonix/jobfactory.h>
@@ -102,13 +102,6 @@ void RequireProducts(const Path& path)
                              "There is no connection to the Master, which knows the types of the "
                              "jobs. Try again once it is back.",
                              LogLevel::Info);
-}
-
-void RequireJobs(const JobFile& file, const Path& path)
-{
-    if (file.empty())
-        FileException::Throw(path, "JobDlg", "LoadFile", Err::BadArgument,
-                             "The file contains no jobs", LogLevel::Info);
 }
 
 }
@@ -243,17 +236,8 @@ bool JobDlg::ConfirmValues(bool isNew)
 
 void JobDlg::CheckFrames(bool isNew)
 {
-    if (!isNew && m_Pages->GetValues()[p_Range] == m_Unedited[p_Range])
-        return;
-
-    const std::shared_ptr<const Job> job = CreateJob();
-    CheckRange(*job);
-    if (GenericDistributor::LacksFrames(*job)) {
-        Exception::Throw("JobDlg", "CheckFrames", Err::BadArgument,
-                         "The job has no frames to render. Enter them as 'Range To Process', for "
-                         "example 1-24, and submit the job again.",
-                         /*osError=*/0, String::Null, LogLevel::Info);
-    }
+    if (isNew || m_Pages->GetValues()[p_Range] != m_Unedited[p_Range])
+        plonix::CheckFrames(*CreateJob());
 }
 
 void JobDlg::CheckAwaitedJobs(bool isNew)
@@ -386,7 +370,9 @@ std::shared_ptr<Job> JobDlg::ReadFile(const Path& path, unsigned version)
     RequireProducts(path);
     JobFile file(path);
     file.ConformFromVersion(version);
-    RequireJobs(file, path);
+    if (file.empty())
+        FileException::Throw(path, "JobDlg", "LoadFile", Err::BadArgument,
+                             "The file contains no jobs", LogLevel::Info);
     return file.front();
 }
 
@@ -477,9 +463,10 @@ void LoadJobFile(const Path& file, bool submit)
         return;
     try {
         RequireProducts(file);
-        const JobFile jobs(file, /*readNow=*/true, /*keepIDs=*/false);
-        RequireJobs(jobs, file);
+        const list<std::shared_ptr<Job>> jobs = ReadNewJobs(file);
         for (const std::shared_ptr<Job>& job : jobs) {
+            if (submit)
+                CheckFrames(*job);
             MakePending(*job);
             SetMissingCreator(*job);
         }

@@ -2,8 +2,8 @@
 
 #include <charconv>
 
+#include <plonix/genericdistributor.h>
 #include <plonix/repeatmergedistributor.h>
-#include <plonix/sequencedistributor.h>
 #include <zelk/tokenizer.h>
 
 namespace plonix {
@@ -53,6 +53,17 @@ void CheckRange(const Job& job)
                                  + "' is neither a whole number nor two joined by \"-\"",
                              /*osError=*/0, String::Null, LogLevel::Info);
         }
+    }
+}
+
+void CheckFrames(const Job& job)
+{
+    CheckRange(job);
+    if (GenericDistributor::LacksFrames(job)) {
+        Exception::Throw("SequenceDistributor", "CheckFrames", Err::BadArgument,
+                         "The job '" + job.Name()
+                             + "' has no frames to render. Enter its range, for example 1-24",
+                         /*osError=*/0, String::Null, LogLevel::Info);
     }
 }
 
