@@ -18,9 +18,6 @@ public:
 
     /// True if the job has this distributor and no "Range".
     static bool RunsPerEngine(const Job& job);
-    /// True if the job is a sequence without frames, which the master would report as complete
-    /// although nothing was rendered. A job that runs once on each engine needs none.
-    static bool LacksFrames(const Job& job);
 
     std::shared_ptr<Job> GetNextChildJob(Job& job, const Engine& engine) override;
     bool ChildJobStarted(Job& job, const Job& unit, const Engine& engine) override;

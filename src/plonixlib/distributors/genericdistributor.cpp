@@ -102,12 +102,6 @@ bool GenericDistributor::RunsPerEngine(const Job& job)
     return AsGeneric(job) && LacksRange(job);
 }
 
-bool GenericDistributor::LacksFrames(const Job& job)
-{
-    const bool isSequence = dynamic_cast<const SequenceDistributor*>(&job.GetDistributor());
-    return isSequence && !AsGeneric(job) && !job.WorkAvailable();
-}
-
 Guarded<GenericDistributor::Engines>::Hold GenericDistributor::InitializeIDs(const Job& job) const
 {
     if (auto engines = m_Engines->Lock(); engines->initialized)

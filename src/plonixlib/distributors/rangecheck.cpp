@@ -16,6 +16,14 @@ bool IsSplitByFrames(const Job& job)
         || dynamic_cast<const RepeatMerge::Distributor*>(distributor);
 }
 
+/// A job that runs once on each engine needs no frames.
+bool LacksFrames(const Job& job)
+{
+    const Job::Distributor* const distributor = &job.GetDistributor();
+    return dynamic_cast<const SequenceDistributor*>(distributor)
+        && !dynamic_cast<const GenericDistributor*>(distributor) && !job.WorkAvailable();
+}
+
 /// Accepts "1.0", because some programs count frames in fractions.
 bool IsWholeNumber(String text)
 {
@@ -59,7 +67,7 @@ void CheckRange(const Job& job)
 void CheckFrames(const Job& job)
 {
     CheckRange(job);
-    if (GenericDistributor::LacksFrames(job)) {
+    if (LacksFrames(job)) {
         Exception::Throw("SequenceDistributor", "CheckFrames", Err::BadArgument,
                          "The job '" + job.Name()
                              + "' has no frames to render. Enter its range, for example 1-24",
