@@ -17,9 +17,6 @@ void PrepareCopies(list<std::shared_ptr<Job>>& copies);
 /// Throws if the job waits for something that is no ID. The master would ignore that and not wait.
 void CheckDependencies(const Job& job);
 
-/// Makes the job wait for `newIDs[id]` instead of `id`. Its other dependencies stay.
-void RenewDependencies(Job& job, const map<UID, UID>& newIDs);
-
 /// Puts each job behind those that it waits for, because the master does not wait for a job that it
 /// does not know. Keeps the order otherwise, and where jobs wait for each other in a circle.
 void SortByDependencies(list<std::shared_ptr<Job>>& jobs);

@@ -15,6 +15,33 @@ UID Renewed(const UID& id, const map<UID, UID>& newIDs)
     return found == newIDs.end() ? id : found->second;
 }
 
+/// Makes the job wait for `newIDs[id]` instead of `id`. Its other dependencies stay.
+void RenewDependencies(Job& job, const map<UID, UID>& newIDs)
+{
+    const auto idParameter = JobFactory::GetTypeParameterInfo(job.Type(), p_WaitForJobID);
+    if (!idParameter || !job.Has(p_WaitForJobID))
+        return;
+
+    map<UID, Job::DependencyType> oldKinds = job.GetDependencies();
+    map<UID, Job::DependencyType> renewed;
+    for (const String& item : idParameter->List_Unpack(job.Get(p_WaitForJobID))) {
+        if (UID id; id.FromString(item))
+            renewed[Renewed(id, newIDs)] = oldKinds[id];
+    }
+
+    vector<String> ids, kinds;
+    for (const auto& [id, kind] : renewed) {
+        ids.push_back(id.ToString());
+        kinds.push_back(std::to_string(kind));
+    }
+    job.Set(p_WaitForJobID, idParameter->List_Pack(ids));
+
+    // The IDs are now in another order. A single kind applies to all of them in any order.
+    const auto kindParameter = JobFactory::GetTypeParameterInfo(job.Type(), p_WaitForWholeJob);
+    if (kindParameter && kindParameter->List_Unpack(job.Get(p_WaitForWholeJob)).size() > 1)
+        job.Set(p_WaitForWholeJob, kindParameter->List_Pack(kinds));
+}
+
 }
 
 void PrepareCopies(list<std::shared_ptr<Job>>& copies)
@@ -46,32 +73,6 @@ void CheckDependencies(const Job& job)
                              + parameter->List_GetSeparator() + "\"",
                          /*osError=*/0, String::Null, LogLevel::Info);
     }
-}
-
-void RenewDependencies(Job& job, const map<UID, UID>& newIDs)
-{
-    const auto idParameter = JobFactory::GetTypeParameterInfo(job.Type(), p_WaitForJobID);
-    if (!idParameter || !job.Has(p_WaitForJobID))
-        return;
-
-    map<UID, Job::DependencyType> oldKinds = job.GetDependencies();
-    map<UID, Job::DependencyType> renewed;
-    for (const String& item : idParameter->List_Unpack(job.Get(p_WaitForJobID))) {
-        if (UID id; id.FromString(item))
-            renewed[Renewed(id, newIDs)] = oldKinds[id];
-    }
-
-    vector<String> ids, kinds;
-    for (const auto& [id, kind] : renewed) {
-        ids.push_back(id.ToString());
-        kinds.push_back(std::to_string(kind));
-    }
-    job.Set(p_WaitForJobID, idParameter->List_Pack(ids));
-
-    // The IDs are now in another order. A single kind applies to all of them in any order.
-    const auto kindParameter = JobFactory::GetTypeParameterInfo(job.Type(), p_WaitForWholeJob);
-    if (kindParameter && kindParameter->List_Unpack(job.Get(p_WaitForWholeJob)).size() > 1)
-        job.Set(p_WaitForWholeJob, kindParameter->List_Pack(kinds));
 }
 
 void SortByDependencies(list<std::shared_ptr<Job>>& jobs)

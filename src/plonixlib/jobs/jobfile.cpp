@@ -69,12 +69,6 @@ void JobFile::ReadJobs(const Path& path, bool keepIDs)
 
 void JobFile::ExtractJobs(bool keepIDs)
 {
-    map<UID, UID> newIDs;
-    for (const auto& [section, keys] : AllSections()) {
-        if (UID id; !keepIDs && id.FromString(section))
-            newIDs[id] = UID(/*generate=*/true);
-    }
-
     for (ResetCurrentSection(); SetNextSection();) {
         UID id;
         if (!id.FromString(GetCurrentSection())) {
@@ -83,14 +77,14 @@ void JobFile::ExtractJobs(bool keepIDs)
         }
 
         std::shared_ptr<Job> job = ExtractJob(id);
-        job->SetID(keepIDs ? id : newIDs[id]);
-        if (!keepIDs)
-            RenewDependencies(*job, newIDs);
-
+        job->SetID(id);
         const bool independent = job->Get(p_WaitForJobID).Empty();
         insert(independent ? begin() : end(), std::move(job));
     }
-    SortByDependencies(*this);
+    if (keepIDs)
+        SortByDependencies(*this);
+    else
+        PrepareCopies(*this);
 }
 
 std::shared_ptr<Job> JobFile::ExtractJob(const UID& id)
