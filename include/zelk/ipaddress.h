@@ -47,8 +47,15 @@ public:
     /// Returns one octet; `i` is clamped to the range 0 to 3.
     unsigned char operator[](int i) const;
 
+    /// Reads a dotted-decimal address, also as a socket for IPv6 reports it, such as "::ffff:10.0.0.1".
+    /// Returns k_None for any other string, and never looks it up.
+    static unsigned int ReadNumeric(const String& text);
     /// Adds an entry to the name cache, unless the name is already cached.
     static void Remember(unsigned int address, const String& name);
+    /// Returns the address of a host that states its name and connects from `sender`, or from k_None
+    /// if that is unknown. A cached address that differs is looked up again; if the resolver does not
+    /// know the name, `sender` replaces it.
+    static IPAddress OfPeer(const String& name, unsigned int sender);
 
 protected:
     friend class InStream;

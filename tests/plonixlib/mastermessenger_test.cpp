@@ -1,6 +1,7 @@
 #include <plonix/appevents.h>
 #include <plonix/mastermessenger.h>
 #include <plonix/messenger.h>
+#include <zelk/libstatic.h>
 #include <zelk/platform.h>
 #include <zelk/threadpool.h>
 
@@ -323,6 +324,19 @@ TEST_F(MasterMessengerTest, GivesUpOnAClientWhoseHostIsUnknown)
     ASSERT_TRUE(Eventually([] { return TimesLogged("Connection failed: ClientConnectMsg") > 0; }));
     EXPECT_EQ(TimesLogged("Lookup failed for not..a..host"), 4u);
     EXPECT_EQ(MasterMessenger::ClientCount(), 0u);
+}
+
+TEST_F(MasterMessengerTest, ConnectsToAClientWhoseNameIsCachedWithAnotherAddress)
+{
+    LibStatic::g_ZelkStarted = true; // the cache is inactive in other tests
+    Start();
+    const auto client = NewClient('A');
+    const std::string numeric = client->address;
+    client->address = "tcp://not..a..host" + numeric.substr(numeric.rfind(':'));
+    IPAddress::Remember(IPAddress("192.0.2.1").Address(), "not..a..host");
+    Introduce(*client);
+    EXPECT_EQ(MasterMessenger::Find(IdOf('A'))->m_ListenAddress, numeric.c_str());
+    LibStatic::g_ZelkStarted = false;
 }
 
 TEST_F(MasterMessengerTest, AcceptsANullSenderOnlyForConnecting)

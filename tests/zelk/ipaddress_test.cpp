@@ -115,6 +115,31 @@ TEST_F(IPAddresses, UseRememberedNames)
     EXPECT_THROW(IPAddress(String(k_Unknown)).Address(), Exception);
 }
 
+TEST_F(IPAddresses, ReadThoseOfSocketsWithoutLookingUpNames)
+{
+    for (const char* address : {"10.1.2.3", "::ffff:10.1.2.3"})
+        EXPECT_EQ(IPAddress::ReadNumeric(address), 0x0302010Au) << address;
+    for (const char* other : {"fe80::1%eth0.5", "::1", "localhost", ""})
+        EXPECT_EQ(IPAddress::ReadNumeric(other), IPAddress::k_None) << other;
+}
+
+TEST_F(IPAddresses, FollowAPeerWhoseNameIsCachedWithAnotherAddress)
+{
+    const unsigned int old = IPAddress(0x0A000007, true).Address();
+    const unsigned int current = IPAddress(0x0A000008, true).Address();
+    const String own = Platform::GetLocalHostname();
+
+    EXPECT_THROW(IPAddress::OfPeer(k_Unknown, current).Address(), Exception);
+    IPAddress::Remember(old, k_Unknown);
+    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, IPAddress::k_None).Address(), old);
+    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, current).Address(), current);
+    EXPECT_EQ(IPAddress(String(k_Unknown)).Address(), current);
+
+    IPAddress::Remember(old, own);
+    EXPECT_EQ(IPAddress::OfPeer(own, current).Address(), IPAddress(own).Address())
+        << "the resolver comes first";
+}
+
 TEST_F(IPAddresses, BoundTheNameCache)
 {
     for (unsigned int i = 0; i < 30'000; ++i)

@@ -136,10 +136,30 @@ unsigned char IPAddress::operator[](int i) const
     return Address() >> 8 * std::clamp(i, 0, 3) & 0xFF;
 }
 
+unsigned int IPAddress::ReadNumeric(const String& text)
+{
+    unsigned int address = 0;
+    return inet_pton(AF_INET, text.RightLast(":").c_str(), &address) == 1 ? address : k_None;
+}
+
 void IPAddress::Remember(unsigned int address, const String& name)
 {
     if (!NameCache::FindAddress(name))
         NameCache::Save(address, name);
+}
+
+IPAddress IPAddress::OfPeer(const String& name, unsigned int sender)
+{
+    IPAddress peer(name);
+    const auto known = NameCache::FindAddress(name);
+    if (!known || *known == sender || sender == k_None)
+        return peer;
+
+    // The host may have a new address, or somebody else has stated its name.
+    peer.m_Address = LookUpAddress(name).value_or(sender);
+    peer.m_AddressKnown = true;
+    NameCache::Save(peer.m_Address, name);
+    return peer;
 }
 
 IPPeer::IPPeer(const IPAddress& address, unsigned short port, bool hostToNetwork)

@@ -22,12 +22,12 @@ const char* WhyInvalid(const ClientConnectMsg& client)
     return nullptr;
 }
 
-bool TryResolveListenAddress(ClientConnectMsg& client)
+bool TryResolveListenAddress(ClientConnectMsg& client, unsigned int sender)
 {
     const String host = client.m_ListenAddress.RightLast("/").LeftLast(":");
     LogDebug("... trying to resolve: " + host);
     try {
-        client.m_Address = IPAddress(host);
+        client.m_Address = IPAddress::OfPeer(host, sender);
         const String address = client.AddressAsString();
         LogDebug("... will use address " + address);
         client.m_ListenAddress = "tcp://" + address + ":" + client.m_ListenAddress.RightLast(":");
@@ -37,13 +37,14 @@ bool TryResolveListenAddress(ClientConnectMsg& client)
     }
 }
 
-void ResolveAndAdmit(ClientHub& hub, const ClientHub::Client& client, TimePoint received)
+void ResolveAndAdmit(ClientHub& hub, const ClientHub::Client& client, unsigned int sender,
+                     TimePoint received)
 {
     _CallEntry here;
     constexpr int k_Lookups = 4;
 
     LogDebug("Starting connect process for client " + client->Name());
-    for (int lookups = 1; !TryResolveListenAddress(*client); ++lookups) {
+    for (int lookups = 1; !TryResolveListenAddress(*client, sender); ++lookups) {
         if (lookups == k_Lookups)
             return LogWarning("Connection failed: " + client->DisplayAsString());
         LogDebug("Connector lookup failed, will try again shortly");
@@ -57,7 +58,8 @@ void ResolveAndAdmit(ClientHub& hub, const ClientHub::Client& client, TimePoint 
 
 }
 
-void QueueConnect(ClientHub& hub, const ClientHub::Client& client, TimePoint received)
+void QueueConnect(ClientHub& hub, const ClientHub::Client& client, unsigned int sender,
+                  TimePoint received)
 {
     if (const char* reason = WhyInvalid(*client))
         return LogWarning("Ignoring connect from " + client->LogName() + " because " + reason);
@@ -65,7 +67,7 @@ void QueueConnect(ClientHub& hub, const ClientHub::Client& client, TimePoint rec
     // Throttled, so that slow lookups never occupy the whole pool.
     const UID task(/*generate=*/true);
     LogDebug("Queuing connect to client: {" + task.ToString() + "}  " + client->Name());
-    ThreadPool::ThrottleQueue([=, &hub] { ResolveAndAdmit(hub, client, received); },
+    ThreadPool::ThrottleQueue([=, &hub] { ResolveAndAdmit(hub, client, sender, received); },
                               k_ConnectTaskName, task);
 }
 

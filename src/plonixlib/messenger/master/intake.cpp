@@ -54,7 +54,7 @@ void Receive(ClientHub& hub, const FramePtr& frame, TimePoint now)
     // A master that is still searching has no sender ID; the body names the client.
     if (frame->Type() == ClientConnectMsg::TYPE()) {
         if (const MessagePtr message = UnpackOrWarn(hub, *frame))
-            QueueConnect(hub, ClientConnectMsg::From(message), now);
+            QueueConnect(hub, ClientConnectMsg::From(message), frame->PeerAddress(), now);
         return;
     }
     if (!frame->Sender()) {

@@ -1,6 +1,7 @@
 #include "messenger/transport/receivedframe.h"
 
 #include <plonix/jobfactory.h>
+#include <zelk/ipaddress.h>
 
 #include "messenger/transport/messagelog.h"
 #include "messenger/transport/pathtranslator.h"
@@ -16,6 +17,11 @@ ReceivedFrame::ReceivedFrame(zmq::message_t bytes) : m_Bytes(std::move(bytes))
     } catch (const std::exception&) {
         LogDebug("Unable to unpack message");
     }
+}
+
+unsigned int ReceivedFrame::PeerAddress() const
+{
+    return IPAddress::ReadNumeric(zmq_msg_gets(m_Bytes.handle(), "Peer-Address"));
 }
 
 MessagePtr ReceivedFrame::Unpack() const

@@ -20,6 +20,8 @@ public:
     /// Null if a master sent the frame or its header is malformed.
     const UID& Sender() const { return m_Header.sender; }
     const UID& Type() const { return m_Header.type; }
+    /// The IPv4 address that the frame came from, or IPAddress::k_None.
+    unsigned int PeerAddress() const;
 
     /// Translates the paths of the jobs that the message carries. Returns null if the frame is
     /// malformed or of an unknown type.
