@@ -10,7 +10,6 @@ enum Number : int {
     UnsupportedVersion = 0x21000001,
     UnknownMessageType = 0x21000002,
     UnknownProduct = 0x21000002,
-    ShutdownRequested = 0x21000005,
 };
 }
 

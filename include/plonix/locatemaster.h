@@ -33,6 +33,8 @@ struct MasterAvailableMsg {
     Time m_StartTime;
     /// Whether workers have stayed connected to it. Older masters do not send this.
     std::optional<bool> m_HasWorkers{};
+    /// Not sent: the answer was k_Shutdown, so nothing else is known.
+    bool m_Refuses = false;
 
     String Pack() const;
     /// Throws if the data is damaged.
@@ -54,9 +56,8 @@ public:
     void SendLocateReqeuest();
     /// Asks one host, which may be in another subnet. A failure to send is only logged.
     void SendLocateRequestTo(const IPPeer& master);
-    /// Replaces the answer's host with the address that it came from. Throws if the answer is
-    /// damaged or asks for a shutdown.
-    void GetMasterAvailableMsg(MasterAvailableMsg& answer);
+    /// Returns false if the answer is damaged. Its sender is then the peer.
+    [[nodiscard]] bool GetMasterAvailableMsg(MasterAvailableMsg& answer);
 
 protected:
     [[noreturn]] void RaiseException(const String& method, int error, const String& message,

@@ -128,6 +128,12 @@ protected:
     Receiver m_Receiver;
 };
 
+/// Answers searches from an address of its own.
+class OtherMachine : public UDPSocketListener {
+public:
+    OtherMachine() { m_LocalPeer = IPPeer("127.0.0.2", 0); }
+};
+
 constexpr ParameterRow k_InnerPathRows[] = {{.name = "Cache", .type = Parameter::Dir},
                                             {.name = "Label"}};
 constexpr ParameterRow k_PathRows[] = {
@@ -458,7 +464,7 @@ TEST_F(ClientMessengerTest, FindsTheMasterByBroadcastWithoutADefaultRoute)
     });
 }
 
-TEST_F(ClientMessengerTest, StopEndsASearchAndThePauseAfterARefusal)
+TEST_F(ClientMessengerTest, StopEndsASearch)
 {
     InPrivateNetwork([&] {
         UDPSocketListener locator(m_Port);
@@ -467,10 +473,110 @@ TEST_F(ClientMessengerTest, StopEndsASearchAndThePauseAfterARefusal)
         Start();
         ASSERT_TRUE(locator.Listen(request, 60s));
         Messenger::Restart();
+        ASSERT_TRUE(locator.Listen(request, 60s));
+    });
+}
 
+TEST_F(ClientMessengerTest, ConnectsToTheAnsweringMasterThatHasTheFarmsKeys)
+{
+    InPrivateNetwork([&] {
+        const raw::Master otherFarm(m_Port, raw::Keys(), "127.0.0.2");
+        OtherMachine other;
+        UDPSocketListener locator(m_Port);
+        locator.BeginUsing();
+        Start();
+
+        String request;
+        ASSERT_TRUE(locator.Listen(request, 60s));
+        const String answer = MasterAvailableMsg{"unknown.invalid", "master", {}, {}, {}}.Pack();
+        for (const String& first : {answer, String("junk"), String("SHUTDOWN")})
+            other.SendTo(locator.Peer(), first);
+        locator.Reply(answer);
+        Accept();
+        EXPECT_EQ(TimesLogged("Check that this file is a copy of the Master's"), 0u);
+    });
+}
+
+TEST_F(ClientMessengerTest, WaitsForAMasterThatHasAnsweredButIsSlowToAccept)
+{
+    InPrivateNetwork([&] {
+        SetOption("LocateMasterTimeout", "0.1");
+        SetOption("ClientConnectTimeout", "600");
+        m_Master.reset();
+        UDPSocketListener locator(m_Port);
+        locator.BeginUsing();
+        Start();
+
+        String request;
+        EXPECT_TRUE(Eventually([&] {
+            if (locator.Listen(request, 20ms))
+                locator.Reply(MasterAvailableMsg{"unknown.invalid", "master", {}, {}, {}}.Pack());
+            return TimesLogged("Received reply from Master") > 0;
+        }));
+        const size_t failures = TimesLogged("failed to connect to any Master");
+        ASSERT_TRUE(locator.Listen(request, 60s)); // it asks again meanwhile
+        ASSERT_EQ(TimesLogged("failed to connect to any Master"), failures);
+        m_Master.emplace(m_Port, m_Keys);
+        Accept();
+    });
+}
+
+TEST_F(ClientMessengerTest, ReportsThatTheOnlyMasterHasOtherKeys)
+{
+    InPrivateNetwork([&] {
+        SetOption("LocateMasterTimeout", "1");
+        WriteKey(k_PublicKeyFile, raw::Keys().publicKey);
+        UDPSocketListener locator(m_Port);
+        locator.BeginUsing();
+        Start();
+        EXPECT_TRUE(Eventually([&] {
+            String request;
+            if (locator.Listen(request, 20ms))
+                locator.Reply(MasterAvailableMsg{"unknown.invalid", "master", {}, {}, {}}.Pack());
+            return TimesLogged("Check that this file is a copy of the Master's") > 0;
+        }));
+    });
+}
+
+TEST_F(ClientMessengerTest, SearchingMasterIgnoresTheRefusalOfAnotherFarm)
+{
+    InPrivateNetwork([&] {
+        const FakeProgram master(FakeProgram::k_Master);
+        WriteKey(k_PrivateKeyFile, m_Keys.secretKey);
+        const raw::Master otherFarm(m_Port, raw::Keys(), "127.0.0.2");
+        OtherMachine other;
+        UDPSocketListener locator(m_Port);
+        locator.BeginUsing();
+        Start();
+
+        String request;
+        ASSERT_TRUE(locator.Listen(request, 60s));
+        other.SendTo(locator.Peer(), "SHUTDOWN");
+        locator.Reply(MasterAvailableMsg{"unknown.invalid", "master", {}, {}, {}}.Pack());
+        Accept();
+        EXPECT_EQ(TimesLogged("does not admit this machine"), 0u);
+        Stop();
+    });
+}
+
+TEST_F(ClientMessengerTest, SearchingMasterIsRefusedAlthoughItKnowsTheMastersName)
+{
+    InPrivateNetwork([&] {
+        const FakeProgram master(FakeProgram::k_Master);
+        WriteKey(k_PrivateKeyFile, m_Keys.secretKey);
+        m_Settings.commandLine.masters = {"localhost", "*"};
+        m_Master.reset();
+        UDPSocketListener locator(m_Port);
+        locator.BeginUsing();
+        Start();
+
+        String request;
         ASSERT_TRUE(locator.Listen(request, 60s));
         locator.Reply("SHUTDOWN");
-        EXPECT_TRUE(Eventually([] { return TimesLogged("while trying to find the Master") > 0; }));
+        m_Master.emplace(m_Port, m_Keys);
+        EXPECT_TRUE(Eventually([] { return TimesLogged("does not admit this machine") > 0; }));
+        EXPECT_FALSE(Messenger::HasReachedMaster());
+        Stop();
     });
 }
 

@@ -112,12 +112,12 @@ public:
 
 protected:
     /// Port 0 is any port. Returns the endpoint.
-    std::string Listen(int port, const Keys& keys)
+    std::string Listen(int port, const Keys& keys, const std::string& host = "127.0.0.1")
     {
         m_In = Socket(zmq::socket_type::pull);
         m_In.set(zmq::sockopt::curve_server, true);
         m_In.set(zmq::sockopt::curve_secretkey, keys.secretKey);
-        m_In.bind("tcp://127.0.0.1:" + (port ? std::to_string(port) : "*"));
+        m_In.bind("tcp://" + host + ":" + (port ? std::to_string(port) : "*"));
         return m_In.get(zmq::sockopt::last_endpoint);
     }
 
@@ -148,7 +148,10 @@ private:
 
 class Master : public Peer {
 public:
-    Master(int port, const Keys& keys) { Listen(port, keys); }
+    Master(int port, const Keys& keys, const std::string& host = "127.0.0.1")
+    {
+        Listen(port, keys, host);
+    }
 
     /// Waits for a client's request and connects back, but does not answer yet.
     Received AwaitClient()

@@ -78,7 +78,8 @@ void SplitCheck::ReadAnswers(TimePoint now)
     AskConfiguredMasters(now);
     while (m_Search->WaitForReply(0)) {
         MasterAvailableMsg other;
-        m_Search->GetMasterAvailableMsg(other);
+        if (!m_Search->GetMasterAvailableMsg(other) || other.m_Refuses)
+            continue;
 
         // With "-AllowMultiple" a master does not recognise its own request, and answers it.
         const MasterAvailableMsg own = DescribeThisMaster();

@@ -3,7 +3,6 @@
 #include <plonix/appqueries.h>
 #include <plonix/clientmessages.h>
 #include <plonix/communicationoptions.h>
-#include <plonix/locatemaster.h>
 #include <zelk/file.h>
 #include <zelk/optionsfile.h>
 
@@ -24,6 +23,11 @@ constexpr int k_LinkEvents = ZMQ_EVENT_HANDSHAKE_SUCCEEDED | ZMQ_EVENT_HANDSHAKE
 String EndpointOf(const MasterAddress& address, const String& host)
 {
     return address.scheme + "://" + host + ":" + address.port;
+}
+
+Duration ConnectTimeout()
+{
+    return CommunicationTime(o_ClientConnectTimeout, o_ClientConnectTimeoutDefault);
 }
 
 }
@@ -60,8 +64,8 @@ bool ClientSession::Connect()
     bool attempted = false;
     for (const Path& entry : addresses) {
         m_SkipRefused = &entry != &addresses.back();
-        const Path address = entry.Dequote() == k_AnyAddress ? Path(FindMaster(port)) : entry;
-        if (!address.Empty() && !m_StopRequested() && ConnectTo({address, port}))
+        const bool broadcast = entry.Dequote() == k_AnyAddress;
+        if (broadcast ? FindMaster(port) : !entry.Empty() && ConnectTo({entry, port}))
             return true;
         attempted |= m_Sender != nullptr;
         CloseSender();
@@ -102,13 +106,20 @@ std::unique_ptr<SendSocket> ClientSession::ReachAnyMaster(const Paths& addresses
     if (!serverKey)
         return nullptr;
     LogInfo(SFormat("Searching for Master on port %u", port));
+    // Several times a second, so that it does not overlook a master that has just taken over.
     MasterSearch search(
-        addresses, port, [&](const String& endpoint) { return OpenSocket(endpoint, *serverKey); },
+        addresses, port, 250ms,
+        [&](const String& endpoint) { return OpenSocket(endpoint, *serverKey); },
         [this](const String& endpoint) { OnHandshakeFailed(endpoint); });
-    while (!m_StopRequested()) {
+    return Await(search, TimePoint::max());
+}
+
+std::unique_ptr<SendSocket> ClientSession::Await(MasterSearch& search, TimePoint deadline)
+{
+    while (!m_StopRequested() && SteadyClock::now() < deadline) {
         if (std::unique_ptr<SendSocket> reached = search.Poll(SteadyClock::now()))
             return reached;
-        Pump(search.NextPoll(SteadyClock::now()), search.PollItems());
+        Pump(std::min(deadline, search.NextPoll(SteadyClock::now())), search.PollItems());
     }
     return nullptr;
 }
@@ -144,8 +155,7 @@ std::unique_ptr<SendSocket> ClientSession::OpenSocket(const String& endpoint,
 
 bool ClientSession::AwaitMasterInfo()
 {
-    const Duration timeout =
-        CommunicationTime(o_ClientConnectTimeout, o_ClientConnectTimeoutDefault);
+    const Duration timeout = ConnectTimeout();
     m_State.outbox.Attach(*m_Sender, m_Listener->Handle());
     m_State.connection.RecordContact(SteadyClock::now());
 
@@ -159,33 +169,32 @@ bool ClientSession::AwaitMasterInfo()
     return true;
 }
 
-String ClientSession::FindMaster(unsigned short port)
+bool ClientSession::FindMaster(unsigned short port)
 {
     _CallEntry here;
 
     LogInfo(SFormat("Searching for Master on port %u", port));
     const Duration timeout = CommunicationTime(o_LocateMasterTimeout, o_LocateMasterTimeoutDefault);
-    const TimePoint deadline = SteadyClock::now() + timeout;
-
-    try {
-        LocateMasterSocket socket(port);
-        socket.SendLocateReqeuest();
-        while (!socket.WaitForReply(0)) {
-            if (m_StopRequested() || SteadyClock::now() >= deadline)
-                return {};
-            Pump(deadline, {{nullptr, socket.Descriptor(), ZMQ_POLLIN, 0}});
-        }
-
-        MasterAvailableMsg answer;
-        socket.GetMasterAvailableMsg(answer);
-        LogInfo("Received reply from Master '" + answer.m_MachineName + "' listening on "
-                + answer.m_Host);
-        return answer.m_Host;
-    } catch (const Exception& e) {
-        LogWarning("Exception while trying to find the Master:\n" + e.DisplayAsString());
-        Pause(timeout);
-        return {};
+    const auto connect = [this](const String& endpoint) {
+        const std::optional<String> serverKey = ServerKey();
+        return serverKey ? OpenSocket(endpoint, *serverKey) : nullptr;
+    };
+    // The master of another farm matters only if no other one answers.
+    String otherFarm;
+    MasterSearch search({k_AnyAddress}, port, timeout, connect,
+                        [&](const String& endpoint) { otherFarm = endpoint; });
+    m_Sender = Await(search, SteadyClock::now() + timeout);
+    // A busy master answers sooner than it accepts a connection.
+    if (!m_Sender && search.IsConnecting())
+        m_Sender = Await(search, SteadyClock::now() + ConnectTimeout());
+    if (!m_Sender) {
+        if (!otherFarm.Empty())
+            OnHandshakeFailed(otherFarm);
+        return false;
     }
+    LogInfo("Connecting to " + m_Sender->Endpoint());
+    m_LinkUp = true;
+    return AwaitMasterInfo();
 }
 
 std::optional<String> ClientSession::Resolve(const String& host)

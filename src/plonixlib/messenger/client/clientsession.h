@@ -5,6 +5,8 @@
 
 namespace plonix {
 
+class MasterSearch;
+
 /// One pass of the client messenger: tries the master's addresses in turn, then serves the
 /// connection until it ends. Lives on the messenger's thread.
 class ClientSession {
@@ -36,8 +38,10 @@ private:
     std::unique_ptr<SendSocket> OpenSocket(const String& endpoint, const String& serverKey) const;
     /// Introduces this program. Returns false if it is not admitted within "ClientConnectTimeout".
     [[nodiscard]] bool AwaitMasterInfo();
-    /// Returns an empty string if no master answers.
-    String FindMaster(unsigned short port);
+    /// Searches by broadcast, and connects to a master that answers.
+    [[nodiscard]] bool FindMaster(unsigned short port);
+    /// Returns null if it is stopped or the deadline passes.
+    std::unique_ptr<SendSocket> Await(MasterSearch& search, TimePoint deadline);
     std::optional<String> Resolve(const String& host);
     std::optional<String> ServerKey();
     void OnHandshakeFailed(const String& endpoint);

@@ -4,7 +4,6 @@
 
 #include <plonix/appqueries.h>
 #include <plonix/clienttype.h>
-#include <plonix/errors.h>
 #include <zelk/application.h>
 #include <zelk/buffer.h>
 #include <zelk/calltrace.h>
@@ -99,6 +98,7 @@ void MasterAvailableMsg::Unpack(const String& data)
 {
     RAMBlock block(const_cast<char*>(data.c_str()), data.Length());
     InStream in(/*bufferSize=*/-1, /*binaryString=*/true);
+    in.ExceptionLevel(LogLevel::Debug); // anybody can send damaged data
     in.Attach(&block);
     const auto bytesLeft = [&] { return static_cast<size_t>(data.Length() - in.Position()); };
 
@@ -182,20 +182,19 @@ bool LocateMasterSocket::TrySend(const IPPeer& peer, const String& request)
     }
 }
 
-void LocateMasterSocket::GetMasterAvailableMsg(MasterAvailableMsg& answer)
+bool LocateMasterSocket::GetMasterAvailableMsg(MasterAvailableMsg& answer)
 {
     _CallEntry here;
 
-    const String data = ReadString();
-    if (data.Empty() || data == MasterAvailableMsg::k_Shutdown)
-        Exception::Throw(k_LocateModule, "GetMasterAvailableMsg", FarmErr::ShutdownRequested,
-                         "Master locate requests shutdown");
-    answer.Unpack(data);
-
-    const String address = Peer().AddressAsString();
-    IPAddress::Remember(Peer().Address(), answer.m_Host);
-    LogDebug("Resolved Master host name: " + answer.m_Host + "  ->  " + address);
-    answer.m_Host = address;
+    try {
+        const String data = ReadString();
+        answer.m_Refuses = data.Empty() || data == MasterAvailableMsg::k_Shutdown;
+        if (!answer.m_Refuses)
+            answer.Unpack(data);
+        return true;
+    } catch (const Exception&) {
+        return false;
+    }
 }
 
 void LocateMasterSocket::RaiseException(const String& method, int error, const String& message,

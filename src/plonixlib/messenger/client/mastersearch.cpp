@@ -1,7 +1,7 @@
 #include "messenger/client/mastersearch.h"
 
+#include <plonix/appqueries.h>
 #include <plonix/communicationoptions.h>
-#include <plonix/errors.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
@@ -12,9 +12,10 @@ namespace plonix {
 
 using namespace std::chrono_literals;
 
-MasterSearch::MasterSearch(const Paths& addresses, unsigned short port, Connect connect,
-                           HandshakeFailed onHandshakeFailed)
+MasterSearch::MasterSearch(const Paths& addresses, unsigned short port, Duration questionInterval,
+                           Connect connect, HandshakeFailed onHandshakeFailed)
     : m_Port(port),
+      m_QuestionInterval(questionInterval),
       m_Connect(std::move(connect)),
       m_OnHandshakeFailed(std::move(onHandshakeFailed))
 {
@@ -22,13 +23,9 @@ MasterSearch::MasterSearch(const Paths& addresses, unsigned short port, Connect 
         if (address.Dequote() == k_AnyAddress)
             m_Broadcasts = true;
         else
-            AddCandidate(address);
+            m_Candidates.push_back({.address{address, port}});
     }
-}
-
-void MasterSearch::AddCandidate(const Path& address)
-{
-    m_Candidates.push_back({.address{address, m_Port}});
+    m_Configured = m_Candidates.size();
 }
 
 std::unique_ptr<SendSocket> MasterSearch::Poll(TimePoint now)
@@ -38,48 +35,80 @@ std::unique_ptr<SendSocket> MasterSearch::Poll(TimePoint now)
     for (Candidate& candidate : m_Candidates) {
         if (!candidate.socket)
             Open(candidate, now);
-        if (candidate.socket && HasAccepted(*candidate.socket))
-            return std::move(candidate.socket);
+        const auto onFailure = [&] {
+            candidate.hasFailed = true;
+            m_OnHandshakeFailed(candidate.endpoint);
+        };
+        if (candidate.socket && candidate.socket->HasAccepted(onFailure))
+            return Accept(candidate);
     }
     return nullptr;
+}
+
+bool MasterSearch::IsConnecting() const
+{
+    return std::ranges::any_of(m_Candidates, [](const Candidate& candidate) {
+        return candidate.socket && !candidate.hasFailed;
+    });
+}
+
+std::unique_ptr<SendSocket> MasterSearch::Accept(Candidate& candidate) const
+{
+    if (IsRefusedBy(candidate.endpoint)) {
+        LogError("The Master does not admit this machine as a mirror");
+        ExitWithFailure(); // it would become a second primary
+        return nullptr;
+    }
+    // In a farm without DNS, nobody else knows the master's name.
+    if (!candidate.hostName.Empty()) {
+        const IPAddress address(MasterAddress(candidate.endpoint, m_Port).host);
+        IPAddress::Remember(address.Address(), candidate.hostName);
+    }
+    return std::move(candidate.socket);
 }
 
 void MasterSearch::AskNetwork(TimePoint now)
 {
     try {
         if (now >= m_NextQuestion) {
-            m_NextQuestion = now + k_QuestionInterval;
+            m_NextQuestion = now + m_QuestionInterval;
             if (!m_Network)
                 m_Network.emplace(m_Port);
             m_Network->SendLocateReqeuest();
         }
-        while (m_Network && m_Network->WaitForReply(0))
+        // One at a time, so that a flood does not displace a master before it can accept.
+        if (m_Network && m_Network->WaitForReply(0))
             ReadAnswer();
     } catch (const Exception& e) {
         m_Network.reset();
         m_NextQuestion =
             now + CommunicationTime(o_LocateMasterTimeout, o_LocateMasterTimeoutDefault);
         LogWarning("Exception while trying to find the Master:\n" + e.DisplayAsString());
-        if (e.Error() == FarmErr::ShutdownRequested) {
-            LogError("The Master does not admit this machine as a mirror");
-            ExitWithFailure(); // it would become a second primary
-        }
     }
 }
 
 void MasterSearch::ReadAnswer()
 {
     MasterAvailableMsg answer;
-    m_Network->GetMasterAvailableMsg(answer);
-    const MasterAddress address(answer.m_Host, m_Port);
-    const auto isKnown = [&](const Candidate& known) {
-        return known.address.host == address.host && known.address.port == address.port;
-    };
-    if (std::ranges::any_of(m_Candidates, isKnown))
+    if (!m_Network->GetMasterAvailableMsg(answer))
         return;
-    LogInfo("Received reply from Master '" + answer.m_MachineName + "' listening on "
-            + answer.m_Host);
-    AddCandidate(answer.m_Host);
+    // Only masters can be refused.
+    if (answer.m_Refuses && !AppQueries::Current().IsMasterComponentProcess())
+        return;
+
+    const String host = m_Network->Peer().AddressAsString();
+    const String endpoint = "tcp://" + host + SFormat(":%u", m_Port);
+    auto found = std::ranges::find(m_Candidates, endpoint, &Candidate::endpoint);
+    if (found == m_Candidates.end()) {
+        LogInfo("Received reply from Master '" + answer.m_MachineName + "' listening on " + host);
+        if (m_Candidates.size() == m_Configured + k_MaxAnswers)
+            m_Candidates.erase(m_Candidates.begin() + m_Configured);
+        m_Candidates.push_back(
+            {.address{host, m_Port}, .endpoint = endpoint, .socket = m_Connect(endpoint)});
+        found = std::prev(m_Candidates.end());
+    }
+    found->hostName = answer.m_Host;
+    found->refuses = answer.m_Refuses;
 }
 
 void MasterSearch::Open(Candidate& candidate, TimePoint now) const
@@ -99,26 +128,25 @@ void MasterSearch::Open(Candidate& candidate, TimePoint now) const
 
     // After a power failure the name server may start later than the masters.
     candidate.nextAttempt = now + 1s;
-    if (host)
-        candidate.socket = m_Connect(address.scheme + "://" + *host + ":" + address.port);
+    if (!host)
+        return;
+    candidate.endpoint = address.scheme + "://" + *host + ":" + address.port;
+    candidate.socket = m_Connect(candidate.endpoint);
 }
 
-bool MasterSearch::HasAccepted(SendSocket& socket) const
+bool MasterSearch::IsRefusedBy(const String& endpoint) const
 {
-    while (const std::optional<int> event = socket.NextEvent()) {
-        if (event == ZMQ_EVENT_HANDSHAKE_SUCCEEDED)
-            return true;
-        if (event != ZMQ_EVENT_DISCONNECTED && event != ZMQ_EVENT_CONNECT_RETRIED)
-            m_OnHandshakeFailed(socket.Endpoint());
-    }
-    return false;
+    // The master may be known by its name as well as by its answer.
+    return std::ranges::any_of(m_Candidates, [&](const Candidate& candidate) {
+        return candidate.refuses && candidate.endpoint == endpoint;
+    });
 }
 
 TimePoint MasterSearch::NextPoll(TimePoint now) const
 {
     const bool lookingUp = std::ranges::any_of(
         m_Candidates, [](const Candidate& candidate) { return candidate.lookup.valid(); });
-    return now + (lookingUp ? 20ms : k_QuestionInterval);
+    return now + (lookingUp ? 20ms : m_QuestionInterval);
 }
 
 vector<zmq::pollitem_t> MasterSearch::PollItems()

@@ -11,8 +11,7 @@
 
 namespace plonix {
 
-/// A master's search for another one. It asks all addresses at once and several times a second, so
-/// that it does not overlook a master that has just taken over.
+/// A search for a master that has the farm's keys. It asks all addresses at once.
 ///
 /// Not thread-safe.
 class MasterSearch {
@@ -21,11 +20,14 @@ public:
     using Connect = std::function<std::unique_ptr<SendSocket>(const String& endpoint)>;
     using HandshakeFailed = std::function<void(const String& endpoint)>;
 
-    MasterSearch(const Paths& addresses, unsigned short port, Connect connect,
-                 HandshakeFailed onHandshakeFailed);
+    /// `questionInterval` is the time between two broadcasts.
+    MasterSearch(const Paths& addresses, unsigned short port, Duration questionInterval,
+                 Connect connect, HandshakeFailed onHandshakeFailed);
 
     /// Asks again if that is due. Returns the connection to a master once one has accepted it.
     std::unique_ptr<SendSocket> Poll(TimePoint now);
+    /// Whether a master has yet to complete the handshake or to fail in it.
+    bool IsConnecting() const;
 
     // When to call Poll again: at this time, or when an item is readable.
 
@@ -33,25 +35,32 @@ public:
     vector<zmq::pollitem_t> PollItems();
 
 private:
-    static constexpr std::chrono::milliseconds k_QuestionInterval{250};
+    /// Anybody can send answers, and each one opens a socket.
+    static constexpr size_t k_MaxAnswers = 16;
 
     struct Candidate {
         MasterAddress address;
         HostLookup lookup{};
         TimePoint nextAttempt{};
+        String endpoint{}; // with the numeric address, once it is known
         std::unique_ptr<SendSocket> socket{};
+        bool hasFailed = false; // the handshake
+        String hostName{}; // from its answer
+        bool refuses = false; // to admit this machine as a mirror
     };
 
-    void AddCandidate(const Path& address);
     void AskNetwork(TimePoint now);
     void ReadAnswer();
     void Open(Candidate& candidate, TimePoint now) const;
-    bool HasAccepted(SendSocket& socket) const;
+    std::unique_ptr<SendSocket> Accept(Candidate& candidate) const;
+    bool IsRefusedBy(const String& endpoint) const;
 
     const unsigned short m_Port;
+    const Duration m_QuestionInterval;
     const Connect m_Connect;
     const HandshakeFailed m_OnHandshakeFailed;
-    vector<Candidate> m_Candidates;
+    vector<Candidate> m_Candidates; // the configured ones, then those that have answered
+    size_t m_Configured;
     bool m_Broadcasts = false;
     std::optional<LocateMasterSocket> m_Network; // for broadcasts
     TimePoint m_NextQuestion;

@@ -35,6 +35,17 @@ try : ZmqSocket(zmq::socket_type::push), m_Endpoint(endpoint) {
     LogError("FAILED to connect to " + endpoint + ": " + e.what()); // rethrown implicitly
 }
 
+bool SendSocket::HasAccepted(const std::function<void()>& onFailure)
+{
+    while (const std::optional<int> event = NextEvent()) {
+        if (event == ZMQ_EVENT_HANDSHAKE_SUCCEEDED)
+            return true;
+        if (event != ZMQ_EVENT_DISCONNECTED && event != ZMQ_EVENT_CONNECT_RETRIED)
+            onFailure();
+    }
+    return false;
+}
+
 bool SendSocket::TrySend(Message& message)
 {
     // Asking first avoids copying a large message for every retry.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include <plonix/keys.h>
 
 #include "messenger/transport/zmqsocket.h"
@@ -21,6 +23,9 @@ public:
                int events = 0);
 
     const String& Endpoint() const { return m_Endpoint; }
+    /// Returns true when the peer has proved that it has the key. `onFailure` is called for each
+    /// handshake that has failed. Both depend on the monitored events.
+    bool HasAccepted(const std::function<void()>& onFailure = [] {});
 
     /// Returns false, and sends nothing, while the socket's buffer is full.
     [[nodiscard]] bool TrySend(Message& message);
