@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 
 #include <zelk/socket.h>
@@ -44,6 +45,11 @@ struct MasterAvailableMsg {
 /// Looks up the hosts of the configured master addresses, which can take many seconds. Omits those
 /// that are unknown.
 vector<IPPeer> FindConfiguredMasters();
+
+/// Connects to a master to find out whether it has this one's keys, because anybody can answer a
+/// search. Returns a function that returns true when the master has proved it. Throws if this master
+/// has no keys.
+std::function<bool()> CheckKeysOf(const IPPeer& master);
 
 /// The socket for one search. Send the request, call WaitForReply, then read the answer.
 ///

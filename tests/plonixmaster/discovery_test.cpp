@@ -1,9 +1,12 @@
 #include <plonix/communicationoptions.h>
+#include <plonix/keys.h>
+#include <plonixlib/rawpeer.h>
 #include <support/eventually.h>
 #include <support/network.h>
 #include <support/threads.h>
 #include <zelk/platform.h>
 
+#include "messenger/transport/zmqsocket.h"
 #include "mirror/recentlymirrored.h"
 #include "role/datagramlistenerthread.h"
 #include "testfarm.h"
@@ -12,6 +15,32 @@ namespace test {
 namespace {
 
 using namespace std::chrono_literals;
+
+const IPAddress k_Searcher("10.0.0.7");
+
+/// A primary that has just searched for a second one. The test answers through `network`.
+struct SearchingPrimary {
+    explicit SearchingPrimary(SplitCheck::TimePoint now) : now(now)
+    {
+        network.BeginUsing();
+        check.Poll(now);
+        EXPECT_TRUE(network.Listen(request, 60s));
+    }
+
+    bool Resigns()
+    {
+        return Eventually([&] {
+            check.Poll(now);
+            return host.resignationRequested.load();
+        });
+    }
+
+    const SplitCheck::TimePoint now;
+    UDPSocketListener network{6870};
+    RecordingHost host;
+    SplitCheck check{host, 6870};
+    String request;
+};
 
 class Discovery : public testing::Test {
 protected:
@@ -23,6 +52,22 @@ protected:
                                   m_Now);
     }
 
+    /// Runs a test in a network that has only the loopback interface, with the farm's keys.
+    void InPrivateNetwork(const std::function<void()>& test) const
+    {
+        Elsewhere([&] {
+            if (!EnterPrivateNetwork())
+                GTEST_SKIP() << "Creating a network namespace is not permitted";
+            SaveKeyPair({m_Keys.publicKey, m_Keys.secretKey}, Folder());
+            File::SetAltPaths({Folder()});
+            // ZeroMQ's threads must start inside the new network, and end with it.
+            ReleaseZmqContext();
+            test();
+            ReleaseZmqContext();
+        });
+    }
+
+    const raw::Keys m_Keys;
     LocateResponder m_Responder;
     LocateResponder::TimePoint m_Now = std::chrono::steady_clock::now();
 };
@@ -114,10 +159,7 @@ TEST_F(Discovery, ExactlyOneOfTwoPrimariesResigns)
 
 TEST_F(Discovery, TheListenerSurvivesJunkAndAnswersARequest)
 {
-    Elsewhere([] {
-        if (!EnterPrivateNetwork())
-            GTEST_SKIP() << "Creating a network namespace is not permitted";
-
+    InPrivateNetwork([this] {
         RecordingHost host;
         const DatagramListenerThread listener(host, 6870);
         UDPSocket socket(IPPeer("127.0.0.1", 6870));
@@ -135,10 +177,7 @@ TEST_F(Discovery, TheListenerSurvivesJunkAndAnswersARequest)
 
 TEST_F(Discovery, RequestsDoNotPutOffTheSearchForASecondPrimary)
 {
-    Elsewhere([this] {
-        if (!EnterPrivateNetwork())
-            GTEST_SKIP() << "Creating a network namespace is not permitted";
-
+    InPrivateNetwork([this] {
         UDPSocketListener network(6870);
         network.BeginUsing();
         RecordingHost host;
@@ -147,7 +186,7 @@ TEST_F(Discovery, RequestsDoNotPutOffTheSearchForASecondPrimary)
             String request;
             for (int seconds = 0; seconds < 100 && request.Empty(); ++seconds) {
                 m_Now += 1s;
-                check.Hasten(m_Now, SplitCheck::Searcher::Master);
+                check.Hasten(m_Now, SplitCheck::Searcher::Master, k_Searcher);
                 check.Poll(m_Now);
                 std::ignore = network.Listen(request, 20ms);
             }
@@ -158,10 +197,7 @@ TEST_F(Discovery, RequestsDoNotPutOffTheSearchForASecondPrimary)
 
 TEST_F(Discovery, APrimarySearchesSoonAfterAnotherProgramHasSearched)
 {
-    Elsewhere([this] {
-        if (!EnterPrivateNetwork())
-            GTEST_SKIP() << "Creating a network namespace is not permitted";
-
+    InPrivateNetwork([this] {
         UDPSocketListener network(6870);
         network.BeginUsing();
         RecordingHost host;
@@ -175,11 +211,11 @@ TEST_F(Discovery, APrimarySearchesSoonAfterAnotherProgramHasSearched)
         };
         nextSearch();
 
-        check.Hasten(start, SplitCheck::Searcher::Master);
+        check.Hasten(start, SplitCheck::Searcher::Master, k_Searcher);
         const auto first = nextSearch();
         EXPECT_GE(first, 250ms) << "the other one may not be ready yet";
         EXPECT_LT(first, 5s);
-        check.Hasten(m_Now, SplitCheck::Searcher::Master);
+        check.Hasten(m_Now, SplitCheck::Searcher::Master, k_Searcher);
         const auto second = nextSearch();
         EXPECT_GE(second, 1250ms) << "it searches at most once a second";
         EXPECT_LT(second, 5s);
@@ -188,13 +224,11 @@ TEST_F(Discovery, APrimarySearchesSoonAfterAnotherProgramHasSearched)
 
 TEST_F(Discovery, ASecondPrimaryInAnotherSubnetIsAskedAtItsAddress)
 {
-    Elsewhere([this] {
-        if (!EnterPrivateNetwork())
-            GTEST_SKIP() << "Creating a network namespace is not permitted";
-
+    InPrivateNetwork([this] {
         // No broadcast reaches this port.
         UDPSocketListener other(6999);
         other.BeginUsing();
+        const raw::Master master(6999, m_Keys);
         PlonixApp::GetOptions().SetValue(o_Communication, o_Master,
                                          "nobody.invalid 127.0.0.1:6999");
         RecordingHost host;
@@ -215,29 +249,56 @@ TEST_F(Discovery, ASecondPrimaryInAnotherSubnetIsAskedAtItsAddress)
     });
 }
 
-TEST_F(Discovery, APrimaryIgnoresItsOwnAnswerAndResignsForAnOlderOne)
+TEST_F(Discovery, APrimaryResignsOnlyForAnOlderOneThatHasItsKeys)
 {
-    Elsewhere([this] {
-        if (!EnterPrivateNetwork())
-            GTEST_SKIP() << "Creating a network namespace is not permitted";
+    InPrivateNetwork([this] {
+        const raw::Master masters[] = {{6870, m_Keys}, {6871, raw::Keys()}};
+        UDPSocketListener otherFarm(6871), forged(6872);
+        SearchingPrimary primary(m_Now);
+        UDPSocketListener& second = primary.network;
 
-        UDPSocketListener network(6870);
-        network.BeginUsing();
-        RecordingHost host;
-        SplitCheck check(host, 6870);
-        check.Poll(m_Now);
-        String request;
-        ASSERT_TRUE(network.Listen(request, 60s));
+        const MasterAvailableMsg own = DescribeThisMaster();
+        MasterAvailableMsg older = own, younger = own;
+        older.m_StartTime -= 1s;
+        younger.m_StartTime += 1s;
+        younger.m_MachineName = "younger";
+        for (const String& answer : {String("SHUTDOWN"), String("junk"), older.Pack()}) {
+            otherFarm.SendTo(second.Peer(), answer);
+            forged.SendTo(second.Peer(), answer);
+        }
+        second.Reply(own.Pack());
+        second.Reply(younger.Pack());
+        EXPECT_TRUE(Eventually([&] {
+            primary.check.Poll(m_Now);
+            return Logged().find("secondary Master on this network: younger") != std::string::npos;
+        }));
+        EXPECT_FALSE(primary.host.resignationRequested);
 
+        second.Reply(older.Pack());
+        EXPECT_TRUE(primary.Resigns());
+    });
+}
+
+TEST_F(Discovery, APrimaryDoesNotSearchAgainForAMasterThatHasJustAnswered)
+{
+    InPrivateNetwork([this] {
+        PlonixApp::GetOptions().SetValue(o_Communication, o_LocateMasterTimeout, "0");
+        SearchingPrimary primary(m_Now);
+        SplitCheck& check = primary.check;
         MasterAvailableMsg answer = DescribeThisMaster();
-        network.Reply(answer.Pack());
-        check.Poll(m_Now);
-        EXPECT_FALSE(host.resignationRequested);
-
-        answer.m_StartTime -= 1s;
-        network.Reply(answer.Pack());
-        while (!host.resignationRequested)
+        answer.m_StartTime += 1s;
+        primary.network.Reply(answer.Pack());
+        ASSERT_TRUE(Eventually([&] {
             check.Poll(m_Now);
+            return !check.IsSearching();
+        }));
+
+        check.Hasten(m_Now, SplitCheck::Searcher::Master, IPAddress("127.0.0.1"));
+        check.Poll(m_Now += 2s);
+        EXPECT_FALSE(primary.network.Listen(primary.request, 0ms));
+        check.Hasten(m_Now, SplitCheck::Searcher::Master, k_Searcher);
+        check.Poll(m_Now += 2s);
+        EXPECT_TRUE(primary.network.Listen(primary.request, 0ms));
     });
 }
 

@@ -83,7 +83,7 @@ void DatagramListenerThread::Answer(const String& datagram)
     if (datagram == OwnRequest())
         return;
     using enum SplitCheck::Searcher;
-    m_SplitCheck.Hasten(now, request.m_ClientType == k_MasterClient ? Master : Client);
+    m_SplitCheck.Hasten(now, request.m_ClientType == k_MasterClient ? Master : Client, sender);
 }
 
 bool DatagramListenerThread::OnException(const Exception* e)

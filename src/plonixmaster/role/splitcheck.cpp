@@ -32,7 +32,7 @@ void SplitCheck::Poll(TimePoint now)
         // Looking up the configured masters can take longer than the interval.
         if (now >= m_NextSearch && !(m_Search && m_Configured.valid()))
             StartSearch(now);
-    } catch (const Exception&) {
+    } catch (const std::exception&) {
         LogInfo("Unable to check for split Masters because of the last exception");
         m_Search.reset();
         m_Interval = k_FirstInterval;
@@ -40,8 +40,10 @@ void SplitCheck::Poll(TimePoint now)
     }
 }
 
-void SplitCheck::Hasten(TimePoint now, Searcher searcher)
+void SplitCheck::Hasten(TimePoint now, Searcher searcher, const IPAddress& sender)
 {
+    if (m_Answered.contains(sender.Address()) || m_AnsweredBefore.contains(sender.Address()))
+        return;
     m_Interval = k_FirstInterval;
     TimePoint& last = m_LastHastened[static_cast<size_t>(searcher)];
     const TimePoint due = std::max(now + 250ms, last + 1s);
@@ -57,6 +59,8 @@ void SplitCheck::StartSearch(TimePoint now)
         m_Interval *= 2;
 
     m_SearchEnds = now + AnswerTimeout();
+    m_Answers.clear();
+    m_AnsweredBefore = std::exchange(m_Answered, {});
     m_Search.emplace(m_Port).SendLocateReqeuest();
 
     std::packaged_task lookUp(FindConfiguredMasters);
@@ -76,25 +80,50 @@ void SplitCheck::AskConfiguredMasters(TimePoint now)
 void SplitCheck::ReadAnswers(TimePoint now)
 {
     AskConfiguredMasters(now);
-    while (m_Search->WaitForReply(0)) {
-        MasterAvailableMsg other;
-        if (!m_Search->GetMasterAvailableMsg(other) || other.m_Refuses)
-            continue;
-
-        // With "-AllowMultiple" a master does not recognise its own request, and answers it.
-        const MasterAvailableMsg own = DescribeThisMaster();
-        if (other.m_MachineID == own.m_MachineID && other.m_StartTime == own.m_StartTime)
-            continue;
-
-        LogWarning("Detected secondary Master on this network: " + other.m_MachineName);
-        if (ThisMasterShouldResign(own, other)) {
-            LogSystem("Resigning as primary master in favor of alternate");
-            m_Host.RequestResignation();
-        }
-        return m_Search.reset();
+    for (const Answer& answer : m_Answers) {
+        if (answer.hasKeys())
+            Compare(answer.master, now);
     }
-    if (now >= m_SearchEnds && !m_Configured.valid())
+    for (size_t i = 0; i < k_MaxAnswers && m_Search->WaitForReply(0); ++i)
+        ReadAnswer(now);
+
+    if (now >= m_SearchEnds && !m_Configured.valid()) {
+        m_Answers.clear();
         m_Search.reset();
+    }
+}
+
+void SplitCheck::ReadAnswer(TimePoint now)
+{
+    MasterAvailableMsg other;
+    const bool isReadable = m_Search->GetMasterAvailableMsg(other);
+
+    // With "-AllowMultiple" a master does not recognise its own request, and answers it.
+    const MasterAvailableMsg own = DescribeThisMaster();
+    if (other.m_MachineID == own.m_MachineID && other.m_StartTime == own.m_StartTime)
+        return;
+
+    const IPPeer& sender = m_Search->Peer();
+    if (m_Answered.size() < k_MaxAnswers)
+        m_Answered.insert(sender.Address());
+    if (!isReadable || other.m_Refuses)
+        return;
+    if (m_Answers.size() == k_MaxAnswers)
+        m_Answers.pop_front();
+    m_Answers.push_back({other, CheckKeysOf(sender)});
+    m_SearchEnds = now + AnswerTimeout();
+}
+
+void SplitCheck::Compare(const MasterAvailableMsg& other, TimePoint now)
+{
+    LogWarning("Detected secondary Master on this network: " + other.m_MachineName);
+    if (ThisMasterShouldResign(DescribeThisMaster(), other)) {
+        LogSystem("Resigning as primary master in favor of alternate");
+        m_Host.RequestResignation();
+    }
+    // If workers have just moved, both may have decided to stay.
+    m_Interval = k_FirstInterval;
+    m_NextSearch = std::min(m_NextSearch, now + m_Interval);
 }
 
 }

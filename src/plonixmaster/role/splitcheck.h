@@ -11,8 +11,8 @@
 namespace plonix {
 
 /// Searches for a second primary at growing intervals, by broadcast and at the configured addresses,
-/// and resigns if that one has precedence. Never blocks, so that its thread can answer other masters
-/// meanwhile.
+/// and resigns if that one has the farm's keys and precedence. Never blocks, so that its thread can
+/// answer other masters meanwhile.
 ///
 /// Not thread-safe.
 class SplitCheck {
@@ -30,15 +30,25 @@ public:
     /// Returns to the shortest interval, and searches a quarter of a second from now, but at most once
     /// a second for each kind of searcher. Call it when a program has searched: a second primary
     /// already knows which of the two resigns, and a client may be about to submit its jobs to the
-    /// wrong one.
-    void Hasten(TimePoint now, Searcher searcher);
+    /// wrong one. Does nothing if a master at the sender's address has answered the last search: two
+    /// that both stay, such as those of two farms, would otherwise make each other search forever.
+    void Hasten(TimePoint now, Searcher searcher, const IPAddress& sender);
 
 private:
     static constexpr std::chrono::seconds k_FirstInterval{5};
+    /// Anybody can send answers, and each one opens a socket.
+    static constexpr size_t k_MaxAnswers = 16;
+
+    struct Answer {
+        MasterAvailableMsg master;
+        std::function<bool()> hasKeys;
+    };
 
     void StartSearch(TimePoint now);
     void AskConfiguredMasters(TimePoint now);
     void ReadAnswers(TimePoint now);
+    void ReadAnswer(TimePoint now);
+    void Compare(const MasterAvailableMsg& other, TimePoint now);
 
     Host& m_Host;
     const unsigned short m_Port;
@@ -48,6 +58,10 @@ private:
     std::optional<LocateMasterSocket> m_Search;
     std::future<vector<IPPeer>> m_Configured; // valid until they have been asked
     TimePoint m_SearchEnds;
+    deque<Answer> m_Answers;
+    // The addresses that have answered the last two searches. Two masters can search at the same time,
+    // and then get each other's request before the answer.
+    set<unsigned int> m_Answered, m_AnsweredBefore;
 };
 
 }

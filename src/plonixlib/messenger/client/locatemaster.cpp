@@ -15,6 +15,7 @@
 #include <zelk/process.h>
 
 #include "messages/clientidentity.h"
+#include "messenger/transport/sendsocket.h"
 #include "messenger/transport/settings.h"
 
 namespace plonix {
@@ -141,6 +142,21 @@ vector<IPPeer> FindConfiguredMasters()
         }
     }
     return masters;
+}
+
+std::function<bool()> CheckKeysOf(const IPPeer& master)
+{
+    _CallEntry here;
+
+    const String key = LoadMasterKeys().value().publicKey;
+    const String endpoint = "tcp://" + master.AddressAsString() + SFormat(":%u", master.Port());
+    try {
+        const auto socket = std::make_shared<SendSocket>(endpoint, GenerateKeyPair(), key,
+                                                         ZMQ_EVENT_HANDSHAKE_SUCCEEDED);
+        return [socket] { return socket->HasAccepted(); };
+    } catch (const zmq::error_t&) {
+        return [] { return false; };
+    }
 }
 
 LocateMasterSocket::LocateMasterSocket(unsigned short port) : UDPSocket(port), m_Port(port)
