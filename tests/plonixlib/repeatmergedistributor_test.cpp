@@ -142,6 +142,24 @@ TEST(RepeatMerge, AnImageThatIsReportedAgainAfterARestartIsMergedOnce)
     EXPECT_EQ(TakeUnit(*job, engine), nullptr);
 }
 
+TEST(RepeatMerge, AMirrorDoesNotMergeTheImagesOfAFinishedMergeAgain)
+{
+    const Engine engine = NewEngine();
+    const auto job = NewRepeated("", "3");
+    RenderAndShare(*job, engine);
+    RenderAndShare(*job, engine);
+    const auto merge = TakeUnit(*job, engine);
+    ASSERT_EQ(merge->Get(p_WorkType), "2");
+    ShareOutput(*job, *merge, engine);
+    merge->SetStatus(JobStatus::Complete);
+
+    // The mirror receives the job first, and then the value of "WorkFinished".
+    const String finished = job->GetDistributor().ChildJobFinished(*job, *merge);
+    const auto mirrored = Reloaded(*job);
+    mirrored->SetParameter(p_WorkFinished, finished);
+    EXPECT_EQ(TakeNames(*mirrored, 2, engine), "Rep 0003 of 0003");
+}
+
 TEST(RepeatMerge, CountsAResultOnceAndIgnoresMalformedReports)
 {
     const auto job = NewRepeated("1", "2");

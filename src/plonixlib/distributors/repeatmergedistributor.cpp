@@ -247,10 +247,13 @@ String Distributor::ChildJobFinished(plonix::Job& job, const plonix::Job& unit)
     const bool finished = unit.IsFinished();
     Plan plan = *CurrentPlan(job);
     plan.EndUnit(step.frame, unit.ID(), finished ? ImageUse::Merge : ImageUse::Discard);
-    if (!finished)
+    // "WorkFinished" would be too late: a mirror gets the job first, with the images that a finished
+    // merge has used, and cannot tell them from that value.
+    if (finished)
+        plan.Finish(step);
+    else
         plan.Requeue(step);
     Store(std::move(plan));
-    // A finished step is counted when the result comes back as "WorkFinished".
     return finished ? EncodeStep(step) : String();
 }
 
