@@ -109,6 +109,20 @@ TEST_F(WorkInProgress, AMirrorRepeatsThePrimarysChanges)
     EXPECT_EQ(second->GetLoad().units, 0);
 }
 
+TEST_F(WorkInProgress, AMirrorWouldContinueWithUnusedSeeds)
+{
+    farm->role = Role::Mirror;
+    unit->Set(p_WorkType, "1");
+    for (const auto& [seed, highest] : {std::pair("0", "0"), {"7", "7"}, {"3", "7"}}) {
+        unit->Set(p_Seed, seed);
+        const auto started = StartedWorkMsg::Create();
+        started->m_Job = unit;
+        farm.Receive(nullptr, started);
+        EXPECT_EQ(PlonixApp::GetOptions().GetValue(unit->Type().ToString(), p_NextSeed, ""),
+                  highest);
+    }
+}
+
 TEST_F(WorkInProgress, AMirrorAppliesChangedValuesAndIgnoresUnknownUnits)
 {
     farm->role = Role::Mirror;

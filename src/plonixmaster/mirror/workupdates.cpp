@@ -1,3 +1,5 @@
+#include <plonix/plonixapp.h>
+#include <plonix/repeatmergedistributor.h>
 #include <plonix/secrets.h>
 #include <zelk/log.h>
 
@@ -28,6 +30,20 @@ TimePoint StartOf(const MasterWorkStartedMsg& message)
     return SteadyClock::now() - std::clamp<Time>(age, 0s, std::chrono::years(1)).ToDuration();
 }
 
+/// After a takeover, a repeated seed would add nothing to the merged image.
+void SkipSeedOf(const Job& unit)
+{
+    if (unit.Get(p_WorkType).Int() != static_cast<int>(RepeatMerge::WorkType::Render))
+        return;
+
+    OptionsFile& options = PlonixApp::GetOptions();
+    const String section = unit.Type().ToString();
+    const unsigned int seed = unit.Get(p_Seed).Uint();
+    const String last = options.GetValue(section, p_NextSeed, String());
+    if (last.Empty() || last.Uint() < seed)
+        options.SetValue(section, p_NextSeed, seed);
+}
+
 void MirrorStartedWork(Farm& farm, const StartedWorkMsg& message)
 {
     const std::shared_ptr<Job>& unit = message.m_Job;
@@ -40,6 +56,7 @@ void MirrorStartedWork(Farm& farm, const StartedWorkMsg& message)
         const auto lock = engine->Lock();
         engine->InsertRunningWork(*unit);
     }
+    SkipSeedOf(*unit);
 }
 
 void MirrorErasedWork(Farm& farm, const MasterEraseWorkMsg& message)
