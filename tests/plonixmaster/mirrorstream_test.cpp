@@ -169,6 +169,14 @@ TEST_F(MirrorStream, MirrorsTakeOverInTurnButNeverWithoutSearching)
     EXPECT_EQ(delay(), 5s);
 }
 
+TEST_F(MirrorStream, AMirrorThatReturnsBeforeItsLossIsNoticedIsTheLastToTakeOver)
+{
+    const Client first = Join();
+    const Client second = Join();
+    Join(first->ID());
+    EXPECT_THAT(Received(second), ElementsAre("MasterRemoveMirrorMsg", "MasterMirrorMsg"));
+}
+
 TEST_F(MirrorStream, AResigningPrimaryWaitsLongerThanItsMirrors)
 {
     Join();

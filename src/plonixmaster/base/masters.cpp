@@ -105,6 +105,10 @@ bool Masters::BeginJoin(const Client& mirror)
     if (known != state->connections.end() && known->second.client == mirror)
         return false;
 
+    // A mirror can return before its loss was noticed. It is now the last to take over, and the
+    // others move up.
+    state->connections.erase(mirror->ID());
+    Remove(*state, mirror->ID());
     Insert(*state, mirror->ID());
     LogMasters(LogLevel::System,
                "Mirror '" + mirror->Name() + "' starting to mirror {" + mirror->ID().ToString()
