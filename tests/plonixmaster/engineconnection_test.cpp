@@ -298,6 +298,21 @@ TEST_F(EngineConnections, UnitThatIsBookedButNotYetSentSurvivesAReconnection)
     EXPECT_THAT(Dispatch(engine), SizeIs(1));
 }
 
+TEST_F(EngineConnections, EngineHasNotReceivedAUnitThatWaitsForACommand)
+{
+    const UID job = Submit(NewSequenceJob("1"));
+    WorkAssignedEvt::AddHandler(&receiver, [&](WorkAssignedEvt&) {
+        RunChecksAfter(1h);
+        EXPECT_THAT(farm->work.GetAll(), SizeIs(1)) << "the time to start it has not begun";
+        engine.Disconnect(Departure::Stopped);
+        engine.Connect();
+        EXPECT_THAT(engine.TakeStops(), IsEmpty());
+    });
+    EXPECT_THAT(Dispatch(engine), IsEmpty());
+    ExpectNothingBooked(engine);
+    EXPECT_EQ(Failures::JobFailureCount(job), 0u);
+}
+
 TEST_F(EngineConnections, UnitIsRequeuedIfItsConnectionIsReplacedJustBeforeItIsSent)
 {
     const UID job = Submit(NewSequenceJob("1"));

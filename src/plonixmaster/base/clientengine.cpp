@@ -110,7 +110,7 @@ void ClientEngine::AddPendingWork(const UID& unit, TimePoint sent)
 {
     const auto books = m_Books.Lock();
     if (const auto found = books->units.find(unit); found != books->units.end())
-        found->second.pendingSince = found->second.pendingSince.value_or(sent);
+        found->second.pendingSince = std::min(sent, found->second.pendingSince.value_or(sent));
 }
 
 void ClientEngine::DelPendingWork(const UID& unit)

@@ -51,7 +51,7 @@ public:
     /// may be stale. Needs the object lock.
     void ReplaceValues(const Engine& sent);
 
-    /// Marks a booked unit as sent, until the engine reports on it. An existing mark keeps its time.
+    /// Marks a booked unit as sent, until the engine reports on it. The earliest time counts.
     void AddPendingWork(const UID& unit, TimePoint sent);
     void DelPendingWork(const UID& unit);
     /// Removes and returns the pending units that were sent at or before `cutoff`.

@@ -115,6 +115,10 @@ std::optional<int> RunEventsAndSend(const Delivery& delivery)
 {
     const auto& [farm, engine, job, unit, time] = delivery;
 
+    // If the engine leaves while a command runs, it has not received the unit. The time to start it
+    // begins when it is sent.
+    engine->AddPendingWork(unit->ID(), TimePoint::max());
+
     String reason;
     const String commands = CommandsOf(*job);
     const TimePoint latest = SteadyClock::now() + LongestWait();
