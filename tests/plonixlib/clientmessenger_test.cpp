@@ -364,6 +364,20 @@ TEST_F(ClientMessengerTest, GivesUpOnASilentMaster)
     EXPECT_GE(TimesLogged("Restarting messenger because last contact was "), 1u);
 }
 
+TEST_F(ClientMessengerTest, ConnectsAgainIfTheMasterHasGivenItUpButNotAllTheTime)
+{
+    m_Settings.keepAlive = 20ms;
+    m_Settings.lostClient = 1h;
+    Connect();
+    m_Master->HangUp();
+    ASSERT_TRUE(Saw("disconnected"));
+    Accept();
+
+    m_Master->HangUp();
+    for (int i = 0; i < 20; ++i)
+        EXPECT_EQ(m_Master->Receive().type, raw::k_KeepAlive);
+}
+
 TEST_F(ClientMessengerTest, MirrorNoticesABrokenLinkAndDoesNotRestartItself)
 {
     const FakeProgram mirror(FakeProgram::k_Mirror);

@@ -87,6 +87,9 @@ public:
             throw std::runtime_error("The peer accepts nothing");
     }
 
+    /// Closes the outgoing connection. Messages still arrive.
+    void HangUp() { m_Out.close(); }
+
     Received Receive()
     {
         zmq::message_t message;

@@ -39,7 +39,7 @@ std::shared_ptr<ClientConnectMsg> DescribeThisProgram()
 
 ClientListener::ClientListener(const ConnectionSettings& settings, const KeyPair& keys,
                                unsigned short preferredPort)
-    : ListenSocket(keys.secretKey),
+    : ListenSocket(keys.secretKey, ZMQ_EVENT_ACCEPTED | ZMQ_EVENT_DISCONNECTED),
       m_Handle(DescribeThisProgram())
 {
     LogDebug("Creating listening socket");
@@ -57,6 +57,14 @@ ClientListener::ClientListener(const ConnectionSettings& settings, const KeyPair
     m_Handle->m_PublicKey = keys.publicKey;
     LogInfo("Listening at " + m_Handle->m_ListenAddress);
     LogDebug("Created ClientHandle: " + m_Handle->DisplayAsString());
+}
+
+bool ClientListener::HasLostPeers()
+{
+    // If the master has replaced its connection, only the last event shows that.
+    while (const std::optional<int> event = NextEvent())
+        m_Peers = m_Peers.value_or(0) + (event == ZMQ_EVENT_ACCEPTED ? 1 : -1);
+    return m_Peers == 0;
 }
 
 void ClientListener::Bind(const String& address, unsigned short port)

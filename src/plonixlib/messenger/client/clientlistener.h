@@ -16,6 +16,8 @@ public:
                    unsigned short preferredPort);
 
     unsigned short Port() const { return m_Port; }
+    /// Returns whether all that have connected to this socket are gone. EventPollItem reports a change.
+    bool HasLostPeers();
     /// The message that introduces this program and tells the master where it listens.
     const std::shared_ptr<ClientConnectMsg>& Handle() const { return m_Handle; }
 
@@ -24,6 +26,7 @@ private:
     void BindPreferably(const String& address, unsigned short port);
 
     unsigned short m_Port = 0;
+    std::optional<int> m_Peers; // the first message can arrive before ZeroMQ reports its peer
     std::shared_ptr<ClientConnectMsg> m_Handle;
 };
 

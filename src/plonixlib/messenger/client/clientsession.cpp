@@ -95,6 +95,8 @@ ClientSession::Outcome ClientSession::Serve()
         if (m_LinkLost) {
             LogWarning("The connection to the Master was closed: " + m_Sender->Endpoint());
             ReadRemaining();
+            if (m_LinkUp)
+                m_State.givenUp = SteadyClock::now();
             return Outcome::Unreachable;
         }
         if (SteadyClock::now() >= lostAt()) {
@@ -173,13 +175,15 @@ bool ClientSession::SendRemaining(const MessagePtr& last)
 
 void ClientSession::Pump(TimePoint deadline, const vector<zmq::pollitem_t>& others)
 {
-    enum { Wakeups, Frames, LinkEvents, Count };
+    enum { Wakeups, Frames, PeerEvents, LinkEvents, Count };
 
     // ZeroMQ ignores an item without a socket, a descriptor and events.
     vector<zmq::pollitem_t> items(Count, zmq::pollitem_t{nullptr, -1, 0, 0});
     items[Wakeups] = m_Wakeups.PollItem();
-    if (m_Listener)
+    if (m_Listener) {
         items[Frames] = m_Listener->PollItem();
+        items[PeerEvents] = m_Listener->EventPollItem();
+    }
     if (m_Sender)
         items[LinkEvents] = m_Sender->EventPollItem();
     items.insert(items.end(), others.begin(), others.end());
@@ -191,6 +195,11 @@ void ClientSession::Pump(TimePoint deadline, const vector<zmq::pollitem_t>& othe
         ReadLinkEvents();
     if (items[Frames].revents)
         ReadFrames();
+    // After a network failure, a delayed goodbye can let the master give up the new session. Limited,
+    // because programs with the same ID, as on cloned machines, would replace each other all the time.
+    if (m_Listener && m_Listener->HasLostPeers()
+        && SteadyClock::now() >= m_State.givenUp.load() + m_Settings->lostClient)
+        OnLinkBroken();
 }
 
 void ClientSession::Pause(Duration duration)

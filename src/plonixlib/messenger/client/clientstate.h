@@ -27,6 +27,8 @@ struct ClientState {
     Guarded<set<String>> keyProblems;
     /// The last stop was requested because the machine is going to sleep.
     std::atomic<bool> goingToSleep = false;
+    /// When the master last closed its connection to a session that could still reach it.
+    std::atomic<TimePoint> givenUp = TimePoint::min();
 };
 
 }

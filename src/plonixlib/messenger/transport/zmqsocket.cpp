@@ -139,13 +139,13 @@ std::optional<int> ZmqSocket::ReadEvent(zmq::recv_flags flags)
     return event;
 }
 
-ListenSocket::ListenSocket(const String& secretKey) : ZmqSocket(zmq::socket_type::pull)
+ListenSocket::ListenSocket(const String& secretKey, int events) : ZmqSocket(zmq::socket_type::pull)
 {
     // After a master's restart the whole farm connects at once.
     (*this)->set(zmq::sockopt::backlog, k_MaxSockets);
     (*this)->set(zmq::sockopt::curve_server, true);
     (*this)->set(zmq::sockopt::curve_secretkey, secretKey.c_str());
-    Monitor();
+    Monitor(events);
 }
 
 void PollUntil(std::span<zmq::pollitem_t> items, TimePoint deadline)

@@ -65,7 +65,8 @@ private:
 /// An encrypted receiving socket that is not yet bound.
 class ListenSocket : public ZmqSocket {
 public:
-    explicit ListenSocket(const String& secretKey);
+    /// `events` are the ZMQ_EVENT_* bits to monitor, if any.
+    explicit ListenSocket(const String& secretKey, int events = 0);
 };
 
 /// Blocks until an item is readable or the deadline has passed. May return early.
