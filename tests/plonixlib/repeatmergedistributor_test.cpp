@@ -142,6 +142,17 @@ TEST(RepeatMerge, AnImageThatIsReportedAgainAfterARestartIsMergedOnce)
     EXPECT_EQ(TakeUnit(*job, engine), nullptr);
 }
 
+TEST(RepeatMerge, TheImageOfAUnitThatIsRedoneAfterACrashIsNotMergedToo)
+{
+    const Engine engine = NewEngine();
+    auto job = NewRepeated("", "3");
+    ShareOutput(*job, *TakeUnit(*job, engine), engine);
+
+    job = Reloaded(*job);
+    RenderAndShare(*job, engine);
+    EXPECT_EQ(TakeUnit(*job, engine)->Get(p_WorkType), "1");
+}
+
 TEST(RepeatMerge, AMirrorDoesNotMergeTheImagesOfAFinishedMergeAgain)
 {
     const Engine engine = NewEngine();

@@ -78,8 +78,10 @@ void Plan::Write(OutStream& out) const
             out.Put(FinishedNumbers(type, index));
     }
 
-    // The inputs of running merges are included, so that those merges can be redone.
-    const vector<PartialImage> images = m_Images.All();
+    // The inputs of running merges are included, so that those merges can be redone. The image that a
+    // running unit has written is not: its engine reports it again, or the unit is redone.
+    vector<PartialImage> images = m_Images.All();
+    std::erase_if(images, [](const PartialImage& image) { return image.writtenBy != UID::Null; });
     out.Put(static_cast<unsigned int>(images.size()));
     for (const PartialImage& image : images) {
         out.Put(frames[image.frameIndex]);
