@@ -53,8 +53,8 @@ private:
 struct FramePattern::Match {
     FramePattern pattern;
     int frame;
-    int length; // of the number in the name
-    int rest; // the length of the name after the number
+    int numberLength; // in the name
+    int restLength; // of the name after the number
 };
 
 }

@@ -23,12 +23,14 @@ void UnitImages::AddToSequences(const Path& image)
     const auto minus =
         m_Numbers.head() < 0 ? FramePattern::Minus::IsSign : FramePattern::Minus::IsSeparator;
     vector<Sequence*> ofFrames;
-    for (const auto& [pattern, number, length, rest] : FramePattern::AllFromName(image, minus)) {
+    for (const auto& [pattern, number, numberLength, restLength] :
+         FramePattern::AllFromName(image, minus)) {
         const String unpadded = pattern.ReplaceConversion([](int) { return "%d"; });
-        Sequence& sequence = m_Sequences.try_emplace(unpadded, pattern, length, rest).first->second;
+        Sequence& sequence =
+            m_Sequences.try_emplace(unpadded, pattern, numberLength, restLength).first->second;
         if (pattern.Text() != unpadded)
             sequence.pattern = pattern;
-        sequence.length = std::min(sequence.length, length);
+        sequence.numberLength = std::min(sequence.numberLength, numberLength);
         sequence.numbers.insert(number);
         if (m_Numbers.has(number))
             ofFrames.push_back(&sequence);
@@ -55,12 +57,12 @@ bool UnitImages::HasAllFrames(const Sequence& sequence) const
 
 bool UnitImages::IsComplete(const Sequence& sequence) const
 {
-    // In "cam1.0001.exr" and "cam2.0001.exr", frame 2 is missing. Sequences with the same `rest` read the
+    // In "cam1.0001.exr" and "cam2.0001.exr", frame 2 is missing. Sequences with the same `restLength` read the
     // same digits, so one of them is enough.
     return HasAllFrames(sequence)
         && std::ranges::none_of(sequence.rivals, [&](const Sequence* rival) {
-               return rival->rest != sequence.rest && rival->length > sequence.length
-                   && !HasAllFrames(*rival);
+               return rival->restLength != sequence.restLength
+                   && rival->numberLength > sequence.numberLength && !HasAllFrames(*rival);
            });
 }
 
@@ -103,19 +105,32 @@ bool UnitImages::ContinuesElsewhere(const Sequence& sequence) const
 {
     return std::ranges::any_of(m_Sequences, [&](const auto& entry) {
         const Sequence& other = entry.second;
-        return other.rest == sequence.rest && std::ranges::any_of(other.numbers, [&](int number) {
+        return other.restLength == sequence.restLength
+            && std::ranges::any_of(other.numbers, [&](int number) {
                    return m_Numbers.has(number) && !sequence.numbers.contains(number);
                });
     });
 }
 
+// If the unit has the frames 1-4, these images show that some are missing:
+//
+//   a.0001.exr a.0002.exr            the renderer has ended early
+//   v2.1.exr v2.3.exr v2.4.exr       frame 2 was left out
+//   b.0001.exr                       the same as the first, if earlier images had the numbers of frames
+//
+// These do not:
+//
+//   a.0001.exr a.0003.exr            each second frame is rendered
+//   a.0003.exr ... a.0006.exr        the scene has numbers of its own
+//   hall.0001.exr bath.0002.exr      each frame shows another camera
+//   cam1.exr cam2.exr cam3.exr       the numbers may be those of cameras
 bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
 {
     if (GoesBeyond(sequence) || ContinuesElsewhere(sequence))
         return false;
 
     const bool areNumbered = earlier == EarlierImages::HaveFrames;
-    const bool hasUsualLength = sequence.length >= k_UsualLength;
+    const bool hasUsualLength = sequence.numberLength >= k_UsualLength;
     const bool hasFirst = sequence.numbers.contains(m_Numbers.head());
     if (sequence.numbers.size() < 2) // most sequences are single images
         return areNumbered && hasUsualLength && hasFirst;
@@ -131,7 +146,7 @@ bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
     const bool hasEnds = areNumbered || hasUsualLength ? hasFirst || hasLast : hasFirst && hasLast;
     return hasNeighbours && hasEnds
         && std::ranges::none_of(sequence.rivals, [&](const Sequence* rival) {
-               return rival->length >= sequence.length && rival->numbers.size() > 1;
+               return rival->numberLength >= sequence.numberLength && rival->numbers.size() > 1;
            });
 }
 

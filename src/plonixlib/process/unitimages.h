@@ -38,8 +38,8 @@ private:
     /// Images whose names differ only in the same digits.
     struct Sequence {
         FramePattern pattern;
-        int length; // of the shortest number
-        int rest; // the length of the names after the number
+        int numberLength; // of the shortest number
+        int restLength; // of the names after the number
         std::set<int> numbers = {};
         /// Other sequences that have one of these images, by the number of another frame.
         std::set<const Sequence*> rivals = {};
