@@ -219,17 +219,26 @@ TEST_F(MayaAndModo, MayaFindsImageNamesByTheProductsRules)
 
 TEST_F(MayaAndModo, AMayaUnitCompletesOnlyIfItsImagesExist)
 {
-    const std::pair<const char*, bool> cases[] = {
+    const OptionMap frame = {{p_Range, "1"}};
+    const OptionMap slice = {{p_SliceImage, "1 1"}};
+    const struct {
+        const char* script;
+        bool completes;
+        const char* product = "Maya";
+    } cases[] = {
         {"write a.iff; out Finished Rendering a.iff.", true},
         {"out Finished Rendering b.iff.", false},
         {"out Maya: license was not obtained", false},
         {"write c.iff; out Finished Rendering c.iffe.; out Finished Rendering c.iffo.", true},
         {"write d.iffe; out Finished Rendering d.iffe.", false},
-        {"out Error: UI commands can't be run in batch mode; exit 211", false},
-        {"write e.iff; out Finished Rendering e.iff.; out Error: UI commands; exit 211", true},
+        {"out Error: UI commands can't be run in batch mode; exit 211", true},
+        {"out Error: UI commands can't be run in batch mode; exit 211", false, k_MayaSlices},
+        {"write e.iff; out Finished Rendering e.iff.; out Error: UI commands; exit 211", true,
+         k_MayaSlices},
     };
-    for (const auto& [script, completes] : cases) {
-        const auto unit = NextUnit(*Submit("Maya", {{p_Range, "1"}}, script));
+    for (const auto& [script, completes, product] : cases) {
+        const auto unit =
+            NextUnit(*Submit(product, product == k_MayaSlices ? slice : frame, script));
         const WorkReports reports(*unit);
         EXPECT_EQ(unit->Execute(), completes ? JobStatus::Complete : JobStatus::Unsuccessful)
             << script;

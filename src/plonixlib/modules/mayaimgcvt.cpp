@@ -128,8 +128,6 @@ class ImgCvtJob : public MayaJob {
         }
         return FormatCommand(arguments);
     }
-
-    bool ExcusesExitCode() const override { return RenderJob::ExcusesExitCode(); }
 };
 
 String ImgCvtPlaceholder(int width)

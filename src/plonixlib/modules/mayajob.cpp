@@ -104,8 +104,8 @@ void MayaJob::ProcessLine(const String& line)
 bool MayaJob::ExcusesExitCode() const
 {
     const auto* slices = dynamic_cast<const SliceDistributor*>(&GetDistributor());
-    const bool isStitch = slices && slices->IsStitch();
-    return (isStitch || !Get(p_ImageFileList).Empty()) && RenderJob::ExcusesExitCode();
+    const bool isSlice = slices && !slices->IsStitch();
+    return (!isSlice || !Get(p_ImageFileList).Empty()) && RenderJob::ExcusesExitCode();
 }
 
 String SubRangeHandler(const PlonixObject& object, const String&)

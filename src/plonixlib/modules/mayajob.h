@@ -45,7 +45,8 @@ public:
     void ProcessLine(const String& line) override;
 
 protected:
-    /// Maya ends with an error code after some harmless errors. A render must have named an image.
+    /// Maya ends with an error code after some harmless errors. A slice must have named its image,
+    /// because nothing checks the file.
     bool ExcusesExitCode() const override;
     /// Returns the expanded "CommandString".
     virtual String CreateArguments() const
