@@ -53,7 +53,8 @@ public:
     virtual String CreateCommandLine(Path& executable) = 0;
     /// Searches with the product's "FindExecutableLinux" defaults. Empty if nothing is installed.
     virtual String GetLatestExecutable();
-    /// May block, for example to write to the program's input or to wait for its end.
+    /// May block, for example to write to the program's input. That is closed afterwards, so that the
+    /// program cannot wait for an answer. A hook that waits for the program's end closes it first.
     virtual void OnProcessSpawned() {}
     /// Receives each line of standard output and standard error, without its line ending. After an
     /// exception, it receives no more lines.

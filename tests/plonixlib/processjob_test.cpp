@@ -64,6 +64,7 @@ TEST(ProcessJob, EndsWithTheRightStatusAndReason)
          {{p_SuccessMessage, "done"}, {p_SuccessMessageTimeout, "0"}},
          JobStatus::Complete,
          "Successful Job 'Unit' process still running after 0 seconds\\. .*"},
+        {"input answer", {{p_IdleTimeout, "60"}}, JobStatus::Complete, ""}, // nobody answers
         {"cpu 0.1; close; hang", {{p_IdleTimeout, "0.1"}}, JobStatus::TimedOut, ".* been idle .*"},
         {"flood 1e15 endless",
          {{p_StartupMessage, "ready"}, {p_StartupMessageTimeout, "0"}},

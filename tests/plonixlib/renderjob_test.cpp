@@ -445,7 +445,8 @@ struct MergeUnit {
 
 TEST(RepeatMergeJob, AUnitWithoutItsImageNeverCountsAsFinished)
 {
-    EXPECT_EQ(MergeUnit("write $(RealOutput)").unit->Execute(), JobStatus::Complete);
+    // This renderer reads its input, which nobody writes to.
+    EXPECT_EQ(MergeUnit("input answer; write $(RealOutput)").unit->Execute(), JobStatus::Complete);
     EXPECT_EQ(MergeUnit("exit 0").unit->Execute(), JobStatus::Unsuccessful);
 
     const MergeUnit early("write $(RealOutput)");

@@ -138,6 +138,7 @@ int ProcessJob::RunProgram(const String& commandLine, const String& title)
     StartProgram(info, commandLine);
     watcher.Begin();
     OnProcessSpawned();
+    process.InputPipe()->CloseWrite(); // or the program may wait for an answer to a question
     LogDebug("... Returned from OnProcessSpawned");
 
     process.WaitFor();

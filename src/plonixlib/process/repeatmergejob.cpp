@@ -369,6 +369,7 @@ void Job::OnProcessSpawned()
         SetNoteAndLog(FormatStringWithParameters("Merging: $(RealFileL.File) + $(RealFileR.File)"),
                       LogLevel::Info);
     }
+    GetProcess()->InputPipe()->CloseWrite(); // the program can ask no questions
     GetProcess()->WaitFor();
 
     const CommonMutex<>::Hold hold(m_EndOfWork);
