@@ -55,6 +55,7 @@ struct FramePattern::Match {
     int frame;
     int numberLength; // in the name
     int restLength; // of the name after the number
+    bool followsLetter; // as in "cam1" or "sh0010"
 };
 
 }

@@ -207,6 +207,9 @@ TEST_F(Render, LearnsAPatternOnlyFromDigitsThatAreTheFrame)
         {{{"1", {"/o/cam1.0001.exr", "/o/cam2.0001.exr"}}}, "/o/cam1.%04d.exr;/o/cam2.%04d.exr"},
         {{{"1-2", {"/o/cam1.0001.exr", "/o/cam2.0001.exr"}}}, ""}, // frame 2 is missing
         {{{"2", {"/o/cam1_v20002.png"}}}, "/o/cam1_v2%04d.png"},
+        {{{"1-2", {"/o/a_v0001.1.exr", "/o/a_v0001.2.exr"}}}, "/o/a_v0001.%d.exr"},
+        {{{"10-11", {"/o/sh0010.010.exr", "/o/sh0010.011.exr"}}}, "/o/sh0010.%03d.exr"},
+        {{{"1-2", {"/o/1.0001.exr", "/o/2.0001.exr"}}}, ""}, // frame 2 is missing
         {{{"999-1000", {"/o/a.0999.exr", "/o/a.1000.exr"}}, {"1001", {"/o/a.1001.exr"}}},
          "/o/a.%04d.exr"},
     };

@@ -1,5 +1,7 @@
 #include <plonix/framepattern.h>
 
+#include <cctype>
+
 #include <zelk/file.h>
 #include <zelk/format.h>
 
@@ -48,7 +50,8 @@ FramePattern::Match FramePattern::Replace(const String& name, int first, int len
     const bool isPadded = number[number[0] == '-'] == '0';
     const String conversion = isPadded ? SFormat("%%0%dd", length) : "%d";
     return {FramePattern(Escape(name.Left(first)) + conversion + Escape(name.Mid(first + length))),
-            number.Int(), length, name.Length() - first - length};
+            number.Int(), length, name.Length() - first - length,
+            first > 0 && std::isalpha(static_cast<unsigned char>(name[first - 1])) != 0};
 }
 
 std::optional<FramePattern::Match> FramePattern::FromName(const String& name, Minus minus)

@@ -23,11 +23,12 @@ void UnitImages::AddToSequences(const Path& image)
     const auto minus =
         m_Numbers.head() < 0 ? FramePattern::Minus::IsSign : FramePattern::Minus::IsSeparator;
     vector<Sequence*> ofFrames;
-    for (const auto& [pattern, number, numberLength, restLength] :
+    for (const auto& [pattern, number, numberLength, restLength, followsLetter] :
          FramePattern::AllFromName(image, minus)) {
         const String unpadded = pattern.ReplaceConversion([](int) { return "%d"; });
         Sequence& sequence =
-            m_Sequences.try_emplace(unpadded, pattern, numberLength, restLength).first->second;
+            m_Sequences.try_emplace(unpadded, pattern, numberLength, restLength, followsLetter)
+                .first->second;
         if (pattern.Text() != unpadded)
             sequence.pattern = pattern;
         sequence.numberLength = std::min(sequence.numberLength, numberLength);
@@ -55,14 +56,19 @@ bool UnitImages::HasAllFrames(const Sequence& sequence) const
                                [&](int number) { return sequence.numbers.contains(number); });
 }
 
+bool UnitImages::IsSupersededBy(const Sequence& sequence, const Sequence& rival)
+{
+    if (rival.numberLength <= sequence.numberLength)
+        return false;
+    return rival.followsLetter == sequence.followsLetter ? rival.restLength < sequence.restLength
+                                                         : sequence.followsLetter;
+}
+
 bool UnitImages::IsComplete(const Sequence& sequence) const
 {
-    // In "cam1.0001.exr" and "cam2.0001.exr", frame 2 is missing. Sequences with the same `restLength` read the
-    // same digits, so one of them is enough.
     return HasAllFrames(sequence)
         && std::ranges::none_of(sequence.rivals, [&](const Sequence* rival) {
-               return rival->restLength != sequence.restLength
-                   && rival->numberLength > sequence.numberLength && !HasAllFrames(*rival);
+               return IsSupersededBy(sequence, *rival) && !HasAllFrames(*rival);
            });
 }
 

@@ -40,6 +40,7 @@ private:
         FramePattern pattern;
         int numberLength; // of the shortest number
         int restLength; // of the names after the number
+        bool followsLetter;
         std::set<int> numbers = {};
         /// Other sequences that have one of these images, by the number of another frame.
         std::set<const Sequence*> rivals = {};
@@ -47,6 +48,9 @@ private:
 
     void AddToSequences(const Path& image);
     bool HasAllFrames(const Sequence& sequence) const;
+    /// True if `rival` has longer numbers, which are more likely the frame's. In "cam1.0001.exr" and in
+    /// "1.0001.exr", "0001" supersedes "1", but in "comp_v0001.2.exr" and "0001.2.exr" not "2".
+    static bool IsSupersededBy(const Sequence& sequence, const Sequence& rival);
     bool IsComplete(const Sequence& sequence) const;
     /// True if there is a number just beyond those of the frames. The digits are then something else,
     /// or the scene numbers its images itself.
