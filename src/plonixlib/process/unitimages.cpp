@@ -26,15 +26,21 @@ void UnitImages::AddToSequences(const Path& image)
     for (const auto& [pattern, number, numberLength, restLength, followsLetter] :
          FramePattern::AllFromName(image, minus)) {
         const String unpadded = pattern.ReplaceConversion([](int) { return "%d"; });
+        std::set<int>& frames = m_FramesByRest[restLength];
         Sequence& sequence =
-            m_Sequences.try_emplace(unpadded, pattern, numberLength, restLength, followsLetter)
+            m_Sequences
+                .try_emplace(unpadded, pattern, numberLength, restLength, followsLetter, frames)
                 .first->second;
         if (pattern.Text() != unpadded)
             sequence.pattern = pattern;
         sequence.numberLength = std::min(sequence.numberLength, numberLength);
         sequence.numbers.insert(number);
-        if (m_Numbers.has(number))
-            ofFrames.push_back(&sequence);
+        if (!m_Numbers.has(number))
+            continue;
+        // "a-0001.exr" is only one frame, whether or not the '-' is a sign.
+        if (ofFrames.empty() || ofFrames.back()->restLength != restLength)
+            frames.insert(number);
+        ofFrames.push_back(&sequence);
     }
     for (Sequence* sequence : ofFrames) {
         sequence->rivals.insert(ofFrames.begin(), ofFrames.end());
@@ -74,11 +80,9 @@ bool UnitImages::IsComplete(const Sequence& sequence) const
 
 bool UnitImages::GoesBeyond(const Sequence& sequence) const
 {
-    const auto has = [&](int64 number) {
-        return std::in_range<int>(number) && sequence.numbers.contains(static_cast<int>(number));
-    };
-    return std::ranges::any_of(m_Numbers.Runs(), [&](FrameRange run) {
-        return has(int64{run.first} - 1) || has(int64{run.last} + 1);
+    return std::ranges::any_of(sequence.numbers, [&](int64 number) {
+        const auto neighbour = m_Numbers.PreviousFrom(number + 1);
+        return neighbour >= number - 1 && !m_Numbers.has(static_cast<int>(number));
     });
 }
 
@@ -109,13 +113,19 @@ bool UnitImages::IsIncomplete() const
 
 bool UnitImages::ContinuesElsewhere(const Sequence& sequence) const
 {
-    return std::ranges::any_of(m_Sequences, [&](const auto& entry) {
-        const Sequence& other = entry.second;
-        return other.restLength == sequence.restLength
-            && std::ranges::any_of(other.numbers, [&](int number) {
-                   return m_Numbers.has(number) && !sequence.numbers.contains(number);
-               });
-    });
+    return !std::ranges::includes(sequence.numbers, sequence.framesHere);
+}
+
+bool UnitImages::HasNeighbours(const Sequence& sequence) const
+{
+    bool hasPrevious = false;
+    for (const int number : m_Numbers) {
+        const bool hasThis = sequence.numbers.contains(number);
+        if (hasPrevious && hasThis)
+            return true;
+        hasPrevious = hasThis;
+    }
+    return false;
 }
 
 // If the unit has the frames 1-4, these images show that some are missing:
@@ -141,16 +151,9 @@ bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
     if (sequence.numbers.size() < 2) // most sequences are single images
         return areNumbered && hasUsualLength && hasFirst;
 
-    bool hasNeighbours = false;
-    bool hasPrevious = false;
-    for (const int number : m_Numbers) {
-        const bool hasThis = sequence.numbers.contains(number);
-        hasNeighbours |= hasPrevious && hasThis;
-        hasPrevious = hasThis;
-    }
     const bool hasLast = sequence.numbers.contains(m_Numbers.tail());
     const bool hasEnds = areNumbered || hasUsualLength ? hasFirst || hasLast : hasFirst && hasLast;
-    return hasNeighbours && hasEnds
+    return hasEnds && HasNeighbours(sequence)
         && std::ranges::none_of(sequence.rivals, [&](const Sequence* rival) {
                return rival->numberLength >= sequence.numberLength && rival->numbers.size() > 1;
            });

@@ -41,6 +41,8 @@ private:
         int numberLength; // of the shortest number
         int restLength; // of the names after the number
         bool followsLetter;
+        /// The frames that have an image whose number stands in the same place.
+        const std::set<int>& framesHere;
         std::set<int> numbers = {};
         /// Other sequences that have one of these images, by the number of another frame.
         std::set<const Sequence*> rivals = {};
@@ -62,10 +64,14 @@ private:
     /// True if a frame that this sequence lacks has an image with another name, such as that of the next
     /// camera.
     bool ContinuesElsewhere(const Sequence& sequence) const;
+    /// True if it has two frames that follow each other.
+    bool HasNeighbours(const Sequence& sequence) const;
     bool IsBroken(const Sequence& sequence, EarlierImages earlier) const;
 
     const FrameSet m_Numbers;
     const std::set<String> m_Images;
+    /// The frames that have an image, by the length of its name after the frame's number.
+    std::map<int, std::set<int>> m_FramesByRest;
     /// By their patterns without padding, since a sequence can reach numbers that need none.
     std::map<String, Sequence> m_Sequences;
 };
