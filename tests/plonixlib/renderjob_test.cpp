@@ -210,6 +210,7 @@ TEST_F(Render, LearnsAPatternOnlyFromDigitsThatAreTheFrame)
         {{{"1-2", {"/o/a_v0001.1.exr", "/o/a_v0001.2.exr"}}}, "/o/a_v0001.%d.exr"},
         {{{"10-11", {"/o/sh0010.010.exr", "/o/sh0010.011.exr"}}}, "/o/sh0010.%03d.exr"},
         {{{"1-2", {"/o/1.0001.exr", "/o/2.0001.exr"}}}, ""}, // frame 2 is missing
+        {{{"1-2", {"/o/a1.0001.exr", "/o/a2.0001.exr", "/o/b1.0002.exr", "/o/b2.0002.exr"}}}, ""},
         {{{"999-1000", {"/o/a.0999.exr", "/o/a.1000.exr"}}, {"1001", {"/o/a.1001.exr"}}},
          "/o/a.%04d.exr"},
     };
@@ -267,6 +268,14 @@ TEST_F(Render, RepeatsFramesWhoseImagesWereRenamedAndAreMissing)
     EXPECT_EQ(TakeNames(*job), "0003-0004 0005-0006");
 }
 
+TEST_F(Render, RepeatsNoFramesBecauseTheCameraHasChanged)
+{
+    const auto job = NewRender({{p_Range, "1-3"}, {p_PacketSize, "2"}, {p_DistributeMode, "1"}});
+    EndWithImages(*job, *TakeUnit(*job), {"/o/hall.0001.exr", "/o/bath.0002.exr"});
+    EndWithImages(*job, *TakeUnit(*job), {"/o/bath.0003.exr"});
+    EXPECT_EQ(TakeNames(*job), "");
+}
+
 TEST_F(Render, RepeatsFramesWithoutAnImageIfAUserTypesAPattern)
 {
     const auto job =
@@ -312,6 +321,14 @@ TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatUseThem)
         {"a.%04d.exr", "a.%04d.exr", "1-3", {"sh0002.exr", "b1.exr"}, JobStatus::Complete},
         // Each frame shows another camera.
         {"a.%04d.exr", "a.%04d.exr", "1-2", {"b.0001.exr", "c.0002.exr"}, JobStatus::Complete},
+        {"a.%04d.exr", "a.%04d.exr", "1-2", {"a.0001.exr", "b.0002.exr"}, JobStatus::Complete},
+        {"a.%04d.exr", "", "1-2", {"a.0001.exr", "b.0002.exr"}, JobStatus::Unsuccessful},
+        // The first pass of frame 2 is missing.
+        {"a.%04d.exr",
+         "a.%04d.exr",
+         "1-2",
+         {"a.0001.exr", "b.0001.exr", "b.0002.exr"},
+         JobStatus::Unsuccessful},
     };
     for (const auto& c : cases) {
         const String directory = NewDirectory();

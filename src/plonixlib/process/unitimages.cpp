@@ -8,6 +8,11 @@ namespace {
 /// Shorter numbers are often those of layers, stills or movies, as in "cam001.mov".
 constexpr int k_UsualLength = 4;
 
+String Unpadded(const FramePattern& pattern)
+{
+    return pattern.ReplaceConversion([](int) { return "%d"; });
+}
+
 }
 
 UnitImages::UnitImages(const vector<Path>& images, FrameSet numbers)
@@ -25,7 +30,7 @@ void UnitImages::AddToSequences(const Path& image)
     vector<Sequence*> ofFrames;
     for (const auto& [pattern, number, numberLength, restLength, followsLetter] :
          FramePattern::AllFromName(image, minus)) {
-        const String unpadded = pattern.ReplaceConversion([](int) { return "%d"; });
+        const String unpadded = Unpadded(pattern);
         std::set<int>& frames = m_FramesByRest[restLength];
         Sequence& sequence =
             m_Sequences
@@ -58,7 +63,8 @@ bool UnitImages::HasAny(const FramePattern& pattern) const
 
 bool UnitImages::HasAllFrames(const Sequence& sequence) const
 {
-    return std::ranges::all_of(m_Numbers,
+    return sequence.framesHere.size() == m_Numbers.size()
+        || std::ranges::all_of(m_Numbers,
                                [&](int number) { return sequence.numbers.contains(number); });
 }
 
@@ -90,9 +96,9 @@ vector<FramePattern> UnitImages::FindPatterns() const
 {
     vector<FramePattern> patterns;
     for (const auto& [unpadded, sequence] : m_Sequences) {
-        if (Fits(sequence) && std::ranges::none_of(sequence.rivals, [&](const Sequence* rival) {
-                return Fits(*rival);
-            }))
+        if (Fits(sequence) && !ContinuesElsewhere(sequence)
+            && std::ranges::none_of(sequence.rivals,
+                                    [&](const Sequence* rival) { return Fits(*rival); }))
             patterns.push_back(sequence.pattern);
     }
     return patterns;
@@ -102,11 +108,12 @@ bool UnitImages::IsIncomplete() const
 {
     bool hasFrames = false;
     for (const auto& [unpadded, sequence] : m_Sequences) {
+        if (std::ranges::none_of(sequence.numbers,
+                                 [&](int number) { return m_Numbers.has(number); }))
+            continue;
         if (IsComplete(sequence))
             return false;
-        hasFrames |= !GoesBeyond(sequence)
-            && std::ranges::any_of(sequence.numbers,
-                                   [&](int number) { return m_Numbers.has(number); });
+        hasFrames |= !GoesBeyond(sequence);
     }
     return hasFrames;
 }
@@ -114,6 +121,23 @@ bool UnitImages::IsIncomplete() const
 bool UnitImages::ContinuesElsewhere(const Sequence& sequence) const
 {
     return !std::ranges::includes(sequence.numbers, sequence.framesHere);
+}
+
+vector<FramePattern> UnitImages::WithContinuations(const FramePattern& pattern) const
+{
+    vector<FramePattern> patterns = {pattern};
+    const auto found = m_Sequences.find(Unpadded(pattern));
+    if (found == m_Sequences.end())
+        return patterns;
+
+    const Sequence& sequence = found->second;
+    for (const auto& [unpadded, other] : m_Sequences) {
+        const auto isShared = [&](int number) { return sequence.numbers.contains(number); };
+        if (other.restLength == sequence.restLength && !sequence.rivals.contains(&other)
+            && std::ranges::none_of(other.numbers, isShared))
+            patterns.push_back(other.pattern);
+    }
+    return patterns;
 }
 
 bool UnitImages::HasNeighbours(const Sequence& sequence) const

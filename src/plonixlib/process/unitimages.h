@@ -24,10 +24,14 @@ public:
     /// True if an image has this pattern and the number of a frame.
     bool HasAny(const FramePattern& pattern) const;
 
+    /// Returns this pattern, and those of images that only other frames have. Once the camera has
+    /// changed from "hall" to "bath", for example, "hall.%04d.exr" is followed by "bath.%04d.exr".
+    vector<FramePattern> WithContinuations(const FramePattern& pattern) const;
+
     /// Returns the patterns whose digits are certain to be the frame's number: each frame has such an
     /// image, the numbers just beyond have none, and no other digits of these names fit as well.
     vector<FramePattern> FindPatterns() const;
-    /// True if images have the numbers of frames, but no sequence has those of all frames.
+    /// True if images have the numbers of frames, but not of all frames.
     bool IsIncomplete() const;
     /// Returns the pattern of a sequence that is certain to lack images. Empty if any is complete.
     ///
@@ -49,6 +53,8 @@ private:
     };
 
     void AddToSequences(const Path& image);
+    /// True if each frame has an image whose number stands in this place. The names can begin
+    /// differently, as after a change of the camera.
     bool HasAllFrames(const Sequence& sequence) const;
     /// True if `rival` has longer numbers, which are more likely the frame's. In "cam1.0001.exr" and in
     /// "1.0001.exr", "0001" supersedes "1", but in "comp_v0001.2.exr" and "0001.2.exr" not "2".
