@@ -198,6 +198,7 @@ TEST_F(Render, LearnsAPatternOnlyFromDigitsThatAreTheFrame)
         {{{"5-9", {"/o/beauty.exr"}}}, ""},
         {{{"10", {"/shot010/comp.mov"}}}, ""},
         {{{"4", {"/o/out.mp4"}}}, ""},
+        {{{"100", {"/o/comp.0100.MOV"}}}, ""}, // the movie of a unit that has only one frame
         {{{"2", {"/o/img.0002.jp2"}}}, "/o/img.%04d.jp2"},
         {{{"1-100", {"/o/comp010.mov"}}}, ""},
         {{{"1", {"/o/cam.0001_cam1.exr"}}}, ""},
@@ -314,6 +315,7 @@ TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatUseThem)
         {"a.%04d.exr", "a.%04d.exr", "1-2", {}, JobStatus::Unsuccessful},
         {"a.%d.exr", "a.%d.exr", "999", {"a.0999.exr"}, JobStatus::Complete},
         {"comp%03d.mov", nullptr, "11", {"comp010.mov"}, JobStatus::Complete},
+        {"a.%04d.mov", "a.%04d.mov", "0-9", {"a.0000.mov"}, JobStatus::Complete},
         // The names have changed, and the new ones are not known yet.
         {"a.%04d.exr", "a.%04d.exr", "1-3", {"b.0001.exr", "b.0002.exr"}, JobStatus::Unsuccessful},
         {"a.%04d.exr", "a.%04d.exr", "1-3", {"b.0001.exr"}, JobStatus::Unsuccessful},

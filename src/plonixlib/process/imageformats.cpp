@@ -45,8 +45,10 @@ ImageFormats ImageFormats::Of(const Job& job)
     const set<String> detected = GetDetectedFormats(job);
     ImageFormats formats;
     for (const Path& pattern : ReadPathList(job, p_ImageFormat)) {
-        const bool isTyped = saysWhichWereLearned && !detected.contains(pattern);
-        (isTyped ? formats.typed : formats.learned).emplace_back(pattern);
+        if (saysWhichWereLearned && !detected.contains(pattern))
+            formats.typed.emplace_back(pattern);
+        else if (!IsMovie(pattern))
+            formats.learned.emplace_back(pattern);
     }
     return formats;
 }

@@ -8,6 +8,9 @@ namespace {
 /// Shorter numbers are often those of layers, stills or movies, as in "cam001.mov".
 constexpr int k_UsualLength = 4;
 
+constexpr const char* k_MovieExtensions[] = {"avi",  "m4v", "mkv", "mov",  "mp4",
+                                             "mpeg", "mpg", "mxf", "webm", "wmv"};
+
 String Unpadded(const FramePattern& pattern)
 {
     return pattern.ReplaceConversion([](int) { return "%d"; });
@@ -15,12 +18,21 @@ String Unpadded(const FramePattern& pattern)
 
 }
 
+bool IsMovie(const Path& file)
+{
+    const String extension = file.Extension();
+    return std::ranges::any_of(k_MovieExtensions,
+                               [&](const char* movie) { return extension %= movie; });
+}
+
 UnitImages::UnitImages(const vector<Path>& images, FrameSet numbers)
     : m_Numbers(std::move(numbers)),
       m_Images(images.begin(), images.end())
 {
-    for (const String& image : m_Images)
-        AddToSequences(image);
+    for (const String& image : m_Images) {
+        if (!IsMovie(image))
+            AddToSequences(image);
+    }
 }
 
 void UnitImages::AddToSequences(const Path& image)

@@ -7,6 +7,9 @@
 
 namespace plonix {
 
+/// Numbers in the names of movies are not those of frames, because a unit writes all into one file.
+bool IsMovie(const Path& file);
+
 /// Decides which digits in the names of a unit's images are the numbers of its frames, and whether
 /// the unit has written all of them.
 ///
