@@ -8,6 +8,7 @@
 #include <plonix/newjob.h>
 #include <plonix/productevents.h>
 #include <plonix/repeatmergejob.h>
+#include <zelk/format.h>
 
 #include "distributedjobs.h"
 #include "support/application.h"
@@ -221,6 +222,26 @@ TEST_F(Render, LearnsAPatternOnlyFromDigitsThatAreTheFrame)
             EXPECT_TRUE(Review(*job, frames, images));
         EXPECT_EQ(job->Get(p_ImageFormat), expected) << units[0].second[0];
     }
+}
+
+TEST_F(Render, ForgetsPatternsThatChangeWithEachFrame)
+{
+    const auto job = NewRender({{p_Range, "1-200"}});
+    const auto render = [&](int frame) {
+        const String image = SFormat("/o/%04d/a.%04d.exr", frame, frame);
+        EXPECT_TRUE(Review(*job, SFormat("%d", frame).c_str(), {image.c_str()}));
+        return job->Get(p_ImageFormat);
+    };
+    for (int frame = 1; frame <= 100; ++frame)
+        render(frame);
+    EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "1-200");
+    const String last = render(101);
+    EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "");
+    EXPECT_EQ(render(102), last);
+
+    const auto unit = NewUnit(*job);
+    unit->Set(p_SubRange, "103");
+    EXPECT_EQ(unit->Execute(), JobStatus::Unsuccessful) << "it has named no image";
 }
 
 /// Ends a unit whose renderer has exited with 0, and returns its name.

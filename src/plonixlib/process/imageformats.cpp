@@ -15,6 +15,9 @@
 namespace plonix {
 namespace {
 
+/// If a job's images have more, their names contain something else that changes, such as a time.
+constexpr size_t k_MostPatterns = 100;
+
 /// Returns whether a complete unit that had to write `expected` has certainly written all frames.
 bool HaveShownAllFrames(const UnitImages& images, const ImageFormats& expected)
 {
@@ -50,6 +53,9 @@ ImageFormats ImageFormats::Of(const Job& job)
         else if (!IsMovie(pattern))
             formats.learned.emplace_back(pattern);
     }
+    // They say nothing about a frame of the job, but a unit must still have named an image.
+    if (formats.learned.size() > k_MostPatterns && !job.Parent())
+        formats.learned.clear();
     return formats;
 }
 
@@ -96,9 +102,10 @@ bool RenderJob::AddLearnedFormats(const vector<FramePattern>& patterns, const Fr
 
     if (!Has(p_DetectedFormats))
         Set(p_DetectedFormats, Get(p_ImageFormat));
+    size_t count = GetDetectedFormats(*this).size();
     bool hasAdded = false;
     for (const FramePattern& pattern : patterns) {
-        if (isKnown(pattern))
+        if (isKnown(pattern) || count > k_MostPatterns)
             continue;
         const String& text = pattern.Text();
         const String separator = list->List_GetSeparator();
@@ -109,6 +116,7 @@ bool RenderJob::AddLearnedFormats(const vector<FramePattern>& patterns, const Fr
         }
         LogInfo("Adding Job '" + Name() + "' image format to '" + text + "'");
         hasAdded = true;
+        ++count;
     }
     return hasAdded;
 }
