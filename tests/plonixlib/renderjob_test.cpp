@@ -11,6 +11,7 @@
 #include <zelk/format.h>
 
 #include "distributedjobs.h"
+#include "process/imageformats.h"
 #include "support/application.h"
 #include "support/eventually.h"
 #include "support/files.h"
@@ -366,6 +367,24 @@ TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatUseThem)
         EXPECT_EQ(unit->Execute(), c.status)
             << c.format << " of " << c.frames << ": " << reports.Last(p_LastError);
     }
+}
+
+TEST_F(Render, ARunningUnitTakesNoNewPatternForATypedOne)
+{
+    const auto job = NewRender({{p_DetectedFormats, ""}});
+    const auto unit = NewUnit(*job);
+    std::atomic<bool> hasAll = false;
+    std::jthread master([&] {
+        for (int i = 0; i < 300; ++i) {
+            const String formats = job->Get(p_ImageFormat) + SFormat(";/o/%d.%%04d.exr", i);
+            job->Set(p_DetectedFormats, formats);
+            job->Set(p_ImageFormat, formats);
+            unit->UpdateFromParent(*job);
+        }
+        hasAll = true;
+    });
+    while (!hasAll)
+        ASSERT_TRUE(ImageFormats::Of(*unit).typed.empty());
 }
 
 TEST_F(Render, AUnitThatIsKilledAfterItsSuccessMessageNeedsItsImages)

@@ -44,10 +44,12 @@ vector<Path> ReadPathList(const Job& job, const char* name)
 
 ImageFormats ImageFormats::Of(const Job& job)
 {
+    // Read first, because a running unit receives its learned patterns in the opposite order.
+    const vector<Path> patterns = ReadPathList(job, p_ImageFormat);
     const bool saysWhichWereLearned = job.Has(p_DetectedFormats);
     const set<String> detected = GetDetectedFormats(job);
     ImageFormats formats;
-    for (const Path& pattern : ReadPathList(job, p_ImageFormat)) {
+    for (const Path& pattern : patterns) {
         if (saysWhichWereLearned && !detected.contains(pattern))
             formats.typed.emplace_back(pattern);
         else if (!IsMovie(pattern))
