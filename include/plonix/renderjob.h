@@ -58,8 +58,10 @@ public:
     Path DetermineStartDirectory() const override;
 
     /// Checks that each frame of this unit or job has its images. A whole job's frame needs an image of
-    /// only one learned pattern. Returns the frames that failed, as a range string. It never deletes a
-    /// file, because another job may own it.
+    /// only one learned pattern. Returns the frames that failed, as a range string.
+    ///
+    /// With "DeleteBadImages", a unit also deletes the files that are too short, because many renderers
+    /// skip frames whose files exist.
     virtual String CheckExpectedFiles(int minimumSize);
 
 protected:

@@ -400,15 +400,21 @@ TEST_F(Render, AUnitThatIsKilledAfterItsSuccessMessageNeedsItsImages)
     }
 }
 
-TEST_F(Render, DeletesNoFileThatTheUnitHasNotReported)
+TEST_F(Render, AUnitDeletesTheBadImagesThatItsRendererSkips)
 {
-    const std::string other = m_Directory + "/a.0001.exr";
-    Fill(other, "short");
-    const auto unit = NewUnit(
-        *NewRender({{p_DeleteBadImages, "yes"}, {p_ImageFormat, m_Directory + "/a.%04d.exr"}}));
-    const WorkReports reports(*unit);
-    EXPECT_EQ(unit->Execute(), JobStatus::Unsuccessful);
-    EXPECT_TRUE(File::Exists(other));
+    const std::string image = m_Directory + "/a.0001.exr";
+    Fill(image, "short");
+    const auto job =
+        NewRender({{p_DeleteBadImages, "yes"}, {p_ImageFormat, m_Directory + "/a.%04d.exr"}});
+    const auto deletes = [&](Job& checked) {
+        const WorkReports reports(checked);
+        EXPECT_EQ(static_cast<RenderJob&>(checked).CheckExpectedFiles(100), "1-3");
+        return !File::Exists(image);
+    };
+    EXPECT_FALSE(deletes(*NewUnit(*job))) << "an earlier version may have learned a wrong pattern";
+    job->Set(p_DetectedFormats, "");
+    EXPECT_FALSE(deletes(*job)) << "the master only validates";
+    EXPECT_TRUE(deletes(*NewUnit(*job)));
 }
 
 TEST_F(Render, TheMasterValidatesTheFramesOfTheRange)

@@ -2,6 +2,7 @@
 
 #include <plonix/framenumbering.h>
 #include <plonix/framepattern.h>
+#include <plonix/newjob.h>
 #include <plonix/renderjob.h>
 #include <plonix/slicedistributor.h>
 #include <zelk/calltrace.h>
@@ -138,6 +139,9 @@ String RenderJob::CheckExpectedFiles(int minimumSize)
     LogInfo(SFormat("Checking for expected files for: %d - %d", frames.front().number,
                     frames.back().number));
 
+    // The patterns of jobs from earlier versions can name files of other jobs.
+    const bool deletes =
+        Parent() && Has(p_DetectedFormats) && GetParameterOrOption(p_DeleteBadImages).Bool();
     vector<FrameRange> missing;
     for (const vector<FramePattern>& patterns : GetDemandedFormats(expected.Numbers())) {
         vector<ExpectedFrame> without = frames;
@@ -148,7 +152,8 @@ String RenderJob::CheckExpectedFiles(int minimumSize)
         for (const auto& [number, scene] : without) {
             const vector<Path> names = patterns.front().Names(number);
             const auto found = std::ranges::find_if(names, &File::Exists);
-            CheckFile(found == names.end() ? names[0] : *found, minimumSize, BadFile::Keep);
+            CheckFile(found == names.end() ? names[0] : *found, minimumSize,
+                      deletes ? BadFile::Delete : BadFile::Keep);
             missing.push_back({scene.value_or(number), scene.value_or(number)});
         }
     }
@@ -164,12 +169,12 @@ bool RenderJob::DoCheckFile(const Path& file, int minimumSize)
 
 bool RenderJob::CheckFile(const Path& file, int minimumSize, BadFile action)
 {
-    const int64 size = File::IsDirectory(file) ? -1 : File::Size(file);
-    if (size >= 0 && size > minimumSize) {
+    if (IsImage(file, minimumSize)) {
         LogDebug("Checked file: " + file);
         return true;
     }
 
+    const int64 size = File::IsDirectory(file) ? -1 : File::Size(file);
     const bool deletes = size >= 0 && action == BadFile::Delete;
     const String error = size < 0 ? "Error checking file: " + file
                                   : (deletes ? "Deleted '" : "File '") + file

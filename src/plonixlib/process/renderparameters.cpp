@@ -87,7 +87,7 @@ constexpr ParameterRow k_ImageRows[] = {
      .type = Parameter::BoolOverride,
      .flags = k_RenderOverride,
      .defaultValue = k_Off,
-     .help = "Deletes a detected image as soon as it fails the check. When off, such files stay on "
+     .help = "Deletes an image as soon as it fails a unit's check. When off, such files stay on "
              "disk."},
     {.name = p_MinimumImageSize,
      .niceName = "Minimum Image Size",
