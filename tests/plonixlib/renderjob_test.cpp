@@ -353,6 +353,12 @@ TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatUseThem)
          "1-2",
          {"a.0001.exr", "b.0001.exr", "b.0002.exr"},
          JobStatus::Unsuccessful},
+        // There are passes 1 and 2, but only frame 1.
+        {"a.%04d.exr",
+         "a.%04d.exr",
+         "1-2",
+         {"b1.0001.exr", "b2.0001.exr", "c00.0001.exr"},
+         JobStatus::Unsuccessful},
     };
     for (const auto& c : cases) {
         const String directory = NewDirectory();

@@ -178,7 +178,7 @@ bool UnitImages::HasNeighbours(const Sequence& sequence) const
 //   cam1.exr cam2.exr cam3.exr       the numbers may be those of cameras
 bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
 {
-    if (GoesBeyond(sequence) || ContinuesElsewhere(sequence))
+    if (HasAllFrames(sequence) || GoesBeyond(sequence) || ContinuesElsewhere(sequence))
         return false;
 
     const bool areNumbered = earlier == EarlierImages::HaveFrames;
