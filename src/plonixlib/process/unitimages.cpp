@@ -106,6 +106,10 @@ bool UnitImages::GoesBeyond(const Sequence& sequence) const
 
 vector<FramePattern> UnitImages::FindPatterns() const
 {
+    // The still of a movie looks like one of a sequence if the unit has only one frame.
+    if (m_Numbers.size() == 1 && std::ranges::any_of(m_Images, IsMovie))
+        return {};
+
     vector<FramePattern> patterns;
     for (const auto& [unpadded, sequence] : m_Sequences) {
         if (Fits(sequence) && !ContinuesElsewhere(sequence)
