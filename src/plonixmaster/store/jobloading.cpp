@@ -1,5 +1,4 @@
 #include <plonix/mergenames.h>
-#include <plonix/singledistributor.h>
 #include <zelk/calltrace.h>
 #include <zelk/file.h>
 #include <zelk/log.h>
@@ -14,19 +13,15 @@ namespace {
 /// Returns true if the job had to be changed.
 bool RepairLoadedJob(Job& job)
 {
-    if (job.IsFinished() || job.Status() == RepeatMerge::k_Merging)
+    if (job.IsFinished() || job.Status() == RepeatMerge::k_Merging || job.WorkAvailable())
         return false;
 
-    // The status is all that a single job knows about its unit, which may be gone by now.
-    if (dynamic_cast<const SingleDistributor*>(&job.GetDistributor()) && job.IsStarted()) {
-        job.SetStatus(JobStatus::Pending);
-        return true;
+    // Some jobs record only in their status that their unit is running, and it may be gone by now.
+    job.SetStatus(JobStatus::Pending);
+    if (!job.WorkAvailable()) {
+        LogWarning("Unfinished Job " + job.Name() + " has no work. Marking it as finished.");
+        job.SetFinished();
     }
-    if (job.WorkAvailable())
-        return false;
-
-    LogWarning("Unfinished Job " + job.Name() + " has no work. Marking it as finished.");
-    job.SetFinished();
     return true;
 }
 
