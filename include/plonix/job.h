@@ -318,6 +318,9 @@ public:
     virtual String OnChildChange(Job& job, const Job& unit, const String& name,
                                  const String& value);
 
+    /// True while a unit is running or has finished. The values that all units must have in common are
+    /// then fixed. If every unit has failed, they can still be corrected.
+    virtual bool HasBegun(const Job& job) const = 0;
     virtual bool WorkAvailable(const Job& job) const = 0;
     virtual bool IsReadyToSendWork(const Job& job, const Engine& engine) const;
     /// True if no work can start until `other` has finished more of its matching work.

@@ -33,8 +33,6 @@ public:
 
     /// Makes the lowest frame that has pending renders the next one to be handed out.
     void RestartFrameOrder();
-    /// True while a render is in progress or finished. The repeat count is then fixed.
-    bool HasBegun() const;
     /// Returns the frames whose final image does not exist.
     FrameSet FramesWithoutImage(const plonix::Job& job) const;
     /// Forgets the partial images of the engines for which `isGone` returns true, unless a merge is
@@ -47,6 +45,7 @@ public:
     String OnChildChange(plonix::Job& job, const plonix::Job& unit, const String& name,
                          const String& value) override;
 
+    bool HasBegun(const plonix::Job& job) const override;
     bool WorkAvailable(const plonix::Job& job) const override;
     bool IsReadyToSendWork(const plonix::Job& job, const Engine& engine) const override;
     float PercentDone(const plonix::Job& job) const override;

@@ -41,6 +41,7 @@ public:
     bool ChildJobStarted(Job& job, const Job& unit, const Engine& engine) override;
     String ChildJobFinished(Job& job, const Job& unit) override;
 
+    bool HasBegun(const Job& job) const override;
     bool WorkAvailable(const Job& job) const override;
     bool IsReadyToSendWork(const Job& job, const Engine& engine) const override;
     bool MustWaitForJob(const Job& job, const Job& other) const override;

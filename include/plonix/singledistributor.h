@@ -13,6 +13,7 @@ public:
     bool ChildJobStarted(Job& job, const Job& unit, const Engine& engine) override;
     String ChildJobFinished(Job& job, const Job& unit) override;
 
+    bool HasBegun(const Job& job) const override;
     bool WorkAvailable(const Job& job) const override;
     float PercentDone(const Job& job) const override;
     String ReportStatus(const Job& job) const override;

@@ -26,13 +26,12 @@ public:
     /// The slice that the owning unit of work renders.
     int Slice() const { return m_Job->GetParameterString(p_Slice).Int(); }
     bool IsStitch() const { return Slice() == k_Stitch; }
-    /// True while a slice is in progress or finished. The slice count is then fixed.
-    bool HasBegun() const { return m_State.Lock()->HasBegun(); }
 
     std::shared_ptr<Job> GetNextChildJob(Job& job, const Engine& engine) override;
     bool ChildJobStarted(Job& job, const Job& unit, const Engine& engine) override;
     String ChildJobFinished(Job& job, const Job& unit) override;
 
+    bool HasBegun(const Job&) const override { return m_State.Lock()->HasBegun(); }
     bool WorkAvailable(const Job& job) const override;
     bool IsReadyToSendWork(const Job& job, const Engine& engine) const override;
     float PercentDone(const Job& job) const override;

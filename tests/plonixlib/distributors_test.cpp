@@ -213,8 +213,10 @@ TEST(PerEngine, EndsWhenItsLastWaitingEngineIsRemoved)
     const auto job = program.NewPerEngineJob();
     job->SetParameter(p_EngineRemoved, program.engines[0].ID().ToString());
     EXPECT_TRUE(Reloaded(*job)->WorkAvailable()) << "A job that has not begun is not done";
+    EXPECT_FALSE(job->GetDistributor().HasBegun(*job));
 
     const auto unit = TakeUnit(*job, program.engines[0]);
+    EXPECT_TRUE(job->GetDistributor().HasBegun(*job));
     for (const Engine& engine : program.engines)
         job->SetParameter(p_EngineRemoved, engine.ID().ToString());
     EXPECT_FALSE(job->WorkAvailable());

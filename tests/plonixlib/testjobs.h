@@ -23,6 +23,7 @@ public:
     std::shared_ptr<Job> GetNextChildJob(Job&, const Engine&) override { return nullptr; }
     bool ChildJobStarted(Job&, const Job&, const Engine&) override { return true; }
     String ChildJobFinished(Job&, const Job&) override { return {}; }
+    bool HasBegun(const Job&) const override { return false; }
     bool WorkAvailable(const Job& job) const override { return !job.IsFinished(); }
     float PercentDone(const Job& job) const override { return job.IsFinished() ? 100 : 0; }
     String ReportStatus(const Job&) const override { return "Idle"; }

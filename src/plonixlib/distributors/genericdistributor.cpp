@@ -173,6 +173,16 @@ String GenericDistributor::ChildJobFinished(Job& job, const Job& unit)
     return entry.mapped().ToString();
 }
 
+bool GenericDistributor::HasBegun(const Job& job) const
+{
+    if (!LacksRange(job))
+        return SequenceDistributor::HasBegun(job);
+
+    const auto engines = m_Engines->Lock();
+    return engines->allDone || !engines->running.empty() || !engines->done.empty()
+        || engines->unmatchedFinished > 0;
+}
+
 bool GenericDistributor::WorkAvailable(const Job& job) const
 {
     if (!LacksRange(job))

@@ -185,7 +185,7 @@ void Distributor::RestartFrameOrder()
     }
 }
 
-bool Distributor::HasBegun() const
+bool Distributor::HasBegun(const plonix::Job&) const
 {
     const auto plan = m_Plan.Copy();
     return plan && plan->HasBegun();

@@ -347,6 +347,12 @@ void SequenceDistributor::RepeatDoubtful()
     });
 }
 
+bool SequenceDistributor::HasBegun(const Job& job) const
+{
+    const Progress frames = Frames(job);
+    return frames.HasBegun() || frames.Total() == 0; // all frames have finished
+}
+
 bool SequenceDistributor::WorkAvailable(const Job& job) const
 {
     const State state = InitializeItemsSets(job);

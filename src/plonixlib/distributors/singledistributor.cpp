@@ -37,10 +37,15 @@ String SingleDistributor::ChildJobFinished(Job& job, const Job& unit)
     return {};
 }
 
-bool SingleDistributor::WorkAvailable(const Job& job) const
+bool SingleDistributor::HasBegun(const Job& job) const
 {
     const int status = job.Status();
-    return !job.IsFinished(status) && !job.IsStarted(status);
+    return job.IsStarted(status) || job.IsFinished(status);
+}
+
+bool SingleDistributor::WorkAvailable(const Job& job) const
+{
+    return !HasBegun(job);
 }
 
 float SingleDistributor::PercentDone(const Job& job) const

@@ -30,11 +30,6 @@ constexpr ParameterRow k_SliceRows[] = {
     k_PadChildNameRow,
 };
 
-const SliceDistributor* AsSlices(const Job& job)
-{
-    return dynamic_cast<const SliceDistributor*>(&job.GetDistributor());
-}
-
 FrameSet OneSlice(int slice)
 {
     return FrameSet(FrameRange{slice, slice});
@@ -43,8 +38,7 @@ FrameSet OneSlice(int slice)
 void SetSlices(PlonixObject& object, const String& name, const String& value)
 {
     const auto* job = dynamic_cast<const Job*>(&object);
-    const SliceDistributor* slices = job ? AsSlices(*job) : nullptr;
-    if (slices && slices->HasBegun()) {
+    if (job && job->GetDistributor().HasBegun(*job)) {
         LogWarning("SliceDistributor cannot change the number of slices once processing has begun. "
                    "Ignoring request.");
         return;
@@ -238,7 +232,7 @@ void SliceDistributor::UnpackStatus(Job&, InStream& in, unsigned int)
 
 void SliceDistributor::Copy(Job&, const Job& source)
 {
-    if (const SliceDistributor* slices = AsSlices(source))
+    if (const auto* slices = dynamic_cast<const SliceDistributor*>(&source.GetDistributor()))
         m_State.Exchange(slices->m_State.Copy());
 }
 

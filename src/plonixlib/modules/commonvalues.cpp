@@ -39,17 +39,4 @@ std::span<const char* const> CommonValues(const Job& job)
     return std::span(k_OfPasses).first(merges ? std::size(k_OfPasses) : 1);
 }
 
-bool AreCommonValuesFixed(const Job& job)
-{
-    const Job::Distributor* const distributor = &job.GetDistributor();
-    if (const auto* sequence = dynamic_cast<const SequenceDistributor*>(distributor)) {
-        const Progress frames = sequence->Frames(job);
-        return frames.HasBegun() || frames.Total() == 0; // all frames have finished
-    }
-    if (const auto* slices = dynamic_cast<const SliceDistributor*>(distributor))
-        return slices->HasBegun();
-    const auto* passes = dynamic_cast<const RepeatMerge::Distributor*>(distributor);
-    return passes && passes->HasBegun();
-}
-
 }

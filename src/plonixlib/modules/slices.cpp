@@ -87,8 +87,7 @@ void SliceImageHandler(PlonixObject& object, const String& name, const String& v
         job->SetParameter(p_Slices, SliceCountOf(*job, value));
 
         // The count was refused. Slices of two different grids would leave holes in the image.
-        const auto* slices = dynamic_cast<const SliceDistributor*>(&job->GetDistributor());
-        if (slices && slices->HasBegun())
+        if (job->GetDistributor().HasBegun(*job))
             return;
     }
     object.Set(name, value);

@@ -168,7 +168,7 @@ bool Job::SetParameter(const String& name, const String& value)
 {
     // Engines derive from "Repeat" which step writes the final image, so it must match the plan.
     if ((name %= p_Repeat) && value != GetParameterString(p_Repeat)
-        && static_cast<const RepeatMerge::Distributor&>(GetDistributor()).HasBegun()) {
+        && GetDistributor().HasBegun(*this)) {
         LogWarning("Job '" + Name()
                    + "' cannot change the number of repetitions once processing has begun. "
                      "Ignoring request.");

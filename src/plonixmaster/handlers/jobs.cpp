@@ -72,7 +72,7 @@ void TriggerForReceivedJob(const std::shared_ptr<Job>& job)
 /// Returns the names of the values that the job must keep.
 vector<const char*> FixedValues(const Job& job)
 {
-    if (!job.IsFinished() && !AreCommonValuesFixed(job))
+    if (!job.IsFinished() && !job.GetDistributor().HasBegun(job))
         return {};
 
     const auto common = CommonValues(job);
