@@ -106,4 +106,8 @@ private:
     mutable Guarded<State> m_State;
 };
 
+/// Return the job's distributor, or null if it is of another kind.
+const SequenceDistributor* AsSequence(const Job& job);
+SequenceDistributor* AsSequence(Job& job);
+
 }

@@ -60,7 +60,7 @@ void UnfinishedFiles::Add(const Job& job)
         return;
 
     // Units of other kinds have no frames of their own, and may write any file.
-    const auto* sequence = dynamic_cast<const SequenceDistributor*>(&job.GetDistributor());
+    const SequenceDistributor* sequence = AsSequence(job);
     if (!sequence) {
         m_All = true;
         return;

@@ -32,7 +32,7 @@ int FirstFrameOf(const Job& job)
     // The distributor has adjusted the numbers of a unit to its own first frame.
     if (const String subRange = job.Get(p_SubRange); !subRange.Empty())
         return FrameRange::Parse(subRange).first;
-    if (const auto* sequence = dynamic_cast<const SequenceDistributor*>(&job.GetDistributor()))
+    if (const SequenceDistributor* sequence = AsSequence(job))
         return sequence->FirstFrame(job);
 
     FrameSet frames;

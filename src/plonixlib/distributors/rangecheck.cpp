@@ -11,17 +11,14 @@ namespace {
 
 bool IsSplitByFrames(const Job& job)
 {
-    const Job::Distributor* const distributor = &job.GetDistributor();
-    return dynamic_cast<const SequenceDistributor*>(distributor)
-        || dynamic_cast<const RepeatMerge::Distributor*>(distributor);
+    return AsSequence(job) || dynamic_cast<const RepeatMerge::Distributor*>(&job.GetDistributor());
 }
 
 /// A job that runs once on each engine needs no frames.
 bool LacksFrames(const Job& job)
 {
-    const Job::Distributor* const distributor = &job.GetDistributor();
-    return dynamic_cast<const SequenceDistributor*>(distributor)
-        && !dynamic_cast<const GenericDistributor*>(distributor) && !job.WorkAvailable();
+    return AsSequence(job) && !dynamic_cast<const GenericDistributor*>(&job.GetDistributor())
+        && !job.WorkAvailable();
 }
 
 /// Accepts "1.0", because some programs count frames in fractions.

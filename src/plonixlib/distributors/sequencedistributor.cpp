@@ -22,11 +22,6 @@ constexpr signed char k_SequenceRevision = 6;
 constexpr signed char k_FirstFrameRevision = 5;
 constexpr signed char k_DoubtfulRevision = 6;
 
-const SequenceDistributor* AsSequence(const Job& job)
-{
-    return dynamic_cast<const SequenceDistributor*>(&job.GetDistributor());
-}
-
 /// A get handler may reshape the sub-range for the renderer, for example into fractional frames.
 bool GetDispatchedSubRange(const Job& unit, String& subRange)
 {
@@ -77,6 +72,16 @@ void AdjustRenumbering(Job& unit, const FrameNumbering& numbering, int first)
              String().AppendSigned(fits ? static_cast<int>(number) : numbering.start));
 }
 
+}
+
+const SequenceDistributor* AsSequence(const Job& job)
+{
+    return dynamic_cast<const SequenceDistributor*>(&job.GetDistributor());
+}
+
+SequenceDistributor* AsSequence(Job& job)
+{
+    return dynamic_cast<SequenceDistributor*>(&job.GetDistributor());
 }
 
 bool SequenceDistributor::State::IsBuiltFrom(const String& range, int wholeStep) const

@@ -111,8 +111,7 @@ String CountOfRange(const String& range)
 String GetRangeCount(const PlonixObject& object, const String&)
 {
     const auto* job = dynamic_cast<const Job*>(&object);
-    const auto* sequence =
-        job ? dynamic_cast<const SequenceDistributor*>(&job->GetDistributor()) : nullptr;
+    const auto* sequence = job ? AsSequence(*job) : nullptr;
     return sequence ? String().AppendUnsigned(sequence->RangeCount()) : String();
 }
 

@@ -27,9 +27,10 @@ constexpr const char* k_OfPasses[] = {p_Repeat, p_Scene, p_Overrides, p_IndigoOv
 
 std::span<const char* const> CommonValues(const Job& job)
 {
-    const Job::Distributor* const distributor = &job.GetDistributor();
-    if (dynamic_cast<const SequenceDistributor*>(distributor))
+    if (AsSequence(job))
         return k_OfSequence;
+
+    const Job::Distributor* const distributor = &job.GetDistributor();
     if (dynamic_cast<const SliceDistributor*>(distributor))
         return k_OfSlices;
     if (!dynamic_cast<const RepeatMerge::Distributor*>(distributor))

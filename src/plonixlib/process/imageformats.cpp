@@ -63,7 +63,7 @@ ImageFormats ImageFormats::Of(const Job& job)
 
 bool RenderJob::ReviewCompletedUnit(const Job& unit)
 {
-    auto* sequence = dynamic_cast<SequenceDistributor*>(&GetDistributor());
+    SequenceDistributor* const sequence = AsSequence(*this);
     FrameSet frames;
     frames.InsertRanges(unit.Get(p_SubRange));
     if (!sequence || frames.empty())
