@@ -96,7 +96,7 @@ protected:
 
     void Finish(const UID& unit, int status = JobStatus::Complete)
     {
-        EngineFinishedWork(*farm, unit, status, AddHistory::Yes);
+        EndUnit(*farm, unit, status, AddHistory::Yes);
     }
 
     void FinishAll()

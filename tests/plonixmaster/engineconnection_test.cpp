@@ -166,7 +166,7 @@ TEST_F(EngineConnections, UnitThatIsReportedWhileItEndsIsStoppedAndLeavesNothing
     // This event comes after the unit has left the engine's record, and before it leaves its job.
     WorkFinishedParameterEvt::AddHandler(&receiver, [&](auto&) { engine.Connect({unit}); });
 
-    EngineFinishedWork(*farm, unit->ID(), JobStatus::Complete, AddHistory::Yes);
+    EndUnit(*farm, unit->ID(), JobStatus::Complete, AddHistory::Yes);
     EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::Restarted));
     EXPECT_EQ(StatusOf(job), JobStatus::Pending);
     ExpectNothingBooked(engine);

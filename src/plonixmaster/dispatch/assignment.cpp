@@ -89,7 +89,7 @@ void Assignment::LogOutcome(std::optional<bool> sent)
 void Assignment::Abandon()
 {
     if (m_Unit)
-        EngineFinishedWork(m_Farm, m_Unit->ID(), JobStatus::Unsuccessful, AddHistory::No);
+        EndUnit(m_Farm, m_Unit->ID(), JobStatus::Unsuccessful, AddHistory::No);
 }
 
 /// Whoever else locks the job sees the unit either not at all or completely registered.

@@ -24,7 +24,7 @@ Duration LongestWait()
 
 void End(const Delivery& delivery, int status)
 {
-    EngineFinishedWork(delivery.farm, delivery.unit->ID(), status, AddHistory::No);
+    EndUnit(delivery.farm, delivery.unit->ID(), status, AddHistory::No);
 }
 
 String CommandsOf(const Job& job)

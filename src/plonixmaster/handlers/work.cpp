@@ -84,7 +84,7 @@ void OnFinishedWorkMsg(Farm& farm, const std::shared_ptr<FinishedWorkMsg>& messa
     const int status = message->m_Status;
     const std::optional<WorkInfo> info = farm.work.Find(id);
     if (info && farm.jobs.FindPublished(info->job) && FindSendingEngine(farm, client)) {
-        if (EngineFinishedWork(farm, id, status, AddHistory::Result))
+        if (EndUnit(farm, id, status, AddHistory::Result))
             return; // the engine watches itself, so it has been told
     } else {
         if (status != JobStatus::Orphaned)

@@ -35,7 +35,7 @@ void WorkParameterChanged(Farm& farm, const UID& unit, String name, String value
 /// Ends a unit with the given status: releases all that it holds, informs its job's distributor and
 /// finishes the job if that was its last work. Only the first call for a unit has an effect, and
 /// returns true. Exceptions from event handlers and distributors are logged.
-bool EngineFinishedWork(Farm& farm, const UID& unit, int status, AddHistory history);
+bool EndUnit(Farm& farm, const UID& unit, int status, AddHistory history);
 
 /// Ends a unit that its engine no longer runs, with `status` unless the engine has reported a result.
 /// Returns false unless the unit was on that engine.

@@ -86,7 +86,7 @@ void WorkStartReported(Farm& farm, const WorkInfo& info,
                 + unit->Name() + "' from Job '" + jobName + "' (" + unit->TypeString() + ")");
     }
     if (!started) {
-        EngineFinishedWork(farm, id, status, AddHistory::No);
+        EndUnit(farm, id, status, AddHistory::No);
         return;
     }
 

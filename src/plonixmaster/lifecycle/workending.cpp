@@ -188,7 +188,7 @@ void ForgetUnit(Farm& farm, const Job& unit)
 }
 
 /// For the one caller that BeginEnding has chosen.
-void EndUnit(Farm& farm, const WorkInfo& info, int status, AddHistory history)
+void FinishEnding(Farm& farm, const WorkInfo& info, int status, AddHistory history)
 {
     _CallEntry here;
 
@@ -214,7 +214,7 @@ void EndZombie(Farm& farm, const WorkInfo& info, int status)
     LogDebug("ZOMBIE:  Notifying the engine");
     farm.host.SendToClient(info.engine, StopWorkMsg::Create(id, status, k_ZombieReason));
     if (!farm.IsMirror() && farm.jobs.FindPublished(info.job))
-        return EndUnit(farm, info, status, AddHistory::Yes);
+        return FinishEnding(farm, info, status, AddHistory::Yes);
 
     LogDebug("ZOMBIE:  Notifying the watchers of the event, the parent Job and the engine");
     farm.watchers.Notify({WorkFinishedEvt::TYPE(), info.job, info.engine},
@@ -227,11 +227,11 @@ void EndZombie(Farm& farm, const WorkInfo& info, int status)
 
 }
 
-bool EngineFinishedWork(Farm& farm, const UID& unit, int status, AddHistory history)
+bool EndUnit(Farm& farm, const UID& unit, int status, AddHistory history)
 {
     const std::optional<WorkInfo> info = farm.work.BeginEnding(unit);
     if (info)
-        EndUnit(farm, *info, status, history);
+        FinishEnding(farm, *info, status, history);
     return info.has_value();
 }
 
@@ -243,9 +243,9 @@ bool ProcessLostWork(Farm& farm, const UID& unit, const UID& engine, int status)
 
     const int reported = info->unit->Status();
     if (info->unit->IsFinished(reported))
-        EngineFinishedWork(farm, unit, reported, AddHistory::Yes);
+        EndUnit(farm, unit, reported, AddHistory::Yes);
     else if (farm.jobs.FindPublished(info->job))
-        EngineFinishedWork(farm, unit, status, AddHistory::Yes);
+        EndUnit(farm, unit, status, AddHistory::Yes);
     else
         KillZombie(farm, unit, JobStatus::Lost);
     return true;
