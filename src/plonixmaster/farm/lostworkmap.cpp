@@ -16,8 +16,8 @@ void LostWorkMap::Insert(Entry entry, const String& engineName, TimePoint now)
     m_ByTimeOfLoss.Lock()->emplace(now, NamedEntry{std::move(entry), engineName});
 }
 
-set<UID> LostWorkMap::FindWork(const UID& engine, const String& engineName,
-                               const set<UID>& reported)
+set<UID> LostWorkMap::TakeMissingWork(const UID& engine, const String& engineName,
+                                      const set<UID>& reported)
 {
     set<UID> missing;
     const auto take = [&](const auto& loss) {

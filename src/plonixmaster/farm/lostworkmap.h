@@ -25,7 +25,7 @@ public:
     /// Does nothing if there are no units.
     void Insert(Entry entry, const String& engineName, TimePoint now);
     /// Removes the engine's entries, and returns their units that are not among `reported`.
-    set<UID> FindWork(const UID& engine, const String& engineName, const set<UID>& reported);
+    set<UID> TakeMissingWork(const UID& engine, const String& engineName, const set<UID>& reported);
     /// Removes and returns the oldest entry that was inserted before `cutoff`.
     std::optional<Entry> Pop(TimePoint cutoff);
     void Clear();

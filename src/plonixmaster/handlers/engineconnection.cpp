@@ -48,7 +48,7 @@ public:
     bool Run()
     {
         LogArrival();
-        const set<UID> lost = m_Farm.lostWork.FindWork(m_ID, m_Report.Name(), m_Reported);
+        const set<UID> lost = m_Farm.lostWork.TakeMissingWork(m_ID, m_Report.Name(), m_Reported);
 
         // Before the engine is online, or it could be given the resources or frames of these units.
         const String workText = AdoptReportedWork();
