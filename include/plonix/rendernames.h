@@ -43,4 +43,9 @@ inline constexpr const char* c_GoToImages = "Explore Images Folder";
 inline constexpr const char* i_ViewSequence = "View Sequence Itemizer";
 inline constexpr const char* i_GoToImages = "Go To Images Itemizer";
 
+// Described by no product.
+/// The patterns that the master has added to "ImageFormat". Jobs that were submitted before this value
+/// existed do not have it.
+inline constexpr const char* p_DetectedFormats = "DetectedImageFormats";
+
 }

@@ -1,7 +1,6 @@
 // The program Job against a real master.
 
 #include <plonix/jobfile.h>
-#include <plonix/newjob.h>
 #include <plonix/poolmessages.h>
 #include <plonix/rendernames.h>
 

@@ -1,7 +1,6 @@
 #include <wx/frame.h>
 #include <wx/menu.h>
 
-#include <plonix/newjob.h>
 #include <plonix/plonixapp.h>
 #include <plonix/rendernames.h>
 #include <plonix/sequencedistributor.h>

@@ -14,7 +14,6 @@
 #include <plonix/jobfile.h>
 #include <plonix/jobnames.h>
 #include <plonix/jobstatus.h>
-#include <plonix/newjob.h>
 #include <plonix/plonixapp.h>
 #include <plonix/poolmessages.h>
 #include <plonix/productmessages.h>

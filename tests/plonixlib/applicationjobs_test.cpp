@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <plonix/framepattern.h>
-#include <plonix/newjob.h>
 #include <plonix/rendernames.h>
 #include <zelk/format.h>
 #include <zelk/optionsfile.h>

@@ -5,8 +5,8 @@
 #include <plonix/archivemessages.h>
 #include <plonix/dispatchmessages.h>
 #include <plonix/infomessages.h>
-#include <plonix/newjob.h>
 #include <plonix/processnames.h>
+#include <plonix/rendernames.h>
 #include <plonix/repeatmergejob.h>
 #include <plonix/workevents.h>
 #include <plonixlib/distributedjobs.h>

@@ -2,7 +2,6 @@
 
 #include <plonix/framenumbering.h>
 #include <plonix/framepattern.h>
-#include <plonix/newjob.h>
 #include <plonix/renderjob.h>
 #include <plonix/slicedistributor.h>
 #include <zelk/calltrace.h>

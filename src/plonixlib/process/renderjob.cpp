@@ -1,7 +1,6 @@
 #include <plonix/renderjob.h>
 
 #include <plonix/framepattern.h>
-#include <plonix/newjob.h>
 #include <plonix/sequencedistributor.h>
 #include <zelk/calltrace.h>
 #include <zelk/filefinder.h>

@@ -8,7 +8,6 @@
 #include <plonix/jobfactory.h>
 #include <plonix/jobmessages.h>
 #include <plonix/mergenames.h>
-#include <plonix/newjob.h>
 #include <plonix/parameter.h>
 #include <plonix/processnames.h>
 #include <plonix/renderjob.h>

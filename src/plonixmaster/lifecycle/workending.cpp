@@ -7,7 +7,6 @@
 #include <plonix/failures.h>
 #include <plonix/jobfactory.h>
 #include <plonix/mergenames.h>
-#include <plonix/newjob.h>
 #include <plonix/renderjob.h>
 #include <plonix/repeatmergedistributor.h>
 #include <plonix/workevents.h>
