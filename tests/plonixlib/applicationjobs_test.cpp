@@ -284,17 +284,18 @@ TEST_F(ApplicationJobs, MaxGivesALocalSceneTheDirectoriesOfTheOriginal)
     EXPECT_EQ(ArgumentsOf(*unit), argumentsWith(own)) << "the local file cannot be written";
 }
 
-TEST_F(ApplicationJobs, AfterEffectsNamesTheJobAndForgetsTheImageFormat)
+TEST_F(ApplicationJobs, AnotherCompositionRenamesTheJobAndForgetsTheImageFormat)
 {
     OptionMap values = Detect("AE", "scene", {{p_Scene, R"("X:\my shots\shot 10.aep")"}});
     EXPECT_EQ(values[p_Name], "shot 10");
 
     values["Comp"] = "Main";
     values[p_ImageFormat] = "%d.exr";
-    values = Detect("AE", p_Priority, values);
-    EXPECT_EQ(values[p_Name], "shot 10");
+    EXPECT_EQ(Detect("AE", p_Priority, values), values);
+
+    values = Detect("AE", "Comp", values);
+    EXPECT_EQ(values[p_Name], "shot 10: Main");
     EXPECT_EQ(values[p_ImageFormat], "");
-    EXPECT_EQ(Detect("AE", "Comp", values)[p_Name], "shot 10: Main");
 }
 
 TEST_F(ApplicationJobs, ReadTheRangeFromTheScene)

@@ -77,12 +77,12 @@ private:
 
 void AutoDetectAfterEffects(const UID&, const String& changed, OptionMap& values)
 {
-    if ((changed %= p_Scene) || (changed %= p_Comp)) {
-        const String& comp = values[p_Comp];
-        values[p_Name] = SceneName(values[p_Scene]) + (comp.Empty() ? comp : ": " + comp);
-    }
-    // Any edit can change the names of the images.
-    values[p_ImageFormat].Clear();
+    if (!(changed %= p_Scene) && !(changed %= p_Comp))
+        return;
+
+    const String& comp = values[p_Comp];
+    values[p_Name] = SceneName(values[p_Scene]) + (comp.Empty() ? comp : ": " + comp);
+    values[p_ImageFormat].Clear(); // the images of another composition have other names
 }
 
 constexpr ProductIdentity k_AEIdentity = {
