@@ -79,7 +79,10 @@ constexpr ParameterRow k_FryOutputRows[] = {
      .niceName = "RGB Output",
      .type = Parameter::File,
      .flags = Parameter::JobParameter,
-     .help = k_PassImageHelp,
+     .help =
+         "The full path and name of the final image, if \"Repeat\" is 1. Fryrender cannot write "
+         "it when it merges passes. If the job has a range, the name needs the frame, such as "
+         "$(Frame.Pad:4).",
      .settings = {{Setting::Prompt, "Specify the path and filename of the rendered image file"}}},
 };
 

@@ -231,7 +231,8 @@ constexpr ParameterRow k_MaxwellOutputRows[] = {
      .niceName = "Image Output",
      .type = Parameter::File,
      .flags = Parameter::JobParameter,
-     .help = k_PassImageHelp,
+     .help = "The full path and name of the final image, in any format that the renderer writes. "
+             "If the job has a range, the name needs the frame, such as $(Frame.Pad:4).",
      .settings = {{Setting::Prompt, "Specify the path and filename of the rendered image file"}}},
 };
 

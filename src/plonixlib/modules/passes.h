@@ -20,10 +20,6 @@ protected:
 inline constexpr int k_PassOption = Parameter::Advanced | Parameter::Engine
     | Parameter::NoParamDefault | Parameter::JobParameter | Parameter::Option;
 
-inline constexpr const char* k_PassImageHelp =
-    "The full path and name of the final image, in any format that the renderer writes. If the job "
-    "has a range, the name needs the frame, such as $(Frame.Pad:4).";
-
 /// Returns the separator that a renderer's own parameters start with.
 constexpr ParameterRow PassOptionsRow(const char* name)
 {
