@@ -422,6 +422,7 @@ TEST_F(MayaAndModo, AnImageBecomesTheConvertersSequence)
         {"OutSequence", "/a.12.tif", "/a.@.tif", ""},
         {"InSequence", "/v2.#.tif", "/v2.#.tif", ""},
         {"InSequence", "/v2/still.tif", "/v2/still.tif", ""},
+        {"InSequence", "/a_v002.tif", "/a_v002.tif", ""},
     };
     for (const auto& c : cases) {
         OptionMap values = Detect("imgcvt", c.parameter, m_Directory + c.image);

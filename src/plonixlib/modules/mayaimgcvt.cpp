@@ -6,6 +6,7 @@
 #include <zelk/tokenizer.h>
 
 #include "modules/mayajob.h"
+#include "modules/scenefiles.h"
 
 namespace plonix {
 namespace {
@@ -162,7 +163,7 @@ void DetectImgCvtSequence(const String& changed, OptionMap& values)
 
     String& image = values[changed];
     const auto match = FramePattern::FromName(image, FramePattern::Minus::IsSign);
-    if (!match || image.ContainsOneOf("%#@") || !Path(image).Leaf().ContainsOneOf("0123456789"))
+    if (!match || image.ContainsOneOf("%#@") || !HasFrameNumber(image))
         return;
 
     image = match->pattern.ReplaceConversion(ImgCvtPlaceholder);

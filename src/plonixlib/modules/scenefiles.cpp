@@ -8,6 +8,8 @@
 namespace plonix {
 namespace {
 
+constexpr std::string_view k_Digits = "0123456789";
+
 String SequenceNameOf(String prefix, std::string_view trimmed)
 {
     if (prefix.EndsWith(".") || prefix.EndsWith("_") || prefix.EndsWith("-")
@@ -23,16 +25,20 @@ String SceneName(const Path& scene)
     return scene.Dequote().Leaf(/*withExtension=*/false);
 }
 
+bool HasFrameNumber(const Path& file)
+{
+    const String name = file.Mid(file.ReverseFindOneOf("/\\") + 1);
+    return name.ContainsOneOf(k_Digits) && !name.RegexMatch(R"((.*[^A-Za-z])?[Vv]\d+\D*)");
+}
+
 std::optional<SceneSequence> SceneSequence::Find(const Path& scene, const Rules& rules)
 {
-    constexpr std::string_view k_Digits = "0123456789";
-
     const Path path = scene.Dequote();
-    const int leaf = path.ReverseFindOneOf("/\\") + 1;
-    const int last = path.ReverseFindOneOf(k_Digits);
-    if (last < leaf)
+    if (!HasFrameNumber(path))
         return std::nullopt;
 
+    const int leaf = path.ReverseFindOneOf("/\\") + 1;
+    const int last = path.ReverseFindOneOf(k_Digits);
     const int first = path.ReverseFindOneNotOf(k_Digits, last) + 1;
     const int width = last + 1 - first;
     if (width < rules.minimumDigits || width > rules.maximumDigits)

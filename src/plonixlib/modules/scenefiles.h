@@ -16,6 +16,10 @@ inline constexpr const char* p_ActualScene = "ActualScene";
 /// Returns the name for a job that renders `scene`: its file name without quotes and extension.
 String SceneName(const Path& scene);
 
+/// Returns whether the last number in the file's own name can be its frame. A version, as in
+/// "hero_v002.mi", cannot.
+bool HasFrameNumber(const Path& file);
+
 struct SceneSequence {
     struct Rules {
         int minimumDigits = 1;
@@ -23,8 +27,8 @@ struct SceneSequence {
         const char* trimFromName = "._-";
     };
 
-    /// Takes the last digits in the file's name as its frame. Returns nothing unless a file for the
-    /// previous or the next frame exists.
+    /// Takes the last digits in the file's name as its frame. Returns nothing if they are a version,
+    /// or unless a file for the previous or the next frame exists.
     static std::optional<SceneSequence> Find(const Path& scene, const Rules& rules);
 
     /// Sets "Name" and "Range".
