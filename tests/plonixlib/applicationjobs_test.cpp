@@ -314,7 +314,7 @@ TEST_F(ApplicationJobs, ReadTheRangeFromTheScene)
          "output \"tif\" \"5%/a.1001.tif\"\noutput \"b.1002.tif\"\noutput \"a.0007.tif\"\n"
          "output a.8.tif\noutput = \"a.9.tif\"\noutput \"a.tif\"\ninput \"a.10.tif\"\n",
          "7,1001-1002", "5%%/a.%04d.tif"},
-        {"MR", "render\n", ""},
+        {"MR", "render\noutput \"/show3/hero.tif\"\noutput \"hero_v002.tif\"\n", ""},
         {"MR", nullptr, "unchanged"},
         {"max", nullptr, "unchanged"},
     };
@@ -353,6 +353,11 @@ TEST_F(ApplicationJobs, MentalRayRendersTheNumberedScenesThatItFinds)
 
     values[p_Scene] = Write("lone0001.mi");
     EXPECT_EQ(Detect("MR", p_Scene, values)["SceneNameFormat"], "");
+
+    values[p_Scene] = Write("shot0007.mi", "output \"a.01.tif\"\noutput \"a.02.tif\"\n");
+    values = Detect("MR", p_Scene, values);
+    EXPECT_EQ(values["SceneNameFormat"], "") << "a file with several frames is a whole scene";
+    EXPECT_EQ(values[p_Range], "1-2");
 }
 
 TEST_F(ApplicationJobs, MaxAsksItsRendererForTheRange)

@@ -74,7 +74,7 @@ std::optional<FramePattern::Match> DetectOutputFormat(const String& line)
     if (!line.StartsWith("output") || line.Contains("="))
         return std::nullopt;
     const Path image = line.RightLast(" ");
-    if (!image.IsQuoted())
+    if (!image.IsQuoted() || !HasFrameNumber(image))
         return std::nullopt;
 
     auto match = FramePattern::FromName(image.Dequote(), FramePattern::Minus::IsSeparator);
@@ -114,7 +114,8 @@ void AutoDetectMentalRay(const UID&, const String& changed, OptionMap& values)
 
     const Path scene = values[p_Scene];
     const std::optional<FrameSet> outputFrames = ReadOutputStatements(scene, values);
-    if (const auto sequence = SceneSequence::Find(scene, {})) {
+    const bool isWholeScene = outputFrames && outputFrames->size() > 1;
+    if (const auto sequence = isWholeScene ? std::nullopt : SceneSequence::Find(scene, {})) {
         sequence->Describe(values);
         values[p_SceneNameFormat] = sequence->pattern.Text();
         return;
@@ -181,11 +182,10 @@ constexpr ParameterRow k_MROverrides[] = {
 constexpr ParameterRow k_MRRows[] = {
     {.name = "mental ray Parameters",
      .type = Parameter::Separator,
-     .flags = Parameter::JobParameter | Parameter::NoInputDisplay},
+     .flags = Parameter::Advanced | Parameter::JobParameter},
     {.name = p_SceneNameFormat,
      .niceName = "Scene Name Format",
-     .flags = Parameter::Advanced | Parameter::JobParameter | Parameter::NoInputDisplay
-         | Parameter::NoParentUpdate,
+     .flags = Parameter::Advanced | Parameter::JobParameter | Parameter::NoParentUpdate,
      .help = "For a sequence of .mi files, the printf pattern of each frame's file name. It is "
              "detected automatically. Leave it blank if the whole scene is in one .mi file."},
     {.name = "Extra",
