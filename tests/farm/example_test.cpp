@@ -91,10 +91,13 @@ std::string CompressedPixels(const Path& png)
 
 TEST_F(Example, RendersTheSamePixelsAsTheRendererAlone)
 {
+    // The scene includes a file from its own directory.
+    File::Move(m_Scenes / "orbit.pov", m_Scenes / "balls.inc");
+    Fill((m_Scenes / "orbit.pov").c_str(), "#version 3.7;\n#include \"balls.inc\"\n");
     ASSERT_EQ(RunFarm({"--workers", "2", m_Scenes / "orbit.pj"}), 0) << Output();
     EXPECT_THAT(Output(), HasSubstr("Orbit is complete."));
 
-    Run({"povray", "+I\"" + m_Scenes / "orbit.pov" + '"', "+O" + m_Directory / "direct.png",
+    Run({"povray", "+I\"" + m_Scenes / "balls.inc" + '"', "+O" + m_Directory / "direct.png",
          "+W480", "+H270", "+A", "-J", "-D", "+KFI0", "+KFF9999", "+SF1", "+EF24"});
     for (int frame = 1; frame <= 24; ++frame) {
         EXPECT_TRUE(CompressedPixels(m_Scenes / SFormat("frames/orbit%04d.png", frame))
