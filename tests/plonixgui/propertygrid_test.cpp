@@ -37,6 +37,10 @@ constexpr ParameterRow k_GridRows[] = {
     {.name = "Deadline", .type = Parameter::Time, .flags = k_GridFlags},
     {.name = "Login", .type = Parameter::Password, .flags = k_GridFlags},
     {.name = "Layers", .type = Parameter::TextList, .flags = k_GridFlags},
+    {.name = "Slices",
+     .type = Parameter::Multi,
+     .flags = k_GridFlags,
+     .fields = {"Horizontal", "Vertical"}},
     {.name = p_ElapsedRealTime,
      .type = Parameter::Uint,
      .flags = k_GridFlags | Parameter::NoInputDisplay},
@@ -80,14 +84,15 @@ protected:
         FAIL() << "There is no filter";
     }
 
-    /// Clicks a value, `x` pixels from its left edge.
+    /// Clicks a value, `x` pixels from its left edge, or from its right one if negative.
     void ClickValue(const char* name, int x)
     {
         Filter(name);
         const auto cell = [this] { return m_Grid->GetCellRect(/*row=*/1, /*column=*/1); };
         // The columns get their widths after the window has its size.
         ASSERT_TRUE(test::PumpUntil([&] { return cell().width > 200; }));
-        test::Click(*m_Grid->GetBody(), cell().GetTopLeft() + wxPoint(x, cell().height / 2));
+        const int offset = x < 0 ? cell().width + x : x;
+        test::Click(*m_Grid->GetBody(), cell().GetTopLeft() + wxPoint(offset, cell().height / 2));
     }
 
     /// Opens the list of the row "Status".
@@ -454,6 +459,16 @@ TEST_F(PropertyGrids, OpenTheListOfANumberWithOneClick)
     ASSERT_TRUE(test::PumpUntil([] { return !IsListOpen(); }));
     test::Press(WXK_RETURN); // ends the edit
     EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->GetCurrentValue(p_CPUs) == "1"; }));
+}
+
+TEST_F(PropertyGrids, EditTheClickedOneOfSeveralFields)
+{
+    m_Grid->FromMap({{"Slices", "2 3"}});
+    ASSERT_NO_FATAL_FAILURE(ClickValue("Slices", -20));
+    ASSERT_TRUE(test::PumpUntil([this] { return m_Grid->IsEditing(); }));
+    wxUIActionSimulator().Text("7");
+    test::Press(WXK_RETURN);
+    EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->GetCurrentValue("Slices") == "2 7"; }));
 }
 
 /// A tap on a touchpad is released before its press has been handled.

@@ -456,6 +456,10 @@ void PropertyEditor::Press(int x)
     auto* const number = dynamic_cast<wxpNumberSelector*>(m_First);
     if (number && x < GetSize().x / 2)
         CallAfter([number] { number->OpenList(); });
+    for (wxWindow* const child : GetChildren()) {
+        if (dynamic_cast<wxpTextCtrl*>(child) && x < child->GetRect().GetRight())
+            return child->SetFocus();
+    }
 }
 
 void PropertyEditor::SetFocus()

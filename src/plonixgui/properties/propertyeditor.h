@@ -31,8 +31,8 @@ public:
     /// Shows a new value, unless the user has begun to change the old one.
     void Follow(const String& value);
 
-    /// The user has pressed the drawn value at `x`. Toggles a switch or opens a list that is drawn
-    /// there, so that one click is enough.
+    /// The user has pressed the drawn value at `x`. Toggles a switch, opens a list or moves the focus
+    /// to the box that is drawn there, so that one click is enough.
     void Press(int x);
     void SetFocus() override;
 
