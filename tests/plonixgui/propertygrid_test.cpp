@@ -16,6 +16,7 @@
 
 #include "findwindow.h"
 #include "properties/paramdlg.h"
+#include "properties/propertydisplay.h"
 #include "properties/propertyeditor.h"
 #include "properties/propertygrid.h"
 #include "properties/replacement.h"
@@ -469,6 +470,27 @@ TEST_F(PropertyGrids, EditTheClickedOneOfSeveralFields)
     wxUIActionSimulator().Text("7");
     test::Press(WXK_RETURN);
     EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->GetCurrentValue("Slices") == "2 7"; }));
+}
+
+TEST_F(PropertyGrids, NameAMissingNumber)
+{
+    const struct {
+        vector<const char*> named;
+        const char* shown;
+        const char* edited;
+    } cases[] = {{{"", "0"}, "named ", ""}, {{"0", "1"}, "named 0", "300"}};
+    for (const auto& [named, shown, edited] : cases) {
+        const auto number = std::make_shared<Parameter>(Parameter::Float);
+        MutableParameterInfo(*number).SetDefault("300");
+        for (const String value : named)
+            MutableParameterInfo(*number).AddChoice(value, "named " + value);
+        EXPECT_EQ(GetPropertyDisplay(*number, "", /*readOnly=*/false).text, shown);
+
+        PropertyEditor* const editor =
+            PropertyEditor::Create(m_Frame, number, "", 200, {.section = "TestGrid", .commit = {}});
+        EXPECT_EQ(editor->GetValue(), edited);
+        editor->Destroy();
+    }
 }
 
 /// A tap on a touchpad is released before its press has been handled.

@@ -28,16 +28,16 @@ bool IsNegative(const Parameter& parameter, const String& value)
     }
 }
 
-/// Numbers can have names for some of their values, and one for all others. A missing one is 0.
+/// Numbers can have names for some of their values, and one for all others. A missing one that has
+/// no name is 0.
 PropertyDisplay DisplayNumber(const Parameter& parameter, const String& value, bool readOnly)
 {
     const OptionMap names = parameter.Number_GetSpecial();
     if (names.empty())
         return {};
-    const auto found = std::ranges::find_if(
-        names, [number = value.Empty() ? String("0") : value](const auto& name) {
-            return name.first %= number;
-        });
+    auto found = names.find(value);
+    if (found == names.end() && value.Empty())
+        found = names.find("0");
     if (found != names.end())
         return {.text = found->second, .withValue = !readOnly};
 

@@ -155,7 +155,8 @@ struct PropertyEditor::Builder {
         auto* const selector = Fill(new wxpNumberSelector(&panel, wxID_ANY, presets, labels,
                                                           wxpNumberSelector::k_ProcessEnter));
         ReadNumber([selector] { return selector->GetValue(); }, names);
-        return [selector, fallback = parameter.GetDefault()](const String& shown) {
+        const String fallback = names.contains("") ? String() : parameter.GetDefault();
+        return [selector, fallback](const String& shown) {
             selector->SetValue(ToWx(shown.Empty() ? fallback : shown));
         };
     }
