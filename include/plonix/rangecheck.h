@@ -10,8 +10,10 @@ class Job;
 /// Accepts a range with references, and any value of a job that is not split by frames.
 void CheckRange(const Job& job);
 
-/// For new jobs. Also throws if the job needs frames and has none, which the master would report as
-/// complete although nothing was rendered.
+/// For new jobs. Also throws if the job
+/// - needs frames and has none, which the master would report as complete although nothing was
+///   rendered
+/// - has no slices, and would wait for ever
 void CheckFrames(const Job& job);
 
 }

@@ -41,5 +41,14 @@ TEST(RangeCheck, AcceptsWhatDistributorsReadAsItWasTyped)
     EXPECT_EQ(ErrorIn<SingleDistributor>("any words"), "") << "not split by frames";
 }
 
+TEST(RangeCheck, RefusesAJobWithoutSlices)
+{
+    for (const char* slices : {"", "0", "-4"}) {
+        const auto job = NewDistributedJob<SliceJob, SliceDistributor>({{p_Slices, slices}});
+        EXPECT_THROW(CheckFrames(*job), Exception) << slices;
+    }
+    CheckFrames(*NewDistributedJob<SliceJob, SliceDistributor>({{p_Slices, "1"}}));
+}
+
 }
 }

@@ -4,10 +4,17 @@
 
 #include <plonix/genericdistributor.h>
 #include <plonix/repeatmergedistributor.h>
+#include <plonix/slicedistributor.h>
 #include <zelk/tokenizer.h>
 
 namespace plonix {
 namespace {
+
+[[noreturn]] void Refuse(const String& reason)
+{
+    Exception::Throw("SequenceDistributor", "CheckRange", Err::BadArgument, reason, /*osError=*/0,
+                     String::Null, LogLevel::Info);
+}
 
 bool IsSplitByFrames(const Job& job)
 {
@@ -19,6 +26,12 @@ bool LacksFrames(const Job& job)
 {
     return AsSequence(job) && !dynamic_cast<const GenericDistributor*>(&job.GetDistributor())
         && !job.WorkAvailable();
+}
+
+bool LacksSlices(const Job& job)
+{
+    const auto* slices = dynamic_cast<const SliceDistributor*>(&job.GetDistributor());
+    return slices && slices->Slices() < 1;
 }
 
 /// Accepts "1.0", because some programs count frames in fractions.
@@ -53,10 +66,8 @@ void CheckRange(const Job& job)
     for (StringTokenizer entries(range, ','); entries.HasMore();) {
         const String entry = entries.GetNext().Trim();
         if (!IsNumberOrPair(entry)) {
-            Exception::Throw("SequenceDistributor", "CheckRange", Err::BadArgument,
-                             "\"" + entry + "\" in the range of the job '" + job.Name()
-                                 + "' is neither a whole number nor two joined by \"-\"",
-                             /*osError=*/0, String::Null, LogLevel::Info);
+            Refuse("\"" + entry + "\" in the range of the job '" + job.Name()
+                   + "' is neither a whole number nor two joined by \"-\"");
         }
     }
 }
@@ -65,10 +76,12 @@ void CheckFrames(const Job& job)
 {
     CheckRange(job);
     if (LacksFrames(job)) {
-        Exception::Throw("SequenceDistributor", "CheckFrames", Err::BadArgument,
-                         "The job '" + job.Name()
-                             + "' has no frames to render. Enter its range, for example 1-24",
-                         /*osError=*/0, String::Null, LogLevel::Info);
+        Refuse("The job '" + job.Name()
+               + "' has no frames to render. Enter its range, for example 1-24");
+    }
+    if (LacksSlices(job)) {
+        Refuse("The job '" + job.Name()
+               + "' has no slices to render. Each number of slices must be at least 1");
     }
 }
 
