@@ -1,7 +1,10 @@
 #pragma once
 
-/// The names and statuses of jobs whose renders are merged.
+/// The names, commands and statuses of jobs whose renders are merged.
 namespace plonix {
+
+inline constexpr const char* p_ImageOutput = "ImageOutput";
+inline constexpr const char* p_Output = "Output";
 
 // Commands.
 inline constexpr const char* c_StopAllAndMerge = "Stop All Work and Merge";

@@ -14,6 +14,8 @@ void CheckRange(const Job& job);
 /// - needs frames and has none, which the master would report as complete although nothing was
 ///   rendered
 /// - has no slices, and would wait for ever
+/// - merges repeated renders, and would write several frames into the same file, or has a numbered
+///   scene but no range
 void CheckFrames(const Job& job);
 
 }

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <plonix/fileserver.h>
+#include <plonix/rangecheck.h>
 #include <plonix/repeatmergejob.h>
 #include <zelk/format.h>
 #include <zelk/optionsfile.h>
@@ -279,12 +280,17 @@ TEST_F(PassJobs, DetectScenesThatAreNumberedWithFourDigits)
         const char* product;
         vector<const char*> files; // the first one is the scene
         const char* name;
-        const char* range = "";
+        const char* range = nullptr;
+        const char* scene = nullptr; // if it changes
     } cases[] = {
-        {"Fry", {"a_0007.fry", "a_0006.fry", "a_0008.fry", "a_0010.fry"}, "a", "6-8"},
-        {"Indigo", {"b0007.igs", "b0008.igs"}, "b", "7-8"},
-        {"Maxwell", {"c_..0007.mxs", "c_..0008.mxs"}, "c_", "7-8"},
-        {"Thea", {"d.0007.scn.thea", "d.0006.scn.thea"}, "d", "6-7"},
+        {"Fry",
+         {"a_0007.fry", "a_0006.fry", "a_0008.fry", "a_0010.fry"},
+         "a",
+         "6-8",
+         "a_$(Frame.Pad:4).fry"},
+        {"Indigo", {"b0999.igs", "b1000.igs"}, "b", "999-1000", "b$(Frame.Pad:4).igs"},
+        {"Maxwell", {"c_..0007.mxs", "c_..0008.mxs"}, "c_", "7-8", "c_..$(Frame.Pad:4).mxs"},
+        {"Thea", {"d.0007.scn.thea", "d.0006.scn.thea"}, "d", "6-7", "d.$(Frame.Pad:4).scn.thea"},
         {"Fry", {"e_0007.fry"}, "e_0007"},
         {"Fry", {"f_007.fry", "f_008.fry"}, "f_007"},
         {"Fry", {"g_00007.fry", "g_00008.fry"}, "g_00007"},
@@ -293,13 +299,58 @@ TEST_F(PassJobs, DetectScenesThatAreNumberedWithFourDigits)
     for (const auto& c : cases) {
         for (const char* file : c.files)
             Write(file);
-        const OptionMap given = {{p_Scene, m_Directory / c.files[0]}};
-        EXPECT_EQ(Detect(c.product, p_Output, given), given);
+        const Path file = m_Directory / c.files[0];
+        EXPECT_EQ(Detect(c.product, p_Output, {{p_Scene, file}}), (OptionMap{{p_Scene, file}}));
 
-        OptionMap detected = Detect(c.product, "scene", given);
-        EXPECT_EQ(detected[p_Name], c.name);
-        EXPECT_EQ(detected[p_Range], c.range) << c.files[0];
-        EXPECT_EQ(detected[p_Scene], given.at(p_Scene));
+        const Path scene = m_Directory / (c.scene ? c.scene : c.files[0]);
+        OptionMap expected = {{p_Name, c.name}, {p_Scene, scene}};
+        if (c.range)
+            expected[p_Range] = c.range;
+        EXPECT_EQ(Detect(c.product, "scene", {{p_Scene, file}}), expected);
+        EXPECT_EQ(Detect(c.product, p_Scene, {{p_Scene, scene}}), expected) << "edited again";
+        expected[p_Scene] = scene.Enquote();
+        EXPECT_EQ(Detect(c.product, p_Scene, {{p_Scene, file.Enquote()}}), expected);
+    }
+}
+
+TEST_F(PassJobs, AreRefusedIfTheirFramesWouldBeWrittenIntoOneFile)
+{
+    constexpr const char* k_NoRange = "belongs in the range";
+    constexpr const char* k_SameFile = "into the same file";
+    const String numbered = "/a b/s_$(Frame.Pad:4).mxs";
+    const struct {
+        OptionMap values;
+        const char* error = "";
+    } cases[] = {
+        {{{p_Scene, "/s.mxs"}}},
+        {{{p_Scene, "/s.mxs"}, {p_Range, "7"}}},
+        {{{p_Scene, "/s.mxs"}, {p_Range, "1001,1011"}}, k_SameFile},
+        {{{p_Scene, numbered}}, k_NoRange},
+        {{{p_Scene, numbered}, {p_Range, "7"}}},
+        {{{p_Scene, numbered}, {p_Range, "999-1001"}}},
+
+        {{{p_Scene, numbered}, {p_Range, "1-2"}, {p_Output, "/o.mxi"}}, k_SameFile},
+        {{{p_Scene, "/s.mxs"}, {p_Range, "1-2"}, {p_Output, "/$(Frame)/o.mxi"}}},
+        {{{p_Scene, numbered}, {p_Range, "1-2"}, {p_Output, "$(Scene.CutExtension)_v2.mxi"}}},
+        {{{p_Scene, numbered}, {p_Range, "1-2"}, {p_Output, "$(Scene.Path)/o.mxi"}}, k_SameFile},
+        {{{p_Scene, numbered}, {p_Range, "1-2"}, {p_Output, "/o$(SubRange).mxi"}}, k_SameFile},
+        {{{p_Scene, "/s.mxs"}, {p_Range, "1-2"}, {p_Output, "/$(Name).mxi"}}},
+
+        {{{p_Scene, numbered}, {p_Range, "1-2"}, {p_ImageOutput, "/i.png"}}, k_SameFile},
+        {{{p_Scene, numbered}, {p_Range, "1-2"}, {p_ImageOutput, "/i.png"}, {p_Repeat, "2"}}},
+        {{{p_Scene, "/s.mxs"}, {p_Range, "1-2"}, {p_ImageOutput, "/$(Frame).png"}}},
+        {{{p_Scene, "/s.mxs"}, {p_Range, "1-2"}, {p_ImageOutput, "/$(Frame).png"}, {p_Repeat, "2"}},
+         k_SameFile},
+    };
+    for (const auto& c : cases) {
+        String error;
+        try {
+            CheckFrames(*NewJob(TypeOf("Maxwell"), c.values));
+        } catch (const Exception& e) {
+            error = e.Message();
+        }
+        EXPECT_THAT(error.c_str(), testing::HasSubstr(c.error)) << testing::PrintToString(c.values);
+        EXPECT_EQ(error.Empty(), c.error[0] == '\0') << error;
     }
 }
 

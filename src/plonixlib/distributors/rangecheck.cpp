@@ -3,6 +3,8 @@
 #include <charconv>
 
 #include <plonix/genericdistributor.h>
+#include <plonix/mergenames.h>
+#include <plonix/rendernames.h>
 #include <plonix/repeatmergedistributor.h>
 #include <plonix/slicedistributor.h>
 #include <zelk/tokenizer.h>
@@ -32,6 +34,51 @@ bool LacksSlices(const Job& job)
 {
     const auto* slices = dynamic_cast<const SliceDistributor*>(&job.GetDistributor());
     return slices && slices->Slices() < 1;
+}
+
+/// What a frame's units read and write, as far as their names can depend on the frame.
+struct FrameFiles {
+    String scene;
+    String output;
+};
+
+FrameFiles FilesOf(const Job& job, int frame)
+{
+    // References to a map have no effects. Those to a unit could copy files on this machine.
+    OptionMap values = job.GetValues().ToMap();
+    for (const char* differsInUnits : {p_Frame, p_ID, p_Name, p_Seed})
+        values[differsInUnits] = std::to_string(frame);
+    const auto expand = [&values](const char* name, const String& value) {
+        return values[name] = Job::FormatStringWithParameters(value, values);
+    };
+
+    const String scene = expand(p_Scene, job.Get(p_Scene));
+    const String output = expand(p_Output, job.GetParameterString(p_Output));
+    const String image = expand(p_ImageOutput, job.GetParameterString(p_ImageOutput));
+    if (!output.Empty())
+        return {scene, output};
+    const bool isMerged = job.GetParameterString(p_Repeat).Int() > 1;
+    return {scene, isMerged || image.Empty() ? scene : image};
+}
+
+void CheckFilesOfFrames(const Job& job)
+{
+    FrameSet frames;
+    frames.InsertRanges(job.GetParameterString(p_Range));
+    if (frames.empty() && FilesOf(job, 1).scene != FilesOf(job, 2).scene) {
+        Refuse("The scene of the job '" + job.Name()
+               + "' contains the frame number, which belongs in the range. Enter it there, for "
+                 "example 7 or 1-24");
+    }
+    if (frames.size() < 2)
+        return;
+
+    const String output = FilesOf(job, frames.head()).output;
+    if (!output.Empty() && output == FilesOf(job, *frames.item_after(1)).output) {
+        Refuse("The job '" + job.Name()
+               + "' would write all its frames into the same file. The name of its output, or "
+                 "without one that of its scene, needs the frame number, such as $(Frame.Pad:4)");
+    }
 }
 
 /// Accepts "1.0", because some programs count frames in fractions.
@@ -83,6 +130,8 @@ void CheckFrames(const Job& job)
         Refuse("The job '" + job.Name()
                + "' has no slices to render. Each number of slices must be at least 1");
     }
+    if (dynamic_cast<const RepeatMerge::Distributor*>(&job.GetDistributor()))
+        CheckFilesOfFrames(job);
 }
 
 }

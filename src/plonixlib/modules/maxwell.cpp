@@ -227,7 +227,7 @@ constexpr ParameterRow k_MaxwellRows[] = {
 };
 
 constexpr ParameterRow k_MaxwellOutputRows[] = {
-    {.name = "ImageOutput",
+    {.name = p_ImageOutput,
      .niceName = "Image Output",
      .type = Parameter::File,
      .flags = Parameter::JobParameter,

@@ -1,8 +1,32 @@
 #include "modules/passes.h"
 
+#include <zelk/filefinder.h>
+
 #include "modules/scenefiles.h"
 
 namespace plonix {
+namespace {
+
+constexpr const char* k_FrameReference = "$(Frame.Pad:4)";
+
+/// Returns the lowest of the files that a scene with the reference stands for, or else the scene.
+Path FirstFileOf(const Path& scene)
+{
+    Path pattern = scene;
+    pattern.Replace(k_FrameReference, "????");
+    if (pattern == scene)
+        return scene;
+
+    Path first;
+    FileFinder file;
+    for (bool found = file.Find(pattern); found; found = file.Next()) {
+        if (first.Empty() || file.Name() < first)
+            first = file.Name();
+    }
+    return first.Empty() ? scene : first;
+}
+
+}
 
 Path PassJob::GetParameterPath(const char* parameter) const
 {
@@ -32,11 +56,18 @@ void AutoDetectPasses(const UID&, const String& changed, OptionMap& values)
     if (!(changed %= p_Scene))
         return;
 
-    const Path scene = values[p_Scene];
+    const Path given = values[p_Scene];
+    const Path scene = FirstFileOf(given.Dequote());
     values[p_Name] = SceneName(scene);
-    if (const auto sequence = SceneSequence::Find(
-            scene, {.minimumDigits = 4, .maximumDigits = 4, .trimFromName = "."}))
-        sequence->Describe(values);
+    const auto sequence =
+        SceneSequence::Find(scene, {.minimumDigits = 4, .maximumDigits = 4, .trimFromName = "."});
+    if (!sequence)
+        return;
+
+    sequence->Describe(values);
+    Path numbered = sequence->pattern.ReplaceConversion([](int) { return k_FrameReference; });
+    numbered.Replace("%%", "%");
+    values[p_Scene] = given.IsQuoted() ? numbered.Enquote() : numbered;
 }
 
 }
