@@ -80,6 +80,10 @@ TEST(ProcessJob, EndsWithTheRightStatusAndReason)
          JobStatus::Unsuccessful,
          "Could not create process: 'render' cannot be found\\. Check the executable and PATH\\."},
         {"", {{p_Executable, "/dev/null"}}, JobStatus::Unsuccessful, ".*: Permission denied"},
+        {"",
+         {{p_StartDirectory, "/no/such/share"}},
+         JobStatus::Unsuccessful,
+         "The start directory '/no/such/share' does not exist or is not accessible"},
     };
     for (const auto& [script, values, status, lastError] : cases) {
         SCOPED_TRACE(script);

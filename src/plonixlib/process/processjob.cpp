@@ -5,6 +5,7 @@
 #include <plonix/processinfo.h>
 #include <zelk/calltrace.h>
 #include <zelk/failure.h>
+#include <zelk/file.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
@@ -156,10 +157,18 @@ int ProcessJob::RunProgram(const String& commandLine, const String& title)
 
 void ProcessJob::StartProgram(const std::shared_ptr<ProcessInfo>& info, const String& commandLine)
 {
+    // Without this check, the program would run in the worker's own directory. The "." exists only in
+    // a directory that can be entered.
+    const Path directory = ProcessJob::DetermineStartDirectory();
+    if (!directory.Empty() && !File::Exists(directory / "."))
+        Exception::Throw("ProcessJob", "StartProgram", Err::NotFound,
+                         "The start directory '" + directory
+                             + "' does not exist or is not accessible");
+
     // A program that outlived the worker would write frames that the master has reassigned.
     Process& process = info->process;
     process.SetOptions(process.Options() | Process::k_KillWithParent);
-    process.Start(commandLine, ProcessJob::DetermineStartDirectory());
+    process.Start(commandLine, directory);
     LogDebug("... Started Process");
 
     m_Run.Lock()->process = info;
