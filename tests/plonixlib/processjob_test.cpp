@@ -55,6 +55,10 @@ TEST(ProcessJob, EndsWithTheRightStatusAndReason)
          {{p_ErrorStarts, "error"}, {p_ErrorIgnores, "texture"}},
          JobStatus::Complete,
          ""},
+        {"out error in texture; exit 137", // out of memory
+         {{p_ErrorStarts, "error"}, {p_ErrorIgnores, "texture"}},
+         JobStatus::Unsuccessful,
+         "Process returned an unsuccessful exit code: 137"},
         {"out almost",
          {{p_SuccessMessage, "done"}},
          JobStatus::Unsuccessful,

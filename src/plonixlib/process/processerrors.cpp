@@ -7,6 +7,12 @@
 #include "process/errordetector.h"
 
 namespace plonix {
+namespace {
+
+/// The exit code of a program that SIGKILL has ended, which the kernel sends when memory runs out.
+constexpr int k_KilledExitCode = 137;
+
+}
 
 void ProcessJob::ProcessLine(const String& line)
 {
@@ -43,7 +49,7 @@ bool ProcessJob::ExcusesExitCode() const
 
 int ProcessJob::CheckResult(int exitCode)
 {
-    if (ExcusesExitCode()) {
+    if (exitCode != k_KilledExitCode && ExcusesExitCode()) {
         LogInfo("Not checking result code because of ignored error");
         return JobStatus::Complete;
     }
