@@ -202,6 +202,7 @@ TEST_F(Render, LearnsAPatternOnlyFromDigitsThatAreTheFrame)
         {{{"4", {"/o/out.mp4"}}}, ""},
         {{{"100", {"/o/comp.0100.MOV"}}}, ""}, // the movie of a unit that has only one frame
         {{{"100", {"/o/comp.0100.mov", "/o/still.0100.jpg"}}}, ""},
+        {{{"100", {"/o/preview.mov", "/o/a.0100.exr"}}}, "/o/a.%04d.exr"},
         {{{"2", {"/o/img.0002.jp2"}}}, "/o/img.%04d.jp2"},
         {{{"1-100", {"/o/comp010.mov"}}}, ""},
         {{{"1", {"/o/cam.0001_cam1.exr"}}}, ""},

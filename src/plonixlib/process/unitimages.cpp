@@ -35,13 +35,17 @@ UnitImages::UnitImages(const vector<Path>& images, FrameSet numbers)
     }
 }
 
+vector<FramePattern::Match> UnitImages::FindNumbers(const Path& image) const
+{
+    using enum FramePattern::Minus;
+    return FramePattern::AllFromName(image, m_Numbers.head() < 0 ? IsSign : IsSeparator);
+}
+
 void UnitImages::AddToSequences(const Path& image)
 {
-    const auto minus =
-        m_Numbers.head() < 0 ? FramePattern::Minus::IsSign : FramePattern::Minus::IsSeparator;
     vector<Sequence*> ofFrames;
     for (const auto& [pattern, number, numberLength, restLength, followsLetter] :
-         FramePattern::AllFromName(image, minus)) {
+         FindNumbers(image)) {
         const String unpadded = Unpadded(pattern);
         std::set<int>& frames = m_FramesByRest[restLength];
         Sequence& sequence =
@@ -106,8 +110,15 @@ bool UnitImages::GoesBeyond(const Sequence& sequence) const
 
 vector<FramePattern> UnitImages::FindPatterns() const
 {
-    // The still of a movie looks like one of a sequence if the unit has only one frame.
-    if (m_Numbers.size() == 1 && std::ranges::any_of(m_Images, IsMovie))
+    // If each unit writes a movie that is named after its first frame, its still looks like one of a
+    // sequence once a unit has only one frame.
+    const auto isNumberedMovie = [this](const Path& image) {
+        return IsMovie(image)
+            && std::ranges::any_of(FindNumbers(image), [this](const FramePattern::Match& match) {
+                   return m_Numbers.has(match.frame);
+               });
+    };
+    if (m_Numbers.size() == 1 && std::ranges::any_of(m_Images, isNumberedMovie))
         return {};
 
     vector<FramePattern> patterns;

@@ -55,6 +55,8 @@ private:
         std::set<const Sequence*> rivals = {};
     };
 
+    /// Returns the numbers in the image's name, each with the pattern of its sequence.
+    vector<FramePattern::Match> FindNumbers(const Path& image) const;
     void AddToSequences(const Path& image);
     /// True if each frame has an image whose number stands in this place. The names can begin
     /// differently, as after a change of the camera.
