@@ -38,6 +38,7 @@ public:
     static void Launch(const std::shared_ptr<JobThread>& thread);
 
     const std::shared_ptr<Job>& Work() const { return m_Work; }
+    std::shared_ptr<Job> ParentJob() const { return m_Job.Copy(); }
     /// True once the result is final. The thread may still be starting the last event commands.
     bool HasEnded() const { return m_State.Lock()->phase == Phase::Ended; }
     /// Blocks until HasEnded is true or the deadline has passed.

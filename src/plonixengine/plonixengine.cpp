@@ -248,6 +248,13 @@ void PlonixEngine::OnMachineMessage(MachineCommandEvt& event)
     m_Threads.ShutdownAll();
 }
 
+std::shared_ptr<Job> PlonixEngine::GetJobByID(const UID& id) const
+{
+    const std::shared_ptr<Job> job = m_Jobs.Find(id);
+    // The commands that follow a unit still name its job after that has ended.
+    return job ? job : m_Threads.FindJob(id);
+}
+
 Engine PlonixEngine::GetEngineByID(const UID& id) const
 {
     return id == m_Engine.ID() ? m_Engine.Get() : PlonixApp::GetEngineByID(id);

@@ -35,7 +35,7 @@ public:
     void Cleanup() override;
 
     bool IsAnEngine() const override { return true; }
-    std::shared_ptr<Job> GetJobByID(const UID& id) const override { return m_Jobs.Find(id); }
+    std::shared_ptr<Job> GetJobByID(const UID& id) const override;
     vector<UID> GetAllJobs() const override { return m_Jobs.IDs(); }
     Engine GetEngineByID(const UID& id) const override;
     vector<Engine> GetAllEngines() const override;

@@ -103,6 +103,15 @@ vector<std::shared_ptr<Job>> WorkThreads::Units() const
     return units;
 }
 
+std::shared_ptr<Job> WorkThreads::FindJob(const UID& id) const
+{
+    for (const auto& thread : Slots()) {
+        if (thread && thread->Work()->Parent() == id)
+            return thread->ParentJob();
+    }
+    return nullptr;
+}
+
 vector<std::shared_ptr<JobThread>> WorkThreads::Slots() const
 {
     vector<std::shared_ptr<JobThread>> threads;

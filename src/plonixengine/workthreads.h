@@ -30,6 +30,8 @@ public:
 
     /// Returns the running and the kept units, each once.
     vector<std::shared_ptr<Job>> Units() const;
+    /// Returns null unless a thread has a unit of this job.
+    std::shared_ptr<Job> FindJob(const UID& id) const;
     WorkResults& Results() { return m_Results; }
 
 private:
