@@ -25,7 +25,7 @@ bool HaveShownAllFrames(const UnitImages& images, const ImageFormats& expected)
         return true;
     if (images.Empty())
         return !expected.Empty();
-    return !images.IsIncomplete()
+    return !images.HasOnlySomeFrames()
         || std::ranges::any_of(expected.learned,
                                [&](const FramePattern& pattern) { return images.HasAny(pattern); });
 }

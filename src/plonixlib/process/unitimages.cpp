@@ -25,8 +25,8 @@ bool IsMovie(const Path& file)
                                [&](const char* movie) { return extension %= movie; });
 }
 
-UnitImages::UnitImages(const vector<Path>& images, FrameSet numbers)
-    : m_Numbers(std::move(numbers)),
+UnitImages::UnitImages(const vector<Path>& images, FrameSet frames)
+    : m_Frames(std::move(frames)),
       m_Images(images.begin(), images.end())
 {
     for (const String& image : m_Images) {
@@ -38,29 +38,45 @@ UnitImages::UnitImages(const vector<Path>& images, FrameSet numbers)
 vector<FramePattern::Match> UnitImages::FindNumbers(const Path& image) const
 {
     using enum FramePattern::Minus;
-    return FramePattern::AllFromName(image, m_Numbers.head() < 0 ? IsSign : IsSeparator);
+    return FramePattern::AllFromName(image, m_Frames.head() < 0 ? IsSign : IsSeparator);
+}
+
+bool UnitImages::HasNumberedMovie() const
+{
+    const auto isFrame = [this](const FramePattern::Match& match) {
+        return m_Frames.has(match.frame);
+    };
+    return std::ranges::any_of(m_Images, [&](const Path& image) {
+        return IsMovie(image) && std::ranges::any_of(FindNumbers(image), isFrame);
+    });
+}
+
+UnitImages::Sequence& UnitImages::SequenceOf(const FramePattern::Match& match)
+{
+    const String unpadded = Unpadded(match.pattern);
+    const int place = match.restLength;
+    Sequence& sequence = m_Sequences
+                             .try_emplace(unpadded, match.pattern, match.numberLength, place,
+                                          match.followsLetter, m_FramesByPlace[place])
+                             .first->second;
+    // "1000" does not tell how "0999" is written.
+    if (match.pattern.Text() != unpadded)
+        sequence.pattern = match.pattern;
+    sequence.numberLength = std::min(sequence.numberLength, match.numberLength);
+    return sequence;
 }
 
 void UnitImages::AddToSequences(const Path& image)
 {
     vector<Sequence*> ofFrames;
-    for (const auto& [pattern, number, numberLength, restLength, followsLetter] :
-         FindNumbers(image)) {
-        const String unpadded = Unpadded(pattern);
-        std::set<int>& frames = m_FramesByRest[restLength];
-        Sequence& sequence =
-            m_Sequences
-                .try_emplace(unpadded, pattern, numberLength, restLength, followsLetter, frames)
-                .first->second;
-        if (pattern.Text() != unpadded)
-            sequence.pattern = pattern;
-        sequence.numberLength = std::min(sequence.numberLength, numberLength);
-        sequence.numbers.insert(number);
-        if (!m_Numbers.has(number))
+    for (const FramePattern::Match& match : FindNumbers(image)) {
+        Sequence& sequence = SequenceOf(match);
+        sequence.numbers.insert(match.frame);
+        if (!m_Frames.has(match.frame))
             continue;
         // "a-0001.exr" is only one frame, whether or not the '-' is a sign.
-        if (ofFrames.empty() || ofFrames.back()->restLength != restLength)
-            frames.insert(number);
+        if (ofFrames.empty() || ofFrames.back()->place != sequence.place)
+            m_FramesByPlace[sequence.place].insert(match.frame);
         ofFrames.push_back(&sequence);
     }
     for (Sequence* sequence : ofFrames) {
@@ -71,16 +87,16 @@ void UnitImages::AddToSequences(const Path& image)
 
 bool UnitImages::HasAny(const FramePattern& pattern) const
 {
-    return std::ranges::any_of(m_Numbers, [&](int number) {
+    return std::ranges::any_of(m_Frames, [&](int number) {
         return std::ranges::any_of(pattern.Names(number),
                                    [&](const Path& name) { return m_Images.contains(name); });
     });
 }
 
-bool UnitImages::HasAllFrames(const Sequence& sequence) const
+bool UnitImages::PlaceHasAllFrames(const Sequence& sequence) const
 {
-    return sequence.framesHere.size() == m_Numbers.size()
-        || std::ranges::all_of(m_Numbers,
+    return sequence.framesInPlace.size() == m_Frames.size()
+        || std::ranges::all_of(m_Frames,
                                [&](int number) { return sequence.numbers.contains(number); });
 }
 
@@ -88,23 +104,23 @@ bool UnitImages::IsSupersededBy(const Sequence& sequence, const Sequence& rival)
 {
     if (rival.numberLength <= sequence.numberLength)
         return false;
-    return rival.followsLetter == sequence.followsLetter ? rival.restLength < sequence.restLength
+    return rival.followsLetter == sequence.followsLetter ? rival.place < sequence.place
                                                          : sequence.followsLetter;
 }
 
-bool UnitImages::IsComplete(const Sequence& sequence) const
+bool UnitImages::ShowsAllFrames(const Sequence& sequence) const
 {
-    return HasAllFrames(sequence)
+    return PlaceHasAllFrames(sequence)
         && std::ranges::none_of(sequence.rivals, [&](const Sequence* rival) {
-               return IsSupersededBy(sequence, *rival) && !HasAllFrames(*rival);
+               return IsSupersededBy(sequence, *rival) && !PlaceHasAllFrames(*rival);
            });
 }
 
 bool UnitImages::GoesBeyond(const Sequence& sequence) const
 {
     return std::ranges::any_of(sequence.numbers, [&](int64 number) {
-        const auto neighbour = m_Numbers.PreviousFrom(number + 1);
-        return neighbour >= number - 1 && !m_Numbers.has(static_cast<int>(number));
+        const auto neighbour = m_Frames.PreviousFrom(number + 1);
+        return neighbour >= number - 1 && !m_Frames.has(static_cast<int>(number));
     });
 }
 
@@ -112,13 +128,7 @@ vector<FramePattern> UnitImages::FindPatterns() const
 {
     // If each unit writes a movie that is named after its first frame, its still looks like one of a
     // sequence once a unit has only one frame.
-    const auto isNumberedMovie = [this](const Path& image) {
-        return IsMovie(image)
-            && std::ranges::any_of(FindNumbers(image), [this](const FramePattern::Match& match) {
-                   return m_Numbers.has(match.frame);
-               });
-    };
-    if (m_Numbers.size() == 1 && std::ranges::any_of(m_Images, isNumberedMovie))
+    if (m_Frames.size() == 1 && HasNumberedMovie())
         return {};
 
     vector<FramePattern> patterns;
@@ -131,14 +141,14 @@ vector<FramePattern> UnitImages::FindPatterns() const
     return patterns;
 }
 
-bool UnitImages::IsIncomplete() const
+bool UnitImages::HasOnlySomeFrames() const
 {
     bool hasFrames = false;
     for (const auto& [unpadded, sequence] : m_Sequences) {
         if (std::ranges::none_of(sequence.numbers,
-                                 [&](int number) { return m_Numbers.has(number); }))
+                                 [&](int number) { return m_Frames.has(number); }))
             continue;
-        if (IsComplete(sequence))
+        if (ShowsAllFrames(sequence))
             return false;
         hasFrames |= !GoesBeyond(sequence);
     }
@@ -147,7 +157,7 @@ bool UnitImages::IsIncomplete() const
 
 bool UnitImages::ContinuesElsewhere(const Sequence& sequence) const
 {
-    return !std::ranges::includes(sequence.numbers, sequence.framesHere);
+    return !std::ranges::includes(sequence.numbers, sequence.framesInPlace);
 }
 
 vector<FramePattern> UnitImages::WithContinuations(const FramePattern& pattern) const
@@ -160,7 +170,7 @@ vector<FramePattern> UnitImages::WithContinuations(const FramePattern& pattern) 
     const Sequence& sequence = found->second;
     for (const auto& [unpadded, other] : m_Sequences) {
         const auto isShared = [&](int number) { return sequence.numbers.contains(number); };
-        if (other.restLength == sequence.restLength && !sequence.rivals.contains(&other)
+        if (other.place == sequence.place && !sequence.rivals.contains(&other)
             && std::ranges::none_of(other.numbers, isShared))
             patterns.push_back(other.pattern);
     }
@@ -170,7 +180,7 @@ vector<FramePattern> UnitImages::WithContinuations(const FramePattern& pattern) 
 bool UnitImages::HasNeighbours(const Sequence& sequence) const
 {
     bool hasPrevious = false;
-    for (const int number : m_Numbers) {
+    for (const int number : m_Frames) {
         const bool hasThis = sequence.numbers.contains(number);
         if (hasPrevious && hasThis)
             return true;
@@ -193,16 +203,16 @@ bool UnitImages::HasNeighbours(const Sequence& sequence) const
 //   cam1.exr cam2.exr cam3.exr       the numbers may be those of cameras
 bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
 {
-    if (HasAllFrames(sequence) || GoesBeyond(sequence) || ContinuesElsewhere(sequence))
+    if (PlaceHasAllFrames(sequence) || GoesBeyond(sequence) || ContinuesElsewhere(sequence))
         return false;
 
     const bool areNumbered = earlier == EarlierImages::HaveFrames;
     const bool hasUsualLength = sequence.numberLength >= k_UsualLength;
-    const bool hasFirst = sequence.numbers.contains(m_Numbers.head());
+    const bool hasFirst = sequence.numbers.contains(m_Frames.head());
     if (sequence.numbers.size() < 2) // most sequences are single images
         return areNumbered && hasUsualLength && hasFirst;
 
-    const bool hasLast = sequence.numbers.contains(m_Numbers.tail());
+    const bool hasLast = sequence.numbers.contains(m_Frames.tail());
     const bool hasEnds = areNumbered || hasUsualLength ? hasFirst || hasLast : hasFirst && hasLast;
     return hasEnds && HasNeighbours(sequence)
         && std::ranges::none_of(sequence.rivals, [&](const Sequence* rival) {
@@ -212,7 +222,7 @@ bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
 
 std::optional<FramePattern> UnitImages::FindBrokenSequence(EarlierImages earlier) const
 {
-    if (!IsIncomplete())
+    if (!HasOnlySomeFrames())
         return std::nullopt;
     for (const auto& [unpadded, sequence] : m_Sequences) {
         if (IsBroken(sequence, earlier))

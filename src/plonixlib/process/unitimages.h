@@ -13,13 +13,21 @@ bool IsMovie(const Path& file);
 /// Decides which digits in the names of a unit's images are the numbers of its frames, and whether
 /// the unit has written all of them.
 ///
+/// Images whose names differ only in one number form a sequence, so a name with several numbers
+/// belongs to several sequences. If the unit has the frames 10 and 11, "sh0010.011.exr" could be
+/// frame 10 of "sh%04d.011.exr" or frame 11 of "sh0010.%03d.exr". Such sequences are rivals.
+///
+/// The place of a number is how many characters follow it: 6 for the "0001" in "a.0001.2.exr", and 4
+/// for the "2". It is counted from the end because the beginning can change with the frame, as from
+/// "hall.0999.exr" to "bath.1000.exr".
+///
 /// Not thread-safe.
 class UnitImages {
 public:
     enum class EarlierImages { Unknown, HaveFrames };
 
-    /// `images` are those that the unit has reported, and `numbers` those that its frames should have.
-    UnitImages(const vector<Path>& images, FrameSet numbers);
+    /// `images` are those that the unit has reported, and `frames` the numbers that they should have.
+    UnitImages(const vector<Path>& images, FrameSet frames);
     UnitImages(const UnitImages&) = delete;
     UnitImages& operator=(const UnitImages&) = delete;
 
@@ -35,42 +43,46 @@ public:
     /// image, the numbers just beyond have none, and no other digits of these names fit as well.
     vector<FramePattern> FindPatterns() const;
     /// True if images have the numbers of frames, but not of all frames.
-    bool IsIncomplete() const;
+    bool HasOnlySomeFrames() const;
     /// Returns the pattern of a sequence that is certain to lack images. Empty if any is complete.
     ///
     /// If earlier units have numbered their images by frame, fewer images are enough to tell.
     std::optional<FramePattern> FindBrokenSequence(EarlierImages earlier) const;
 
 private:
-    /// Images whose names differ only in the same digits.
     struct Sequence {
         FramePattern pattern;
         int numberLength; // of the shortest number
-        int restLength; // of the names after the number
-        bool followsLetter;
-        /// The frames that have an image whose number stands in the same place.
-        const std::set<int>& framesHere;
+        int place;
+        bool followsLetter; // as the number in "cam1" does
+        /// The frames whose number is in this place in an image of any sequence.
+        const std::set<int>& framesInPlace;
         std::set<int> numbers = {};
-        /// Other sequences that have one of these images, by the number of another frame.
         std::set<const Sequence*> rivals = {};
     };
 
-    /// Returns the numbers in the image's name, each with the pattern of its sequence.
+    /// Returns each number in the image's name, with the pattern of its sequence.
     vector<FramePattern::Match> FindNumbers(const Path& image) const;
+    /// True if a movie has the number of a frame in its name.
+    bool HasNumberedMovie() const;
+    /// Returns the sequence of such names, which is new if this is the first one.
+    Sequence& SequenceOf(const FramePattern::Match& match);
     void AddToSequences(const Path& image);
-    /// True if each frame has an image whose number stands in this place. The names can begin
-    /// differently, as after a change of the camera.
-    bool HasAllFrames(const Sequence& sequence) const;
+
+    /// True if each frame has an image with its number in this sequence's place. The sequence itself
+    /// can lack some, if the names of these begin differently.
+    bool PlaceHasAllFrames(const Sequence& sequence) const;
     /// True if `rival` has longer numbers, which are more likely the frame's. In "cam1.0001.exr" and in
     /// "1.0001.exr", "0001" supersedes "1", but in "comp_v0001.2.exr" and "0001.2.exr" not "2".
     static bool IsSupersededBy(const Sequence& sequence, const Sequence& rival);
-    bool IsComplete(const Sequence& sequence) const;
+    /// True if all frames are in this sequence's place, and in those of the rivals that supersede it.
+    bool ShowsAllFrames(const Sequence& sequence) const;
     /// True if there is a number just beyond those of the frames. The digits are then something else,
     /// or the scene numbers its images itself.
     bool GoesBeyond(const Sequence& sequence) const;
     bool Fits(const Sequence& sequence) const
     {
-        return IsComplete(sequence) && !GoesBeyond(sequence);
+        return ShowsAllFrames(sequence) && !GoesBeyond(sequence);
     }
     /// True if a frame that this sequence lacks has an image with another name, such as that of the next
     /// camera.
@@ -79,10 +91,9 @@ private:
     bool HasNeighbours(const Sequence& sequence) const;
     bool IsBroken(const Sequence& sequence, EarlierImages earlier) const;
 
-    const FrameSet m_Numbers;
+    const FrameSet m_Frames;
     const std::set<String> m_Images;
-    /// The frames that have an image, by the length of its name after the frame's number.
-    std::map<int, std::set<int>> m_FramesByRest;
+    std::map<int, std::set<int>> m_FramesByPlace;
     /// By their patterns without padding, since a sequence can reach numbers that need none.
     std::map<String, Sequence> m_Sequences;
 };
