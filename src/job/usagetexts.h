@@ -1,6 +1,9 @@
 #pragma once
 
 /// The longer parts of the usage. Each continues the line "Job <Command>".
+///
+/// They are also the list of allowed switches: a command refuses every switch that its text does not
+/// name, except those of all commands and programs.
 namespace plonix {
 
 inline constexpr const char* k_ProductInfoUsage =
