@@ -59,12 +59,11 @@ ClientListener::ClientListener(const ConnectionSettings& settings, const KeyPair
     LogDebug("Created ClientHandle: " + m_Handle->DisplayAsString());
 }
 
-bool ClientListener::HasLostPeers()
+void ClientListener::ReadPeerEvents()
 {
     // If the master has replaced its connection, only the last event shows that.
     while (const std::optional<int> event = NextEvent())
         m_Peers = m_Peers.value_or(0) + (event == ZMQ_EVENT_ACCEPTED ? 1 : -1);
-    return m_Peers == 0;
 }
 
 void ClientListener::Bind(const String& address, unsigned short port)

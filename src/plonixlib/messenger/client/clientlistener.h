@@ -16,8 +16,10 @@ public:
                    unsigned short preferredPort);
 
     unsigned short Port() const { return m_Port; }
-    /// Returns whether all that have connected to this socket are gone. EventPollItem reports a change.
-    bool HasLostPeers();
+    /// Counts the peers that are connected to this socket. EventPollItem reports a change.
+    void ReadPeerEvents();
+    /// Returns whether all that had connected were gone at the last event that has been read.
+    bool HasLostPeers() const { return m_Peers == 0; }
     /// The message that introduces this program and tells the master where it listens.
     const std::shared_ptr<ClientConnectMsg>& Handle() const { return m_Handle; }
 

@@ -195,6 +195,8 @@ void ClientSession::Pump(TimePoint deadline, const vector<zmq::pollitem_t>& othe
         ReadLinkEvents();
     if (items[Frames].revents)
         ReadFrames();
+    if (items[PeerEvents].revents)
+        m_Listener->ReadPeerEvents();
     // After a network failure, a delayed goodbye can let the master give up the new session. Limited,
     // because programs with the same ID, as on cloned machines, would replace each other all the time.
     if (m_Listener && m_Listener->HasLostPeers()
