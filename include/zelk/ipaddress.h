@@ -1,5 +1,8 @@
 #pragma once
 
+#include <chrono>
+#include <future>
+
 #include <zelk/string.h>
 
 struct sockaddr;
@@ -52,10 +55,15 @@ public:
     static unsigned int ReadNumeric(const String& text);
     /// Adds an entry to the name cache, unless the name is already cached.
     static void Remember(unsigned int address, const String& name);
-    /// Returns the address of a host that states its name and connects from `sender`, or from k_None
-    /// if that is unknown. A cached address that differs is looked up again; if the resolver does not
+    /// Finds the address of a host that states its name and connects from `sender`, or from k_None if
+    /// that is unknown. A cached address that differs is looked up again; if the resolver does not
     /// know the name, `sender` replaces it.
-    static IPAddress OfPeer(const String& name, unsigned int sender);
+    ///
+    /// get() waits for the resolver until `patience` has passed since this call. It then returns the
+    /// cached address, or `sender` if there is none, and a later answer only changes the cache. Throws
+    /// an Exception if the resolver does not know the name and no address is cached.
+    [[nodiscard]] static std::shared_future<IPAddress>
+    OfPeer(const String& name, unsigned int sender, std::chrono::milliseconds patience);
 
 protected:
     friend class InStream;

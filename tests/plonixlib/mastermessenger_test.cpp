@@ -54,6 +54,13 @@ protected:
 
     void Start() { ASSERT_TRUE(TryStart()); }
 
+    /// Loads the resolver's libraries. Under load, that can take longer than the master waits for the
+    /// address of a client.
+    static void LoadResolver()
+    {
+        EXPECT_THROW(IPAddress(String("not..any..host")).Address(), Exception);
+    }
+
     static UID IdOf(char letter)
     {
         return UID(reinterpret_cast<const unsigned char*>(std::string(16, letter).data()));
@@ -316,6 +323,7 @@ TEST_F(MasterMessengerTest, RepeatedRequestKeepsTheConnectionThatTheClientHasAcc
 
 TEST_F(MasterMessengerTest, GivesUpOnAClientWhoseHostIsUnknown)
 {
+    LoadResolver();
     Start();
     const auto client = NewClient('A');
     client->address = "tcp://not..a..host:7001";
@@ -328,6 +336,7 @@ TEST_F(MasterMessengerTest, GivesUpOnAClientWhoseHostIsUnknown)
 
 TEST_F(MasterMessengerTest, ConnectsToAClientWhoseNameIsCachedWithAnotherAddress)
 {
+    LoadResolver();
     LibStatic::g_ZelkStarted = true; // the cache is inactive in other tests
     Start();
     const auto client = NewClient('A');

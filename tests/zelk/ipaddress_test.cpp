@@ -1,22 +1,50 @@
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <ifaddrs.h>
 #include <net/if.h>
+#include <netdb.h>
 #include <netinet/in.h>
 #include <zelk/exception.h>
 #include <zelk/format.h>
 #include <zelk/ipaddress.h>
 #include <zelk/libstatic.h>
 #include <zelk/platform.h>
+#include <zelk/trigger.h>
 
+#include "support/eventually.h"
 #include "support/print.h"
 
+using namespace std::chrono_literals;
 using namespace testing;
+using test::Eventually;
 using namespace zelk;
 
 namespace {
 
 /// An invalid name, which the resolver rejects without a DNS query.
 constexpr const char* k_Unknown = "no..host";
+
+/// Names that begin with this are looked up by a name server that does not answer until it is told to.
+/// It resolves them to the address that follows, if any.
+constexpr std::string_view k_Slow = "slow-";
+
+struct SlowNameServer {
+    Trigger answer{/*autoReset=*/false};
+    std::atomic<int> questions = 0;
+} s_NameServer;
+
+extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints,
+                           addrinfo** found)
+{
+    static const auto resolver =
+        reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (!std::string_view(name).starts_with(k_Slow))
+        return resolver(name, service, hints, found);
+
+    ++s_NameServer.questions;
+    s_NameServer.answer.Wait();
+    return resolver(name + k_Slow.size(), service, hints, found);
+}
 
 class IPAddresses : public Test {
 protected:
@@ -129,15 +157,39 @@ TEST_F(IPAddresses, FollowAPeerWhoseNameIsCachedWithAnotherAddress)
     const unsigned int current = IPAddress(0x0A000008, true).Address();
     const String own = Platform::GetLocalHostname();
 
-    EXPECT_THROW(IPAddress::OfPeer(k_Unknown, current).Address(), Exception);
+    EXPECT_THROW(IPAddress::OfPeer(k_Unknown, current, 1h).get(), Exception);
     IPAddress::Remember(old, k_Unknown);
-    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, IPAddress::k_None).Address(), old);
-    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, current).Address(), current);
+    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, IPAddress::k_None, 1h).get().Address(), old);
+    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, current, 1h).get().Address(), current);
     EXPECT_EQ(IPAddress(String(k_Unknown)).Address(), current);
 
     IPAddress::Remember(old, own);
-    EXPECT_EQ(IPAddress::OfPeer(own, current).Address(), IPAddress(own).Address())
+    EXPECT_EQ(IPAddress::OfPeer(own, current, 1h).get().Address(), IPAddress(own).Address())
         << "the resolver comes first";
+}
+
+TEST_F(IPAddresses, ReplaceTheAddressOfAPeerWhenASlowNameServerAnswers)
+{
+    const unsigned int old = IPAddress("10.0.0.7").Address();
+    const unsigned int sender = IPAddress("10.0.0.8").Address();
+    const std::pair<String, unsigned int> cases[] = {
+        {"slow-10.0.0.9", IPAddress("10.0.0.9").Address()},
+        {"slow-no..host", sender},
+    };
+
+    for (const auto& [name, answer] : cases) {
+        IPAddress::Remember(old, name);
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(IPAddress::OfPeer(name, sender, 0s).get().Address(), old) << name;
+    }
+    EXPECT_EQ(IPAddress::OfPeer("slow-10.0.0.10", sender, 0s).get().Address(), sender)
+        << "no address is cached";
+
+    s_NameServer.answer.Signal();
+    for (const auto& [name, answer] : cases)
+        EXPECT_TRUE(Eventually([&] { return IPAddress(name).Address() == answer; })) << name;
+    EXPECT_TRUE(Eventually([] { return s_NameServer.questions == 3; }))
+        << "one question at a time for each name";
 }
 
 TEST_F(IPAddresses, BoundTheNameCache)

@@ -4,15 +4,53 @@
 
 #include <algorithm>
 #include <cstring>
+#include <thread>
 #include <utility>
 
 #include <zelk/exception.h>
+#include <zelk/guarded.h>
 #include <zelk/platform.h>
 
 #include "net/hostlookup.h"
 #include "net/namecache.h"
 
 namespace zelk {
+
+namespace {
+
+using Answer = std::shared_future<std::optional<unsigned int>>;
+
+/// Looks up a peer's name on a thread of its own, because a dead name server delays the answer by
+/// many seconds. The answer is cached even if nobody waits for it any more.
+Answer AskResolver(const String& name, unsigned int sender)
+{
+    static auto& s_Questions = *new Guarded<map<String, Answer>>;
+
+    const auto questions = s_Questions.Lock();
+    std::erase_if(*questions, [](const auto& question) {
+        return question.second.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+    });
+    if (const auto pending = questions->find(name); pending != questions->end())
+        return pending->second;
+
+    std::packaged_task lookUp([=] {
+        const auto found = LookUpAddress(name);
+        // An outdated address would lock out a host that the resolver does not know.
+        if (found || NameCache::FindAddress(name))
+            NameCache::Save(found.value_or(sender), name);
+        return found;
+    });
+    const Answer answer = lookUp.get_future();
+    std::thread(std::move(lookUp)).detach();
+    return questions->emplace(name, answer).first->second;
+}
+
+[[noreturn]] void ThrowLookupFailed(const String& name)
+{
+    Exception::Throw("IPAddress", "Address", Err::CallFailed, "Lookup failed for " + name);
+}
+
+}
 
 IPAddress::IPAddress(unsigned int address, bool hostToNetwork)
 {
@@ -84,7 +122,7 @@ void IPAddress::LookUp() const
     const String& name = m_HostName.Empty() ? Platform::GetLocalHostname() : m_HostName;
     const auto found = LookUpAddress(name);
     if (!found)
-        Exception::Throw("IPAddress", "Address", Err::CallFailed, "Lookup failed for " + name);
+        ThrowLookupFailed(name);
     m_Address = *found;
     NameCache::Save(m_Address, name);
 }
@@ -148,18 +186,27 @@ void IPAddress::Remember(unsigned int address, const String& name)
         NameCache::Save(address, name);
 }
 
-IPAddress IPAddress::OfPeer(const String& name, unsigned int sender)
+std::shared_future<IPAddress> IPAddress::OfPeer(const String& name, unsigned int sender,
+                                                std::chrono::milliseconds patience)
 {
     IPAddress peer(name);
     const auto known = NameCache::FindAddress(name);
-    if (!known || *known == sender || sender == k_None)
-        return peer;
+    const bool isCurrent = known && (*known == sender || sender == k_None);
+    if (isCurrent || ReadNumeric(name) != k_None || IsThisMachine(name))
+        return std::async(std::launch::deferred, [peer] { return peer; });
 
     // The host may have a new address, or somebody else has stated its name.
-    peer.m_Address = LookUpAddress(name).value_or(sender);
-    peer.m_AddressKnown = true;
-    NameCache::Save(peer.m_Address, name);
-    return peer;
+    const auto await = [=, answer = AskResolver(name, sender),
+                        deadline = std::chrono::steady_clock::now() + patience]() mutable {
+        peer.m_Address = answer.wait_until(deadline) == std::future_status::ready
+            ? answer.get().value_or(known ? sender : k_None)
+            : known.value_or(sender);
+        if (peer.m_Address == k_None)
+            ThrowLookupFailed(name);
+        peer.m_AddressKnown = true;
+        return peer;
+    };
+    return std::async(std::launch::deferred, await);
 }
 
 IPPeer::IPPeer(const IPAddress& address, unsigned short port, bool hostToNetwork)
