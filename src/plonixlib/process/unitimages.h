@@ -19,7 +19,7 @@ bool IsMovie(const Path& file);
 ///
 /// The place of a number is how many characters follow it: 6 for the "0001" in "a.0001.2.exr", and 4
 /// for the "2". It is counted from the end because the beginning can change with the frame, as from
-/// "hall.0999.exr" to "bath.1000.exr".
+/// "hall.0999.exr" to "kitchen.1000.exr".
 ///
 /// Not thread-safe.
 class UnitImages {
