@@ -11,6 +11,16 @@
 #include "farm/mastersettings.h"
 
 namespace plonix {
+namespace {
+
+/// What the master has last sent.
+map<int, int> GetCurrentStartup()
+{
+    const auto current = LocalComponents::GetMasterRequest();
+    return (current ? current : MasterDefaultStartupMsg::Create())->m_Startup;
+}
+
+}
 
 void AddStartupChoice(OptionForm& form, const wxString& label, int value, bool useDefault,
                       std::function<void(int value)> store)
@@ -26,15 +36,12 @@ void AddStartupChoice(OptionForm& form, const wxString& label, int value, bool u
 
 StartupOptions::StartupOptions(wxWindow* parent)
     : wxPlonixDlg(parent, _("Machine Startup Options"), "StartupOptions", /*modal=*/true),
-      m_Message(MasterDefaultStartupMsg::Create()),
       m_Form(this)
 {
-    map<int, int> startup;
-    if (const auto current = LocalComponents::GetMasterRequest())
-        startup = current->m_Startup;
+    map<int, int> startup = GetCurrentStartup();
     const auto add = [&, this](const wxString& label, int component) {
         AddStartupChoice(m_Form, label, startup[component], /*useDefault=*/false,
-                         [this, component](int value) { m_Message->m_Startup[component] = value; });
+                         [this, component](int value) { m_Changes[component] = value; });
     };
     if (!IsRestricted("Core Process Control")) {
         add(_("Start the Engine on startup"), Components::k_Engine);
@@ -49,11 +56,16 @@ StartupOptions::StartupOptions(wxWindow* parent)
     AddButtons(sizer);
 }
 
-void StartupOptions::SendChanges() const
+void StartupOptions::SendChanges()
 {
     m_Form.Save();
-    if (!m_Message->m_Startup.empty())
-        Messenger::Send(m_Message);
+    if (m_Changes.empty())
+        return;
+    // The receiver adds its own defaults for the engine and the master if they are missing.
+    const auto message = MasterDefaultStartupMsg::Create();
+    message->m_Startup = m_Changes;
+    message->m_Startup.merge(GetCurrentStartup());
+    Messenger::Send(message);
 }
 
 }

@@ -1,14 +1,10 @@
 #pragma once
 
-#include <memory>
-
 #include <wx/wxplonixdlg.h>
 
 #include "settings/optionform.h"
 
 namespace plonix {
-
-class MasterDefaultStartupMsg;
 
 /// Appends a choice of whether a program starts with the client. With `useDefault`, the first entry
 /// leaves that to the system, and the values are those of the client's options, from -1 on.
@@ -21,13 +17,13 @@ public:
     explicit StartupOptions(wxWindow* parent);
 
     /// Sends the changed wishes to the master.
-    void SendChanges() const;
+    void SendChanges();
 
 private:
     bool Validate() override { return ConfirmConnected(this); }
 
-    std::shared_ptr<MasterDefaultStartupMsg> m_Message; // holds only what the user has changed
     OptionForm m_Form;
+    map<int, int> m_Changes; // the wishes that the user has changed, by component
 };
 
 }
