@@ -4,6 +4,7 @@
 
 #include <plonix/plonixapp.h>
 #include <plonix/poolmessages.h>
+#include <plonix/processnames.h>
 #include <zelk/optionsfile.h>
 
 #include "clientfarm.h"
@@ -12,6 +13,7 @@
 #include "findwindow.h"
 #include "lists/enginelistctrl.h"
 #include "properties/propertygrid.h"
+#include "settings/drivemapperdlg.h"
 #include "settings/enginedlg.h"
 #include "support/gui.h"
 
@@ -146,6 +148,31 @@ TEST_F(EngineWindow, KeepsTheFocusWhenItDisablesTheClickedButton)
     EXPECT_FALSE(reset->IsEnabled());
     EXPECT_FALSE(reset->HasFocus());
     EXPECT_TRUE(m_Window->IsDescendant(wxWindow::FindFocus()));
+}
+
+TEST_F(EngineWindow, KeepsWhatTheDriveWizardDoesNotEdit)
+{
+    const UID product = test::InstallProduct(std::array<ParameterRow, 1>{{{.name = p_Resources}}});
+    const auto options = EngineOptionsMsg::Create();
+    options->AddEngine(m_Engine->ID());
+    options->AddOptions(product, {{p_Resources, "/shots = nas"}, {p_Username, "render"}});
+    Receive(options);
+
+    DriveMapperDlg wizard(nullptr);
+    vector<wxTextCtrl*> texts;
+    test::FindIn(wizard, [&](wxWindow& window) {
+        if (auto* const text = dynamic_cast<wxTextCtrl*>(&window))
+            texts.push_back(text);
+        return false;
+    });
+    ASSERT_THAT(texts, SizeIs(3));
+    texts[1]->SetValue("r");
+    texts[1]->SetValue("");
+    wizard.SendAll();
+    const auto sent = TakeSent<EngineOptionsMsg>();
+    ASSERT_THAT(sent, SizeIs(1));
+    EXPECT_THAT(sent[0]->m_Options,
+                ElementsAre(Pair(p_Resources, "/shots = nas"), Pair(p_Username, "")));
 }
 
 TEST_F(EngineWindow, AsksBeforeItDeletesAPool)

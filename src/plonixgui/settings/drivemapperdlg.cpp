@@ -24,20 +24,20 @@ DriveMapperDlg::DriveMapperDlg(wxWindow* parent)
 {
     auto* const grid = new wxFlexGridSizer(/*cols=*/2, /*vgap=*/3, /*hgap=*/3);
     grid->AddGrowableCol(1);
-    const auto addText = [&](const wxString& label, long style) {
+    const auto addText = [&](const wxString& label, const char* option, long style = 0) {
         auto* const text =
             new wxpTextCtrl(this, wxID_ANY, "", wxDefaultPosition, wxDefaultSize, style);
-        text->Bind(wxEVT_TEXT, [this](wxCommandEvent& event) {
+        text->Bind(wxEVT_TEXT, [this, option](wxCommandEvent& event) {
             event.Skip();
-            m_Edited = true;
+            m_Edited[option] = FromWx(event.GetString());
         });
         grid->Add(NewStatic(label), wxSizerFlags().CentreVertical());
         grid->Add(text, wxSizerFlags().Expand());
         return text;
     };
-    m_Resources = addText(_("Resources"), 0);
-    m_User = addText(_("Username"), 0);
-    m_Password = addText(_("Password"), wxTE_PASSWORD);
+    m_Resources = addText(_("Resources"), p_Resources);
+    addText(_("Username"), p_Username);
+    addText(_("Password"), p_Password, wxTE_PASSWORD);
 
     m_Products = new ProductListBox(this, p_Resources, /*showHidden=*/false);
     m_Engines = new wxpCheckListBox(this, wxID_ANY);
@@ -75,7 +75,7 @@ bool DriveMapperDlg::Validate()
     bool anyEngine = false;
     for (unsigned i = 0; i < m_Engines->GetCount(); i++)
         anyEngine |= m_Engines->IsChecked(i);
-    if (m_Edited && (!anyEngine || m_Products->GetChecked().empty())) {
+    if (!m_Edited.empty() && (!anyEngine || m_Products->GetChecked().empty())) {
         wxMessageBox(_("Please check the Products and the Engines that need these resources."),
                      wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
         return false;
@@ -109,12 +109,13 @@ void DriveMapperDlg::DetectShares()
     String resources;
     for (const MountedShare& mounted : GetMountedShares())
         AppendSeparated(resources, " ; ", mounted.directory + " = " + mounted.share);
-    m_Resources->SetValue(ToWx(resources));
+    if (resources != FromWx(m_Resources->GetValue())) // otherwise it is no edit
+        m_Resources->SetValue(ToWx(resources));
 }
 
 void DriveMapperDlg::SendAll() const
 {
-    if (!m_Edited)
+    if (m_Edited.empty())
         return;
     for (const UID& product : m_Products->GetChecked()) {
         // Engines with equal options share a message.
@@ -124,9 +125,8 @@ void DriveMapperDlg::SendAll() const
             if (!engine || !m_Engines->IsChecked(i))
                 continue;
             OptionMap options = engine->GetLatestOptions()[product];
-            options[p_Resources] = FromWx(m_Resources->GetValue());
-            options[p_Username] = FromWx(m_User->GetValue());
-            options[p_Password] = FromWx(m_Password->GetValue());
+            for (const auto& [name, value] : m_Edited)
+                options[name] = value;
             engines[options].insert(engine->ID());
         }
         for (const auto& [options, ids] : engines)

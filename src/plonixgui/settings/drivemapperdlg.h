@@ -2,7 +2,7 @@
 
 #include <wx/wxplonixdlg.h>
 
-#include <zelk/uid.h>
+#include <plonix/stringhelpers.h>
 
 namespace plonix {
 
@@ -24,12 +24,10 @@ private:
     void DetectShares();
 
     wxpTextCtrl* m_Resources;
-    wxpTextCtrl* m_User;
-    wxpTextCtrl* m_Password;
     ProductListBox* m_Products;
     wxpCheckListBox* m_Engines;
     vector<UID> m_EngineIDs; // one for each entry
-    bool m_Edited = false; ///< Anything was typed or detected.
+    OptionMap m_Edited; // what was typed or detected, also if it is empty now
 };
 
 }
