@@ -158,6 +158,36 @@ TEST_F(MasterOptions, DeleteNoJobsBeforeTheTypedTime)
     EXPECT_THAT(TakeSent<SetMasterOptionsMsg>(), IsEmpty());
 }
 
+/// Another administrator may have changed the second value meanwhile.
+TEST_F(MasterOptions, AreSentWithTheValuesThatBelongToThem)
+{
+    MasterSettings::SetOptions(
+        o_Distribution,
+        {{"DeleteAfter", "24"}, {"GlobalStaggerCount", "3"}, {"GlobalStaggerDelay", "9"}});
+    constexpr const char* k_Count = "work units in one stagger period";
+    constexpr const char* k_Delay = "number of work units started within";
+    const struct {
+        std::function<void(wxWindow& dialog)> edit;
+        OptionMap sent;
+    } cases[] = {{[](wxWindow& dialog) { Choose(dialog, "Delete the Job after"); },
+                  {{"AutoDelete", "yes"}, {"DeleteAfter", "24"}}},
+                 {[](wxWindow& dialog) { Type(dialog, k_Count, "4"); },
+                  {{"GlobalStaggerCount", "4"}, {"GlobalStaggerDelay", "9"}}},
+                 {[](wxWindow& dialog) {
+                      Type(dialog, k_Count, "4");
+                      Type(dialog, k_Delay, "soon");
+                  },
+                  {}}};
+    for (const auto& row : cases) {
+        DiscardSent();
+        MasterOptionsDlg dialog(nullptr);
+        row.edit(dialog);
+        dialog.SendOptions();
+        const auto sent = TakeSent<SetMasterOptionsMsg>();
+        EXPECT_EQ(sent.empty() ? OptionMap() : sent[0]->m_Values, row.sent);
+    }
+}
+
 TEST_F(MasterOptions, KeepWhatOthersChangeMeanwhile)
 {
     const UID pool(/*generate=*/true);

@@ -232,6 +232,20 @@ OptionForm::Store DistributionPage::StoreBool(const String& key)
     return [this, key](const String& value) { m_Changes[key] = value == "1" ? k_Yes : k_No; };
 }
 
+void DistributionPage::WatchTogether(const Row& row, std::function<OptionMap()> read,
+                                     std::function<bool()> isUsable)
+{
+    m_Form.Watch(
+        row.Label().text,
+        // What is not usable can read like the old values: a count of 0 also means "off".
+        [read, isUsable] { return OptionsToString(read()) + (isUsable() ? "" : "?"); },
+        [this, read](const String&) {
+            for (const auto& [key, value] : read())
+                m_Changes[key] = value;
+        },
+        [isUsable](const String&) { return isUsable(); });
+}
+
 // Rows
 
 void DistributionPage::AddCheckBox(const Row& row)
@@ -286,23 +300,17 @@ void DistributionPage::AddFinishedJobs(const Row& row)
     AddCentred(*sizer, this, _("hours"));
     m_Form.Add(row.Label(), sizer);
 
-    // An unusable time must not delete the jobs at once.
-    const auto isUsable = [=](const String&) {
-        return choice->GetSelection() != k_DeleteLater || k_OneOrMore.Accepts(ReadText(hours));
+    const auto read = [=]() -> OptionMap {
+        switch (choice->GetSelection()) {
+        case k_Keep: return {{"AutoDelete", k_No}, {"DeleteAfter", after}}; // which does not matter
+        case k_Delete: return {{"AutoDelete", k_Yes}, {"DeleteAfter", "0"}};
+        default: return {{"AutoDelete", k_Yes}, {"DeleteAfter", ReadText(hours)}};
+        }
     };
-    m_Form.Watch(
-        row.Label().text, [=] { return String(choice->GetSelection() == k_Keep ? "0" : "1"); },
-        StoreBool(row.key), isUsable);
-    m_Form.Watch(
-        row.Label().text,
-        [=] {
-            switch (choice->GetSelection()) {
-            case k_Keep: return after; // does not matter
-            case k_Delete: return String("0");
-            default: return ReadText(hours);
-            }
-        },
-        Store("DeleteAfter"), isUsable);
+    // An unusable time must not delete the jobs at once.
+    WatchTogether(row, read, [=] {
+        return choice->GetSelection() != k_DeleteLater || k_OneOrMore.Accepts(ReadText(hours));
+    });
 }
 
 void DistributionPage::AddArchive(const Row& row)
@@ -374,14 +382,14 @@ void DistributionPage::AddStagger(const Row& row)
     sizer->Add(limits, wxSizerFlags().Expand());
     m_Form.Add(row.Label(), sizer);
 
-    const auto watch = [&](const String& key, const wxpTextCtrl* box, NumberRule rule) {
-        m_Form.Watch(
-            row.Label().text, [=] { return on->GetValue() ? ReadText(box) : String("off"); },
-            [=, this](const String& value) { m_Changes[key] = on->GetValue() ? value : "0"; },
-            [=](const String& value) { return !on->GetValue() || rule.Accepts(value); });
+    const auto read = [=]() -> OptionMap {
+        return {{countKey, on->GetValue() ? ReadText(count) : "0"},
+                {delayKey, on->GetValue() ? ReadText(delay) : "0"}};
     };
-    watch(countKey, count, k_OneOrMore);
-    watch(delayKey, delay, k_Seconds);
+    WatchTogether(row, read, [=] {
+        return !on->GetValue()
+            || (k_OneOrMore.Accepts(ReadText(count)) && k_Seconds.Accepts(ReadText(delay)));
+    });
 }
 
 /// The current master stays an exception, so that it can become a mirror when another one takes over.

@@ -45,6 +45,10 @@ private:
     String Current(const String& key) const;
     OptionForm::Store Store(const String& key);
     OptionForm::Store StoreBool(const String& key);
+    /// For options that mean something only together: a change of one stores all, or none if one of
+    /// them is not usable. Others may have changed them meanwhile.
+    void WatchTogether(const Row& row, std::function<OptionMap()> read,
+                       std::function<bool()> isUsable);
 
     const OptionMap m_Current;
     OptionForm m_Form;
