@@ -4,7 +4,9 @@
 #include <wx/uiaction.h>
 #include <wx/wxpstring.h>
 
+#include <plonix/plonixapp.h>
 #include <zelk/format.h>
+#include <zelk/optionsfile.h>
 
 #include "charts/historyctrl.h"
 #include "clientfarm.h"
@@ -20,6 +22,7 @@ namespace {
 
 struct Tree : HistoryCtrl {
     using HistoryCtrl::GetRowColor;
+    using HistoryCtrl::GetRowHeight;
     using HistoryCtrl::HistoryCtrl;
 };
 
@@ -131,6 +134,26 @@ TEST_F(HistoryTree, KeepsTheVisibleRowsInPlaceWhileUnitsStart)
     wxUIActionSimulator().MouseUp();
     EXPECT_TRUE(test::PumpUntil([&] { return m_Tree->GetDisplayText(0, 0) == "0062"; }));
     EXPECT_TRUE(m_Tree->IsRowSelected(9));
+}
+
+TEST_F(HistoryTree, DoesNotFollowASingleRowThatMovesAway)
+{
+    for (int unit = 3; unit < 60; unit++)
+        Report(SFormat("%04d", unit).c_str(), unit + 1, Complete);
+    test::Show(*m_Frame);
+    ASSERT_TRUE(test::PumpUntil([&] { return m_Tree->GetBody()->GetSize().y > 100; }));
+    wxListEvent click(wxEVT_LIST_COL_CLICK);
+    click.m_col = 2; // the status
+    m_Tree->ProcessWindowEvent(click);
+    for (const char* const key : {"SortHistoryCol", "SortHistoryAsc"})
+        PlonixApp::GetOptions().ClearKey("JobHistory", key); // other tests would read them
+    m_Tree->SetScrollPos(wxVERTICAL, 10 * m_Tree->GetRowHeight());
+
+    const String first = m_Tree->GetDisplayText(10, 0);
+    const int place = m_Tree->GetCellRect(11, 0).y;
+    Report(first.c_str(), 100, InProgress);
+    ASSERT_EQ(m_Tree->GetDisplayText(0, 0), first);
+    EXPECT_EQ(m_Tree->GetCellRect(11, 0).y, place);
 }
 
 TEST_F(HistoryTree, OffersOnlyWhatTheMasterAllows)

@@ -109,7 +109,7 @@ void HistoryCtrl::SetToJob(const std::shared_ptr<JobInfo>& job)
     }
     if (!CanMoveRows() || (!replaced && m_ShownChanges == log.changedWork.size()))
         return Redraw();
-    KeepFirstVisibleRow([this] {
+    KeepVisibleRows([this] {
         ShowChanges();
         SortRows();
     });
@@ -137,14 +137,24 @@ bool HistoryCtrl::CanMoveRows() const
     return !(GetBody()->HasCapture() && wxGetMouseState().LeftIsDown());
 }
 
-void HistoryCtrl::KeepFirstVisibleRow(const std::function<void()>& change)
+void HistoryCtrl::KeepVisibleRows(const std::function<void()>& change)
 {
     const int position = GetScrollPos(wxVERTICAL);
-    const int row = FirstVisibleItem();
-    const wxDBTreeListItem* const item = position > 0 ? ItemAtRow(row) : nullptr;
+    const int first = FirstVisibleItem();
+    vector<const wxDBTreeListItem*> items;
+    for (int row = first; position > 0 && row <= LastVisibleItem() && ItemAtRow(row); row++)
+        items.push_back(ItemAtRow(row));
     change();
-    if (item)
-        SetScrollPos(wxVERTICAL, position + (RowWithItem(item) - row) * GetRowHeight());
+    if (items.empty())
+        return;
+
+    // A unit that has ended can move far away, but most rows move by the same distance.
+    vector<int> distances;
+    for (int i = 0; i < std::ssize(items); i++)
+        distances.push_back(RowWithItem(items[i]) - (first + i));
+    const auto middle = distances.begin() + std::ssize(distances) / 2;
+    std::ranges::nth_element(distances, middle);
+    SetScrollPos(wxVERTICAL, position + *middle * GetRowHeight());
 }
 
 /// Returns false if the tree is empty, or if the master has lost records that it shows.
@@ -506,7 +516,7 @@ void HistoryCtrl::UpdateActiveTimes()
         return;
     m_NextTimeUpdate = now + std::chrono::milliseconds(950);
     if (m_SortColumn == k_TimeColumn && CanMoveRows())
-        KeepFirstVisibleRow([this] { SortRows(); });
+        KeepVisibleRows([this] { SortRows(); });
     else
         Redraw();
 }

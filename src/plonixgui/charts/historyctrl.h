@@ -57,9 +57,9 @@ private:
     /// False while the user presses the mouse button on a row: if the row moved away, the next motion
     /// of the mouse would select all rows up to it.
     bool CanMoveRows() const;
-    /// Calls `change`, and scrolls so that the first visible row stays where it is. A list that shows
-    /// its top keeps showing it.
-    void KeepFirstVisibleRow(const std::function<void()>& change);
+    /// Calls `change`, and scrolls so that most of the visible rows stay where they are. A list that
+    /// shows its top keeps showing it.
+    void KeepVisibleRows(const std::function<void()>& change);
     void AddChildren(wxDBTreeListItem& item) override;
     void AddRunsOf(wxDBTreeListItem& engine);
     void AddRecords(wxDBTreeListItem& item, const WorkRun& run);
