@@ -379,6 +379,8 @@ TEST_F(Commands, SetOnlyParametersThatTheJobsCanUse)
             test::FindIn(*dialog, [this](wxWindow& window) {
                 auto* const box = dynamic_cast<wxpTextCtrl*>(&window);
                 if (box && !m_Texts.empty()) {
+                    EXPECT_EQ(box->HasFocus(), m_Texts.size() == 2)
+                        << "the user begins in the first";
                     box->SetValue(m_Texts.front());
                     m_Texts.erase(m_Texts.begin());
                 }

@@ -276,6 +276,7 @@ public:
         wxBoxSizer* const sizer = StartControls();
         sizer->Add(grid, wxSizerFlags(1).Expand().Border(wxALL, 10));
         AddButtons(sizer);
+        m_Name->SetFocus(); // GTK would sometimes choose the value
     }
 
     String Name() const { return FromWx(m_Name->GetValue()); }
