@@ -4,6 +4,7 @@
 
 #include <zelk/path.h>
 
+class wxTopLevelWindow;
 class wxWindow;
 
 namespace plonix {
@@ -15,6 +16,10 @@ using namespace zelk;
 void wxSetWindowPos(wxWindow* window, const String& section, int offset = 0);
 /// `offset` is that of wxSetWindowPos. Without it, each window would open farther away.
 void wxSaveWindowPos(wxWindow* window, const String& section, int offset = 0);
+
+/// Restores the place of a window now, and saves it when the window closes. Open windows that share a
+/// section are shifted, so that the user sees the title of each.
+void wxKeepWindowPos(wxTopLevelWindow* window, const String& section);
 
 /// Counts the open windows that share a section, so that each can have an offset of its own. The number
 /// of a closed window is used again.

@@ -6,6 +6,7 @@
 #include <plonix/sequencedistributor.h>
 #include <wx/wxpchecklistbox.h>
 #include <wx/wxplonixdlg.h>
+#include <wx/wxplonixframe.h>
 #include <wx/wxpmenu.h>
 #include <wx/wxptextctrl.h>
 #include <zelk/format.h>
@@ -525,6 +526,22 @@ TEST_F(Commands, AskBeforeTheyOpenManyWindows)
         Run(command);
         EXPECT_EQ(user.count, 1) << command;
         EXPECT_THAT(Sent(), IsEmpty());
+    }
+}
+
+TEST_F(Commands, ShiftTheWindowsOfSeveralJobs)
+{
+    Select(*m_Jobs, {AddJob()->ID(), AddJob()->ID()});
+    for (const int command : {k_ViewJobHistory, k_ViewWorkChart}) {
+        Run(command);
+        vector<wxPoint> places;
+        for (const wxWindow* const window : wxTopLevelWindows) {
+            if (dynamic_cast<const wxPlonixFrame*>(window))
+                places.push_back(window->GetPosition());
+        }
+        ASSERT_THAT(places, SizeIs(2));
+        EXPECT_NE(places[0], places[1]) << command;
+        delete wxPlonixFrame::s_Frame; // and the other one with it
     }
 }
 

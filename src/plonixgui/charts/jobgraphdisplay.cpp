@@ -87,11 +87,7 @@ void OpenJobChart(const std::shared_ptr<JobInfo>& job, ChartKind kind)
         wxDefaultPosition, wxSize(700, 550));
     auto* const display = new JobGraphDisplay(frame, kind, /*inWindow=*/true);
     display->AttachJob(job);
-    wxSetWindowPos(frame, o_JobGraphDlg);
-    frame->Bind(wxEVT_CLOSE_WINDOW, [frame](wxCloseEvent& event) {
-        event.Skip();
-        wxSaveWindowPos(frame, o_JobGraphDlg);
-    });
+    wxKeepWindowPos(frame, o_JobGraphDlg);
     frame->Show();
     wxOpenUserWindow(frame, "Job Graph");
 }

@@ -275,11 +275,7 @@ void OpenJobHistory(const std::shared_ptr<JobInfo>& job)
         "Job History - " + ToWx(job->GetJob()->Name() + " (" + job->GetJob()->TypeString() + ")"),
         wxDefaultPosition, wxSize(700, 550));
     auto* const display = new JobHistoryDisplay(frame, /*inWindow=*/true);
-    wxSetWindowPos(frame, o_JobHistoryDlg);
-    frame->Bind(wxEVT_CLOSE_WINDOW, [frame](wxCloseEvent& event) {
-        event.Skip();
-        wxSaveWindowPos(frame, o_JobHistoryDlg);
-    });
+    wxKeepWindowPos(frame, o_JobHistoryDlg);
     frame->Show();
     display->AttachJob(job);
     display->SetFocus();

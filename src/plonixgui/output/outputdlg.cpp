@@ -3,7 +3,6 @@
 #include <chrono>
 
 #include <wx/intl.h>
-#include <wx/settings.h>
 #include <wx/sizer.h>
 #include <wx/wupdlock.h>
 
@@ -40,8 +39,7 @@ wxString GetTitle(const UID& engine, const Job* job, const String& text)
 }
 
 OutputDlg::OutputDlg(const wxString& title, const String& group)
-    : wxPlonixFrame(title, wxDefaultPosition, wxSize(800, 600)),
-      m_CascadeIndex(o_OutputDlg)
+    : wxPlonixFrame(title, wxDefaultPosition, wxSize(800, 600))
 {
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     m_Viewer = new wxTextLineCtrl(this);
@@ -50,13 +48,10 @@ OutputDlg::OutputDlg(const wxString& title, const String& group)
     SetSizer(sizer);
 
     LogInfo("Opening output window for " + FromWx(title));
-    const int caption = wxSystemSettings::GetMetric(wxSYS_CAPTION_Y, this);
-    const int offset = m_CascadeIndex * (caption > 0 ? caption : 20);
-    wxSetWindowPos(this, o_OutputDlg, offset);
-    Bind(wxEVT_CLOSE_WINDOW, [this, offset](wxCloseEvent& event) {
+    wxKeepWindowPos(this, o_OutputDlg);
+    Bind(wxEVT_CLOSE_WINDOW, [](wxCloseEvent& event) {
         event.Skip();
         LogInfo("Output watching closed by user");
-        wxSaveWindowPos(this, o_OutputDlg, offset);
     });
     Show();
     m_Viewer->SetFocus();

@@ -4,7 +4,6 @@
 
 #include <wx/timer.h>
 
-#include <wx/windowhelpers.h>
 #include <wx/wxplonixframe.h>
 
 #include "output/outputreader.h"
@@ -28,7 +27,6 @@ private:
     void ShowNews();
     void ShowLine(String line);
 
-    const CascadeIndex m_CascadeIndex;
     wxTextLineCtrl* m_Viewer;
     std::unique_ptr<OutputReader> m_Reader;
     OutputReader::News m_News; // its lines are not yet shown from m_Next on

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <memory>
 #include <set>
 
 #include <glib.h>
@@ -99,6 +100,18 @@ void wxSaveWindowPos(wxWindow* window, const String& section, int offset)
     PlonixApp::GetOptions().SetValue(
         section, k_PlaceKey,
         SFormat("%d, %d, %d, %d", place.x, place.y, place.width, place.height));
+}
+
+void wxKeepWindowPos(wxTopLevelWindow* window, const String& section)
+{
+    const auto index = std::make_shared<CascadeIndex>(section);
+    const int offset = *index * CaptionHeight(window);
+    wxSetWindowPos(window, section, offset);
+    // The handler holds the number until the window is destroyed.
+    window->Bind(wxEVT_CLOSE_WINDOW, [window, section, offset, index](wxCloseEvent& event) {
+        event.Skip();
+        wxSaveWindowPos(window, section, offset);
+    });
 }
 
 CascadeIndex::CascadeIndex(const String& section) : m_Section(section)

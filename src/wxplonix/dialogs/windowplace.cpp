@@ -1,6 +1,7 @@
 #include "dialogs/windowplace.h"
 
 #include <wx/display.h>
+#include <wx/settings.h>
 
 namespace plonix {
 
@@ -10,6 +11,13 @@ vector<wxRect> WorkAreas()
     for (unsigned int i = 0; i < wxDisplay::GetCount(); ++i)
         areas.push_back(wxDisplay(i).GetClientArea());
     return areas;
+}
+
+int CaptionHeight(wxWindow* window)
+{
+    constexpr int k_Usual = 20;
+    const int height = wxSystemSettings::GetMetric(wxSYS_CAPTION_Y, window);
+    return height > 0 ? height : k_Usual;
 }
 
 bool IsReachable(const wxRect& window, std::span<const wxRect> workAreas)

@@ -6,11 +6,16 @@
 
 #include <zelk/types.h>
 
+class wxWindow;
+
 namespace plonix {
 using namespace zelk;
 
 /// Returns the part of each display that is not covered by panels.
 vector<wxRect> WorkAreas();
+
+/// Returns a usual height if the toolkit does not know that of this window.
+int CaptionHeight(wxWindow* window);
 
 /// Returns true if the user can see a window at this place, and can reach its title bar to move it.
 bool IsReachable(const wxRect& window, std::span<const wxRect> workAreas);

@@ -3,7 +3,6 @@
 #include <wx/app.h>
 #include <wx/combo.h>
 #include <wx/frame.h>
-#include <wx/settings.h>
 #include <wx/sizer.h>
 
 #include <wx/windowhelpers.h>
@@ -16,6 +15,7 @@
 #include "base/heldkey.h"
 #include "controls/dropdownlist.h"
 #include "dialogs/modaldialogs.h"
+#include "dialogs/windowplace.h"
 
 namespace plonix {
 namespace {
@@ -44,13 +44,6 @@ long Style(const String& positionName, bool modal)
     if (!positionName.Empty())
         style |= wxRESIZE_BORDER | (modal ? 0 : wxMINIMIZE_BOX | wxMAXIMIZE_BOX);
     return style;
-}
-
-int CaptionHeight(wxWindow* window)
-{
-    constexpr int k_Usual = 20;
-    const int height = wxSystemSettings::GetMetric(wxSYS_CAPTION_Y, window);
-    return height > 0 ? height : k_Usual;
 }
 
 /// Returns the button whose label has this letter underlined, or null.
