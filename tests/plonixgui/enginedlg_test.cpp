@@ -75,7 +75,14 @@ protected:
         return found;
     }
 
-    const UID m_Product = test::InstallProduct(k_Rows, "Renderer");
+    /// The window offers only one product of each name.
+    static UID InstallOnce()
+    {
+        static const UID product = test::InstallProduct(k_Rows, "Renderer");
+        return product;
+    }
+
+    const UID m_Product = InstallOnce();
     const UID m_Day{/*generate=*/true};
     const UID m_Night{/*generate=*/true};
     std::shared_ptr<EngineInfo> m_Engine;
