@@ -2,6 +2,7 @@
 
 #include <wx/button.h>
 #include <wx/frame.h>
+#include <wx/productchoice.h>
 #include <wx/uiaction.h>
 #include <wx/weakref.h>
 #include <wx/window.h>
@@ -30,6 +31,8 @@
 #include "jobs/jobpages.h"
 #include "jobs/repeatdlg.h"
 #include "jobs/repeatfile.h"
+#include "plonixlib/distributedjobs.h"
+#include "plonixlib/testmodules.h"
 #include "properties/poolselector.h"
 #include "properties/propertyeditor.h"
 #include "properties/propertygrid.h"
@@ -52,9 +55,9 @@ constexpr const char* k_Frames = "Frames";
 UID InstallSceneProduct(std::function<void(OptionMap& values)> readScene)
 {
     struct SceneJob : test::TestJob {};
-    const UID type = test::InstallProduct<SceneJob>(
-        std::array{ParameterRow{.name = p_Scene, .flags = Parameter::JobParameter},
-                   ParameterRow{.name = k_Frames, .flags = Parameter::JobParameter}});
+    const UID type = test::InstallProduct<SceneJob>(std::array{
+        ParameterRow{.name = p_Scene, .type = Parameter::File, .flags = Parameter::JobParameter},
+        ParameterRow{.name = k_Frames, .flags = Parameter::JobParameter}});
     JobFactory::InstallClass(
         typeid(SceneJob).name(), [](const UID&) { return std::make_shared<SceneJob>(); },
         [readScene](const UID&, const String& edited, OptionMap& values) {
@@ -102,7 +105,109 @@ protected:
             return grid->ProcessWindowEvent(event);
         }));
     }
+
+    /// Opens the editor of a value.
+    static void EditCell(wxWindow& dialog, const String& name)
+    {
+        EXPECT_TRUE(FindIn(dialog, [&](wxWindow& window) {
+            auto* const grid = dynamic_cast<PropertyGrid*>(&window);
+            for (int line = 0; grid && line < grid->GetItemCount(); line++) {
+                if (grid->GetDisplayText(line, 0) == name) {
+                    grid->Select(line, 1);
+                    return true;
+                }
+            }
+            return false;
+        })) << name;
+    }
+
+    static void ChooseProduct(wxWindow& dialog, const UID& type)
+    {
+        EXPECT_TRUE(FindIn(dialog, [&](wxWindow& window) {
+            auto* const choice = dynamic_cast<ProductChoice*>(&window);
+            if (choice)
+                choice->SetSelectedProduct(type);
+            return choice != nullptr;
+        }));
+    }
+
+    /// Returns the job that the button submits once all values are detected.
+    std::shared_ptr<Job> Submit(wxWindow& dialog, const char* button = "Su&bmit Copy")
+    {
+        const test::CountedMessages questions;
+        DiscardSent();
+        Press(dialog, button);
+        std::shared_ptr<Job> job;
+        EXPECT_TRUE(test::PumpUntil([&] {
+            for (const auto& message : TakeSent<JobMsg>())
+                job = message->m_Job;
+            return job != nullptr;
+        }));
+        return job;
+    }
 };
+
+/// Returns the name of each unit, with the files in `directory` that its renderer receives.
+String DescribeUnits(const std::shared_ptr<Job>& job, const Path& directory)
+{
+    test::FakeProgram engine(test::FakeProgram::k_Engine);
+    engine.Add(job);
+    String units;
+    while (const auto unit = std::dynamic_pointer_cast<ProcessJob>(test::TakeUnit(*job))) {
+        Path executable;
+        units += unit->Name() + ":";
+        for (const Path argument : SplitCommand(unit->CreateCommandLine(executable))) {
+            if (argument.Contains(directory))
+                units += " " + argument.Leaf();
+        }
+        units += "; ";
+    }
+    return units;
+}
+
+TEST_F(JobWindows, RenderAllFilesOfASceneWhenOneIsChosen)
+{
+    const test::ModulesDirectory modules;
+    modules.Write("Tracer.ppx",
+                  "[Module]\nID=8d0f5a1c-3b60-4f0e-9a53-2f3f0c1be7a4\nName=Tracer\n"
+                  "Command=$(ActualScene)\nCheckForMultipleFiles=yes\n");
+    modules.Write("Maya.ini", "");
+    modules.InstallProducts();
+    const struct {
+        const char *product, *parameter, *chosen;
+        vector<const char*> others;
+        const char* units;
+    } k_Cases[] = {
+        {"Tracer",
+         p_Scene,
+         "s_1000.x",
+         {"s_0999.x", "s_1001.x"},
+         "0999-1000: s_0999.x s_1000.x; 1001: s_1001.x; "},
+        {"MR",
+         p_Scene,
+         "s.0002.mi",
+         {"s.0001.mi", "s.0003.mi"},
+         "0001-0002: s.0001.mi s.0002.mi; 0003: s.0003.mi; "},
+        {"imgcvt",
+         "InSequence",
+         "p8.tga",
+         {"p7.tga", "p9.tga"},
+         "0007-0008: p@.tga; 0009: p@.tga; "},
+    };
+    for (const auto& [product, parameter, chosen, others, units] : k_Cases) {
+        SCOPED_TRACE(product);
+        const Path directory = test::NewDirectory();
+        test::WriteFile(directory / chosen, "");
+        for (const char* const other : others)
+            test::WriteFile(directory / other, "");
+        UID type;
+        ASSERT_TRUE(JobFactory::FindType(product, type));
+        auto* const dialog = new JobDlg(test::NewJob(type, {{p_Status, "0"}, {p_PacketSize, "2"}}));
+        Edit(*dialog, parameter, directory / chosen);
+        EXPECT_EQ(DescribeUnits(Submit(*dialog), directory), units);
+        dialog->Destroy();
+    }
+}
 
 TEST_F(JobWindows, SubmitANewJobWithTheTypedValues)
 {
@@ -628,18 +733,12 @@ TEST_F(JobWindows, WaitForTheFramesOfASceneThatWasTypedAfterSubmit)
     ASSERT_TRUE(test::PumpUntil([&] { return dialog->IsActive(); }));
     Edit(*dialog, p_Scene, "first");
     Press(*dialog, "Submit");
-    EXPECT_TRUE(FindIn(*dialog, [](wxWindow& window) {
-        auto* const grid = dynamic_cast<PropertyGrid*>(&window);
-        for (int line = 0; grid && line < grid->GetItemCount(); line++) {
-            if (grid->GetDisplayText(line, 0) == p_Scene)
-                grid->Select(line, 1);
-        }
-        return FindIn(window, [](wxWindow& editor) {
-            auto* const text = dynamic_cast<wxpTextCtrl*>(&editor);
-            if (text && text->GetValue() == "first")
-                text->SetValue("second");
-            return text && text->GetValue() == "second";
-        });
+    EditCell(*dialog, p_Scene);
+    EXPECT_TRUE(FindIn(*dialog, [](wxWindow& editor) {
+        auto* const text = dynamic_cast<wxpTextCtrl*>(&editor);
+        if (text && text->GetValue() == "first")
+            text->SetValue("second");
+        return text && text->GetValue() == "second";
     }));
     DiscardSent();
     typed.set_value();

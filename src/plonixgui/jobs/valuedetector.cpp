@@ -14,7 +14,7 @@ namespace {
 constexpr int k_LongestWait = 30'000; // milliseconds
 constexpr int k_DialogPoll = 100; // milliseconds
 
-/// Returns the values that detection has changed, except for the edited one.
+/// Returns the values that detection has changed.
 OptionMap DetectChanges(const UID& type, const String& edited, const OptionMap& before)
 {
     OptionMap values = before;
@@ -28,8 +28,7 @@ OptionMap DetectChanges(const UID& type, const String& edited, const OptionMap& 
     }
     std::erase_if(values, [&](const auto& value) {
         const auto old = before.find(value.first);
-        return EqualNoCase(value.first, edited)
-            || (old == before.end() ? value.second.Empty() : value.second == old->second);
+        return old == before.end() ? value.second.Empty() : value.second == old->second;
     });
     return values;
 }
