@@ -1,6 +1,7 @@
 #include <future>
 
 #include <wx/button.h>
+#include <wx/filedlg.h>
 #include <wx/frame.h>
 #include <wx/productchoice.h>
 #include <wx/uiaction.h>
@@ -796,6 +797,42 @@ TEST_F(JobWindows, KeepOnlyEditedValuesWhenAnotherProductIsChosen)
     pages.SetParameter("Overlap", ".2");
     pages.ShowProduct(JobFactory::GetProduct(pixels));
     EXPECT_EQ(pages.GetValues()["Overlap"], ".2");
+}
+
+TEST_F(JobWindows, ReadAFileAgainWhenItIsChosenAgain)
+{
+    // Accepts the file that the dialog selects at first.
+    struct User : wxModalDialogHook {
+        User() { Register(); }
+        int Enter(wxDialog* dialog) override
+        {
+            auto* const files = dynamic_cast<wxFileDialog*>(dialog);
+            EXPECT_TRUE(files);
+            if (!files)
+                return wxID_OK;
+            timer.Bind(wxEVT_TIMER, [this, files](wxTimerEvent&) {
+                if (files->GetPath().empty())
+                    return;
+                timer.Stop();
+                files->EndModal(wxID_OK);
+            });
+            timer.Start(1);
+            return wxID_NONE;
+        }
+        wxTimer timer;
+    };
+    const Path scene = test::NewDirectory() + "/a.scene";
+    test::WriteFile(scene, "");
+    const UID type = InstallSceneProduct([](OptionMap& values) { values[k_Frames] = "1-9"; });
+    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Scene, scene}, {p_Status, "7"}}));
+    ASSERT_TRUE(test::PumpUntil([&] { return dialog->IsActive(); }));
+    EditCell(*dialog, p_Scene);
+    {
+        User user;
+        Press(*dialog, " ... ");
+    }
+    EXPECT_EQ(Submit(*dialog)->Get(k_Frames), "1-9");
+    dialog->Destroy();
 }
 
 TEST_F(JobWindows, KeepThePoolOfAJobWhenItIsDeleted)

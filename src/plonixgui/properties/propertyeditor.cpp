@@ -105,13 +105,15 @@ struct PropertyEditor::Builder {
 
     Show File()
     {
-        return TextWithButton([this_parameter = panel.m_Parameter,
-                               section = panel.m_Options.section](wxpTextCtrl& text) {
-            Browse(*this_parameter, section, text);
+        return TextWithButton([this_panel = &panel](wxpTextCtrl& text) {
+            // The same file can have other neighbours by now.
+            this_panel->m_Chosen |=
+                Browse(*this_panel->m_Parameter, this_panel->m_Options.section, text);
         });
     }
 
-    static void Browse(const Parameter& parameter, const String& section, wxpTextCtrl& text);
+    /// Returns false if the user cancels.
+    static bool Browse(const Parameter& parameter, const String& section, wxpTextCtrl& text);
 
     Show Parameters()
     {
@@ -358,7 +360,7 @@ struct PropertyEditor::Builder {
     }
 };
 
-void PropertyEditor::Builder::Browse(const Parameter& parameter, const String& section,
+bool PropertyEditor::Builder::Browse(const Parameter& parameter, const String& section,
                                      wxpTextCtrl& text)
 {
     OptionsFile& options = PlonixApp::GetOptions();
@@ -382,9 +384,10 @@ void PropertyEditor::Builder::Browse(const Parameter& parameter, const String& s
                              .wildcard = ToWx(filter)});
     }
     if (chosen.Empty())
-        return;
+        return false;
     text.SetValue(ToWx(chosen));
     options.SetValue(section, key, String(directory ? chosen : chosen.Branch()));
+    return true;
 }
 
 PropertyEditor::Builder::Create PropertyEditor::Builder::Find(const Parameter& parameter,
