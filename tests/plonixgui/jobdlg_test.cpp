@@ -1015,6 +1015,7 @@ TEST_F(JobWindows, StartNewJobsWithTheirUserAndWithoutOldDependencies)
 {
     const auto job = AddJob({{p_Name, "shot"},
                              {p_Creator, "Ann"},
+                             {p_StartAfter, "4102444800000"},
                              {p_Status, SFormat("%d", JobStatus::Paused)},
                              {p_WaitForJobID, UID(/*generate=*/true).ToString()}});
     const auto submit = [this](JobDlg& dialog, const char* button) {
@@ -1034,6 +1035,7 @@ TEST_F(JobWindows, StartNewJobsWithTheirUserAndWithoutOldDependencies)
     EXPECT_EQ(fresh->Note(), "edited") << "it does not come from the last job";
     EXPECT_EQ(fresh->Creator(), GetCreator());
     EXPECT_FALSE(fresh->IsPaused());
+    EXPECT_EQ(fresh->StartAfter(), Time());
     EXPECT_TRUE(fresh->GetDependencies().empty());
 
     auto* const copy = new JobDlg;

@@ -87,9 +87,10 @@ void RemoveSecrets(Job& job)
     }
 }
 
-/// A new job has nothing to do with those that an earlier one waited for.
-void RemoveDependencies(Job& job)
+/// A new job has nothing to do with the time and the jobs that an earlier one waited for.
+void RemoveConditions(Job& job)
 {
+    job.Clear(p_StartAfter);
     job.Clear(p_WaitForJobID);
     job.Clear(p_WaitForWholeJob);
 }
@@ -441,7 +442,7 @@ void JobDlg::LoadStoredFile(const char* name)
     try {
         const std::shared_ptr<Job> job =
             ReadFile(path, PlonixApp::GetOptions().GetValue(o_Configuration, o_JobDlgVersion, 0u));
-        RemoveDependencies(*job); // older programs have stored them
+        RemoveConditions(*job); // older programs have stored them
         ShowCopyOf(*job);
     } catch (const Exception&) {
         LogInfo("Unable to load Job from file: " + path);
@@ -452,7 +453,7 @@ void JobDlg::LoadStoredFile(const char* name)
 
 void JobDlg::SaveStoredFile(const char* name, const std::shared_ptr<Job>& job)
 {
-    RemoveDependencies(*job);
+    RemoveConditions(*job);
     SaveFile(StoredFile(name), job);
     PlonixApp::GetOptions().SetValue(o_Configuration, o_JobDlgVersion, k_PlonixVersion);
 }
