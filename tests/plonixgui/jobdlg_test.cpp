@@ -1070,6 +1070,23 @@ TEST_F(JobWindows, SubmitNothingOnceTheMasterForbidsIt)
     editor->Destroy();
 }
 
+TEST_F(JobWindows, ShowALoadedJobAboveThoseThatWaitForIt)
+{
+    const std::string render = "00000000-0000-0000-0000-000000000001";
+    const std::string type = "]\nType=" + m_Type.ToString() + "\nName=";
+    const std::string file = test::Folder() + "/chain.pj";
+    test::Fill(file,
+               "[" + render + type + "render\n[00000000-0000-0000-0000-000000000002" + type
+                   + "comp\nWaitForJobID=" + render + "\n");
+    LoadJobFile(Path(file), /*submit=*/false);
+    for (const char* const name : {"render", "comp"}) {
+        auto* const window = dynamic_cast<JobDlg*>(wxTopLevelWindows.GetLast()->GetData());
+        ASSERT_TRUE(window);
+        EXPECT_TRUE(window->GetTitle().Contains(name)) << window->GetTitle();
+        delete window;
+    }
+}
+
 TEST_F(JobWindows, OpenManyLoadedJobsOnlyAfterAQuestion)
 {
     std::string content;

@@ -474,7 +474,8 @@ void LoadJobFile(const Path& file, bool submit)
         if (submit && ConfirmPools(jobs))
             std::ranges::for_each(jobs, SubmitJob);
         else if (!submit && ConfirmManyWindows(jobs.size()))
-            std::ranges::for_each(jobs, OpenJobEditor);
+            // The first job comes last, on top, because later ones can wait for it.
+            std::ranges::for_each(jobs | std::views::reverse, OpenJobEditor);
     } catch (const Exception& e) {
         LogWarning("Unable to load Job file: " + file + ": " + e.Message());
         wxPlonixMessageBox(_("Unable to load Job file:") + "\n" + ToWx(file) + "\n\n"
