@@ -799,6 +799,57 @@ TEST_F(JobWindows, KeepOnlyEditedValuesWhenAnotherProductIsChosen)
     EXPECT_EQ(pages.GetValues()["Overlap"], ".2");
 }
 
+TEST_F(JobWindows, KeepTheValuesOfAProgramForItsOwnProducts)
+{
+    const auto install = [](const char* program, Parameter::TYPE extra,
+                            std::initializer_list<ParameterRow> more = {}) {
+        vector<ParameterRow> rows = {
+            {.name = p_Scene, .flags = Parameter::JobParameter},
+            {.name = p_Executable, .flags = Parameter::JobParameter, .defaultValue = program},
+            {.name = p_ImageFormat, .flags = Parameter::JobParameter},
+            {.name = "Extra", .type = extra, .flags = Parameter::JobParameter}};
+        rows.insert(rows.end(), more);
+        return JobFactory::GetProduct(test::InstallProduct(rows, program));
+    };
+    const ParameterRow pattern = {.name = "Pattern", .flags = Parameter::JobParameter};
+    const auto maya = install("Render", Parameter::Parameters, {pattern});
+    const auto layers = install("Render", Parameter::Parameters);
+    const auto nuke = install("nuke", Parameter::Text);
+
+    wxFrame frame(nullptr, wxID_ANY, "Job");
+    JobPages pages(&frame);
+    pages.ShowProduct(maya);
+    const OptionMap typed = {{p_Scene, "a.ma"},
+                             {p_Executable, "/bin/Render"},
+                             {p_ImageFormat, "a%d"},
+                             {"Extra", "-r arnold"},
+                             {"Pattern", "a%d.ma"}};
+    const auto countKept = [&] {
+        const OptionMap values = pages.GetValues();
+        return std::ranges::count_if(typed, [&](const auto& value) {
+            const auto found = values.find(value.first);
+            return found != values.end() && found->second == value.second;
+        });
+    };
+    for (const auto& [name, value] : typed)
+        pages.SetParameter(name, value);
+    pages.ShowProduct(nuke);
+    EXPECT_EQ(countKept(), 1) << "only the scene";
+    EXPECT_EQ(pages.GetValues()[p_Executable], "nuke");
+    pages.SetParameter("Extra", "-c 4G");
+    pages.ShowProduct(maya);
+    EXPECT_EQ(countKept(), 5);
+    pages.ShowProduct(layers);
+    EXPECT_EQ(countKept(), 4) << "it uses the same program";
+    pages.ShowProduct(nuke);
+    EXPECT_EQ(pages.GetValues()["Extra"], "-c 4G");
+
+    const auto moved = nuke->DeepCopy();
+    moved->GetMutableParam(p_Executable).SetDefault("/opt/nuke");
+    pages.ShowProduct(moved);
+    EXPECT_EQ(pages.GetValues()["Extra"], "-c 4G") << "an administrator has changed the product";
+}
+
 TEST_F(JobWindows, ReadAFileAgainWhenItIsChosenAgain)
 {
     // Accepts the file that the dialog selects at first.

@@ -8,8 +8,10 @@
 
 #include <plonix/job.h>
 #include <plonix/jobnames.h>
+#include <plonix/processnames.h>
 #include <plonix/product.h>
 #include <plonix/productjson.h>
+#include <plonix/rendernames.h>
 #include <wx/productchoice.h>
 #include <wx/wxpline.h>
 #include <wx/wxpstatictext.h>
@@ -25,6 +27,12 @@ namespace {
 constexpr unsigned k_BasicRows = Parameter::JobParameter | PropertyGrid::k_NoAdvanced;
 constexpr unsigned k_AdvancedRows = Parameter::JobParameter | Parameter::Advanced;
 constexpr unsigned k_EventRows = k_AdvancedRows | Parameter::Command;
+
+String ProgramOf(const Product& product)
+{
+    const Parameter* const program = product.FindParam(p_Executable);
+    return program ? program->GetDefault() : String();
+}
 
 wxWindow* PageOf(const PropertyGrid* grid)
 {
@@ -144,16 +152,42 @@ void JobPages::UpdateTitles()
 
 // Values
 
+/// Removes the values that only the program of `from` understands, such as its switches. Adds those of
+/// `to` again if it was shown before, and its values that `from` lacks: a scene that has lost the
+/// pattern of its files would render the same one for every frame.
+void JobPages::ExchangeProgram(OptionMap& values, const OptionMap& shown, const Product& from,
+                               const Product& to)
+{
+    const auto belongsToProgram = [&](const auto& value) {
+        const auto isGroup = [&](const Product& product) {
+            const Parameter* const parameter = product.FindParam(value.first);
+            return parameter && parameter->GetType() == Parameter::Parameters;
+        };
+        return EqualNoCase(value.first, p_Executable) || EqualNoCase(value.first, p_CommandString)
+            || EqualNoCase(value.first, p_ImageFormat) || isGroup(from) || isGroup(to);
+    };
+    m_Left[ProgramOf(from)] = values;
+    std::erase_if(values, belongsToProgram);
+    for (const auto& value : m_Left[ProgramOf(to)]) {
+        if (belongsToProgram(value) || !shown.contains(value.first))
+            values.insert(value);
+    }
+}
+
 void JobPages::ShowProduct(const std::shared_ptr<const Product>& product, OldDefaults defaults)
 {
     const wxWindowUpdateLocker freeze(this);
-    OptionMap values = GetValues();
+    const OptionMap shown = GetValues();
+    OptionMap values = shown;
     const auto previous = std::exchange(m_Product, product);
     std::erase_if(values, [&previous, defaults](const auto& value) {
         const Parameter* const parameter = previous ? previous->FindParam(value.first) : nullptr;
         return parameter && defaults == OldDefaults::Replace
             && value.second == parameter->GetDefault();
     });
+    if (previous && product && previous->GetType() != product->GetType()
+        && ProgramOf(*previous) != ProgramOf(*product))
+        ExchangeProgram(values, shown, *previous, *product);
     const auto fill = [&](PropertyGrid& grid, unsigned rows) {
         grid.RemoveAllRows();
         grid.FillParameters(product, rows);

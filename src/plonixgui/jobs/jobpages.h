@@ -30,7 +30,7 @@ public:
     enum class OldDefaults { Replace, Keep };
 
     /// Builds the editors of a product. Parameters that it shares with the previous product keep
-    /// their values.
+    /// their values, unless these belong to the previous product's program. Those return with it.
     void ShowProduct(const std::shared_ptr<const Product>& product,
                      OldDefaults defaults = OldDefaults::Replace);
     /// Returns true if the product differs from the one that is shown. A reconnection replaces every
@@ -63,6 +63,8 @@ public:
     void UpdateTitles();
 
 private:
+    void ExchangeProgram(OptionMap& values, const OptionMap& shown, const Product& from,
+                         const Product& to);
     PropertyGrid* NewGrid(const String& name);
     void AddBasicPage();
     void AddGridPage(PropertyGrid* grid, const String& restriction, const wxString& title,
@@ -82,6 +84,7 @@ private:
     EngineCheckList* m_Exclude;
     ParametersPages m_Parameters;
     std::shared_ptr<const Product> m_Product;
+    map<String, OptionMap> m_Left; // the values of products that were shown, by their program
 };
 
 }
