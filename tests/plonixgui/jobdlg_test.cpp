@@ -886,6 +886,38 @@ TEST_F(JobWindows, ReadAFileAgainWhenItIsChosenAgain)
     dialog->Destroy();
 }
 
+TEST_F(JobWindows, ReadTheSceneAgainForAnotherProduct)
+{
+    const UID first = InstallSceneProduct([](OptionMap& values) {
+        values[p_Scene] = "pattern of " + values[p_Scene];
+        values[p_Name] = "first";
+        values[k_Frames] = "1-5";
+    });
+    const auto other = test::NewProduct("Other");
+    AddRows(*other,
+            std::array{ParameterRow{.name = p_Scene, .flags = Parameter::JobParameter},
+                       ParameterRow{.name = k_Frames, .flags = Parameter::JobParameter},
+                       ParameterRow{.name = "Camera", .flags = Parameter::JobParameter}});
+    other->SetAutoDetectStrings({{p_Scene, {{"Camera", "of $(Scene)"}, {k_Frames, "1-9"}}}});
+    JobFactory::InstallProduct(other);
+
+    for (const char* const range : {"", "3"}) {
+        auto* const dialog = new JobDlg(test::NewJob(first, {{p_Status, "7"}}));
+        Edit(*dialog, p_Scene, "a.0001");
+        if (*range) { // else the first product has not read the scene yet
+            EXPECT_EQ(Submit(*dialog)->Get(p_Scene), "pattern of a.0001");
+            Edit(*dialog, k_Frames, range);
+        }
+        ChooseProduct(*dialog, other->GetType());
+        const auto job = Submit(*dialog);
+        EXPECT_EQ(job->Type(), other->GetType());
+        EXPECT_EQ(job->Get(p_Scene), "a.0001");
+        EXPECT_EQ(job->Get("Camera"), "of a.0001");
+        EXPECT_EQ(job->Get(k_Frames), *range ? range : "1-9");
+        dialog->Destroy();
+    }
+}
+
 TEST_F(JobWindows, KeepThePoolOfAJobWhenItIsDeleted)
 {
     const UID pool(/*generate=*/true);

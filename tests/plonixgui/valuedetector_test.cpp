@@ -19,11 +19,11 @@ using ValueDetection = test::Gui;
 TEST_F(ValueDetection, DoesNotEndTheWaitDuringAQuestion)
 {
     wxFrame frame(nullptr, wxID_ANY, "Job");
-    ValueDetector detector(frame, [](auto&&...) {});
+    ValueDetector detector(frame);
     bool done = false;
     EXPECT_FALSE(wxPlonixDlg::IsModalShown());
 
-    detector.Start(test::InstallProduct(), p_Name, {});
+    detector.Start(test::InstallProduct(), p_Name, {}, [](const OptionMap&) {});
     detector.WhenDone([&] { done = true; });
     wxDialog question(&frame, wxID_ANY, "Discard?");
     wxTimer answer;

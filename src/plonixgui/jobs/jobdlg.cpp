@@ -20,6 +20,7 @@
 #include <plonix/plonixapp.h>
 #include <plonix/product.h>
 #include <plonix/productmessages.h>
+#include <plonix/rendernames.h>
 #include <plonix/secrets.h>
 #include <wx/openwindows.h>
 #include <wx/productchoice.h>
@@ -54,10 +55,7 @@ JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
       m_Job(job ? SDuplicateJob(*job, /*copyDistributor=*/true) : nullptr),
       m_Place(job && JobList::GetJobA(job->ID()) ? Place::Farm : Place::File),
       m_WasOpenedToEdit(IsEditingJobOfFarm()),
-      m_Detector(*this,
-                 [this](const String& edited, const OptionMap& before, const OptionMap& changes) {
-                     ApplyDetected(edited, before, changes);
-                 })
+      m_Detector(*this)
 {
     const wxBusyCursor busy;
     m_Pages = new JobPages(this);
@@ -261,8 +259,10 @@ void JobDlg::FollowJob(const Job& job)
                                            StringToStrings(found->second)),
                                 ",");
         }
-        if (value != shown)
+        if (value != shown) {
             m_Pages->SetParameter(name, value);
+            m_Typed.erase(name);
+        }
     }
     m_Pages->UpdateTitles();
     ShowTitle();
@@ -358,6 +358,10 @@ void JobDlg::OnProductChosen()
         ShowProduct(type);
         if (!edited)
             m_Unedited = m_Pages->GetValues();
+        // Each product reads the scene in its own way.
+        const auto scene = m_Typed.find(p_Scene);
+        if (scene != m_Typed.end() && m_Pages->SetParameter(p_Scene, scene->second))
+            Detect(p_Scene, m_Typed);
         return;
     }
     wxMessageBox(_("This product is not available at the moment."),
@@ -388,6 +392,7 @@ void JobDlg::ShowJob(const Job& job)
         ShowProduct(job.Type());
     m_Pages->ShowJob(job);
     m_HasTypedName = false;
+    m_Typed.clear();
     if (!IsEditing()) {
         if (!job.IsPaused())
             m_Pages->SetParameter(p_Status, SFormat("%d", JobStatus::Pending)); // see CreateJob
@@ -444,8 +449,24 @@ void JobDlg::OnPropertyChanged(PropertyChangedEvent& event)
     const auto product = JobFactory::GetProduct(m_Type);
     LogInfo("Property '" + event.m_Name
             + "' changed to: " + MaskSecret(event.m_Name, event.m_Value, product.get()));
+    m_Typed[event.m_Name] = event.m_Value;
     if (product)
-        m_Detector.Start(m_Type, event.m_Name, m_Pages->GetValues());
+        Detect(event.m_Name, /*kept=*/{});
+}
+
+void JobDlg::Detect(const String& edited, const OptionMap& kept)
+{
+    const OptionMap values = m_Pages->GetValues();
+    OptionMap before = values;
+    std::erase_if(before, [&](const auto& value) {
+        const auto found = kept.find(value.first);
+        return found != kept.end() && found->second == value.second && !(value.first %= edited);
+    });
+    m_Detector.Start(m_Type, edited, values,
+                     [this, type = m_Type, edited, before](const OptionMap& changes) {
+                         if (type == m_Type)
+                             ApplyDetected(edited, before, changes);
+                     });
 }
 
 /// Keeps what the user has edited since, and does not disturb an edit in progress.
@@ -487,8 +508,11 @@ void JobDlg::OnCopy()
 void JobDlg::OnReplace()
 {
     ReplaceDlg dialog(this);
-    if (dialog.ShowModal())
+    if (dialog.ShowModal()) {
         m_Pages->ReplaceInAll(dialog.SearchText(), dialog.Replacement(), dialog.IsCaseSensitive());
+        for (auto& [name, value] : m_Typed)
+            value.Replace(dialog.SearchText(), dialog.Replacement(), dialog.IsCaseSensitive());
+    }
     ShowTitle();
     Raise();
 }

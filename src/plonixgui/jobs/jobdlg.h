@@ -73,6 +73,9 @@ private:
     /// True if the creator is that of the job that the window was opened to edit.
     bool HasOldCreator() const;
     void OnPropertyChanged(PropertyChangedEvent& event);
+    /// Starts to look for the values that follow from `edited`. Values of this window that equal those
+    /// in `kept` stay.
+    void Detect(const String& edited, const OptionMap& kept);
     void ApplyDetected(const String& edited, const OptionMap& before, const OptionMap& changes);
     void OnRepeat();
     void OnCopy();
@@ -138,6 +141,7 @@ private:
     vector<String> m_Lost; // edited values whose parameters were removed from the product
     bool m_HasOpenedEditor = false;
     bool m_HasTypedName = false; // the next new job keeps its name whatever its scene is
+    OptionMap m_Typed; // what the user has entered here, before detection has changed it
     ValueDetector m_Detector;
 };
 

@@ -35,31 +35,25 @@ OptionMap DetectChanges(const UID& type, const String& edited, const OptionMap& 
 
 }
 
-ValueDetector::ValueDetector(wxWindow& window, Apply apply)
-    : m_Window(window),
-      m_Apply(std::move(apply))
+ValueDetector::ValueDetector(wxWindow& window) : m_Window(window)
 {
     m_Limit.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { EndWaiting(); });
 }
 
-void ValueDetector::Start(const UID& type, const String& edited, const OptionMap& values)
+void ValueDetector::Start(const UID& type, const String& edited, const OptionMap& values,
+                          Apply apply)
 {
     m_Running++;
     m_Limit.StartOnce(k_LongestWait);
-    std::thread([this, window = WindowRef(&m_Window), type, edited, values] {
+    std::thread([this, window = WindowRef(&m_Window), type, edited, values, apply] {
         const OptionMap changes = DetectChanges(type, edited, values);
-        CallInWindow(window,
-                     [this, edited, values, changes] { OnDetected(edited, values, changes); });
+        CallInWindow(window, [this, apply, changes] {
+            m_Running--;
+            apply(changes);
+            if (!IsBusy())
+                EndWaiting();
+        });
     }).detach();
-}
-
-void ValueDetector::OnDetected(const String& edited, const OptionMap& before,
-                               const OptionMap& changes)
-{
-    m_Running--;
-    m_Apply(edited, before, changes);
-    if (!IsBusy())
-        EndWaiting();
 }
 
 void ValueDetector::WhenDone(std::function<void()> then)
