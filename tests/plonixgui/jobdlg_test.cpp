@@ -58,6 +58,7 @@ UID InstallSceneProduct(std::function<void(OptionMap& values)> readScene)
     struct SceneJob : test::TestJob {};
     const UID type = test::InstallProduct<SceneJob>(std::array{
         ParameterRow{.name = p_Scene, .type = Parameter::File, .flags = Parameter::JobParameter},
+        ParameterRow{.name = p_ImageFormat, .flags = Parameter::JobParameter},
         ParameterRow{.name = k_Frames, .flags = Parameter::JobParameter}});
     JobFactory::InstallClass(
         typeid(SceneJob).name(), [](const UID&) { return std::make_shared<SceneJob>(); },
@@ -916,6 +917,35 @@ TEST_F(JobWindows, ReadTheSceneAgainForAnotherProduct)
         EXPECT_EQ(job->Get(k_Frames), *range ? range : "1-9");
         dialog->Destroy();
     }
+}
+
+TEST_F(JobWindows, SayWhetherTheSceneHasNamedTheImages)
+{
+    const UID type = InstallSceneProduct([](OptionMap& values) {
+        if (values[p_Scene] != "without images")
+            values[p_ImageFormat] = values[p_Scene] + ".%d.tif";
+    });
+    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Status, "0"}}));
+    const struct {
+        const char *name, *value;
+        const char *format, *detected;
+    } k_Edits[] = {
+        {p_Scene, "a", "a.%d.tif", "a.%d.tif"},
+        {p_Scene, "without images", "", ""},
+        {p_Scene, "b", "b.%d.tif", "b.%d.tif"},
+        {p_ImageFormat, "typed.%d.tif", "typed.%d.tif", ""},
+        {p_Scene, "without images", "typed.%d.tif", ""},
+    };
+    for (const auto& [name, value, format, detected] : k_Edits) {
+        Edit(*dialog, name, value);
+        const auto job = Submit(*dialog);
+        EXPECT_EQ(job->Get(p_ImageFormat), format) << value;
+        EXPECT_EQ(job->Get(p_DetectedFormats), detected) << value;
+    }
+    Submit(*dialog, "Submit");
+    Edit(*dialog, p_Scene, "c");
+    EXPECT_EQ(Submit(*dialog, "Update")->Get(p_DetectedFormats), "c.%d.tif");
+    dialog->Destroy();
 }
 
 TEST_F(JobWindows, KeepThePoolOfAJobWhenItIsDeleted)

@@ -393,6 +393,7 @@ void JobDlg::ShowJob(const Job& job)
     m_Pages->ShowJob(job);
     m_HasTypedName = false;
     m_Typed.clear();
+    m_DetectedFormat.Clear();
     if (!IsEditing()) {
         if (!job.IsPaused())
             m_Pages->SetParameter(p_Status, SFormat("%d", JobStatus::Pending)); // see CreateJob
@@ -450,6 +451,10 @@ void JobDlg::OnPropertyChanged(PropertyChangedEvent& event)
     LogInfo("Property '" + event.m_Name
             + "' changed to: " + MaskSecret(event.m_Name, event.m_Value, product.get()));
     m_Typed[event.m_Name] = event.m_Value;
+    // Another scene has other images.
+    if ((event.m_Name %= p_Scene) && !m_DetectedFormat.Empty()
+        && m_Pages->GetStoredValues()[p_ImageFormat] == m_DetectedFormat)
+        SetParameter(p_ImageFormat, k_Empty);
     if (product)
         Detect(event.m_Name, /*kept=*/{});
 }
@@ -484,6 +489,8 @@ void JobDlg::ApplyDetected(const String& edited, const OptionMap& before, const 
         if (get(current, name) == get(before, name) && !(keepName && (name %= p_Name)))
             SetParameter(name, value);
     }
+    if (const auto format = changes.find(p_ImageFormat); format != changes.end())
+        m_DetectedFormat = format->second;
     m_Pages->UpdateTitles();
     ShowTitle();
 }

@@ -107,6 +107,8 @@ private:
     /// Calls `submit`, and tells the user if it fails.
     bool Try(const std::function<void()>& submit);
     std::shared_ptr<Job> CreateJob();
+    /// Otherwise the farm would wait for the images of the scene even if the job writes others.
+    void MarkDetectedFormat(Job& job) const;
     void SubmitNew(const std::shared_ptr<Job>& job);
     void SubmitEdited();
     void AfterSubmission(const Job& job);
@@ -142,6 +144,7 @@ private:
     bool m_HasOpenedEditor = false;
     bool m_HasTypedName = false; // the next new job keeps its name whatever its scene is
     OptionMap m_Typed; // what the user has entered here, before detection has changed it
+    String m_DetectedFormat; // the "ImageFormat" that the scene names
     ValueDetector m_Detector;
 };
 

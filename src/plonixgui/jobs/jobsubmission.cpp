@@ -17,6 +17,7 @@
 #include <plonix/newjob.h>
 #include <plonix/plonixapp.h>
 #include <plonix/rangecheck.h>
+#include <plonix/rendernames.h>
 #include <plonix/secrets.h>
 #include <wx/filedialogs.h>
 #include <wx/productchoice.h>
@@ -119,8 +120,15 @@ std::shared_ptr<Job> JobDlg::CreateJob()
         const std::shared_ptr<const Job> current = JobList::GetJobA(m_Job->ID());
         BeginAnew(*job, current ? *current : *m_Job);
     }
+    MarkDetectedFormat(*job);
     MakePending(*job);
     return job;
+}
+
+void JobDlg::MarkDetectedFormat(Job& job) const
+{
+    if (!m_DetectedFormat.Empty() && job.Get(p_ImageFormat) == m_DetectedFormat)
+        job.Set(p_DetectedFormats, m_DetectedFormat);
 }
 
 void JobDlg::SubmitNew(const std::shared_ptr<Job>& job)
@@ -145,6 +153,7 @@ void JobDlg::SubmitEdited()
     }
     for (const auto& [name, sent] : m_Unconfirmed)
         job->SetParameter(name, sent.back());
+    MarkDetectedFormat(*job);
     SetMissingCreator(*job);
 
     if (current)
