@@ -308,8 +308,7 @@ TEST_F(PassJobs, DetectScenesThatAreNumberedWithFourDigits)
             expected[p_Range] = c.range;
         EXPECT_EQ(Detect(c.product, "scene", {{p_Scene, file}}), expected);
         EXPECT_EQ(Detect(c.product, p_Scene, {{p_Scene, scene}}), expected) << "edited again";
-        expected[p_Scene] = scene.Enquote();
-        EXPECT_EQ(Detect(c.product, p_Scene, {{p_Scene, file.Enquote()}}), expected);
+        EXPECT_EQ(Detect(c.product, p_Scene, {{p_Scene, '"' + file + '"'}}), expected);
     }
 }
 

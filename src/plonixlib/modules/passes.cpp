@@ -56,8 +56,11 @@ void AutoDetectPasses(const UID&, const String& changed, OptionMap& values)
     if (!(changed %= p_Scene))
         return;
 
-    const Path given = values[p_Scene];
-    const Path scene = FirstFileOf(given.Dequote());
+    // Other values can refer to parts of the path, such as "$(Scene.CutExtension)_b.mxi". Quotes would
+    // end up within their names.
+    const Path given = Path(values[p_Scene]).Dequote();
+    values[p_Scene] = given;
+    const Path scene = FirstFileOf(given);
     values[p_Name] = SceneName(scene);
     const auto sequence =
         SceneSequence::Find(scene, {.minimumDigits = 4, .maximumDigits = 4, .trimFromName = "."});
@@ -67,7 +70,7 @@ void AutoDetectPasses(const UID&, const String& changed, OptionMap& values)
     sequence->Describe(values);
     Path numbered = sequence->pattern.ReplaceConversion([](int) { return k_FrameReference; });
     numbered.Replace("%%", "%");
-    values[p_Scene] = given.IsQuoted() ? numbered.Enquote() : numbered;
+    values[p_Scene] = numbered;
 }
 
 }
