@@ -76,8 +76,9 @@ void CheckFilesOfFrames(const Job& job)
     const String output = FilesOf(job, frames.head()).output;
     if (!output.Empty() && output == FilesOf(job, *frames.item_after(1)).output) {
         Refuse("The job '" + job.Name()
-               + "' would write all its frames into the same file. The name of its output, or "
-                 "without one that of its scene, needs the frame number, such as $(Frame.Pad:4)");
+               + "' would write all its frames into the same file. For a single image, clear its "
+                 "range. Otherwise the name of its output, or without one that of its scene, needs "
+                 "the frame number, such as $(Frame.Pad:4)");
     }
 }
 
