@@ -138,7 +138,7 @@ TEST_F(Example, SubmitsCommandsUnchangedAndEverySpellingOfYesAndNo)
     ASSERT_TRUE(WaitFor([&] { return Output().find("Job List") != std::string::npos; }));
     const std::string job = "[11111111-0000-0000-0000-000000000000]\nType=Modo (Single Frame)\n"
                             "Scene=a;b.lxo\nCompositeCommand=sh join.sh\nRenderCommands=a,b\n"
-                            "CheckImages=";
+                            "SliceImage=1 1\nCheckImages=";
     EXPECT_EQ(Submit(job + "off", "Scene CompositeCommand RenderCommands CheckImages"),
               std::string(m_Directory / "a;b.lxo") + "\nsh join.sh\na,b\nno\n\n");
     EXPECT_THAT(Submit(job + "Engine Default", "CheckImages"), "Engine Default\n\n");
