@@ -233,6 +233,15 @@ TEST_F(PassJobs, MaxwellResumesAnExistingImageUnlessItIsEmpty)
     EXPECT_THAT(ArgumentsOf(*unit).c_str(),
                 testing::EndsWith("|-mxi:" + image + "|-resume:" + image));
     EXPECT_EQ(reports.Last(p_Note), "Maxwell resuming existing MXI file: a.mxi");
+
+    // Several cameras of one scene write the same MXI file, one after the other.
+    const auto camera = PassOf("Maxwell",
+                               {{p_Scene, Path(image).SwapExtension(".mxs")},
+                                {p_Range, "1-8"},
+                                {"Extra", "-camera:cam$(Frame)"},
+                                {p_ImageOutput, "/cam$(Frame).png"}});
+    EXPECT_THAT(ArgumentsOf(*camera).c_str(),
+                testing::EndsWith("|-mxi:" + image + "|-idcpu:5|-o:/cam3.png"));
 }
 
 TEST_F(PassJobs, MaxwellFailsOnItsErrorLines)

@@ -86,11 +86,21 @@ class MaxwellJob : public PassJob {
     String StartOrResume(const Path& mxi)
     {
         const String output = " -mxi:" + EnquoteArgument(mxi);
-        if (File::Size(mxi) <= 0)
+        if (File::Size(mxi) <= 0 || IsSharedByFrames())
             return output + FormatCommand(" -idcpu:$(Seed)");
 
         SetNoteAndLog("Maxwell resuming existing MXI file: " + mxi.Leaf(), LogLevel::Warning);
         return output + " -resume:" + EnquoteArgument(mxi);
+    }
+
+    /// True if the MXI file can be that of another frame. The frames of a single scene can show
+    /// different cameras, and without "Output" only their "ImageOutput" differs.
+    bool IsSharedByFrames() const
+    {
+        FrameSet frames;
+        frames.InsertRanges(GetParameterString(p_Range));
+        return !WillBeMerged() && frames.size() > 1 && Get(p_Output).Empty()
+            && !Get(p_Scene).Contains("$(");
     }
 };
 
