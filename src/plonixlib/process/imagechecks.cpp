@@ -97,13 +97,18 @@ ExpectedFrames RenderJob::GetOwnFrames() const
 
 vector<vector<FramePattern>> RenderJob::GetDemandedFormats(const FrameSet& numbers) const
 {
-    const auto [typed, learned] = ImageFormats::Of(*this);
-    vector<vector<FramePattern>> demanded;
-    for (const FramePattern& pattern : typed) {
-        const Path name = pattern.Text();
-        const Path directory = FramePattern::Escape(GetImageDirectory().Dequote());
-        demanded.push_back({name.IsAbsolute() ? pattern : FramePattern(directory / name)});
+    auto [typed, learned] = ImageFormats::Of(*this);
+    const Path directory = FramePattern::Escape(GetImageDirectory().Dequote());
+    for (vector<FramePattern>* const patterns : {&typed, &learned}) {
+        for (FramePattern& pattern : *patterns) {
+            const Path name = pattern.Text();
+            if (!name.IsAbsolute())
+                pattern = FramePattern(directory / name);
+        }
     }
+    vector<vector<FramePattern>> demanded;
+    for (const FramePattern& pattern : typed)
+        demanded.push_back({pattern});
     if (!Parent()) {
         // The names may have changed while the job ran.
         if (!learned.empty())
