@@ -869,6 +869,10 @@ TEST_F(JobWindows, KeepTheValuesOfAProgramForItsOwnProducts)
     moved->GetMutableParam(p_Executable).SetDefault("/opt/nuke");
     pages.ShowProduct(moved);
     EXPECT_EQ(pages.GetValues()["Extra"], "-c 4G") << "an administrator has changed the product";
+
+    pages.ShowJob(*test::NewJob(moved->GetType(), {{p_Scene, "b.nk"}}));
+    pages.ShowProduct(maya);
+    EXPECT_EQ(countKept(), 0) << "they belong to another scene";
 }
 
 TEST_F(JobWindows, ReadAFileAgainWhenItIsChosenAgain)

@@ -253,6 +253,7 @@ OptionMap JobPages::GetStoredValues() const
 
 void JobPages::ShowJob(const Job& job)
 {
+    m_Left.clear(); // those values belong to the scene that was shown before
     const Job::RawValuesScope storedValues;
     m_Basic->FromJob(job);
     m_Advanced->FromJob(job);
