@@ -918,7 +918,8 @@ TEST_F(JobWindows, ReadTheSceneAgainForAnotherProduct)
         values[p_Name] = "first";
         values[k_Frames] = "1-5";
     });
-    const auto other = test::NewProduct("Other");
+    // The window lists one product for each name, and the test can be repeated.
+    const auto other = test::NewProduct(first.ToString());
     AddRows(*other,
             std::array{ParameterRow{.name = p_Scene, .flags = Parameter::JobParameter},
                        ParameterRow{.name = k_Frames, .flags = Parameter::JobParameter},
