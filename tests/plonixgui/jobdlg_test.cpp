@@ -20,6 +20,7 @@
 #include <plonix/poolmessages.h>
 #include <plonix/productmessages.h>
 #include <plonix/rendernames.h>
+#include <plonix/repeatmergejob.h>
 #include <plonix/sequencedistributor.h>
 #include <zelk/format.h>
 #include <zelk/optionsfile.h>
@@ -827,6 +828,7 @@ TEST_F(JobWindows, KeepTheValuesOfAProgramForItsOwnProducts)
         vector<ParameterRow> rows = {
             {.name = p_Scene, .flags = Parameter::JobParameter},
             {.name = p_Executable, .flags = Parameter::JobParameter, .defaultValue = program},
+            {.name = p_MergeExecutable, .flags = Parameter::JobParameter},
             {.name = p_ImageFormat, .flags = Parameter::JobParameter},
             {.name = "Extra", .type = extra, .flags = Parameter::JobParameter}};
         rows.insert(rows.end(), more);
@@ -840,11 +842,9 @@ TEST_F(JobWindows, KeepTheValuesOfAProgramForItsOwnProducts)
     wxFrame frame(nullptr, wxID_ANY, "Job");
     JobPages pages(&frame);
     pages.ShowProduct(maya);
-    const OptionMap typed = {{p_Scene, "a.ma"},
-                             {p_Executable, "/bin/Render"},
-                             {p_ImageFormat, "a%d"},
-                             {"Extra", "-r arnold"},
-                             {"Pattern", "a%d.ma"}};
+    const OptionMap typed = {
+        {p_Scene, "a.ma"},      {p_Executable, "/bin/Render"}, {p_MergeExecutable, "/bin/merge"},
+        {p_ImageFormat, "a%d"}, {"Extra", "-r arnold"},        {"Pattern", "a%d.ma"}};
     const auto countKept = [&] {
         const OptionMap values = pages.GetValues();
         return std::ranges::count_if(typed, [&](const auto& value) {
@@ -859,9 +859,9 @@ TEST_F(JobWindows, KeepTheValuesOfAProgramForItsOwnProducts)
     EXPECT_EQ(pages.GetValues()[p_Executable], "nuke");
     pages.SetParameter("Extra", "-c 4G");
     pages.ShowProduct(maya);
-    EXPECT_EQ(countKept(), 5);
+    EXPECT_EQ(countKept(), 6);
     pages.ShowProduct(layers);
-    EXPECT_EQ(countKept(), 4) << "it uses the same program";
+    EXPECT_EQ(countKept(), 5) << "it uses the same program";
     pages.ShowProduct(nuke);
     EXPECT_EQ(pages.GetValues()["Extra"], "-c 4G");
 

@@ -1,5 +1,6 @@
 #include "jobs/jobpages.h"
 
+#include <algorithm>
 #include <utility>
 
 #include <wx/intl.h>
@@ -12,6 +13,7 @@
 #include <plonix/product.h>
 #include <plonix/productjson.h>
 #include <plonix/rendernames.h>
+#include <plonix/repeatmergejob.h>
 #include <wx/productchoice.h>
 #include <wx/wxpline.h>
 #include <wx/wxpstatictext.h>
@@ -27,6 +29,9 @@ namespace {
 constexpr unsigned k_BasicRows = Parameter::JobParameter | PropertyGrid::k_NoAdvanced;
 constexpr unsigned k_AdvancedRows = Parameter::JobParameter | Parameter::Advanced;
 constexpr unsigned k_EventRows = k_AdvancedRows | Parameter::Command;
+
+constexpr const char* k_ProgramValues[] = {p_Executable, p_MergeExecutable, p_CommandString,
+                                           p_ImageFormat};
 
 String ProgramOf(const Product& product)
 {
@@ -163,8 +168,9 @@ void JobPages::ExchangeProgram(OptionMap& values, const OptionMap& shown, const 
             const Parameter* const parameter = product.FindParam(value.first);
             return parameter && parameter->GetType() == Parameter::Parameters;
         };
-        return EqualNoCase(value.first, p_Executable) || EqualNoCase(value.first, p_CommandString)
-            || EqualNoCase(value.first, p_ImageFormat) || isGroup(from) || isGroup(to);
+        return isGroup(from) || isGroup(to)
+            || std::ranges::any_of(k_ProgramValues,
+                                   [&](const char* name) { return value.first %= name; });
     };
     m_Left[ProgramOf(from)] = values;
     std::erase_if(values, belongsToProgram);
