@@ -47,5 +47,7 @@ inline constexpr const char* i_GoToImages = "Go To Images Itemizer";
 /// The patterns that the master has added to "ImageFormat". Jobs that were submitted before this value
 /// existed do not have it.
 inline constexpr const char* p_DetectedFormats = "DetectedImageFormats";
+/// The part of "DetectedImageFormats" that was read from the scene, and that a copy of the job keeps.
+inline constexpr const char* p_SceneFormats = "SceneImageFormats";
 
 }

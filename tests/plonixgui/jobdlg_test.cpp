@@ -964,12 +964,26 @@ TEST_F(JobWindows, SayWhetherTheSceneHasNamedTheImages)
     for (const auto& [name, value, format, detected] : k_Edits) {
         Edit(*dialog, name, value);
         const auto job = Submit(*dialog);
-        EXPECT_EQ(job->Get(p_ImageFormat), format) << value;
-        EXPECT_EQ(job->Get(p_DetectedFormats), detected) << value;
+        // The next window has the values of the last job.
+        auto* const next = new JobDlg;
+        for (const auto& each : {job, Submit(*next)}) {
+            EXPECT_EQ(each->Get(p_ImageFormat), format) << value;
+            EXPECT_EQ(each->Get(p_DetectedFormats), detected) << value;
+        }
+        next->Destroy();
     }
     Submit(*dialog, "Submit");
     Edit(*dialog, p_Scene, "c");
     EXPECT_EQ(Submit(*dialog, "Update")->Get(p_DetectedFormats), "c.%d.tif");
+    const auto copy = Submit(*dialog, "Su&bmit Copy");
+    EXPECT_EQ(copy->Get(p_ImageFormat), "c.%d.tif");
+    EXPECT_EQ(copy->Get(p_DetectedFormats), "c.%d.tif");
+    RepeatFile repeated;
+    repeated.LoadJobs();
+    String latest;
+    while (repeated.SetNextSection())
+        latest = repeated.Value(p_SceneFormats);
+    EXPECT_EQ(latest, "c.%d.tif");
     dialog->Destroy();
 }
 

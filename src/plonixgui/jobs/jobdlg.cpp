@@ -393,7 +393,7 @@ void JobDlg::ShowJob(const Job& job)
     m_Pages->ShowJob(job);
     m_HasTypedName = false;
     m_Typed.clear();
-    m_DetectedFormat.Clear();
+    m_DetectedFormat = job.Get(p_SceneFormats);
     if (!IsEditing()) {
         if (!job.IsPaused())
             m_Pages->SetParameter(p_Status, SFormat("%d", JobStatus::Pending)); // see CreateJob

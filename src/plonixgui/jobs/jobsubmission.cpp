@@ -127,8 +127,10 @@ std::shared_ptr<Job> JobDlg::CreateJob()
 
 void JobDlg::MarkDetectedFormat(Job& job) const
 {
-    if (!m_DetectedFormat.Empty() && job.Get(p_ImageFormat) == m_DetectedFormat)
-        job.Set(p_DetectedFormats, m_DetectedFormat);
+    if (m_DetectedFormat.Empty() || job.Get(p_ImageFormat) != m_DetectedFormat)
+        return;
+    job.Set(p_DetectedFormats, m_DetectedFormat);
+    job.Set(p_SceneFormats, m_DetectedFormat);
 }
 
 void JobDlg::SubmitNew(const std::shared_ptr<Job>& job)

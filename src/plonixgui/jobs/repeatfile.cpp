@@ -10,6 +10,7 @@
 #include <plonix/jobfactory.h>
 #include <plonix/newjob.h>
 #include <plonix/product.h>
+#include <plonix/rendernames.h>
 #include <plonix/secrets.h>
 #include <wx/wxplistbox.h>
 #include <wx/wxplonixmessagebox.h>
@@ -43,6 +44,8 @@ OptionMap ValuesToRepeat(const Job& job)
         if (!IsOmitted(name) && !IsSecret(*parameter) && job.GetParameter(name, value))
             values[name] = value;
     }
+    if (job.Has(p_SceneFormats))
+        values[p_SceneFormats] = job.Get(p_SceneFormats);
     return values;
 }
 

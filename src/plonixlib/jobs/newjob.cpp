@@ -15,25 +15,34 @@ Parameter FormatListOf(const Job& job)
     return described ? *described : Parameter(Parameter::FileList);
 }
 
+set<String> GetFormats(const Job& job, const char* name)
+{
+    set<String> formats;
+    for (const Path format : FormatListOf(job).List_Unpack(job.Get(name)))
+        formats.insert(format.Dequote().TranslateToLocal()); // received values are translated
+    return formats;
+}
+
 /// A new job may write other images, and would wait for those of the original in vain.
 void RemoveDetectedFormats(PlonixObject& job, const Job& original)
 {
     const Parameter list = FormatListOf(original);
-    const set<String> detected = GetDetectedFormats(original);
+    set<String> detected = GetDetectedFormats(original);
+    for (const String& format : GetFormats(original, p_SceneFormats))
+        detected.erase(format);
     vector<String> formats = list.List_Unpack(job.Get(p_ImageFormat));
     if (std::erase_if(formats, [&](const Path& each) { return detected.contains(each.Dequote()); }))
         job.Set(p_ImageFormat, list.List_Pack(formats));
     job.Clear(p_DetectedFormats);
+    if (const String formats = original.Get(p_SceneFormats); !formats.Empty())
+        job.Set(p_DetectedFormats, formats);
 }
 
 }
 
 set<String> GetDetectedFormats(const Job& job)
 {
-    set<String> detected;
-    for (const Path format : FormatListOf(job).List_Unpack(job.Get(p_DetectedFormats)))
-        detected.insert(format.Dequote().TranslateToLocal()); // received values are translated
-    return detected;
+    return GetFormats(job, p_DetectedFormats);
 }
 
 void BeginAnew(PlonixObject& job, const Job& original)
