@@ -23,6 +23,9 @@ class OutStream : public Stream {
 public:
     class Marker;
 
+    /// The size in bytes of the longest string in the binary format. Put throws for a longer one.
+    static constexpr int k_MaxStringLength = 0x100000;
+
     explicit OutStream(int bufferSize = -1, bool binaryString = true, bool flushAtEOL = false);
     OutStream(unsigned char* buffer, int size, bool binaryString = true, bool flushAtEOL = false);
 

@@ -12,8 +12,6 @@
 namespace zelk {
 namespace {
 
-constexpr int k_MaxStringLength = 0x100000;
-
 /// The most that is allocated for an untrusted length before any data has arrived.
 constexpr int k_FirstChunkSize = 0x10000;
 
@@ -129,11 +127,11 @@ int InStream::Get(String& text)
     if (length < 0)
         RaiseException("Get", Err::BadPosition,
                        SFormat("Asked to extract String with negative length: %d. ", length), 0);
-    if (length > k_MaxStringLength)
+    if (length > OutStream::k_MaxStringLength)
         RaiseException("Get", Err::TooLarge,
                        SFormat("Asked to extract String (%d bytes) larger than maximum allowed (%d "
                                "bytes). ",
-                               length, k_MaxStringLength),
+                               length, OutStream::k_MaxStringLength),
                        0);
 
     const int arrived =
