@@ -11,6 +11,7 @@ namespace {
 using namespace plonix;
 using namespace std::chrono_literals;
 using testing::AnyOf;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
@@ -72,6 +73,16 @@ TEST_F(DispatchLogTest, AnEngineWatchTellsWhyTheEngineGetsNothing)
     const UID small = AddEngine("small", {{p_MaxCores, "1"}})->ID();
     EXPECT_THAT(Explain<WatchEngineDispatchMsg>(small), HasSubstr("small at max CPUs: 1"));
     EXPECT_THAT(Explain<WatchEngineDispatchMsg>(small), HasSubstr("(Have 0 need 1)"));
+}
+
+TEST_F(DispatchLogTest, AReportThatIsTooLongIsCutAtALine)
+{
+    const UID engine = AddEngine("e")->ID();
+    for (const char* number : {"1", "2", "3", "4"})
+        AddJob(String('x', 300'000) + number, {{p_CPUs, "9"}});
+    const std::string report = Explain<WatchEngineDispatchMsg>(engine);
+    EXPECT_THAT(report, HasSubstr("x2'"));
+    EXPECT_THAT(report, EndsWith("\n[The rest of this report is too long to be sent]\n"));
 }
 
 TEST_F(DispatchLogTest, EachWatcherIsAnsweredOnce)

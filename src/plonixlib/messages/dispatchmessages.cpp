@@ -3,6 +3,21 @@
 #include <plonix/wire.h>
 
 namespace plonix {
+namespace {
+
+/// Removes the last lines of a report that is too long to be sent.
+String CutToFit(const String& report)
+{
+    constexpr std::string_view notice = "[The rest of this report is too long to be sent]\n";
+    constexpr size_t room = OutStream::k_MaxStringLength - notice.size();
+
+    const std::string_view text = report;
+    if (text.size() <= OutStream::k_MaxStringLength)
+        return report;
+    return String(text.substr(0, text.substr(0, room).rfind('\n') + 1)) + notice;
+}
+
+}
 
 void FailureArchiveMsg::Fields(Wire& wire)
 {
@@ -15,7 +30,7 @@ void FailureArchiveMsg::Fields(Wire& wire)
 void DispatchResultMsg::Fill(const UID& id, const String& text)
 {
     m_ID = id;
-    m_Text = text;
+    m_Text = CutToFit(text);
 }
 
 void DispatchResultMsg::Fields(Wire& wire)
