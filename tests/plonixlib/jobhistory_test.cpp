@@ -317,9 +317,20 @@ TEST_F(JobHistoryTest, LoadsWhatWasSaved)
 
     EXPECT_EQ(Dumped(loaded), Dumped(Typical()));
     EXPECT_EQ(loaded.TotalEngineTime(), 18s);
+    EXPECT_EQ(loaded.ElapsedRealTime(), 13s);
     EXPECT_EQ(latest, At(14));
     EXPECT_TRUE(Loaded("").Empty());
     EXPECT_FALSE(loaded.Save(m_Job->ID(), test::Folder() + "/missing/job.history"));
+}
+
+TEST_F(JobHistoryTest, LoadsATryDuringWhichTheClockWasSetBack)
+{
+    const JobHistory loaded = Loaded(SavedRecords(Recorded({{50, "a", 11, InProgress},
+                                                            {5, "a", 11, Complete},
+                                                            {10, "b", 12, InProgress},
+                                                            {14, "b", 12, Complete}})));
+    EXPECT_EQ(loaded.ActiveWork(), 0);
+    EXPECT_EQ(loaded.ElapsedRealTime(), 4s);
 }
 
 TEST_F(JobHistoryTest, DropsATruncatedLastRecord)

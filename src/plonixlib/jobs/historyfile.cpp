@@ -8,6 +8,17 @@
 
 // A history file holds only the records. Loading replays them to rebuild the statistics.
 namespace plonix {
+namespace {
+
+struct FileRecord {
+    WorkHistoryElement element;
+    String unitName;
+    UID work;
+    UID engine;
+    Time place; // the latest time of the unit's records so far
+};
+
+}
 
 void WorkHistoryElement::Save(OutStream& out, const String& unitName, const UID& work,
                               const UID& engine) const
@@ -71,20 +82,28 @@ Time JobHistory::Load(const Job& job, InStream& in, unsigned int version)
     m_ItemCount = 0;
     m_Reporter.SetItems(size());
 
-    Time latest;
+    vector<FileRecord> records;
+    map<String, Time> latestOfUnit;
     try {
         while (!in.EndOfFile()) {
-            WorkHistoryElement element;
-            UID work, engine;
-            const String unitName = element.Load(in, version, work, engine);
-            Append(job, unitName, work, engine, element);
-            latest = std::max(latest, element.At());
+            FileRecord record;
+            record.unitName = record.element.Load(in, version, record.work, record.engine);
+            Time& place = latestOfUnit[record.unitName];
+            record.place = place = std::max(place, record.element.At());
+            records.push_back(std::move(record));
         }
     } catch (const InStream::EndOfStream&) {
         LogWarning("Dropped the incomplete last record in the history of job '" + job.Name() + "' ("
                    + job.ID().ToString() + ")");
     }
 
+    // Save writes them unit by unit, but units ran at the same time. The records of one unit keep their
+    // order, even if the clock was set back.
+    std::ranges::stable_sort(records, {}, &FileRecord::place);
+    for (const FileRecord& record : records)
+        Append(job, record.unitName, record.work, record.engine, record.element);
+
+    const Time latest = records.empty() ? Time() : records.back().place;
     if (job.IsFinished())
         CancelOpenTries(job, latest);
     return latest;
