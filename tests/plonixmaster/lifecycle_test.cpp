@@ -225,11 +225,33 @@ TEST_F(JobLifecycle, RestartedJobFinishesAgain)
     const auto finished = Count<FinishedJobEvt>();
     const UID job = Submit(NewSingleJob());
     engine.Finish(RunUnit(engine));
-    SetParameter(job, p_Status, "0");
+    const auto restarted = farm->jobs.Find(job);
+    restarted->SetStatus(JobStatus::Pending);
+    Submit(restarted);
     engine.Finish(RunUnit(engine));
 
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);
     EXPECT_EQ(*finished, 2);
+}
+
+TEST_F(JobLifecycle, PauseOrResumptionAfterTheEndOfAJobChangesNothing)
+{
+    for (const auto& submitted : {NewSequenceJob("1"), NewSingleJob()}) {
+        const auto finished = Count<FinishedJobEvt>();
+        const UID job = Submit(submitted);
+        engine.Finish(RunUnit(engine));
+        farm.host.Take(user);
+
+        for (const char* status : {"-1", "0"}) {
+            SetParameter(job, p_Status, status);
+            const auto answers = farm.host.Take(user);
+            ASSERT_THAT(answers, SizeIs(1));
+            ASSERT_EQ(answers[0]->Type(), JobMsg::TYPE());
+            EXPECT_EQ(JobMsg::From(answers[0])->m_Job->Status(), JobStatus::Complete);
+            EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+        }
+        EXPECT_EQ(*finished, 1);
+    }
 }
 
 TEST_F(JobLifecycle, EditFromAnOldCopyDoesNotFinishAJobAgain)

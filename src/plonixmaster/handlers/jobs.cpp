@@ -213,6 +213,13 @@ String ReasonToRefuse(const Job& job, const String& name, const String& value)
     return {};
 }
 
+/// True for a pause or a resumption that arrives after the last work of the job has ended.
+bool ComesTooLate(const Job& job, const String& name, const String& value)
+{
+    return (name %= p_Status) && job.IsFinished() && !job.IsFinished(value.Int())
+        && !job.WorkAvailable();
+}
+
 void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& message,
                        const Client& client)
 {
@@ -231,11 +238,11 @@ void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& messa
     bool refused = false;
     SendJobParameterEvent(farm, id, name, value, [&](const LockedJob& job) {
         const String reason = ReasonToRefuse(*job, name, value);
-        refused = !reason.Empty();
-        if (refused) {
+        refused = !reason.Empty() || ComesTooLate(*job, name, value);
+        if (refused)
             SendJobTo(farm, job, client);
+        if (!reason.Empty())
             RefuseChange(farm, id, reason, client);
-        }
         return !refused;
     });
     if (!refused)
