@@ -49,5 +49,7 @@ inline constexpr const char* i_GoToImages = "Go To Images Itemizer";
 inline constexpr const char* p_DetectedFormats = "DetectedImageFormats";
 /// The part of "DetectedImageFormats" that was read from the scene, and that a copy of the job keeps.
 inline constexpr const char* p_SceneFormats = "SceneImageFormats";
+/// Set in a unit whose "ImageFileList" was too long to be sent. The list then has only later images.
+inline constexpr const char* p_ImagesLeftOut = "ImagesLeftOut";
 
 }

@@ -8,12 +8,15 @@
 #include <plonix/jobhandlers.h>
 #include <plonix/plonixapp.h>
 #include <plonix/processinfo.h>
+#include <plonix/rendernames.h>
 #include <plonix/workmessages.h>
 #include <zelk/buffer.h>
 #include <zelk/instream.h>
 
+#include "support/application.h"
 #include "support/mutate.h"
 #include "support/print.h"
+#include "support/sandbox.h"
 #include "support/threads.h"
 #include "testjobs.h"
 
@@ -341,6 +344,30 @@ TEST(JobBinaryForm, ReadsBackAnyValue)
         EXPECT_EQ(read->Parent(), unit->Parent());
         EXPECT_EQ(read->GetParameterString("Mark"), "own field");
     }
+}
+
+TEST(JobBinaryForm, LeavesOutTheImagesOfAUnitThatHasTooMany)
+{
+    Log::s_GlobalLog->SetFile(Folder() + "/job.log", LogLevel::Warning);
+    const String tooLong('x', 1'100'000);
+    const auto job = NewMarkedJob({{p_Note, "kept"}, {p_ImageFileList, tooLong}});
+    EXPECT_THROW(PackedJob(*job), Exception) << "a job must not lose a value";
+
+    const auto unit = NewUnit(*job);
+    const auto read = NewJob(unit->Type());
+    EXPECT_EQ(UnpackJob(PackedJob(*unit), *read), 42);
+    PackedJob(*unit);
+    const std::string log = Logged(), warning = "Work 'Unit' {" + unit->ID().ToString();
+    EXPECT_NE(log.find(warning), log.npos);
+    EXPECT_EQ(log.find(warning), log.rfind(warning)) << "one warning is enough";
+
+    OptionMap rest = unit->GetValues().ToMap();
+    rest.erase(p_ImageFileList);
+    rest[p_ImagesLeftOut] = "yes";
+    EXPECT_EQ(read->GetValues().ToMap(), rest);
+
+    unit->SetNote(tooLong);
+    EXPECT_THROW(PackedJob(*unit), Exception);
 }
 
 TEST(JobBinaryForm, SkipsFieldsOfANewerWriterAndDropsTheNullDependency)

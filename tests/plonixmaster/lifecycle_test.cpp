@@ -623,6 +623,32 @@ TEST_F(JobLifecycle, ClientsLearnThatFramesWithoutAnImageAreRepeated)
     EXPECT_EQ(changed[0]->m_Job->PercentDone(), 0);
 }
 
+TEST_F(JobLifecycle, UnitWithTooManyImagesSurvivesARestartOfTheMaster)
+{
+    const UID job = Submit(NewRenderJob({{p_Range, "1-4"}, {p_PacketSize, "2"}}));
+    const auto report = [](const RemoteEngine& on, const Unit& unit, const char* image) {
+        on.Send(WorkParameterChangedMsg::Create(unit->ID(), p_ImageFile, image));
+    };
+    const Unit unit = RunUnit(engine);
+    unit->Set(p_ImageFileList, String('x', 1'100'000));
+    farm.Restart();
+    engine.Connect({unit});
+    // Without the earlier images, the last number seems to be the frame's.
+    report(engine, unit, "/o/a.0002.0001.exr");
+    report(engine, unit, "/o/a.0002.0002.exr");
+
+    RemoteEngine other(farm, "Other");
+    other.Connect();
+    const Unit rest = RunUnit(other);
+    report(other, rest, "/o/b.0003.exr");
+    report(other, rest, "/o/b.0004.exr");
+    other.Finish(rest);
+
+    engine.Finish(unit);
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+    EXPECT_EQ(farm->jobs.Find(job)->Get(p_DetectedFormats), "/o/b.%04d.exr");
+}
+
 struct PassJob : RepeatMerge::Job {
     String CreateRenderCommand(Path&) override { return {}; }
     String CreateMergeCommand(Path&) override { return {}; }

@@ -4,9 +4,12 @@
 #include <plonix/errors.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
+#include <plonix/rendernames.h>
 #include <plonix/stringhelpers.h>
 #include <zelk/calltrace.h>
+#include <zelk/guarded.h>
 #include <zelk/instream.h>
+#include <zelk/log.h>
 #include <zelk/outstream.h>
 
 #include "base/startup.h"
@@ -17,6 +20,32 @@ namespace {
 constexpr signed char k_JobRevision = 2;
 
 thread_local int s_RawValuesScopes = 0;
+
+/// Messages for each client contain the unit, but one warning is enough.
+void WarnOfTooManyImages(const Job& unit)
+{
+    static auto& s_Warned = *new Guarded<set<UID>>;
+
+    if (s_Warned.Lock()->insert(unit.ID()).second) {
+        LogWarning("The list of images of Work '" + unit.Name() + "' {" + unit.ID().ToString()
+                   + "} is too long to be sent: leaving it out");
+    }
+}
+
+/// Leaves out a unit's list of images if the values would be too long with it.
+String PackValues(const Job& job)
+{
+    String values = job.ToString();
+    if (values.Length() <= OutStream::k_MaxStringLength || !job.Parent()
+        || !job.Has(p_ImageFileList))
+        return values;
+
+    WarnOfTooManyImages(job);
+    PlonixObject rest(job);
+    rest.Clear(p_ImageFileList);
+    rest.Set(p_ImagesLeftOut, k_Yes);
+    return rest.ToString();
+}
 
 String ParentNameOf(const Job& job)
 {
@@ -168,7 +197,7 @@ void Job::PackObject(OutStream& out) const
 {
     const RawValuesScope raw;
     const OutStream::Marker block(out, k_JobRevision);
-    out.Put(ToString(OptionsToStringMode::Object));
+    out.Put(PackValues(*this));
     GetDistributor().PackObject(*this, out);
 }
 

@@ -71,10 +71,15 @@ bool RenderJob::ReviewCompletedUnit(const Job& unit)
 
     const FrameSet numbers = ListOwnFrames(unit).Numbers();
     const UnitImages images(ReadPathList(unit, p_ImageFileList), numbers);
-    const bool hasLearned = GetParameterOrOption(p_DetectFormat).Bool()
+    const bool areListed = !unit.Has(p_ImagesLeftOut);
+    const bool hasLearned = areListed && GetParameterOrOption(p_DetectFormat).Bool()
         && AddLearnedFormats(images.FindPatterns(), numbers);
     if (hasLearned || !ImageFormats::Of(*this).typed.empty())
         sequence->RepeatDoubtful();
+
+    // The engine knew all images, and has checked them.
+    if (!areListed)
+        return true;
 
     const ImageFormats expected = ImageFormats::Of(unit);
     if (!GetParameterOrOption(p_CheckImages).Bool() || HaveShownAllFrames(images, expected))
