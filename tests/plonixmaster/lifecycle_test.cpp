@@ -220,18 +220,18 @@ TEST_F(JobLifecycle, JobThatIsDeletedDuringValidationIsDeletedOnce)
     EXPECT_EQ(*deleted, 1);
 }
 
-TEST_F(JobLifecycle, RestartedJobFinishesAgain)
+TEST_F(JobLifecycle, CanceledJobCanBeResumedAndFinishesAgain)
 {
-    const auto finished = Count<FinishedJobEvt>();
-    const UID job = Submit(NewSingleJob());
-    engine.Finish(RunUnit(engine));
-    const auto restarted = farm->jobs.Find(job);
-    restarted->SetStatus(JobStatus::Pending);
-    Submit(restarted);
-    engine.Finish(RunUnit(engine));
+    for (const auto& submitted : {NewSequenceJob("1"), NewSingleJob()}) {
+        const auto finished = Count<FinishedJobEvt>();
+        const UID job = Submit(submitted);
+        SetParameter(job, p_Status, "8");
+        SetParameter(job, p_Status, "0");
+        engine.Finish(RunUnit(engine));
 
-    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
-    EXPECT_EQ(*finished, 2);
+        EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+        EXPECT_EQ(*finished, 2);
+    }
 }
 
 TEST_F(JobLifecycle, PauseOrResumptionAfterTheEndOfAJobChangesNothing)
@@ -267,6 +267,20 @@ TEST_F(JobLifecycle, EditFromAnOldCopyDoesNotFinishAJobAgain)
     EXPECT_EQ(farm->jobs.FindPublished(job)->Name(), "Renamed");
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);
     EXPECT_EQ(*finished, 1);
+}
+
+TEST_F(JobLifecycle, EditFromAnOldCopyDoesNotReopenAJob)
+{
+    for (const auto& submitted : {NewSequenceJob("1-2"), NewSingleJob()}) {
+        for (const char* end : {"7", "8"}) {
+            const auto old = SDuplicateJob(*submitted, /*copyDistributor=*/true);
+            old->SetID(UID(true));
+            const UID job = Submit(old);
+            SetParameter(job, p_Status, end);
+            Submit(old);
+            EXPECT_EQ(StatusOf(job), String(end).Int());
+        }
+    }
 }
 
 TEST_F(JobLifecycle, JobWithoutAnIDGetsOne)

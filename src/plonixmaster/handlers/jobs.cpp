@@ -216,8 +216,15 @@ String ReasonToRefuse(const Job& job, const String& name, const String& value)
 /// True for a pause or a resumption that arrives after the last work of the job has ended.
 bool ComesTooLate(const Job& job, const String& name, const String& value)
 {
-    return (name %= p_Status) && job.IsFinished() && !job.IsFinished(value.Int())
-        && !job.WorkAvailable();
+    if (!(name %= p_Status) || !job.IsFinished() || job.IsFinished(value.Int()))
+        return false;
+    if (!job.IsCanceled())
+        return !job.WorkAvailable();
+
+    // A job of a single unit has no available work as long as its status is final.
+    const std::shared_ptr<Job> reopened = SDuplicateJob(job, /*copyDistributor=*/true);
+    reopened->SetStatus(JobStatus::Pending);
+    return !reopened->WorkAvailable();
 }
 
 void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& message,

@@ -68,8 +68,7 @@ JobEdit::JobEdit(const LockedJob& job)
 void JobEdit::KeepEnd(LockedJob& job) const
 {
     const bool wasMerging = m_Status == RepeatMerge::k_Merging;
-    const bool hadEnded = m_WasFinished && m_WasDone && !job->WorkAvailable();
-    if (job->IsFinished() || !(wasMerging || hadEnded))
+    if (job->IsFinished() || !(wasMerging || m_WasFinished))
         return;
 
     job->SetStatus(m_Status);

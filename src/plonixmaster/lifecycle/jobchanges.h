@@ -15,8 +15,8 @@ public:
     /// Create it before changing the job.
     explicit JobEdit(const LockedJob& job);
 
-    /// Restores the end of a finished job that an outdated copy has reopened without any work, and
-    /// the status of a job that only merges the images it has.
+    /// Restores the end of a finished job that an outdated copy has reopened, and the status of a job
+    /// that only merges the images it has.
     void KeepEnd(LockedJob& job) const;
 
     /// Finishes the job if the edit has left it with nothing to do, and releases the lock.
