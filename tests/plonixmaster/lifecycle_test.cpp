@@ -315,6 +315,21 @@ TEST_F(JobLifecycle, EditsDoNotCompleteASingleJobThatHasNotRun)
     EXPECT_EQ(StatusOf(job), JobStatus::Pending);
 }
 
+TEST_F(JobLifecycle, ResumingASingleJobDoesNotStartItAgain)
+{
+    const UID job = Submit(NewSingleJob());
+    const Unit unit = RunUnit(engine);
+    SetParameter(job, p_Status, "-1");
+    SetParameter(job, p_Status, "0");
+
+    RemoteEngine other(farm, "Other");
+    other.Connect();
+    Dispatch(other);
+    EXPECT_THAT(farm->work.GetAll(), SizeIs(1));
+    engine.Finish(unit, JobStatus::Unsuccessful);
+    EXPECT_EQ(StatusOf(job), JobStatus::Pending);
+}
+
 TEST_F(JobLifecycle, CanceledJobEndsWithItsLastUnitAndStaysCanceled)
 {
     for (const auto& submitted : {NewSequenceJob("1-5"), NewSingleJob()}) {

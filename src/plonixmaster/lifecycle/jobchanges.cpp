@@ -7,6 +7,7 @@
 #include <plonix/mergenames.h>
 #include <plonix/parameter.h>
 #include <plonix/secrets.h>
+#include <plonix/singledistributor.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
@@ -55,6 +56,18 @@ void ApplyJobParameter(Farm& farm, LockedJob& job, const UID& eventType, const S
     }
 }
 
+/// Otherwise a resumed job of a single unit would start it a second time.
+void ContinueSingleUnit(Farm& farm, LockedJob& job)
+{
+    if (job->Status() != JobStatus::Pending || job.OwnerCount() == 0
+        || !dynamic_cast<const SingleDistributor*>(&job->GetDistributor()))
+        return;
+
+    job->SetStatus(JobStatus::InProgress);
+    job.Save(LockedJob::Relay::Yes);
+    NotifyJob(farm, job, JobUpdatedEvt::TYPE());
+}
+
 }
 
 JobEdit::JobEdit(const LockedJob& job)
@@ -86,6 +99,7 @@ void JobEdit::Conclude(Farm& farm, LockedJob job) const
     if (farm.role == Role::WaitingForClients && job->Status() == RepeatMerge::k_Merging)
         job.AwaitEngines();
 
+    ContinueSingleUnit(farm, job);
     ResumeIfOnlyMarkedAsStarted(farm, job);
     const bool finished = job->IsFinished();
     if (!IsDone(job) || (m_WasDone && m_WasFinished == finished))
