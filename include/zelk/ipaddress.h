@@ -1,7 +1,6 @@
 #pragma once
 
 #include <chrono>
-#include <future>
 
 #include <zelk/string.h>
 
@@ -55,15 +54,14 @@ public:
     static unsigned int ReadNumeric(const String& text);
     /// Adds an entry to the name cache, unless the name is already cached.
     static void Remember(unsigned int address, const String& name);
-    /// Finds the address of a host that states its name and connects from `sender`, or from k_None if
-    /// that is unknown. A cached address that differs is looked up again; if the resolver does not
-    /// know the name, `sender` replaces it.
+    /// Returns the address of a host that states its name and connects from `sender`, or from k_None
+    /// if that is unknown. A cached address that differs is looked up again; if the resolver does not
+    /// know the name, `sender` replaces it. Throws an Exception if no address is cached either.
     ///
-    /// get() waits for the resolver until `patience` has passed since this call. It then returns the
-    /// cached address, or `sender` if there is none, and a later answer only changes the cache. Throws
-    /// an Exception if the resolver does not know the name and no address is cached.
-    [[nodiscard]] static std::shared_future<IPAddress>
-    OfPeer(const String& name, unsigned int sender, std::chrono::milliseconds patience);
+    /// If the resolver does not answer by `deadline`, returns the cached address, or `sender` if there
+    /// is none. A later answer only changes the cache.
+    static IPAddress OfPeer(const String& name, unsigned int sender,
+                            std::chrono::steady_clock::time_point deadline);
 
 protected:
     friend class InStream;

@@ -156,15 +156,16 @@ TEST_F(IPAddresses, FollowAPeerWhoseNameIsCachedWithAnotherAddress)
     const unsigned int old = IPAddress(0x0A000007, true).Address();
     const unsigned int current = IPAddress(0x0A000008, true).Address();
     const String own = Platform::GetLocalHostname();
+    const auto later = std::chrono::steady_clock::now() + 1h;
 
-    EXPECT_THROW(IPAddress::OfPeer(k_Unknown, current, 1h).get(), Exception);
+    EXPECT_THROW(IPAddress::OfPeer(k_Unknown, current, later), Exception);
     IPAddress::Remember(old, k_Unknown);
-    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, IPAddress::k_None, 1h).get().Address(), old);
-    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, current, 1h).get().Address(), current);
+    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, IPAddress::k_None, later).Address(), old);
+    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, current, later).Address(), current);
     EXPECT_EQ(IPAddress(String(k_Unknown)).Address(), current);
 
     IPAddress::Remember(old, own);
-    EXPECT_EQ(IPAddress::OfPeer(own, current, 1h).get().Address(), IPAddress(own).Address())
+    EXPECT_EQ(IPAddress::OfPeer(own, current, later).Address(), IPAddress(own).Address())
         << "the resolver comes first";
 }
 
@@ -180,9 +181,9 @@ TEST_F(IPAddresses, ReplaceTheAddressOfAPeerWhenASlowNameServerAnswers)
     for (const auto& [name, answer] : cases) {
         IPAddress::Remember(old, name);
         for (int i = 0; i < 2; ++i)
-            EXPECT_EQ(IPAddress::OfPeer(name, sender, 0s).get().Address(), old) << name;
+            EXPECT_EQ(IPAddress::OfPeer(name, sender, {}).Address(), old) << name;
     }
-    EXPECT_EQ(IPAddress::OfPeer("slow-10.0.0.10", sender, 0s).get().Address(), sender)
+    EXPECT_EQ(IPAddress::OfPeer("slow-10.0.0.10", sender, {}).Address(), sender)
         << "no address is cached";
 
     s_NameServer.answer.Signal();

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <future>
 #include <thread>
 #include <utility>
 
@@ -18,11 +19,12 @@ namespace zelk {
 
 namespace {
 
-using Answer = std::shared_future<std::optional<unsigned int>>;
+using Answer = std::shared_future<unsigned int>;
 
 /// Looks up a peer's name on a thread of its own, because a dead name server delays the answer by
-/// many seconds. The answer is cached even if nobody waits for it any more.
-Answer AskResolver(const String& name, unsigned int sender)
+/// many seconds. The answer is cached even if nobody waits for it any more. It is `fallback` if the
+/// resolver does not know the name.
+Answer AskResolver(const String& name, unsigned int fallback)
 {
     static auto& s_Questions = *new Guarded<map<String, Answer>>;
 
@@ -34,11 +36,9 @@ Answer AskResolver(const String& name, unsigned int sender)
         return pending->second;
 
     std::packaged_task lookUp([=] {
-        const auto found = LookUpAddress(name);
-        // An outdated address would lock out a host that the resolver does not know.
-        if (found || NameCache::FindAddress(name))
-            NameCache::Save(found.value_or(sender), name);
-        return found;
+        const unsigned int address = LookUpAddress(name).value_or(fallback);
+        NameCache::Save(address, name);
+        return address;
     });
     const Answer answer = lookUp.get_future();
     std::thread(std::move(lookUp)).detach();
@@ -186,27 +186,26 @@ void IPAddress::Remember(unsigned int address, const String& name)
         NameCache::Save(address, name);
 }
 
-std::shared_future<IPAddress> IPAddress::OfPeer(const String& name, unsigned int sender,
-                                                std::chrono::milliseconds patience)
+IPAddress IPAddress::OfPeer(const String& name, unsigned int sender,
+                            std::chrono::steady_clock::time_point deadline)
 {
     IPAddress peer(name);
-    const auto known = NameCache::FindAddress(name);
-    const bool isCurrent = known && (*known == sender || sender == k_None);
+    const bool isCached = peer.m_AddressKnown;
+    const bool isCurrent = isCached && (peer.m_Address == sender || sender == k_None);
     if (isCurrent || ReadNumeric(name) != k_None || IsThisMachine(name))
-        return std::async(std::launch::deferred, [peer] { return peer; });
-
-    // The host may have a new address, or somebody else has stated its name.
-    const auto await = [=, answer = AskResolver(name, sender),
-                        deadline = std::chrono::steady_clock::now() + patience]() mutable {
-        peer.m_Address = answer.wait_until(deadline) == std::future_status::ready
-            ? answer.get().value_or(known ? sender : k_None)
-            : known.value_or(sender);
-        if (peer.m_Address == k_None)
-            ThrowLookupFailed(name);
-        peer.m_AddressKnown = true;
         return peer;
-    };
-    return std::async(std::launch::deferred, await);
+
+    // The host may have a new address, or somebody else has stated its name. An outdated address would
+    // lock out a host that the resolver does not know.
+    const Answer answer = AskResolver(name, isCached ? sender : k_None);
+    if (answer.wait_until(deadline) == std::future_status::ready)
+        peer.m_Address = answer.get();
+    else if (!isCached)
+        peer.m_Address = sender;
+    if (peer.m_Address == k_None)
+        ThrowLookupFailed(name);
+    peer.m_AddressKnown = true;
+    return peer;
 }
 
 IPPeer::IPPeer(const IPAddress& address, unsigned short port, bool hostToNetwork)

@@ -22,19 +22,12 @@ const char* WhyInvalid(const ClientConnectMsg& client)
     return nullptr;
 }
 
-using PeerLookup = std::shared_future<IPAddress>;
-
-PeerLookup LookUpPeer(const ClientConnectMsg& client, unsigned int sender)
+bool TryResolveListenAddress(ClientConnectMsg& client, unsigned int sender, TimePoint deadline)
 {
     const String host = client.m_ListenAddress.RightLast("/").LeftLast(":");
     LogDebug("... trying to resolve: " + host);
-    return IPAddress::OfPeer(host, sender, std::chrono::seconds(1));
-}
-
-bool TryResolveListenAddress(ClientConnectMsg& client, const PeerLookup& lookup)
-{
     try {
-        client.m_Address = lookup.get();
+        client.m_Address = IPAddress::OfPeer(host, sender, deadline);
         const String address = client.AddressAsString();
         LogDebug("... will use address " + address);
         client.m_ListenAddress = "tcp://" + address + ":" + client.m_ListenAddress.RightLast(":");
@@ -45,18 +38,19 @@ bool TryResolveListenAddress(ClientConnectMsg& client, const PeerLookup& lookup)
 }
 
 void ResolveAndAdmit(ClientHub& hub, const ClientHub::Client& client, unsigned int sender,
-                     TimePoint received, PeerLookup lookup)
+                     TimePoint received)
 {
     _CallEntry here;
     constexpr int k_Lookups = 4;
+    // Counted from the request, so that many clients that connect at once do not wait in turn.
+    const auto deadline = [=](int lookups) { return received + std::chrono::seconds(lookups); };
 
     LogDebug("Starting connect process for client " + client->Name());
-    for (int lookups = 1; !TryResolveListenAddress(*client, lookup); ++lookups) {
+    for (int lookups = 1; !TryResolveListenAddress(*client, sender, deadline(lookups)); ++lookups) {
         if (lookups == k_Lookups)
             return LogWarning("Connection failed: " + client->DisplayAsString());
         LogDebug("Connector lookup failed, will try again shortly");
         Platform::Sleep(std::chrono::milliseconds(250));
-        lookup = LookUpPeer(*client, sender);
     }
 
     // The client's first requests have the same key, so they wait until it has been welcomed.
@@ -72,17 +66,11 @@ void QueueConnect(ClientHub& hub, const ClientHub::Client& client, unsigned int 
     if (const char* reason = WhyInvalid(*client))
         return LogWarning("Ignoring connect from " + client->LogName() + " because " + reason);
 
+    // Throttled, so that slow lookups never occupy the whole pool.
     const UID task(/*generate=*/true);
     LogDebug("Queuing connect to client: {" + task.ToString() + "}  " + client->Name());
-    const auto connect = [=, &hub] {
-        // All lookups run at once. Only waiting for them is throttled, so that slow ones never occupy
-        // the whole pool.
-        const auto lookup = LookUpPeer(*client, sender);
-        ThreadPool::ThrottleQueue(
-            [=, &hub] { ResolveAndAdmit(hub, client, sender, received, lookup); },
-            k_ConnectTaskName, task);
-    };
-    ThreadPool::Enqueue(connect, k_ConnectTaskName);
+    ThreadPool::ThrottleQueue([=, &hub] { ResolveAndAdmit(hub, client, sender, received); },
+                              k_ConnectTaskName, task);
 }
 
 }
