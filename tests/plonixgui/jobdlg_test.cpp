@@ -332,6 +332,23 @@ TEST_F(JobWindows, RefuseTypingErrorsInEditedRanges)
     dialog->Destroy();
 }
 
+TEST_F(JobWindows, RefuseEditsThatPutAllFramesIntoOneFile)
+{
+    const UID type = test::InstallProduct<test::JobWith<RepeatMerge::Distributor>>(
+        std::array{ParameterRow{.name = p_Range, .flags = Parameter::JobParameter},
+                   ParameterRow{.name = p_Output, .flags = Parameter::JobParameter}});
+    const auto job = test::NewJob(type, {{p_Range, "1-3"}, {p_Output, "a$(Frame).mxi"}});
+    Receive(JobMsg::Create(job));
+    auto* const dialog = new JobDlg(job);
+    Type(*dialog, p_Output, "a.mxi");
+    DiscardSent();
+    const test::CountedMessages messages;
+    Press(*dialog, "Update");
+    EXPECT_EQ(messages.count, 1);
+    EXPECT_TRUE(TakeSent<JobMsg>().empty());
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, RefuseToWaitForAnythingButTheIDsOfJobs)
 {
     auto* const dialog = new JobDlg(AddJob({{p_Name, "comp"}})->GetJob());

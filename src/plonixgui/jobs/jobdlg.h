@@ -93,7 +93,8 @@ private:
     bool ConfirmSubmission();
     /// Asks the questions about the values. Returns false also if the job would miss frames.
     bool ConfirmValues(bool isNew);
-    /// Throws if the range has typing errors, or if the job has no frames to render.
+    /// Throws if the range has typing errors, if the job has no frames to render, or if it would write
+    /// all of them into one file.
     void CheckFrames(bool isNew);
     /// Throws if the job would not wait for a job that the user has entered.
     void CheckAwaitedJobs(bool isNew);

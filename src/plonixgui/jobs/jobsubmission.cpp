@@ -1,6 +1,7 @@
 #include "jobs/jobdlg.h"
 
 #include <algorithm>
+#include <array>
 
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
@@ -13,6 +14,7 @@
 #include <plonix/jobmessages.h>
 #include <plonix/jobnames.h>
 #include <plonix/jobstatus.h>
+#include <plonix/mergenames.h>
 #include <plonix/messenger.h>
 #include <plonix/newjob.h>
 #include <plonix/plonixapp.h>
@@ -248,7 +250,12 @@ bool JobDlg::ConfirmValues(bool isNew)
 
 void JobDlg::CheckFrames(bool isNew)
 {
-    if (isNew || m_Pages->GetValues()[p_Range] != m_Unedited[p_Range])
+    OptionMap before = m_Unedited;
+    OptionMap values = m_Pages->GetValues();
+    const auto isEdited = [&](const char* name) { return values[name] != before[name]; };
+    if (isNew
+        || std::ranges::any_of(std::array{p_Range, p_Repeat, p_Scene, p_Output, p_ImageOutput},
+                               isEdited))
         plonix::CheckFrames(*CreateJob());
 }
 
