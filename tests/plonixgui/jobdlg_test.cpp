@@ -415,6 +415,29 @@ TEST_F(JobWindows, KeepDetectedImageFormatsOnlyInTheEditedJob)
     dialog->Destroy();
 }
 
+TEST_F(JobWindows, ForgetTheImagesOfAJobWhenAnotherProductIsChosen)
+{
+    const auto install = [](const char* program) {
+        return test::InstallProduct(
+            std::array{ParameterRow{.name = p_Executable, .defaultValue = program},
+                       ParameterRow{.name = p_ImageFormat,
+                                    .type = Parameter::FileList,
+                                    .flags = Parameter::JobParameter}},
+            program);
+    };
+    const UID maya = install("Render");
+    const UID nuke = install("nuke");
+    auto* const dialog = new JobDlg(test::NewJob(
+        maya, {{p_ImageFormat, "a%d;b%d"}, {p_DetectedFormats, "b%d"}, {p_Status, "7"}}));
+    ChooseProduct(*dialog, nuke);
+    const auto job = Submit(*dialog, "Submit");
+    job->SetFinished();
+    Receive(JobMsg::Create(job));
+    ChooseProduct(*dialog, maya);
+    EXPECT_EQ(Submit(*dialog)->Get(p_ImageFormat), "a%d");
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, KeepEditsThatTheMasterHasNotConfirmed)
 {
     const auto job = AddJob({{p_Name, "shot"}, {p_Priority, "40"}});

@@ -355,6 +355,9 @@ void JobDlg::OnProductChosen()
         return;
     if (JobFactory::GetProduct(type)) {
         const bool edited = HasEdits();
+        // The images that an ended job has written would count as typed after a return to its product.
+        if (m_Job && JobFactory::GetProduct(m_Type))
+            m_Pages->SetParameter(p_ImageFormat, CreateJob()->Get(p_ImageFormat));
         ShowProduct(type);
         if (!edited)
             m_Unedited = m_Pages->GetValues();
