@@ -408,8 +408,9 @@ TEST_F(MayaAndModo, ASceneNamesItsJobAndProject)
 
 TEST_F(MayaAndModo, AnImageBecomesTheConvertersSequence)
 {
-    for (const char* frame : {"0010", "0011", "0012", "0013", "0015"})
-        Fill(m_Directory + "/a." + frame + ".tif", "");
+    for (const char* file : {"a.0010", "a.0011", "a.0012", "a.0013", "a.0015", "a.0999", "a.1000",
+                             "a.1001", "b.999", "b.1000"})
+        Fill(m_Directory + "/" + file + ".tif", "");
 
     const struct {
         const char* parameter;
@@ -418,8 +419,11 @@ TEST_F(MayaAndModo, AnImageBecomesTheConvertersSequence)
         const char* range;
     } cases[] = {
         {"InSequence", "/a.0012.tif", "/a.#.tif", "10-13"},
+        {"InSequence", "/a.1001.tif", "/a.#.tif", "999-1001"},
+        {"InSequence", "/b.1000.tif", "/b.@.tif", "999-1000"},
         {"InSequence", "/b.007.tif", "/b.@@@.tif", "7"},
         {"OutSequence", "/a.12.tif", "/a.@.tif", ""},
+        {"OutSequence", "/c.1001.tif", "/c.#.tif", ""},
         {"InSequence", "/v2.#.tif", "/v2.#.tif", ""},
         {"InSequence", "/v2/still.tif", "/v2/still.tif", ""},
         {"InSequence", "/a_v002.tif", "/a_v002.tif", ""},

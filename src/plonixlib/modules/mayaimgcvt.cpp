@@ -166,9 +166,20 @@ void DetectImgCvtSequence(const String& changed, OptionMap& values)
     if (!match || image.ContainsOneOf("%#@") || !HasFrameNumber(image))
         return;
 
-    image = match->pattern.ReplaceConversion(ImgCvtPlaceholder);
+    FramePattern pattern = match->pattern;
+    FrameRange frames = pattern.FindNeighbours(match->frame);
+    if (match->numberLength == 4) {
+        // "1001" does not tell how frame 999 is written: as "0999", unless there is a "999".
+        const FramePattern padded(pattern.ReplaceConversion([](int) { return "%04d"; }));
+        const FrameRange paddedFrames = padded.FindNeighbours(match->frame);
+        if (paddedFrames.first <= frames.first) {
+            pattern = padded;
+            frames = paddedFrames;
+        }
+    }
+    image = pattern.ReplaceConversion(ImgCvtPlaceholder);
     if (isInput)
-        values[p_Range] = match->pattern.FindNeighbours(match->frame).ToString();
+        values[p_Range] = frames.ToString();
 }
 
 }
