@@ -9,7 +9,11 @@ class wxWindow;
 namespace plonix {
 using namespace zelk;
 
-enum class FilePurpose { Open, Save };
+enum class FilePurpose {
+    Open,
+    Name, ///< The file need not exist: it may be written later, or be on another machine.
+    Save
+};
 
 struct FileDialogOptions {
     wxString prompt{}; ///< The toolkit's own if empty.
@@ -23,8 +27,8 @@ struct FileDialogOptions {
     String extension{};
 };
 
-/// Asks for the path of an existing file or of a file to be written. An existing file is only
-/// returned for saving if the user agrees to replace it. Returns an empty path on Cancel.
+/// Asks for the path of a file. For saving, an existing file is only returned if the user agrees to
+/// replace it. Returns an empty path on Cancel.
 Path AskForFile(wxWindow* parent, FilePurpose purpose, const FileDialogOptions& options = {});
 
 /// Asks for a directory. Returns an empty path on Cancel.

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
+#include <wx/filedlg.h>
 #include <wx/frame.h>
+#include <wx/modalhook.h>
 
 #include <plonix/jobnames.h>
 #include <plonix/processnames.h>
@@ -42,6 +44,7 @@ constexpr ParameterRow k_GridRows[] = {
      .type = Parameter::Multi,
      .flags = k_GridFlags,
      .fields = {"Horizontal", "Vertical"}},
+    {.name = "Target", .type = Parameter::File, .flags = k_GridFlags},
     {.name = p_ElapsedRealTime,
      .type = Parameter::Uint,
      .flags = k_GridFlags | Parameter::NoInputDisplay},
@@ -470,6 +473,23 @@ TEST_F(PropertyGrids, EditTheClickedOneOfSeveralFields)
     wxUIActionSimulator().Text("7");
     test::Press(WXK_RETURN);
     EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->GetCurrentValue("Slices") == "2 7"; }));
+}
+
+TEST_F(PropertyGrids, OfferToNameAFileThatWillBeWritten)
+{
+    struct User : wxModalDialogHook {
+        User() { Register(); }
+        int Enter(wxDialog* dialog) override
+        {
+            mustExist = dialog->HasFlag(wxFD_FILE_MUST_EXIST);
+            return wxID_CANCEL;
+        }
+        std::optional<bool> mustExist;
+    } user;
+    Filter("Target");
+    m_Grid->Select(1, 1);
+    test::Press(*m_Frame, " ... ");
+    EXPECT_EQ(user.mustExist, false);
 }
 
 TEST_F(PropertyGrids, NameAMissingNumber)

@@ -6,6 +6,7 @@
 #include <wx/sizer.h>
 
 #include <plonix/plonixapp.h>
+#include <plonix/rendernames.h>
 #include <plonix/secrets.h>
 #include <wx/filedialogs.h>
 #include <wx/wxpbutton.h>
@@ -377,7 +378,8 @@ bool PropertyEditor::Builder::Browse(const Parameter& parameter, const String& s
         String filter = parameter.GetFilter();
         filter.Replace("{Executable Files}", "Executable Files (*.*)|*.*", /*exact=*/false);
         filter.Replace("{All Files}", "All Files (*.*)|*.*", /*exact=*/false);
-        chosen = AskForFile(text.GetParent(), FilePurpose::Open,
+        const bool isScene = parameter.GetName() %= p_Scene;
+        chosen = AskForFile(text.GetParent(), isScene ? FilePurpose::Open : FilePurpose::Name,
                             {.prompt = ToWx(parameter.GetPrompt()),
                              .folder = start,
                              .name = current.Leaf(),

@@ -54,13 +54,14 @@ bool MayReplace(wxWindow* parent, const Path& path)
 Path AskForFile(wxWindow* parent, FilePurpose purpose, const FileDialogOptions& options)
 {
     const bool save = purpose == FilePurpose::Save;
+    const int mustExist = purpose == FilePurpose::Open ? wxFD_FILE_MUST_EXIST : 0;
     Path folder = options.folder;
     String name = options.name;
     for (;;) {
         wxFileDialog dialog(parent, options.prompt.empty() ? _("Select a file") : options.prompt,
                             ToWx(folder), ToWx(name),
                             options.wildcard.empty() ? "*" : ForGTK(options.wildcard),
-                            save ? wxFD_SAVE : wxFD_OPEN | wxFD_FILE_MUST_EXIST);
+                            save ? wxFD_SAVE : wxFD_OPEN | mustExist);
         if (dialog.ShowModal() != wxID_OK)
             return {};
         const Path chosen = FromWx(dialog.GetPath());
