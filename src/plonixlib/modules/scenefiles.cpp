@@ -3,6 +3,7 @@
 #include <plonix/distributornames.h>
 #include <plonix/plonixobject.h>
 #include <zelk/exception.h>
+#include <zelk/file.h>
 #include <zelk/format.h>
 
 namespace plonix {
@@ -40,13 +41,26 @@ std::optional<SceneSequence> SceneSequence::Find(const Path& scene, const Rules&
     const int leaf = path.ReverseFindOneOf("/\\") + 1;
     const int last = path.ReverseFindOneOf(k_Digits);
     const int first = path.ReverseFindOneNotOf(k_Digits, last) + 1;
-    const int width = last + 1 - first;
+    int width = last + 1 - first;
     if (width < rules.minimumDigits || width > rules.maximumDigits)
         return std::nullopt;
 
-    const FramePattern pattern(FramePattern::Escape(path.Left(first)) + SFormat("%%0%dd", width)
-                               + FramePattern::Escape(path.Mid(last + 1)));
-    const FrameRange frames = pattern.FindNeighbours(path.Mid(first, width).Int());
+    const int frame = path.Mid(first, width).Int();
+    const auto patternOf = [&](int digits) {
+        return FramePattern(FramePattern::Escape(path.Left(first)) + SFormat("%%0%dd", digits)
+                            + FramePattern::Escape(path.Mid(last + 1)));
+    };
+    FramePattern pattern = patternOf(width);
+    FrameRange frames = pattern.FindNeighbours(frame);
+    // "s.1000.mi" can follow "s.999.mi".
+    while (width > rules.minimumDigits) {
+        const FramePattern shorter = patternOf(--width);
+        if (shorter.Fill(frames.first) != pattern.Fill(frames.first)
+            || !File::Exists(shorter.Fill(frames.first - 1)))
+            break;
+        pattern = shorter;
+        frames = pattern.FindNeighbours(frame);
+    }
     if (frames.first == frames.last)
         return std::nullopt;
 
