@@ -10,12 +10,14 @@ class Job;
 /// Accepts a range with references, and any value of a job that is not split by frames.
 void CheckRange(const Job& job);
 
-/// For new jobs. Also throws if the job
+/// Throws if a job that merges repeated renders would write several frames into the same file, or has
+/// a numbered scene but no range.
+void CheckFilesOfFrames(const Job& job);
+
+/// For new jobs. Does both checks, and also throws if the job
 /// - needs frames and has none, which the master would report as complete although nothing was
 ///   rendered
 /// - has no slices, and would wait for ever
-/// - merges repeated renders, and would write several frames into the same file, or has a numbered
-///   scene but no range
 void CheckFrames(const Job& job);
 
 }

@@ -314,6 +314,7 @@ TEST_F(JobWindows, RefuseTypingErrorsInEditedRanges)
 {
     const UID type = test::InstallProduct<test::JobWith<SequenceDistributor>>(std::array{
         ParameterRow{.name = p_Range, .flags = Parameter::JobParameter},
+        ParameterRow{.name = p_Scene, .flags = Parameter::JobParameter},
         ParameterRow{.name = "Output", .flags = Parameter::JobParameter | Parameter::Required}});
     const auto job = test::NewJob(type, {{p_Name, "shot"}, {p_Range, "1,2;4"}});
     Receive(JobMsg::Create(job));
@@ -324,6 +325,7 @@ TEST_F(JobWindows, RefuseTypingErrorsInEditedRanges)
         Press(*dialog, button);
         return !TakeSent<JobMsg>().empty();
     };
+    Type(*dialog, p_Scene, "b");
     EXPECT_TRUE(isSent("Update")) << "the farm already has this range";
     EXPECT_EQ(messages.count, 0);
     for (const char* range : {"1..4", ""}) {

@@ -253,10 +253,10 @@ void JobDlg::CheckFrames(bool isNew)
     OptionMap before = m_Unedited;
     OptionMap values = m_Pages->GetValues();
     const auto isEdited = [&](const char* name) { return values[name] != before[name]; };
-    if (isNew
-        || std::ranges::any_of(std::array{p_Range, p_Repeat, p_Scene, p_Output, p_ImageOutput},
-                               isEdited))
+    if (isNew || isEdited(p_Range))
         plonix::CheckFrames(*CreateJob());
+    else if (std::ranges::any_of(std::array{p_Repeat, p_Scene, p_Output, p_ImageOutput}, isEdited))
+        CheckFilesOfFrames(*CreateJob());
 }
 
 void JobDlg::CheckAwaitedJobs(bool isNew)

@@ -61,27 +61,6 @@ FrameFiles FilesOf(const Job& job, int frame)
     return {scene, isMerged || image.Empty() ? scene : image};
 }
 
-void CheckFilesOfFrames(const Job& job)
-{
-    FrameSet frames;
-    frames.InsertRanges(job.GetParameterString(p_Range));
-    if (frames.empty() && FilesOf(job, 1).scene != FilesOf(job, 2).scene) {
-        Refuse("The scene of the job '" + job.Name()
-               + "' contains the frame number, which belongs in the range. Enter it there, for "
-                 "example 7 or 1-24");
-    }
-    if (frames.size() < 2)
-        return;
-
-    const String output = FilesOf(job, frames.head()).output;
-    if (!output.Empty() && output == FilesOf(job, *frames.item_after(1)).output) {
-        Refuse("The job '" + job.Name()
-               + "' would write all its frames into the same file. For a single image, clear its "
-                 "range. Otherwise the name of its output, or without one that of its scene, needs "
-                 "the frame number, such as $(Frame.Pad:4)");
-    }
-}
-
 /// Accepts "1.0", because some programs count frames in fractions.
 bool IsWholeNumber(String text)
 {
@@ -120,6 +99,30 @@ void CheckRange(const Job& job)
     }
 }
 
+void CheckFilesOfFrames(const Job& job)
+{
+    if (!dynamic_cast<const RepeatMerge::Distributor*>(&job.GetDistributor()))
+        return;
+
+    FrameSet frames;
+    frames.InsertRanges(job.GetParameterString(p_Range));
+    if (frames.empty() && FilesOf(job, 1).scene != FilesOf(job, 2).scene) {
+        Refuse("The scene of the job '" + job.Name()
+               + "' contains the frame number, which belongs in the range. Enter it there, for "
+                 "example 7 or 1-24");
+    }
+    if (frames.size() < 2)
+        return;
+
+    const String output = FilesOf(job, frames.head()).output;
+    if (!output.Empty() && output == FilesOf(job, *frames.item_after(1)).output) {
+        Refuse("The job '" + job.Name()
+               + "' would write all its frames into the same file. For a single image, clear its "
+                 "range. Otherwise the name of its output, or without one that of its scene, needs "
+                 "the frame number, such as $(Frame.Pad:4)");
+    }
+}
+
 void CheckFrames(const Job& job)
 {
     CheckRange(job);
@@ -131,8 +134,7 @@ void CheckFrames(const Job& job)
         Refuse("The job '" + job.Name()
                + "' has no slices to render. Each number of slices must be at least 1");
     }
-    if (dynamic_cast<const RepeatMerge::Distributor*>(&job.GetDistributor()))
-        CheckFilesOfFrames(job);
+    CheckFilesOfFrames(job);
 }
 
 }
