@@ -59,7 +59,8 @@ UID InstallSceneProduct(std::function<void(OptionMap& values)> readScene)
     struct SceneJob : test::TestJob {};
     const UID type = test::InstallProduct<SceneJob>(std::array{
         ParameterRow{.name = p_Scene, .type = Parameter::File, .flags = Parameter::JobParameter},
-        ParameterRow{.name = p_ImageFormat, .flags = Parameter::JobParameter},
+        ParameterRow{
+            .name = p_ImageFormat, .type = Parameter::FileList, .flags = Parameter::JobParameter},
         ParameterRow{.name = k_Frames, .flags = Parameter::JobParameter}});
     JobFactory::InstallClass(
         typeid(SceneJob).name(), [](const UID&) { return std::make_shared<SceneJob>(); },
@@ -442,6 +443,24 @@ TEST_F(JobWindows, ForgetTheImagesOfAJobWhenAnotherProductIsChosen)
     Receive(JobMsg::Create(job));
     ChooseProduct(*dialog, maya);
     EXPECT_EQ(Submit(*dialog)->Get(p_ImageFormat), "a%d");
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, ForgetTheImagesOfAnEndedJobWithItsScene)
+{
+    const UID type = InstallSceneProduct([](OptionMap& values) {
+        if (values[p_Scene] == "a")
+            values[p_ImageFormat] = "a%d";
+    });
+    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Status, "0"}}));
+    Edit(*dialog, p_Scene, "a");
+    const auto job = SDuplicateJob(*Submit(*dialog, "Submit"), /*copyDistributor=*/false);
+    for (const char* name : {p_ImageFormat, p_DetectedFormats})
+        job->Set(name, "a%d;learned%d");
+    job->SetFinished();
+    Receive(JobMsg::Create(job));
+    Edit(*dialog, p_Scene, "without images");
+    EXPECT_EQ(Submit(*dialog)->Get(p_ImageFormat), "");
     dialog->Destroy();
 }
 

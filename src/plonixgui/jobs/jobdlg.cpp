@@ -234,9 +234,25 @@ void JobDlg::CheckWhetherDeleted()
 void JobDlg::StopEditing()
 {
     m_Unconfirmed = {};
+    ForgetLearnedFormats();
     if (HasOldCreator())
         SetCreator(GetCreator());
     ShowMode();
+}
+
+/// The images that an ended job has written would count as typed ones of the next scene or product.
+void JobDlg::ForgetLearnedFormats()
+{
+    const String shown = m_Pages->GetStoredValues()[p_ImageFormat];
+    PlonixObject next;
+    next.Set(p_ImageFormat, shown);
+    BeginAnew(next, *m_Job);
+    const String kept = next.Get(p_ImageFormat);
+    if (kept == shown)
+        return;
+    SetParameter(p_ImageFormat, kept);
+    if (String& unedited = m_Unedited[p_ImageFormat]; unedited == shown)
+        unedited = kept;
 }
 
 /// Shows the job's current values, except where the user has edited them. Otherwise the user could not
@@ -307,8 +323,10 @@ void JobDlg::ShowFirstValues()
     if (m_Job) {
         ShowProduct(m_Job->Type());
         ShowJob(*m_Job);
-        if (!IsEditing())
+        if (!IsEditing()) {
+            ForgetLearnedFormats();
             SetCreator(GetCreator());
+        }
     } else {
         ShowStartValues();
     }
@@ -355,9 +373,6 @@ void JobDlg::OnProductChosen()
         return;
     if (JobFactory::GetProduct(type)) {
         const bool edited = HasEdits();
-        // The images that an ended job has written would count as typed after a return to its product.
-        if (m_Job && JobFactory::GetProduct(m_Type))
-            m_Pages->SetParameter(p_ImageFormat, CreateJob()->Get(p_ImageFormat));
         ShowProduct(type);
         if (!edited)
             m_Unedited = m_Pages->GetValues();

@@ -64,6 +64,7 @@ private:
     /// Leaves the edit mode if the farm no longer has the edited job.
     void CheckWhetherDeleted();
     void StopEditing();
+    void ForgetLearnedFormats();
     void FollowJob(const Job& job);
     /// Shows the values that the master has kept when it received an update.
     void ForgetRefusedEdits();
