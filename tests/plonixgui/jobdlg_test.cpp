@@ -9,6 +9,7 @@
 #include <wx/window.h>
 #include <wx/wxpcheckbox.h>
 #include <wx/wxpchecklistbox.h>
+#include <wx/wxpcombobox.h>
 #include <wx/wxplonixapp.h>
 #include <wx/wxptextctrl.h>
 
@@ -1008,6 +1009,38 @@ TEST_F(JobWindows, ReadTheSceneAgainForAnotherProduct)
         EXPECT_EQ(job->Get(k_Frames), *range ? range : "1-9");
         dialog->Destroy();
     }
+}
+
+TEST_F(JobWindows, ReplaceTextInDetectedImageNames)
+{
+    struct User : wxModalDialogHook {
+        User() { Register(); }
+        int Enter(wxDialog* dialog) override
+        {
+            vector<wxString> texts = {"sh020", "sh010"};
+            FindIn(*dialog, [&](wxWindow& window) {
+                if (auto* const box = dynamic_cast<wxpComboBox*>(&window)) {
+                    box->SetValue(texts.back());
+                    texts.pop_back();
+                }
+                return texts.empty();
+            });
+            return wxID_OK;
+        }
+    };
+    const UID type = InstallSceneProduct(
+        [](OptionMap& values) { values[p_ImageFormat] = values[p_Scene] + ".%d.tif"; });
+    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Status, "7"}}));
+    Edit(*dialog, p_Scene, "sh010");
+    Submit(*dialog); // waits until the scene has been read
+    {
+        User user;
+        Press(*dialog, "&Replace...");
+    }
+    const auto job = Submit(*dialog);
+    EXPECT_EQ(job->Get(p_ImageFormat), "sh020.%d.tif");
+    EXPECT_EQ(job->Get(p_DetectedFormats), "sh020.%d.tif");
+    dialog->Destroy();
 }
 
 TEST_F(JobWindows, SayWhetherTheSceneHasNamedTheImages)

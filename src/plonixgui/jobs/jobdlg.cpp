@@ -537,6 +537,8 @@ void JobDlg::OnReplace()
         m_Pages->ReplaceInAll(dialog.SearchText(), dialog.Replacement(), dialog.IsCaseSensitive());
         for (auto& [name, value] : m_Typed)
             value.Replace(dialog.SearchText(), dialog.Replacement(), dialog.IsCaseSensitive());
+        m_DetectedFormat.Replace(dialog.SearchText(), dialog.Replacement(),
+                                 dialog.IsCaseSensitive());
     }
     ShowTitle();
     Raise();
