@@ -1043,6 +1043,21 @@ TEST_F(JobWindows, ReplaceTextInDetectedImageNames)
     dialog->Destroy();
 }
 
+TEST_F(JobWindows, CopyDetectedImageNamesFromMachinesWithOtherPaths)
+{
+    Path::AddTranslation({{0, "Z:/show"}, {1, "/mnt/show"}});
+    const UID type = InstallSceneProduct([](OptionMap&) {});
+    OpenJobCopy(test::NewJob(type,
+                             {{p_ImageFormat, "/mnt/show/a%d"},
+                              {p_DetectedFormats, "Z:/show/a%d"},
+                              {p_SceneFormats, "Z:/show/a%d"}}));
+    wxWindow* const dialog = wxTopLevelWindows.GetLast()->GetData();
+    const auto job = Submit(*dialog);
+    EXPECT_EQ(job->Get(p_ImageFormat), "/mnt/show/a%d");
+    EXPECT_EQ(job->Get(p_DetectedFormats), "/mnt/show/a%d");
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, SayWhetherTheSceneHasNamedTheImages)
 {
     const UID type = InstallSceneProduct([](OptionMap& values) {

@@ -411,7 +411,7 @@ void JobDlg::ShowJob(const Job& job)
     m_Pages->ShowJob(job);
     m_HasTypedName = false;
     m_Typed.clear();
-    m_DetectedFormat = job.Get(p_SceneFormats);
+    m_DetectedFormat = Path(job.Get(p_SceneFormats)).TranslateToLocal(); // like "ImageFormat"
     if (!IsEditing()) {
         if (!job.IsPaused())
             m_Pages->SetParameter(p_Status, SFormat("%d", JobStatus::Pending)); // see CreateJob
