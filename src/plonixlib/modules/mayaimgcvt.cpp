@@ -3,6 +3,7 @@
 #include <plonix/framepattern.h>
 #include <plonix/parameterrows.h>
 #include <plonix/product.h>
+#include <zelk/format.h>
 #include <zelk/tokenizer.h>
 
 #include "modules/mayajob.h"
@@ -168,14 +169,14 @@ void DetectImgCvtSequence(const String& changed, OptionMap& values)
 
     FramePattern pattern = match->pattern;
     FrameRange frames = pattern.FindNeighbours(match->frame);
-    if (match->numberLength == 4) {
-        // "1001" does not tell how frame 999 is written: as "0999", unless there is a "999".
-        const FramePattern padded(pattern.ReplaceConversion([](int) { return "%04d"; }));
-        const FrameRange paddedFrames = padded.FindNeighbours(match->frame);
-        if (paddedFrames.first <= frames.first) {
-            pattern = padded;
-            frames = paddedFrames;
-        }
+    // "100" does not tell how frame 99 is written. Four digits are padded, unless there is a "999".
+    const FramePattern padded(
+        pattern.ReplaceConversion([&](int) { return SFormat("%%0%dd", match->numberLength); }));
+    const FrameRange paddedFrames = padded.FindNeighbours(match->frame);
+    if (paddedFrames.first < frames.first
+        || (match->numberLength == 4 && paddedFrames.first == frames.first)) {
+        pattern = padded;
+        frames = paddedFrames;
     }
     image = pattern.ReplaceConversion(ImgCvtPlaceholder);
     if (isInput)
