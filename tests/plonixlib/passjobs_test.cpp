@@ -242,6 +242,16 @@ TEST_F(PassJobs, MaxwellResumesAnExistingImageUnlessItIsEmpty)
                                 {p_ImageOutput, "/cam$(Frame).png"}});
     EXPECT_THAT(ArgumentsOf(*camera).c_str(),
                 testing::EndsWith("|-mxi:" + image + "|-idcpu:5|-o:/cam3.png"));
+
+    // An administrator can let each frame have its own.
+    const auto original = JobFactory::GetProduct(TypeOf("Maxwell"));
+    const auto changed = original->DeepCopy();
+    changed->GetMutableParam(p_Output).SetDefault(Path(image).Branch() / "a$(Frame).mxi");
+    JobFactory::InstallProduct(changed);
+    const Path third = Write("a3.mxi", "image");
+    EXPECT_THAT(ArgumentsOf(*PassOf("Maxwell", {{p_Range, "1-8"}})).c_str(),
+                testing::EndsWith("|-resume:" + third));
+    JobFactory::InstallProduct(original->DeepCopy());
 }
 
 TEST_F(PassJobs, MaxwellFailsOnItsErrorLines)

@@ -99,7 +99,7 @@ class MaxwellJob : public PassJob {
     {
         FrameSet frames;
         frames.InsertRanges(GetParameterString(p_Range));
-        return !WillBeMerged() && frames.size() > 1 && Get(p_Output).Empty()
+        return !WillBeMerged() && frames.size() > 1 && GetParameterString(p_Output).Empty()
             && !Get(p_Scene).Contains("$(");
     }
 };
