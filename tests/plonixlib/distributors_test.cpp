@@ -127,6 +127,7 @@ TEST(SingleUnit, TheJobCompletesOnlyIfItsUnitDid)
         {InProgress, UserAborted, Pending},
         {InProgress, AdministratorAbort, Pending},
         {Paused, UserAborted, Paused},
+        {Paused, Lost, Paused},
         {PermanentlyCanceled, AdministratorAbort, PermanentlyCanceled},
     };
     for (const auto& c : cases) {

@@ -28,9 +28,7 @@ bool SingleDistributor::ChildJobStarted(Job& job, const Job&, const Engine&)
 
 String SingleDistributor::ChildJobFinished(Job& job, const Job& unit)
 {
-    if (unit.IsFailed())
-        job.SetStatus(JobStatus::Pending);
-    else if (unit.IsFinished())
+    if (unit.IsFinished() && !unit.IsFailed())
         job.SetStatus(JobStatus::Complete);
     else if (!job.IsPaused() && !job.IsFinished())
         job.SetStatus(JobStatus::Pending);
