@@ -234,6 +234,18 @@ TEST_F(JobLifecycle, CanceledJobCanBeResumedAndFinishesAgain)
     }
 }
 
+TEST_F(JobLifecycle, CanceledJobCanBeResumedWhileItsLastUnitRuns)
+{
+    for (const auto& submitted : {NewSequenceJob("1"), NewSingleJob()}) {
+        const UID job = Submit(submitted);
+        const Unit unit = RunUnit(engine);
+        SetParameter(job, p_Status, "8");
+        SetParameter(job, p_Status, "0");
+        engine.Finish(unit, JobStatus::Unsuccessful);
+        EXPECT_EQ(StatusOf(job), JobStatus::Pending);
+    }
+}
+
 TEST_F(JobLifecycle, PauseOrResumptionAfterTheEndOfAJobChangesNothing)
 {
     for (const auto& submitted : {NewSequenceJob("1"), NewSingleJob()}) {

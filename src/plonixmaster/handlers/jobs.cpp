@@ -214,17 +214,17 @@ String ReasonToRefuse(const Job& job, const String& name, const String& value)
 }
 
 /// True for a pause or a resumption that arrives after the last work of the job has ended.
-bool ComesTooLate(const Job& job, const String& name, const String& value)
+bool ComesTooLate(const LockedJob& job, const String& name, const String& value)
 {
-    if (!(name %= p_Status) || !job.IsFinished() || job.IsFinished(value.Int()))
+    if (!(name %= p_Status) || !job->IsFinished() || job->IsFinished(value.Int()))
         return false;
-    if (!job.IsCanceled())
-        return !job.WorkAvailable();
+    if (!job->IsCanceled())
+        return !job->WorkAvailable();
 
     // A job of a single unit has no available work as long as its status is final.
-    const std::shared_ptr<Job> reopened = SDuplicateJob(job, /*copyDistributor=*/true);
+    const std::shared_ptr<Job> reopened = SDuplicateJob(*job, /*copyDistributor=*/true);
     reopened->SetStatus(JobStatus::Pending);
-    return !reopened->WorkAvailable();
+    return job.OwnerCount() == 0 && !reopened->WorkAvailable();
 }
 
 void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& message,
@@ -245,7 +245,7 @@ void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& messa
     bool refused = false;
     SendJobParameterEvent(farm, id, name, value, [&](const LockedJob& job) {
         const String reason = ReasonToRefuse(*job, name, value);
-        refused = !reason.Empty() || ComesTooLate(*job, name, value);
+        refused = !reason.Empty() || ComesTooLate(job, name, value);
         if (refused)
             SendJobTo(farm, job, client);
         if (!reason.Empty())
