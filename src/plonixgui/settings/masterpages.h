@@ -46,7 +46,7 @@ private:
     OptionForm::Store Store(const String& key);
     OptionForm::Store StoreBool(const String& key);
     /// For options that mean something only together: a change of one stores all, or none if one of
-    /// them is not usable. Others may have changed them meanwhile.
+    /// them is not usable. Another administrator may have changed the others meanwhile.
     void WatchTogether(const Row& row, std::function<OptionMap()> read,
                        std::function<bool()> isUsable);
 
