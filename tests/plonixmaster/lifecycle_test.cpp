@@ -342,6 +342,20 @@ TEST_F(JobLifecycle, ResumingASingleJobDoesNotStartItAgain)
     EXPECT_EQ(StatusOf(job), JobStatus::Pending);
 }
 
+TEST_F(JobLifecycle, PausedJobStaysPausedAcrossRestartsOfTheMaster)
+{
+    for (const auto& submitted : {NewSequenceJob("1"), NewSingleJob()}) {
+        const UID job = Submit(submitted);
+        const Unit unit = RunUnit(engine);
+        SetParameter(job, p_Status, "-1");
+        farm.Restart();
+        engine.Connect({unit});
+        EXPECT_EQ(StatusOf(job), JobStatus::Paused);
+        engine.Finish(unit);
+        EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+    }
+}
+
 TEST_F(JobLifecycle, CanceledJobEndsWithItsLastUnitAndStaysCanceled)
 {
     for (const auto& submitted : {NewSequenceJob("1-5"), NewSingleJob()}) {

@@ -22,7 +22,8 @@ bool SingleDistributor::ChildJobStarted(Job& job, const Job&, const Engine&)
     if (!WorkAvailable(job))
         return false;
 
-    job.SetStatus(JobStatus::InProgress);
+    if (!job.IsPaused())
+        job.SetStatus(JobStatus::InProgress);
     return true;
 }
 
