@@ -409,7 +409,7 @@ TEST_F(MayaAndModo, ASceneNamesItsJobAndProject)
 TEST_F(MayaAndModo, AnImageBecomesTheConvertersSequence)
 {
     for (const char* file : {"a.0010", "a.0011", "a.0012", "a.0013", "a.0015", "a.0999", "a.1000",
-                             "a.1001", "b.999", "b.1000", "d.099", "d.100"})
+                             "a.1001", "b.999", "b.1000", "d.099", "d.100", "e-0999", "e-1000"})
         Fill(m_Directory + "/" + file + ".tif", "");
 
     const struct {
@@ -423,6 +423,7 @@ TEST_F(MayaAndModo, AnImageBecomesTheConvertersSequence)
         {"InSequence", "/b.1000.tif", "/b.@.tif", "999-1000"},
         {"InSequence", "/b.007.tif", "/b.@@@.tif", "7"},
         {"InSequence", "/d.100.tif", "/d.@@@.tif", "99-100"},
+        {"InSequence", "/e-1000.tif", "/e-#.tif", "999-1000"},
         {"OutSequence", "/a.12.tif", "/a.@.tif", ""},
         {"OutSequence", "/c.1001.tif", "/c.#.tif", ""},
         {"InSequence", "/v2.#.tif", "/v2.#.tif", ""},

@@ -163,7 +163,7 @@ void DetectImgCvtSequence(const String& changed, OptionMap& values)
         return;
 
     String& image = values[changed];
-    const auto match = FramePattern::FromName(image, FramePattern::Minus::IsSign);
+    const auto match = FramePattern::FromName(image, FramePattern::Minus::IsSeparator);
     if (!match || image.ContainsOneOf("%#@") || !HasFrameNumber(image))
         return;
 
