@@ -152,6 +152,17 @@ protected:
     }
 };
 
+/// Returns a value of the job that was submitted last, as the next program can repeat it.
+String LatestRepeated(const char* name)
+{
+    RepeatFile repeated;
+    repeated.LoadJobs();
+    String latest;
+    while (repeated.SetNextSection())
+        latest = repeated.Value(name);
+    return latest;
+}
+
 /// Returns the name of each unit, with the files in `directory` that its renderer receives.
 String DescribeUnits(const std::shared_ptr<Job>& job, const Path& directory)
 {
@@ -406,12 +417,7 @@ TEST_F(JobWindows, KeepDetectedImageFormatsOnlyInTheEditedJob)
         return sent.empty() ? String() : sent[0]->m_Job->Get(p_ImageFormat);
     };
     EXPECT_EQ(formatsAfter("Update"), "a%d;b%d");
-    RepeatFile repeated;
-    repeated.LoadJobs();
-    String latest;
-    while (repeated.SetNextSection())
-        latest = repeated.Value(p_ImageFormat);
-    EXPECT_EQ(latest, "a%d");
+    EXPECT_EQ(LatestRepeated(p_ImageFormat), "a%d");
     const JobFile last(PlonixApp::GetOptions().Filename().Branch() / "LastJob.pj");
     EXPECT_EQ(last.front()->Get(p_ImageFormat), "a%d");
 
@@ -1092,12 +1098,7 @@ TEST_F(JobWindows, SayWhetherTheSceneHasNamedTheImages)
     const auto copy = Submit(*dialog, "Su&bmit Copy");
     EXPECT_EQ(copy->Get(p_ImageFormat), "c.%d.tif");
     EXPECT_EQ(copy->Get(p_DetectedFormats), "c.%d.tif");
-    RepeatFile repeated;
-    repeated.LoadJobs();
-    String latest;
-    while (repeated.SetNextSection())
-        latest = repeated.Value(p_SceneFormats);
-    EXPECT_EQ(latest, "c.%d.tif");
+    EXPECT_EQ(LatestRepeated(p_SceneFormats), "c.%d.tif");
     dialog->Destroy();
 }
 
