@@ -14,47 +14,11 @@
 #include <plonix/product.h>
 #include <plonix/productmessages.h>
 #include <plonix/rangecheck.h>
-#include <plonix/rendernames.h>
-#include <plonix/repeatmergejob.h>
 #include <zelk/console.h>
 
 namespace {
 
 using namespace plonix;
-
-/// Some parameters that can hold paths can also hold commands.
-bool IsCommand(const String& name, const String& value, const Path& directory)
-{
-    constexpr const char* k_Commands[] = {p_Executable, p_MergeExecutable, "CompositeCommand"};
-    if (name == "RenderCommands")
-        return !File::Exists(directory / value);
-    return std::ranges::find(k_Commands, name) != std::end(k_Commands);
-}
-
-/// Engines do not know where the job file was, so paths must not be relative to it.
-void MakePathsAbsolute(Job& job, const Path& directory)
-{
-    const auto makeAbsolute = [&](const String& path) -> String {
-        const bool isFixed = Path(path).IsAbsolute() || path.StartsWith("$(");
-        return isFixed ? path : (directory / path).MakeAbsolute();
-    };
-    const auto product = JobFactory::GetProduct(job.Type());
-    for (const auto& parameter : product->PathParameters()) {
-        const String& name = parameter->GetName();
-        const String value = job.Get(name);
-        if (value.Empty() || IsCommand(name, value, directory) || parameter->GetSubParamCount() > 0)
-            continue;
-
-        const Parameter::TYPE type = parameter->GetType();
-        if (type == Parameter::FileList || type == Parameter::DirList) {
-            vector<String> paths = parameter->List_Unpack(value);
-            std::ranges::transform(paths, paths.begin(), makeAbsolute);
-            job.Set(name, parameter->List_Pack(paths));
-        } else {
-            job.Set(name, makeAbsolute(value));
-        }
-    }
-}
 
 /// Returns the text that means yes, no or the engine's choice in a job. An empty string means that
 /// the word has no such meaning.
@@ -167,7 +131,6 @@ private:
 
         for (const std::shared_ptr<Job>& job : m_Jobs) {
             m_Unanswered.insert(job->ID());
-            MakePathsAbsolute(*job, m_File.MakeAbsolute().Branch());
             TranslateOverrides(*job);
             ResolvePool(*job, pools);
             CheckIDs(*job);

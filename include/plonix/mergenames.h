@@ -3,6 +3,7 @@
 /// The names, commands and statuses of jobs whose renders are merged.
 namespace plonix {
 
+inline constexpr const char* p_MergeExecutable = "MergeExecutable";
 inline constexpr const char* p_ImageOutput = "ImageOutput";
 inline constexpr const char* p_Output = "Output";
 

@@ -10,7 +10,6 @@ namespace plonix {
 
 struct FileReceivedEvt;
 
-inline constexpr const char* p_MergeExecutable = "MergeExecutable";
 // Computed on the engine: the files that a unit writes and merges.
 inline constexpr const char* p_RealOutput = "RealOutput";
 inline constexpr const char* p_RealFileL = "RealFileL";

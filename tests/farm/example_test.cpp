@@ -64,13 +64,14 @@ protected:
     std::string Submit(const std::string& jobs, const std::string& parameters) const
     {
         Fill((m_Directory / "jobs.pj").c_str(), jobs);
-        const auto process = Start({"bash", "-c",
-                                    "source data/env && for id in $(submit jobs.pj); do "
-                                    "Job Info "
-                                        + parameters + " $id; done"},
-                                   "submitted");
-        process->WaitFor();
-        return ContentsOf(m_Directory / "submitted");
+        return RunTools("for id in $(submit jobs.pj); do Job Info " + parameters + " $id; done");
+    }
+
+    /// Returns what the commands have printed.
+    std::string RunTools(const std::string& commands) const
+    {
+        Start({"bash", "-c", "source data/env && " + commands}, "printed")->WaitFor();
+        return ContentsOf(m_Directory / "printed");
     }
 
     const Path m_Directory = Path(Folder()) / UID(true).ToString().Left(8);
@@ -143,6 +144,19 @@ TEST_F(Example, SubmitsCommandsUnchangedAndEverySpellingOfYesAndNo)
               std::string(m_Directory / "a;b.lxo") + "\nsh join.sh\na,b\nno\n\n");
     EXPECT_THAT(Submit(job + "Engine Default", "CheckImages"), "Engine Default\n\n");
     EXPECT_THAT(Submit(job + "never", "CheckImages"), HasSubstr("must be yes or no"));
+}
+
+TEST_F(Example, SubmitsASavedJobWithTheImagesOfItsScene)
+{
+    const std::unique_ptr<Process> farm = StartFarm({});
+    ASSERT_TRUE(WaitFor([&] { return Output().find("Job List") != std::string::npos; }));
+    Fill((m_Directory / "jobs.pj").c_str(),
+         "[11111111-0000-0000-0000-000000000000]\nType=MR\nRange=1-2\n"
+         "Scene=a.0001.mi\nSceneNameFormat=a.%04d.mi\nImageFormat=a.%04d.tif\n"
+         "DetectedImageFormats=a.%04d.tif\nSceneImageFormats=a.%04d.tif\n");
+    EXPECT_EQ(RunTools("Job Save saved.pj $(submit jobs.pj) && "
+                       "Job Info SceneNameFormat ImageFormat $(submit saved.pj)"),
+              std::string(m_Directory / "a.%04d.mi") + "\na.%04d.tif\n\n");
 }
 
 TEST_F(Example, FailsWithTheLastErrorAndKeepsTheJobAcrossRestarts)

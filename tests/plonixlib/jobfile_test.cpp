@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <plonix/jobfile.h>
+#include <plonix/rendernames.h>
 #include <zelk/format.h>
 
 #include "support/application.h"
@@ -16,7 +17,14 @@ using namespace plonix;
 using namespace test;
 using testing::ElementsAre;
 
-constexpr ParameterRow k_JobFileRows[] = {{.name = "Token", .type = Parameter::Password}};
+constexpr ParameterRow k_JobFileRows[] = {
+    {.name = "Token", .type = Parameter::Password},
+    {.name = p_Scene, .type = Parameter::File},
+    {.name = "Output", .type = Parameter::File},
+    {.name = p_ImageFormat, .type = Parameter::FileList},
+    {.name = p_StartDirectory, .type = Parameter::Dir},
+    {.name = p_Executable, .type = Parameter::File},
+};
 
 class JobFileTest : public testing::Test {
 protected:
@@ -161,6 +169,43 @@ TEST_F(JobFileTest, ReadsNewJobsOnlyIfItLosesNone)
         } catch (const Exception& e) {
             EXPECT_EQ(expected, 0u) << content << e.Message();
         }
+    }
+}
+
+TEST_F(JobFileTest, FindsTheFilesOfNewJobsBesideIt)
+{
+    const Path folder = m_Path.Branch();
+    Fill((folder / "here.mi").c_str(), "");
+    const struct {
+        OptionMap written;
+        OptionMap changed; // '@' is the folder
+    } cases[] = {
+        {{{p_Scene, "a.pov"}, {"Output", "../a.png"}, {p_Executable, "povray"}},
+         {{p_Scene, "@/a.pov"}, {"Output", Path(folder / "..").MakeAbsolute() / "a.png"}}},
+        {{{p_Scene, "/a.pov"}, {"Output", "$(Scene.Path)/a.png"}}, {}},
+        {{{p_ImageFormat, "a%d.png;/b%d.png"}}, {{p_ImageFormat, "@/a%d.png;/b%d.png"}}},
+        // The renderer writes what a scene names into its own directory.
+        {{{p_Scene, "here.mi"}, {p_ImageFormat, "a%d.tif"}, {p_SceneFormats, "a%d.tif"}},
+         {{p_Scene, "@/here.mi"}}},
+        {{{p_Scene, "here.mi"}, {p_ImageFormat, "a%d.tif"}, {p_StartDirectory, "/s"}},
+         {{p_Scene, "@/here.mi"}}},
+        // Saved jobs
+        {{{p_Scene, "gone.mi"}, {"Output", "a.tif"}, {p_StartDirectory, "/s"}}, {}},
+        {{{p_Scene, "/s/here.mi"}, {"Output", "a.tif"}, {p_StartDirectory, "/s"}}, {}},
+        {{{"Output", "a.tif"}, {p_StartDirectory, "work"}}, {{p_StartDirectory, "@/work"}}},
+    };
+    for (const auto& [written, changed] : cases) {
+        String keys;
+        OptionMap expected = written;
+        for (const auto& [name, value] : written)
+            keys += name + " = " + value + "\n";
+        for (const auto& [name, value] : changed)
+            expected[name] = String(value).Replace("@", folder);
+        Fill(m_Path.c_str(), Section(1, keys));
+
+        const auto job = ReadNewJobs(m_Path).front();
+        for (const auto& [name, value] : expected)
+            EXPECT_EQ(job->Get(name), value) << keys;
     }
 }
 

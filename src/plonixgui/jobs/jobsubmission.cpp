@@ -432,8 +432,11 @@ void JobDlg::WithChosenFile(FilePurpose purpose, const wxString& prompt, const w
 void JobDlg::OnLoad()
 {
     WithChosenFile(FilePurpose::Open, _("Please select a Job to load"),
-                   _("Unable to load Job from file:"),
-                   [this](const Path& path) { ShowJob(*ReadFile(path, k_PlonixVersion)); });
+                   _("Unable to load Job from file:"), [this](const Path& path) {
+                       const std::shared_ptr<Job> job = ReadFile(path, k_PlonixVersion);
+                       MakePathsAbsolute(*job, path);
+                       ShowJob(*job);
+                   });
 }
 
 void JobDlg::OnSave()

@@ -5,8 +5,10 @@
 #include <plonix/job.h>
 #include <plonix/jobdependencies.h>
 #include <plonix/jobfactory.h>
+#include <plonix/mergenames.h>
 #include <plonix/newjob.h>
 #include <plonix/product.h>
+#include <plonix/rendernames.h>
 #include <plonix/secrets.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
@@ -43,6 +45,15 @@ private:
 
     size_t m_TypeCount = 0;
 };
+
+/// Some parameters that can hold paths can also hold commands.
+bool IsCommand(const String& name, const String& value, const Path& directory)
+{
+    constexpr const char* k_Commands[] = {p_Executable, p_MergeExecutable, "CompositeCommand"};
+    if (name == "RenderCommands")
+        return !File::Exists(directory / value);
+    return std::ranges::find(k_Commands, name) != std::end(k_Commands);
+}
 
 }
 
@@ -153,6 +164,44 @@ void JobFile::RaiseException(const String& method, int error, const String& mess
     FileException::Throw(Filename(), "JobFile", method, error, message, ExceptionLevel(), osError);
 }
 
+void MakePathsAbsolute(Job& job, const Path& file)
+{
+    const Path directory = file.MakeAbsolute().Branch();
+    const auto makeAbsolute = [&directory](const String& path) -> String {
+        const bool isFixed = path.Empty() || Path(path).IsAbsolute() || path.StartsWith("$(");
+        return isFixed ? path : (directory / path).MakeAbsolute();
+    };
+
+    const String start = job.Get(p_StartDirectory);
+    if (!start.Empty()) {
+        job.Set(p_StartDirectory, makeAbsolute(start));
+        // Without a scene here, the names are relative to the start directory, as in a saved job.
+        const String scene = job.Get(p_Scene);
+        if (scene.Empty() || !File::Exists(directory / scene))
+            return;
+    }
+    // The renderer writes such images into its own directory.
+    const bool keepsImages = !start.Empty() || job.Get(p_ImageFormat) == job.Get(p_SceneFormats);
+
+    const auto product = JobFactory::GetProduct(job.Type());
+    for (const auto& parameter : product->PathParameters()) {
+        const String& name = parameter->GetName();
+        const String value = job.Get(name);
+        if (value.Empty() || IsCommand(name, value, directory) || parameter->GetSubParamCount() > 0
+            || (keepsImages && name == p_ImageFormat))
+            continue;
+
+        const Parameter::TYPE type = parameter->GetType();
+        if (type == Parameter::FileList || type == Parameter::DirList) {
+            vector<String> paths = parameter->List_Unpack(value);
+            std::ranges::transform(paths, paths.begin(), makeAbsolute);
+            job.Set(name, parameter->List_Pack(paths));
+        } else {
+            job.Set(name, makeAbsolute(value));
+        }
+    }
+}
+
 list<std::shared_ptr<Job>> ReadNewJobs(const Path& path)
 {
     _CallEntry here;
@@ -177,6 +226,7 @@ list<std::shared_ptr<Job>> ReadNewJobs(const Path& path)
 
     // Renewing the IDs drops whatever is no ID.
     std::ranges::for_each(jobs, [](const auto& job) { CheckDependencies(*job); });
+    std::ranges::for_each(jobs, [&path](const auto& job) { MakePathsAbsolute(*job, path); });
     PrepareCopies(jobs);
     return jobs;
 }

@@ -185,6 +185,7 @@ constexpr ParameterRow k_MRRows[] = {
      .flags = Parameter::Advanced | Parameter::JobParameter},
     {.name = p_SceneNameFormat,
      .niceName = "Scene Name Format",
+     .type = Parameter::File,
      .flags = Parameter::Advanced | Parameter::JobParameter | Parameter::NoParentUpdate,
      .help = "For a sequence of .mi files, the printf pattern of each frame's file name. It is "
              "detected automatically. Leave it blank if the whole scene is in one .mi file."},
