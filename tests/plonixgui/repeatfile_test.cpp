@@ -1,8 +1,12 @@
 #include <gmock/gmock.h>
+#include <wx/frame.h>
+#include <wx/wxplistbox.h>
 
+#include <plonix/rendernames.h>
 #include <plonixlib/testjobs.h>
 #include <support/application.h>
 #include <support/files.h>
+#include <support/gui.h>
 #include <support/print.h>
 
 #include "farm/components.h"
@@ -15,7 +19,7 @@ namespace {
 
 constexpr ParameterRow k_Rows[] = {{.name = "Scene"}, {.name = "Key", .type = Parameter::Password}};
 
-class RepeatedJobs : public Test {
+class RepeatedJobs : public test::Gui {
 protected:
     RepeatedJobs() { m_File.LoadJobs(); }
 
@@ -76,6 +80,18 @@ TEST_F(RepeatedJobs, KeepTheirValuesButNoSecretsAndNoIdentity)
     EXPECT_EQ(m_File.Value(p_Type), m_Type.ToString());
     for (const char* name : {"Key", p_Creator, p_ID, p_Parent, p_Created, p_WaitForJobID})
         EXPECT_FALSE(m_File.HasKey(name)) << name;
+}
+
+TEST_F(RepeatedJobs, KeepTheImagesOfTheirSceneAndStartAtOnce)
+{
+    Push("shot", {{p_SceneFormats, "a%d.tif"}, {p_StartAfter, "4102444800000"}});
+    wxFrame frame(nullptr, wxID_ANY, "");
+    auto* const list = new wxpListBox(&frame);
+    m_File.FillList(*list);
+    const auto job = m_File.RepeatJob(*list, 0);
+    ASSERT_TRUE(job);
+    EXPECT_EQ(job->Get(p_SceneFormats), "a%d.tif");
+    EXPECT_EQ(job->StartAfter(), Time());
 }
 
 TEST(LocalComponents, RecogniseRenderNodesByTheirName)

@@ -21,9 +21,9 @@
 namespace plonix {
 namespace {
 
-/// A repeated job is a new job of the user who repeats it, and waits for no other one.
-constexpr const char* k_Omitted[] = {p_ID,      p_Parent,       p_Creator,
-                                     p_Created, p_WaitForJobID, p_WaitForWholeJob};
+/// A repeated job is a new job of the user who repeats it, and waits for no time and no other job.
+constexpr const char* k_Omitted[] = {p_ID,         p_Parent,       p_Creator,        p_Created,
+                                     p_StartAfter, p_WaitForJobID, p_WaitForWholeJob};
 
 bool IsOmitted(const String& name)
 {
@@ -152,7 +152,9 @@ std::shared_ptr<Job> RepeatFile::RepeatJob(const wxpListBox& list, int entry) co
     try {
         const std::shared_ptr<Job> job = JobFactory::CreateJob(type);
         for (const auto& [name, value] : values) {
-            if (!IsOmitted(name)) // older programs have stored some of them
+            if (name %= p_SceneFormats) // which no parameter describes
+                job->Set(p_SceneFormats, value);
+            else if (!IsOmitted(name)) // older programs have stored some of them
                 job->SetParameter(name, value);
         }
         return job;
