@@ -232,18 +232,20 @@ OptionForm::Store DistributionPage::StoreBool(const String& key)
     return [this, key](const String& value) { m_Changes[key] = value == "1" ? k_Yes : k_No; };
 }
 
-void DistributionPage::WatchTogether(const Row& row, std::function<OptionMap()> read,
-                                     std::function<bool()> isUsable)
+void DistributionPage::WatchTogether(const Row& row, ReadOptions read)
 {
     m_Form.Watch(
         row.Label().text,
-        // What is not usable can read like the old values: a count of 0 also means "off".
-        [read, isUsable] { return OptionsToString(read()) + (isUsable() ? "" : "?"); },
+        [read] {
+            const std::optional<OptionMap> options = read();
+            return options ? OptionsToString(*options) : String();
+        },
         [this, read](const String&) {
-            for (const auto& [key, value] : read())
+            const OptionMap options = read().value();
+            for (const auto& [key, value] : options)
                 m_Changes[key] = value;
         },
-        [isUsable](const String&) { return isUsable(); });
+        [](const String& options) { return !options.Empty(); });
 }
 
 // Rows
@@ -300,16 +302,15 @@ void DistributionPage::AddFinishedJobs(const Row& row)
     AddCentred(*sizer, this, _("hours"));
     m_Form.Add(row.Label(), sizer);
 
-    const auto read = [=]() -> OptionMap {
-        switch (choice->GetSelection()) {
-        case k_Keep: return {{"AutoDelete", k_No}, {"DeleteAfter", after}}; // which does not matter
-        case k_Delete: return {{"AutoDelete", k_Yes}, {"DeleteAfter", "0"}};
-        default: return {{"AutoDelete", k_Yes}, {"DeleteAfter", ReadText(hours)}};
-        }
-    };
-    // An unusable time must not delete the jobs at once.
-    WatchTogether(row, read, [=] {
-        return choice->GetSelection() != k_DeleteLater || k_OneOrMore.Accepts(ReadText(hours));
+    WatchTogether(row, [=]() -> std::optional<OptionMap> {
+        const int selected = choice->GetSelection();
+        if (selected == k_Keep)
+            return OptionMap{{"AutoDelete", k_No}, {"DeleteAfter", after}}; // which does not matter
+        if (selected == k_Delete)
+            return OptionMap{{"AutoDelete", k_Yes}, {"DeleteAfter", "0"}};
+        if (!k_OneOrMore.Accepts(ReadText(hours)))
+            return std::nullopt; // the jobs would be deleted at once
+        return OptionMap{{"AutoDelete", k_Yes}, {"DeleteAfter", ReadText(hours)}};
     });
 }
 
@@ -382,13 +383,12 @@ void DistributionPage::AddStagger(const Row& row)
     sizer->Add(limits, wxSizerFlags().Expand());
     m_Form.Add(row.Label(), sizer);
 
-    const auto read = [=]() -> OptionMap {
-        return {{countKey, on->GetValue() ? ReadText(count) : "0"},
-                {delayKey, on->GetValue() ? ReadText(delay) : "0"}};
-    };
-    WatchTogether(row, read, [=] {
-        return !on->GetValue()
-            || (k_OneOrMore.Accepts(ReadText(count)) && k_Seconds.Accepts(ReadText(delay)));
+    WatchTogether(row, [=]() -> std::optional<OptionMap> {
+        if (!on->GetValue())
+            return OptionMap{{countKey, "0"}, {delayKey, "0"}};
+        if (!k_OneOrMore.Accepts(ReadText(count)) || !k_Seconds.Accepts(ReadText(delay)))
+            return std::nullopt;
+        return OptionMap{{countKey, ReadText(count)}, {delayKey, ReadText(delay)}};
     });
 }
 

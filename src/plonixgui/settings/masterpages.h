@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include <plonix/masteroptions.h>
 #include <plonix/stringhelpers.h>
 #include <wx/wxppanel.h>
@@ -45,10 +47,11 @@ private:
     String Current(const String& key) const;
     OptionForm::Store Store(const String& key);
     OptionForm::Store StoreBool(const String& key);
-    /// For options that mean something only together: a change of one stores all, or none if one of
-    /// them is not usable. Another administrator may have changed the others meanwhile.
-    void WatchTogether(const Row& row, std::function<OptionMap()> read,
-                       std::function<bool()> isUsable);
+    /// Returns nothing if one of the entered values is not usable.
+    using ReadOptions = std::function<std::optional<OptionMap>()>;
+    /// For options that mean something only together: a change of one stores all. Another administrator
+    /// may have changed the others meanwhile.
+    void WatchTogether(const Row& row, ReadOptions read);
 
     const OptionMap m_Current;
     OptionForm m_Form;
