@@ -18,6 +18,7 @@
 #include "farm/pools.h"
 #include "farm/windows.h"
 #include "findwindow.h"
+#include "jobs/enginechecklist.h"
 #include "lists/enginelistctrl.h"
 #include "lists/joblistctrl.h"
 #include "lists/worklistctrl.h"
@@ -341,31 +342,57 @@ TEST_F(Commands, ApplyToWhatWasSelectedWhenTheyBegan)
     EXPECT_EQ(sent[0]->m_JobID, hidden->ID());
 }
 
+/// Ticks engines in the dialog, and presses OK.
+struct EngineChooser : wxModalDialogHook {
+    explicit EngineChooser(std::function<void(wxpCheckListBox&)> choose) : m_Choose(choose)
+    {
+        Register();
+    }
+    int Enter(wxDialog* dialog) override
+    {
+        EXPECT_TRUE(test::FindIn(*dialog, [this](wxWindow& window) {
+            auto* const list = dynamic_cast<wxpCheckListBox*>(&window);
+            if (list)
+                m_Choose(*list);
+            return list != nullptr;
+        }));
+        return wxID_OK;
+    }
+    std::function<void(wxpCheckListBox&)> m_Choose;
+};
+
 TEST_F(Commands, KeepTheEnginesThatOthersExcludeMeanwhile)
 {
     const UID mine = AddEngine("a")->ID();
     const UID theirs = AddEngine("b")->ID();
     const auto job = AddJob({{p_Name, "shot"}});
     Select(*m_Jobs, {job->ID()});
-    struct User : wxModalDialogHook {
-        explicit User(std::function<void()> wait) : m_Wait(std::move(wait)) { Register(); }
-        int Enter(wxDialog* dialog) override
-        {
-            m_Wait();
-            test::FindIn(*dialog, [](wxWindow& window) {
-                auto* const list = dynamic_cast<wxpCheckListBox*>(&window);
-                if (list)
-                    list->Check(list->FindString("a"), true);
-                return list != nullptr;
-            });
-            return wxID_OK;
-        }
-        std::function<void()> m_Wait;
-    };
-    const User user([&] { SetParameter(job->ID(), p_ExcludeEngines, theirs.ToString()); });
+    const EngineChooser user([&](wxpCheckListBox& list) {
+        SetParameter(job->ID(), p_ExcludeEngines, theirs.ToString());
+        list.Check(list.FindString("a"));
+    });
     Run(k_ExcludeEngines);
     EXPECT_THAT(Sent(),
-                ElementsAre("shot ExcludeEngines=" + mine.ToString() + "," + theirs.ToString()));
+                ElementsAre("shot ExcludeEngines=" + EngineCheckList::Join({mine, theirs})));
+}
+
+TEST_F(Commands, ExcludeOnlyTheEnginesThatTheUserTicks)
+{
+    const UID a = AddEngine("a")->ID(), b = AddEngine("b")->ID(), c = AddEngine("c")->ID();
+    const set<UID> jobs = {AddJob({{p_Name, "1"}, {p_ExcludeEngines, a.ToString()}})->ID(),
+                           AddJob({{p_Name, "2"}, {p_ExcludeEngines, b.ToString()}})->ID()};
+    Select(*m_Jobs, jobs);
+    const auto exclude = [this](std::function<void(wxpCheckListBox&)> choose) {
+        const EngineChooser user(choose);
+        Run(k_ExcludeEngines);
+        return Sent();
+    };
+    EXPECT_THAT(exclude([](wxpCheckListBox&) {}), IsEmpty());
+    EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.Check(list.FindString("c")); }),
+                UnorderedElementsAre("1 ExcludeEngines=" + EngineCheckList::Join({a, c}),
+                                     "2 ExcludeEngines=" + EngineCheckList::Join({b, c})));
+    EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.CheckNone(); }),
+                UnorderedElementsAre("1 ExcludeEngines=", "2 ExcludeEngines="));
 }
 
 TEST_F(Commands, SetOnlyParametersThatTheJobsCanUse)

@@ -1,5 +1,7 @@
 #include <wx/frame.h>
 #include <wx/weakref.h>
+#include <wx/wxpcheckbox.h>
+#include <wx/wxpchecklistbox.h>
 #include <wx/wxptextctrl.h>
 
 #include <plonix/plonixapp.h>
@@ -37,16 +39,18 @@ protected:
         PlonixApp::GetOptions().SetValue("EngineDlg", "Product", m_Product);
         m_Engine = AddEngine("node");
         m_Frame = new wxFrame(nullptr, wxID_ANY, "Engines");
-        auto* const list = new EngineListCtrl(m_Frame, 2500, {});
-        list->Refill();
-        list->SetSelection({m_Engine->ID()});
-        EngineDlg::Open(EngineDlg::k_Settings);
-        for (wxWindow* const window : wxTopLevelWindows) {
-            if (window->GetLabel() == "Configure Engine: node")
-                m_Window = window;
-        }
+        m_List = new EngineListCtrl(m_Frame, 2500, {});
+        m_Window = OpenFor({m_Engine->ID()}, "node");
         ASSERT_TRUE(m_Window);
         DiscardSent();
+    }
+
+    wxWindow* OpenFor(const set<UID>& engines, const wxString& title)
+    {
+        m_List->Refill();
+        m_List->SetSelection(engines);
+        EngineDlg::Open(EngineDlg::k_Settings);
+        return wxWindow::FindWindowByLabel("Configure Engine: " + title);
     }
 
     void TearDown() override
@@ -87,6 +91,7 @@ protected:
     const UID m_Night{/*generate=*/true};
     std::shared_ptr<EngineInfo> m_Engine;
     wxFrame* m_Frame = nullptr;
+    EngineListCtrl* m_List = nullptr;
     wxWeakRef<wxWindow> m_Window;
 };
 
@@ -104,6 +109,43 @@ TEST_F(EngineWindow, ShowsWhatOthersChangeAndKeepsIt)
     const auto sent = TakeSent<EngineMsg>();
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_THAT(sent[0]->GetAllPools(), ElementsAre(m_Day, m_Night));
+}
+
+TEST_F(EngineWindow, KeepsTheOtherEntriesInTheListsOfAllEngines)
+{
+    const UID hidden(/*generate=*/true);
+    const auto other = EngineMsg::Create(*AddEngine("other"));
+    other->SetPools({m_Night});
+    other->DisableProducts({hidden});
+    other->RestrictDays(0b10);
+    Receive(other);
+    wxWindow* const window = OpenFor({m_Engine->ID(), other->ID()}, "node and 1 more");
+    test::Select(*window, "day");
+    test::Press(*window, "<-- Add Pool");
+    test::FindIn(*window, [](wxWindow& found) {
+        auto* const products = dynamic_cast<wxpCheckListBox*>(&found);
+        if (products)
+            products->Uncheck(products->FindString("Renderer"));
+        return products != nullptr;
+    });
+    test::FindIn(*window, [](wxWindow& found) {
+        auto* const box = dynamic_cast<wxpCheckBox*>(&found);
+        if (!box || !box->GetToolTipText().Contains("Tuesday"))
+            return false;
+        box->SetValue(true);
+        wxCommandEvent event(wxEVT_CHECKBOX, box->GetId());
+        return box->ProcessWindowEvent(event);
+    });
+    DiscardSent();
+    test::Press(*window, "Apply");
+    window->Destroy();
+
+    const auto sent = TakeSent<EngineMsg>();
+    ASSERT_EQ(sent.size(), 2u);
+    EXPECT_THAT(sent[0]->GetAllPools(), ElementsAre(m_Day));
+    EXPECT_THAT(sent[1]->GetAllPools(), ElementsAre(m_Night, m_Day));
+    EXPECT_EQ(sent[1]->DisabledProducts(), (set<UID>{hidden, m_Product}));
+    EXPECT_EQ(sent[1]->RestrictedDays(), 0b110);
 }
 
 TEST_F(EngineWindow, ShowsNewOptionsAndDefaults)

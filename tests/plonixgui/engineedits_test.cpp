@@ -103,7 +103,7 @@ TEST_F(EditedEngines, KeepWhatOthersChangedInAListThatTheUserSawBefore)
     m_Edits.Change(m_First, edit, shown);
 
     const Engine merged = m_Edits.GetEngine(m_First);
-    EXPECT_THAT(merged.GetAllPools(), ElementsAre(mine, theirs));
+    EXPECT_THAT(merged.GetAllPools(), ElementsAre(theirs, mine));
     EXPECT_EQ(merged.DisabledProducts(), (set<UID>{mine, theirs}));
     EXPECT_EQ(merged.RestrictedDays(), 0b1100);
     EXPECT_EQ(merged.Get(p_RestrictedTimes), "9:00-20:00");

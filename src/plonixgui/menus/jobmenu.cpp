@@ -17,6 +17,7 @@
 #include <plonix/jobstatus.h>
 #include <plonix/messenger.h>
 #include <plonix/newjob.h>
+#include <plonix/parametervalues.h>
 #include <plonix/plonixapp.h>
 #include <plonix/rangecheck.h>
 #include <plonix/rendernames.h>
@@ -40,6 +41,7 @@
 #include "farm/submission.h"
 #include "farm/windows.h"
 #include "farm/worklist.h"
+#include "jobs/enginechecklist.h"
 #include "jobs/poolquestion.h"
 #include "jobs/repeatdlg.h"
 #include "jobs/replacedlg.h"
@@ -229,28 +231,32 @@ void ReplaceInJob(int)
     });
 }
 
-/// Starts with the engines of the first job that has any and will be changed. Keeps what others change
-/// while the dialog is open.
+/// Starts with the engines of the first job that has any and will be changed. The others get only what
+/// the user adds or removes. Keeps what others change while the dialog is open.
 void ChooseEngines(const char* parameter)
 {
     const auto enginesOf = [parameter](const JobInfo& job) {
-        return StringToStrings(job.GetJob()->GetParameterString(parameter));
+        return StringToUIDSet(job.GetJob()->GetParameterString(parameter));
     };
-    map<UID, vector<String>> before;
+    map<UID, set<UID>> before;
     OperateOnJobs(JobChoice::Changeable, [&](const std::shared_ptr<JobInfo>& job) {
         before.emplace(job->ID(), enginesOf(*job));
     });
     const std::shared_ptr<JobInfo> first = FindSelectedJob([parameter](const JobInfo& job) {
         return MayChangeJob(*job.GetJob()) && !job.GetJob()->GetParameterString(parameter).Empty();
     });
-    SelectEnginesDlg dialog(MainFrame(),
-                            first ? first->GetJob()->GetParameterString(parameter) : String());
+    const set<UID> shown = first ? enginesOf(*first) : set<UID>();
+    SelectEnginesDlg dialog(MainFrame(), EngineCheckList::Join(shown));
     if (!dialog.ShowModal())
         return;
-    const vector<String> chosen = StringToStrings(dialog.GetSelectedEngines());
+    const set<UID> chosen = StringToUIDSet(dialog.GetSelectedEngines());
     OperateOnJobs(JobChoice::Changeable, [&](const std::shared_ptr<JobInfo>& job) {
-        const vector<String> engines = MergeEdits(before[job->ID()], chosen, enginesOf(*job));
-        SendParameter(*job, parameter, JoinStrings(engines, ","));
+        const set<UID> current = enginesOf(*job);
+        // Unticking everything empties the lists of all jobs.
+        const set<UID> engines =
+            MergeEdits(chosen.empty() ? before[job->ID()] : shown, chosen, current);
+        if (engines != current)
+            SendParameter(*job, parameter, EngineCheckList::Join(engines));
     });
 }
 

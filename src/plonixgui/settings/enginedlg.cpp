@@ -35,6 +35,7 @@
 #include "farm/engineinfo.h"
 #include "farm/enginelist.h"
 #include "farm/mastersettings.h"
+#include "farm/mergeedits.h"
 #include "farm/pools.h"
 #include "farm/windows.h"
 #include "lists/selection.h"
@@ -254,7 +255,9 @@ void EngineDlg::ShowPools()
 
 void EngineDlg::SetPools(const vector<UID>& pools)
 {
-    ChangeEngines([&pools](Engine& engine) { engine.SetPools(pools); });
+    ChangeEngines([&, shown = m_ShownEngine.GetAllPools()](Engine& engine) {
+        engine.SetPools(MergeEdits(shown, pools, engine.GetAllPools()));
+    });
     ShowPools();
 }
 

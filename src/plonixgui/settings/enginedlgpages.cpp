@@ -21,6 +21,7 @@
 
 #include "farm/enginelist.h"
 #include "farm/mastersettings.h"
+#include "farm/mergeedits.h"
 #include "properties/propertygrid.h"
 #include "settings/enginedlg.h"
 #include "settings/optionform.h"
@@ -324,9 +325,14 @@ void EngineDlg::AddSettingsPage()
 
     m_Enabled = new ProductListBox(page, /*parameter=*/{}, /*showHidden=*/false);
     m_Enabled->SetToolTip(_("Check the products that this engine is allowed to perform work for"));
-    m_Enabled->Bind(wxEVT_CHECKLISTBOX, [this](wxCommandEvent&) {
-        ChangeEngines([this](Engine& engine) {
-            engine.DisableProducts(m_Enabled->GetUnchecked(engine.DisabledProducts()));
+    m_Enabled->Bind(wxEVT_CHECKLISTBOX, [this](wxCommandEvent& event) {
+        const bool changedAll = event.GetInt() < 0; // by "Check All" or "Check None"
+        const set<UID> before = m_ShownEngine.DisabledProducts();
+        const set<UID> after = m_Enabled->GetUnchecked(before);
+        ChangeEngines([&](Engine& engine) {
+            const set<UID> disabled = engine.DisabledProducts();
+            engine.DisableProducts(changedAll ? m_Enabled->GetUnchecked(disabled)
+                                              : MergeEdits(before, after, disabled));
         });
     });
     m_Displays.push_back(
@@ -402,9 +408,8 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
             page, *days, names[i].Left(1),
             wxString::Format(_("Enable restrictions on %ss"), names[i]),
             [bit](const Engine& engine) { return engine.RestrictedDays() & bit; },
-            [this, bit](Engine& engine, bool restricted) {
-                // All engines get the days that are shown.
-                const int others = m_ShownEngine.RestrictedDays() & ~bit;
+            [bit](Engine& engine, bool restricted) {
+                const int others = engine.RestrictedDays() & ~bit;
                 engine.RestrictDays(static_cast<unsigned char>(restricted ? others | bit : others));
             }));
     }
