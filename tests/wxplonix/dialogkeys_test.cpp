@@ -1,3 +1,4 @@
+#include <wx/filedialogs.h>
 #include <wx/uiaction.h>
 #include <wx/weakref.h>
 #include <wx/wxpbutton.h>
@@ -6,8 +7,10 @@
 #include <wx/wxptextctrl.h>
 
 #include "base/heldkey.h"
+#include "dialogs/modaldialogs.h"
 #include "support/application.h"
 #include "support/gui.h"
+#include "support/sandbox.h"
 
 namespace plonix {
 namespace {
@@ -129,6 +132,24 @@ TEST_F(DialogKeysTest, AKeyCountsAgainAlthoughItsReleaseNeverArrived)
     const LostRelease lost;
     user.KeyUp(WXK_RETURN);
     EXPECT_TRUE(test::PumpUntil([] { return !IsIgnoredWhileHeld(WXK_RETURN); }));
+}
+
+TEST_F(DialogKeysTest, TypedNamesChooseFilesThatDoNotExistYet)
+{
+    ModalDialogs::Get(); // follows the dialogs from now on
+    wxTimer timer;
+    timer.Bind(wxEVT_TIMER, [&](wxTimerEvent&) {
+        if (!ModalDialogs::Get().IsActive())
+            return;
+        timer.Stop();
+        wxUIActionSimulator user;
+        user.Text("new");
+        user.Char(WXK_RETURN);
+    });
+    timer.Start(1);
+    const Path folder = Path(test::Folder());
+    EXPECT_EQ(AskForFile(nullptr, FilePurpose::Name, {.folder = folder, .name = "old.png"}),
+              folder / "new.png");
 }
 
 TEST_F(DialogKeysTest, EscapeEmptiesAFilterBeforeItClosesTheDialog)

@@ -1,5 +1,6 @@
 #include <wx/filedialogs.h>
 
+#include <gtk/gtk.h>
 #include <wx/dirdlg.h>
 #include <wx/filedlg.h>
 #include <wx/msgdlg.h>
@@ -39,6 +40,14 @@ Path WithExtension(const Path& path, const String& extension, bool allFiles)
     return path + ending;
 }
 
+/// "Save" would make the user fear for an existing file.
+void RenameSaveButton(const wxFileDialog& dialog)
+{
+    GtkWidget* const button =
+        gtk_dialog_get_widget_for_response(GTK_DIALOG(dialog.GetHandle()), GTK_RESPONSE_ACCEPT);
+    gtk_button_set_label(GTK_BUTTON(button), _("Select").utf8_str());
+}
+
 bool MayReplace(wxWindow* parent, const Path& path)
 {
     if (!File::Exists(path))
@@ -53,19 +62,20 @@ bool MayReplace(wxWindow* parent, const Path& path)
 
 Path AskForFile(wxWindow* parent, FilePurpose purpose, const FileDialogOptions& options)
 {
-    const bool save = purpose == FilePurpose::Save;
-    const int mustExist = purpose == FilePurpose::Open ? wxFD_FILE_MUST_EXIST : 0;
+    // In a dialog that opens files, GTK would search for a name that is typed.
+    const int style = purpose == FilePurpose::Open ? wxFD_OPEN | wxFD_FILE_MUST_EXIST : wxFD_SAVE;
     Path folder = options.folder;
     String name = options.name;
     for (;;) {
         wxFileDialog dialog(parent, options.prompt.empty() ? _("Select a file") : options.prompt,
                             ToWx(folder), ToWx(name),
-                            options.wildcard.empty() ? "*" : ForGTK(options.wildcard),
-                            save ? wxFD_SAVE : wxFD_OPEN | mustExist);
+                            options.wildcard.empty() ? "*" : ForGTK(options.wildcard), style);
+        if (purpose == FilePurpose::Name)
+            RenameSaveButton(dialog);
         if (dialog.ShowModal() != wxID_OK)
             return {};
         const Path chosen = FromWx(dialog.GetPath());
-        if (!save)
+        if (purpose != FilePurpose::Save)
             return chosen;
         const Path path = WithExtension(chosen, options.extension, ShowsAllFiles(dialog));
         if (MayReplace(parent, path))
