@@ -76,6 +76,7 @@ const JobTypeCase k_JobTypeCases[] = {
      .product = "MayaSingle",
      .values = {{"RenderRegion", "0 0 640 480"},
                 {"SliceImage", "2 1"},
+                {"RegionName", "Slice_$(RegionStart.X)-$(RegionStart.Y)"},
                 {"CompositeCommand", "\"@/renderer\" -im whole $(RegionName:1) $(RegionName:2)"}},
      .script = "write {after:-im}.iff; out Finished Rendering @/{after:-im}.iff.",
      .runs = {"-reg 0 369 0 479 -im Slice_0-0 @/scene",

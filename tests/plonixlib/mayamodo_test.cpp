@@ -56,6 +56,7 @@ protected:
 
         values.insert({{p_StartDirectory, m_Directory}, {p_OutputPath, m_Directory}});
         const auto job = JobFactory::CreateJob(TypeOf(product));
+        job->SetID(UID("12345678-0000-0000-0000-000000000000"));
         job->Set(p_Executable, m_Renderer);
         for (const auto& [name, value] : values)
             EXPECT_TRUE(job->SetParameter(name, value)) << name.c_str();
@@ -120,8 +121,11 @@ TEST_F(MayaAndModo, CommandLinesKeepSpacesAndPercentSigns)
           {"Extra", "-cam top"}},
          R"(-proj "/my project" -s 1.000 -e 3.755 -b 0.25 -rfs 1 -cam top a.mb)"},
         {k_MayaSlices,
-         {{p_Scene, "a.mb"}, {"RenderRegion", "0 0 640 480"}, {p_SliceImage, "2 2"}},
-         "-reg 0 369 0 289 -im Slice_0-0 a.mb"},
+         {{p_Scene, "a.mb"},
+          {"RenderRegion", "0 0 640 480"},
+          {p_SliceImage, "2 2"},
+          {"Extra", "-im shot"}}, // entered for another product
+         "-im shot -reg 0 369 0 289 -im Slice_12345678_0-0 a.mb"},
         {"imgcvt",
          {{"InSequence", "a.#.tif"}, {"OutSequence", "b.@.png"}, {"Options", "-m"}, {p_Range, "7"}},
          "-m -r 7 a.#.tif b.@.png"},
@@ -282,13 +286,13 @@ TEST_F(MayaAndModo, SliceParametersDescribeAnySlice)
          "320 x 240, 640 x 480, 320"},
         {*even, "$(RegionStartPercent:2), $(RegionEndPercent:2), $(RegionSizePercent:2)",
          "0.5 x 0, 1 x 0.520833, 0.5 x 0.520833"},
-        {*even, "$(RegionName:3) $(Slices) $(ImageSize)", "Slice_0-240 4 640 480"},
+        {*even, "$(RegionName:3) $(Slices) $(ImageSize)", "Slice_00000000_0-240 4 640 480"},
         {*uneven, "$(RegionStart:3), $(RegionEnd:3), $(RegionSize:3)",
          "76 x 20, 110 x 70, 34 x 50"},
         {*uneven, "$(RegionStart:4), $(RegionEnd), $(RegionEndPercent)",
          "10 x 20, 110 x 70, 1 x 1"},
         {*modo, "$(SliceStart:1), $(SliceEnd:1)", "0 x 0, 0.343333 x 0.51"},
-        {*modo, "$(SliceName:6), $(SliceEnd:6)", "Slice_0.666667-0.5, 1 x 1"},
+        {*modo, "$(SliceName:6), $(SliceEnd:6)", "Slice_00000000_0.666667-0.5, 1 x 1"},
         {*modo, "$(SliceStart:9), $(SliceEnd:-1)", "0 x 0, 1 x 1"},
     };
     for (const auto& c : cases)
@@ -340,7 +344,7 @@ TEST_F(MayaAndModo, TheStitchRunsOnlyTheCompositeCommand)
     Fill(m_Renderer + ".script", "append stitched {args}; exit 3");
     stitch->SetParameter(p_CompositeCommand, '"' + m_Renderer + "\" $(SliceName:1) $(SliceName:2)");
     EXPECT_EQ(stitch->Execute(), JobStatus::Unsuccessful);
-    EXPECT_EQ(Content(m_Directory + "/stitched"), "Slice_0-0 Slice_0.5-0\n");
+    EXPECT_EQ(Content(m_Directory + "/stitched"), "Slice_12345678_0-0 Slice_12345678_0.5-0\n");
 }
 
 TEST_F(MayaAndModo, ModoSendsItsCommandsInOrder)
@@ -357,7 +361,7 @@ TEST_F(MayaAndModo, ModoSendsItsCommandsInOrder)
     EXPECT_THAT(
         ModoCommands(k_ModoSlices, {{p_SliceImage, "2 1"}, {"RenderOutputPath", "D:\\out"}}),
         ElementsAre("@ChangeRenderOutputPaths.pl D:\\out\\",
-                    "@" + m_Directory + "/Utilities/ModoSliceFilename.pl Slice_0-0",
+                    "@" + m_Directory + "/Utilities/ModoSliceFilename.pl Slice_12345678_0-0",
                     "select.item Render", "item.channel polyRender$region true",
                     "item.channel polyRender$regX0 0", "item.channel polyRender$regY0 0",
                     "item.channel polyRender$regX1 0.51", "item.channel polyRender$regY1 1",

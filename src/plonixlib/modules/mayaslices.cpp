@@ -135,7 +135,7 @@ constexpr ParameterRow k_RegionSliceRows[] = {
     {.name = p_RegionName,
      .niceName = "Region Image Name",
      .flags = k_RegionInput,
-     .defaultValue = "Slice_$(RegionStart.X)-$(RegionStart.Y)",
+     .defaultValue = "Slice_$(Parent.Left:8)_$(RegionStart.X)-$(RegionStart.Y)",
      .help = "The naming convention for each slice of the image"},
     SlicePairRow("RegionStart", "Region Start", k_PointFields,
                  "The first pixel of this slice (Read only)"),

@@ -59,7 +59,7 @@ constexpr ParameterRow k_ModoSliceRows[] = {
     {.name = p_SliceName,
      .niceName = "Slice Image Name",
      .flags = Parameter::Required | k_ModoJobValue,
-     .defaultValue = "Slice_$(SliceStart.X)-$(SliceStart.Y)",
+     .defaultValue = "Slice_$(Parent.Left:8)_$(SliceStart.X)-$(SliceStart.Y)",
      .help = "The naming convention for each slice of the image"},
     SlicePairRow("SliceStart", "Slice Start", k_PointFields,
                  "The top left position of this slice (Read only)"),
