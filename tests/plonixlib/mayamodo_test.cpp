@@ -79,7 +79,7 @@ protected:
     std::vector<std::string> ModoCommands(const String& product, OptionMap values) const
     {
         std::filesystem::remove(m_Directory + "/input");
-        values.insert({{p_Scene, "/my scenes/100%d.lxo"}, {p_CPUs, "3"}});
+        values.insert({{p_Scene, "\"/my scenes/100%d.lxo\""}, {p_CPUs, "3"}});
         const auto unit = NextUnit(*Submit(product, values, "input input app.quit"));
         const WorkReports reports(*unit);
         EXPECT_EQ(unit->Execute(), JobStatus::Complete);

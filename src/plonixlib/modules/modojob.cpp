@@ -110,7 +110,7 @@ private:
         vector<String> commands = {
             "log.toConsole true",
             "log.toConsoleRolling true",
-            FormatStringWithParameters("scene.open {$(Scene)}"),
+            FormatStringWithParameters("scene.open {$(Scene.Dequote)}"),
             FormatStringWithParameters("pref.value render.threads $(CPUs)"),
         };
         const Path output = FormatStringWithParameters("$(RenderOutputPath.Dequote)");
