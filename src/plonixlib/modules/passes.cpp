@@ -26,6 +26,16 @@ Path FirstFileOf(const Path& scene)
     return first.Empty() ? scene : first;
 }
 
+/// True if one scene can show all frames, for example from different cameras.
+bool OptionsDependOnFrame(const OptionMap& values)
+{
+    constexpr const char* k_Options[] = {"Extra", "Settings", "RenderCommand"};
+    return std::ranges::any_of(k_Options, [&](const char* name) {
+        const auto option = values.find(name);
+        return option != values.end() && option->second.Contains("$(Frame", /*exact=*/false);
+    });
+}
+
 }
 
 Path PassJob::GetParameterPath(const char* parameter) const
@@ -62,15 +72,19 @@ void AutoDetectPasses(const UID&, const String& changed, OptionMap& values)
     values[p_Scene] = given;
     const Path scene = FirstFileOf(given);
     values[p_Name] = SceneName(scene);
-    const auto sequence =
-        SceneSequence::Find(scene, {.minimumDigits = 4, .maximumDigits = 4, .trimFromName = "."});
+    // A corrected scene can be alone in its directory. With the range of the previous job, it would
+    // also be rendered into the images of other frames.
+    const bool canBeAlone = scene == given && !OptionsDependOnFrame(values);
+    const auto sequence = SceneSequence::Find(scene,
+                                              {.minimumDigits = 4,
+                                               .maximumDigits = 4,
+                                               .trimFromName = ".",
+                                               .needsNeighbour = !canBeAlone});
     if (!sequence)
         return;
 
     sequence->Describe(values);
-    Path numbered = sequence->pattern.ReplaceConversion([](int) { return k_FrameReference; });
-    numbered.Replace("%%", "%");
-    values[p_Scene] = numbered;
+    values[p_Scene] = sequence->ReplaceFrame([](int) { return k_FrameReference; });
 }
 
 }

@@ -40,8 +40,8 @@ struct PassProduct {
     std::shared_ptr<Product> Build(const ProductSection& section) const;
 };
 
-/// Names the job after its scene. If the scene is one of several files that are numbered with four
-/// digits, sets the range, and replaces the number with a reference to the frame.
+/// Names the job after its scene. If the scene is numbered with four digits, sets the range to that
+/// number and its neighbours, and replaces the number with a reference to the frame.
 void AutoDetectPasses(const UID& type, const String& changed, OptionMap& values);
 
 }

@@ -61,17 +61,23 @@ std::optional<SceneSequence> SceneSequence::Find(const Path& scene, const Rules&
         pattern = shorter;
         frames = pattern.FindNeighbours(frame);
     }
-    if (frames.first == frames.last)
+    const bool isAlone = frames.first == frames.last;
+    if (isAlone && rules.needsNeighbour)
         return std::nullopt;
 
     const String name = SequenceNameOf(path.Mid(leaf, first - leaf), rules.trimFromName);
-    return SceneSequence{name.Empty() ? SceneName(path) : name, pattern, frames};
+    return SceneSequence{name.Empty() || isAlone ? SceneName(path) : name, pattern, frames};
 }
 
 void SceneSequence::Describe(OptionMap& values) const
 {
     values[p_Name] = name;
     values[p_Range] = frames.ToString();
+}
+
+Path SceneSequence::ReplaceFrame(const std::function<String(int)>& placeholder) const
+{
+    return pattern.ReplaceConversion(placeholder).Replace("%%", "%");
 }
 
 String ListSceneFiles(const FramePattern& pattern, const vector<FrameRange>& frames,

@@ -25,14 +25,17 @@ struct SceneSequence {
         int minimumDigits = 1;
         int maximumDigits = INT_MAX;
         const char* trimFromName = "._-";
+        bool needsNeighbour = true;
     };
 
     /// Takes the last digits in the file's name as its frame. Returns nothing if they are a version,
-    /// or unless a file for the previous or the next frame exists.
+    /// or, with `needsNeighbour`, unless a file for the previous or the next frame exists.
     static std::optional<SceneSequence> Find(const Path& scene, const Rules& rules);
 
     /// Sets "Name" and "Range".
     void Describe(OptionMap& values) const;
+    /// Returns the path of the files with `placeholder(its number of digits)` for the frame.
+    Path ReplaceFrame(const std::function<String(int digits)>& placeholder) const;
 
     String name;
     FramePattern pattern;
