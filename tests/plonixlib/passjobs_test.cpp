@@ -226,8 +226,9 @@ TEST_F(PassJobs, MaxwellResumesAnExistingImageUnlessItIsEmpty)
     EXPECT_THAT(ArgumentsOf(*PassOf("Maxwell", {{p_Output, empty}})).c_str(),
                 testing::EndsWith("|-mxi:" + empty + "|-idcpu:5"));
 
+    const Path scene = Write("a.mxs");
     const Path image = Write("a.mxi", "image");
-    const auto unit = PassOf("Maxwell", {{p_Output, image}});
+    const auto unit = PassOf("Maxwell", {{p_Scene, scene}, {p_Output, image}});
     const WorkReports reports(*unit);
 
     EXPECT_THAT(ArgumentsOf(*unit).c_str(),
@@ -236,7 +237,7 @@ TEST_F(PassJobs, MaxwellResumesAnExistingImageUnlessItIsEmpty)
 
     // Several cameras of one scene write the same MXI file, one after the other.
     const auto camera = PassOf("Maxwell",
-                               {{p_Scene, Path(image).SwapExtension(".mxs")},
+                               {{p_Scene, "$(Environment:NONE)" + scene},
                                 {p_Range, "1-8"},
                                 {"Extra", "-camera:cam$(Frame)"},
                                 {p_ImageOutput, "/cam$(Frame).png"}});
@@ -249,9 +250,15 @@ TEST_F(PassJobs, MaxwellResumesAnExistingImageUnlessItIsEmpty)
     changed->GetMutableParam(p_Output).SetDefault(Path(image).Branch() / "a$(Frame).mxi");
     JobFactory::InstallProduct(changed);
     const Path third = Write("a3.mxi", "image");
-    EXPECT_THAT(ArgumentsOf(*PassOf("Maxwell", {{p_Range, "1-8"}})).c_str(),
+    EXPECT_THAT(ArgumentsOf(*PassOf("Maxwell", {{p_Scene, scene}, {p_Range, "1-8"}})).c_str(),
                 testing::EndsWith("|-resume:" + third));
     JobFactory::InstallProduct(original->DeepCopy());
+
+    std::filesystem::last_write_time(
+        image.c_str(), std::filesystem::last_write_time(scene.c_str()) - std::chrono::hours(1));
+    EXPECT_THAT(ArgumentsOf(*PassOf("Maxwell", {{p_Scene, scene}, {p_Output, image}})).c_str(),
+                testing::EndsWith("|-idcpu:5"))
+        << "the scene has been edited since";
 }
 
 TEST_F(PassJobs, MaxwellFailsOnItsErrorLines)

@@ -80,18 +80,11 @@ Path PathOfCopy(const Path& folder, const Path& leaf, const String& content)
     }
 }
 
-bool IsCopyUpToDate(const Path& copy, const Path& source)
-{
-    FileFinder copyEntry, sourceEntry;
-    return copyEntry.Find(copy) && sourceEntry.Find(source)
-        && copyEntry.Modified() >= sourceEntry.Modified();
-}
-
 void UpdateCopy(const Path& copy, const Path& source)
 {
     if (!File::Exists(source)) {
         LogInfo("No file to copy locally: " + source);
-    } else if (IsCopyUpToDate(copy, source)) {
+    } else if (localcopies::IsUpToDate(copy, source)) {
         LogInfo("Local file already exists: " + copy);
     } else {
         LogInfo("Copying " + source + " to " + copy.Branch());
@@ -144,6 +137,13 @@ Path localcopies::TranslatedCopy(const Job& job, const Path& source)
     // A plain copy of the same source would pass for an up-to-date translation.
     return Path::TranslateContents(source,
                                    PathOfCopy(folder, unquoted.Leaf(), "translated " + unquoted));
+}
+
+bool localcopies::IsUpToDate(const Path& file, const Path& source)
+{
+    FileFinder fileEntry, sourceEntry;
+    return fileEntry.Find(file) && sourceEntry.Find(source)
+        && fileEntry.Modified() >= sourceEntry.Modified();
 }
 
 void localcopies::WatchExisting()

@@ -19,6 +19,8 @@ inline constexpr const char* k_FirstWorkMarker = "first.txt";
 /// Returns a copy in the job's directory whose paths are translated for this machine, or `source` if
 /// there is nothing to translate.
 Path TranslatedCopy(const Job& job, const Path& source);
+/// Returns whether both files exist and `file` is not older than `source`.
+bool IsUpToDate(const Path& file, const Path& source);
 
 /// Adds the directories that an earlier run left behind.
 void WatchExisting();

@@ -6,20 +6,13 @@
 #include <zelk/inifile.h>
 #include <zelk/log.h>
 
+#include "jobs/localcopies.h"
 #include "modules/max.h"
 
 namespace plonix::maxmodule {
 namespace {
 
 constexpr const char* k_BitmapDirs = "BitmapDirs";
-
-bool IsUpToDate(const Path& local, const Path& source)
-{
-    FileFinder localEntry;
-    FileFinder sourceEntry;
-    return File::Exists(source) && localEntry.Find(local) && sourceEntry.Find(source)
-        && localEntry.Modified() >= sourceEntry.Modified();
-}
 
 /// Appends `directory` and then those below it, depth first.
 void GatherDirectories(const Path& directory, vector<Path>& directories)
@@ -93,7 +86,7 @@ Path MakeLocalPathFile(const Job& job)
     const Path local = expand("$(Scene.Dequote.CopyLocally.Path)") / "Paths.mxp";
     const Path sceneDirectory = expand("$(Scene.Dequote)").Branch();
     try {
-        if (IsUpToDate(local, source) || WritePathFile(local, source, sceneDirectory))
+        if (localcopies::IsUpToDate(local, source) || WritePathFile(local, source, sceneDirectory))
             return local;
     } catch (const Exception&) {
         // The failure has been logged, and the scene may not need the directories.

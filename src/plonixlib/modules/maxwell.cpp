@@ -6,6 +6,7 @@
 #include <zelk/file.h>
 #include <zelk/platform.h>
 
+#include "jobs/localcopies.h"
 #include "modules/passes.h"
 
 namespace plonix {
@@ -86,7 +87,8 @@ class MaxwellJob : public PassJob {
     String StartOrResume(const Path& mxi)
     {
         const String output = " -mxi:" + EnquoteArgument(mxi);
-        if (File::Size(mxi) <= 0 || IsSharedByFrames())
+        if (File::Size(mxi) <= 0 || IsSharedByFrames()
+            || !localcopies::IsUpToDate(mxi, GetParameterPath(p_Scene)))
             return output + FormatCommand(" -idcpu:$(Seed)");
 
         SetNoteAndLog("Maxwell resuming existing MXI file: " + mxi.Leaf(), LogLevel::Warning);
@@ -100,7 +102,7 @@ class MaxwellJob : public PassJob {
         FrameSet frames;
         frames.InsertRanges(GetParameterString(p_Range));
         return !WillBeMerged() && frames.size() > 1 && GetParameterString(p_Output).Empty()
-            && !Get(p_Scene).Contains("$(");
+            && !Get(p_Scene).Contains("$(Frame", /*exact=*/false);
     }
 };
 
