@@ -314,6 +314,10 @@ TEST_F(ApplicationJobs, ReadTheRangeFromTheScene)
          "output \"tif\" \"5%/a.1001.tif\"\noutput \"b.1002.tif\"\noutput \"a.0007.tif\"\n"
          "output a.8.tif\noutput = \"a.9.tif\"\noutput \"a.tif\"\ninput \"a.10.tif\"\n",
          "7,1001-1002", "5%%/a.%04d.tif"},
+        {"MR",
+         "output \"sh.1001.L1.tif\"\noutput \"sh.1001.L2.tif\"\noutput \"sh.1002.v001.tif\"\n",
+         "1001-1002", "sh.%04d.L1.tif"},
+        {"MR", "output \"sh.20260110.beauty0001.jp2\"\n", "1", "sh.20260110.beauty%04d.jp2"},
         {"MR", "render\noutput \"/show3/hero.tif\"\noutput \"hero_v002.tif\"\n", ""},
         {"MR", nullptr, "unchanged"},
         {"max", nullptr, "unchanged"},

@@ -68,16 +68,40 @@ private:
     }
 };
 
+/// Returns the last number in the image's name, unless it is a version. A short one after a letter can
+/// also be a layer's: in "shot.1002.L1.tif", the longer number between two dots is the frame.
+std::optional<FramePattern::Match> FindFrame(const Path& image)
+{
+    constexpr int k_UsualLength = 4;
+
+    const auto numbers = FramePattern::AllFromName(image, FramePattern::Minus::IsSeparator);
+    if (numbers.empty())
+        return std::nullopt;
+
+    const FramePattern::Match& last = numbers.front();
+    const auto isLongerBetweenDots = [&](const FramePattern::Match& number) {
+        const int end = image.Length() - number.restLength;
+        return number.numberLength > last.numberLength && image.Mid(end, 1) == "."
+            && image.Mid(end - number.numberLength - 1, 1) == ".";
+    };
+    if (last.followsLetter && last.numberLength < k_UsualLength) {
+        const auto frame = std::ranges::find_if(numbers, isLongerBetweenDots);
+        if (frame != numbers.end())
+            return *frame;
+    }
+    return HasFrameNumber(image) ? std::optional(last) : std::nullopt;
+}
+
 /// Reads a statement such as: output "tif" "shot.0007.tif"
 std::optional<FramePattern::Match> DetectOutputFormat(const String& line)
 {
     if (!line.StartsWith("output") || line.Contains("="))
         return std::nullopt;
     const Path image = line.RightLast(" ");
-    if (!image.IsQuoted() || !HasFrameNumber(image))
+    if (!image.IsQuoted())
         return std::nullopt;
 
-    auto match = FramePattern::FromName(image.Dequote(), FramePattern::Minus::IsSeparator);
+    auto match = FindFrame(image.Dequote());
     if (match) {
         // A number without leading zeros is padded too, to its own length.
         const int digits = SFormat("%d", match->frame).Length();
