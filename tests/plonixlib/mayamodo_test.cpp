@@ -431,8 +431,10 @@ TEST_F(MayaAndModo, AnImageBecomesTheConvertersSequence)
         {"OutSequence", "/a.12.tif", "/a.@.tif", ""},
         {"OutSequence", "/c.1001.tif", "/c.#.tif", ""},
         {"InSequence", "/v2.#.tif", "/v2.#.tif", ""},
-        {"InSequence", "/v2/still.tif", "/v2/still.tif", ""},
-        {"InSequence", "/a_v002.tif", "/a_v002.tif", ""},
+        {"InSequence", "/100%/c.0007.tif", "/100%/c.#.tif", "7"},
+        {"InSequence", "/v2/still.tif", "/v2/still.tif", "1"},
+        {"InSequence", "/a_v002.tif", "/a_v002.tif", "1"},
+        {"OutSequence", "/still.tif", "/still.tif", ""},
     };
     for (const auto& c : cases) {
         OptionMap values = Detect("imgcvt", c.parameter, m_Directory + c.image);

@@ -1,6 +1,5 @@
 // Converts image sequences from one format to another with Maya's "imgcvt".
 
-#include <plonix/framepattern.h>
 #include <plonix/parameterrows.h>
 #include <plonix/product.h>
 #include <zelk/format.h>
@@ -132,9 +131,11 @@ class ImgCvtJob : public MayaJob {
     }
 };
 
-String ImgCvtPlaceholder(int width)
+/// Returns '#' for four digits, '@' for a number without leading zeros, or else one '@' for each digit.
+String ImgCvtPlaceholder(int width, int firstFrame)
 {
-    return width == 4 ? String("#") : String('@', std::max(width, 1));
+    const bool isPadded = SFormat("%d", firstFrame).Length() < width;
+    return width == 4 ? String("#") : String('@', isPadded ? width : 1);
 }
 
 }
@@ -162,25 +163,17 @@ void DetectImgCvtSequence(const String& changed, OptionMap& values)
     if (!isInput && !(changed %= p_OutSequence))
         return;
 
-    String& image = values[changed];
-    const auto match = FramePattern::FromName(image, FramePattern::Minus::IsSeparator);
-    if (!match || image.ContainsOneOf("%#@") || !HasFrameNumber(image))
+    const Path image = Path(values[changed]).Dequote();
+    if (image.Empty() || image.Leaf().ContainsOneOf("%#@"))
         return;
 
-    FramePattern pattern = match->pattern;
-    FrameRange frames = pattern.FindNeighbours(match->frame);
-    // "100" does not tell how frame 99 is written. Four digits are padded, unless there is a "999".
-    const FramePattern padded(
-        pattern.ReplaceConversion([&](int) { return SFormat("%%0%dd", match->numberLength); }));
-    const FrameRange paddedFrames = padded.FindNeighbours(match->frame);
-    if (paddedFrames.first < frames.first
-        || (match->numberLength == 4 && paddedFrames.first == frames.first)) {
-        pattern = padded;
-        frames = paddedFrames;
+    const auto sequence = SceneSequence::Find(image, {.needsNeighbour = false});
+    if (sequence) {
+        values[changed] = sequence->ReplaceFrame(
+            [&](int width) { return ImgCvtPlaceholder(width, sequence->frames.first); });
     }
-    image = pattern.ReplaceConversion(ImgCvtPlaceholder);
     if (isInput)
-        values[p_Range] = frames.ToString();
+        values[p_Range] = sequence ? sequence->frames.ToString() : "1";
 }
 
 }
