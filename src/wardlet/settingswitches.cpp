@@ -110,7 +110,7 @@ bool SetUserLimit(SwitchArguments& arguments, WardletRequests& requests)
         return RefuseSwitch(
             "Cannot set limits for Creator user names that contain ';', '=' or an unmatched '\"'");
 
-    requests.userLimit = UserLimitRequest{UserLimitRequest::Set, user, limit};
+    requests.userLimits.push_back({UserLimitRequest::Set, user, limit});
     LogSystem("Setting user limit for '" + user + SFormat("' to: %d", limit));
     return true;
 }
@@ -118,7 +118,7 @@ bool SetUserLimit(SwitchArguments& arguments, WardletRequests& requests)
 bool RemoveUserLimit(SwitchArguments& arguments, WardletRequests& requests)
 {
     if (arguments.Remaining() == 0) {
-        requests.userLimit = UserLimitRequest{UserLimitRequest::RemoveAll};
+        requests.userLimits.push_back({UserLimitRequest::RemoveAll});
         LogSystem("Removing all user Limits");
         return true;
     }
@@ -127,14 +127,14 @@ bool RemoveUserLimit(SwitchArguments& arguments, WardletRequests& requests)
     if (user.Empty())
         return RefuseSwitch("Cannot remove limits for empty Creator user names");
 
-    requests.userLimit = UserLimitRequest{UserLimitRequest::Remove, user};
+    requests.userLimits.push_back({UserLimitRequest::Remove, user});
     LogSystem("Removing user Limit for: " + user);
     return true;
 }
 
 bool GetUserLimits(SwitchArguments&, WardletRequests& requests)
 {
-    requests.userLimit = UserLimitRequest{UserLimitRequest::Display};
+    requests.userLimits.push_back({UserLimitRequest::Display});
     LogSystem("Requesting to display user Limit information");
     return true;
 }

@@ -156,7 +156,7 @@ void WardletApp::QueueMessages()
 void WardletApp::AskForUserLimits()
 {
     m_Step = Step::UserLimits;
-    if (!m_Requests.userLimit)
+    if (m_Requests.userLimits.empty())
         return ProcessPathTranslations();
 
     const auto question = GetMasterOptionsMsg::Create();
@@ -166,14 +166,21 @@ void WardletApp::AskForUserLimits()
 
 void WardletApp::ProcessUserLimits(const OptionMap& options)
 {
-    const UserLimitRequest& request = *m_Requests.userLimit;
-    const auto list = options.find(o_UserLimits);
-    if (list == options.end())
+    const auto found = options.find(o_UserLimits);
+    if (found == options.end()) {
         RefuseSwitch("Called GetMasterOptions, but returned msg did not set o_UserLimits data.");
-    else if (request.action == UserLimitRequest::Display)
-        Print(FormatUserLimits(list->second));
-    else
-        SendOptions(o_Distribution, {{o_UserLimits, EditUserLimits(list->second, request)}});
+        return ProcessPathTranslations();
+    }
+
+    String list = found->second;
+    for (const UserLimitRequest& request : m_Requests.userLimits) {
+        if (request.action == UserLimitRequest::Display)
+            Print(FormatUserLimits(list));
+        else
+            list = EditUserLimits(list, request);
+    }
+    if (list != found->second)
+        SendOptions(o_Distribution, {{o_UserLimits, list}});
     ProcessPathTranslations();
 }
 

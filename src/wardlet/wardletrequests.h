@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
 #include <plonix/masteroptions.h>
 
@@ -18,7 +17,7 @@ struct WardletRequests {
     map<UID, ProductOptionChanges> productOptions;
     map<UID, int> limits;
     map<String, bool> restrictions;
-    std::optional<UserLimitRequest> userLimit;
+    vector<UserLimitRequest> userLimits; ///< In the order of the switches.
     TranslationChanges translations;
     vector<std::shared_ptr<Message>> productMessages;
 

@@ -113,7 +113,8 @@ TEST_F(WardletTool, EditsUserLimits)
 {
     const std::string jimbob = "\nUser: 'jimbob' with a worker limit of '4'\n";
 
-    Run({"-Option", "UserLimits", "jimbob=4;", "-SetUserLimit", "bob", "2"});
+    Run({"-Option", "UserLimits", "jimbob=1;", "-SetUserLimit", "jimbob", "4", "-SetUserLimit",
+         "bob", "2"});
     ASSERT_TRUE(Prints({"-GetUserLimits"}, jimbob + "User: 'bob' with a worker limit of '2'\n\n"));
     Run({"-RemoveUserLimit", "bob"});
     EXPECT_TRUE(Prints({"-GetUserLimits"}, jimbob + "\n"));

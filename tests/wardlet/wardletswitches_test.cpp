@@ -73,7 +73,8 @@ TEST_F(WardletSwitches, TakeArgumentsByPositionAndTheLastOneWins)
                 ElementsAre(Pair("ArchiveFolder", "-Info"), Pair("DeleteAfter", "0")));
     EXPECT_THAT(m_Requests.limits, ElementsAre(Pair(m_Type, -1)));
     EXPECT_THAT(m_Requests.restrictions, ElementsAre(Pair("A", false), Pair("a", true)));
-    EXPECT_EQ(m_Requests.userLimit->action, UserLimitRequest::RemoveAll);
+    ASSERT_EQ(m_Requests.userLimits.size(), 2u);
+    EXPECT_EQ(m_Requests.userLimits[1].action, UserLimitRequest::RemoveAll);
     EXPECT_TRUE(m_Requests.reboot);
     EXPECT_FALSE(m_Requests.showInfo || m_Requests.shutdown);
 }
