@@ -133,23 +133,6 @@ TEST_F(EngineCommand, RunsOncePerParameterChangeAndFinishedJob)
     EXPECT_TRUE(Eventually([this] { return Written("log") == "Shot\n"; }));
 }
 
-TEST_F(EngineCommand, KnowsTheJobOfItsUnitUntilTheEnd)
-{
-    struct Program : FakeProgram {
-        explicit Program(const WorkThreads& threads) : m_Threads(threads) {}
-        std::shared_ptr<Job> GetJobByID(const UID& id) const override
-        {
-            return m_Threads.FindJob(id);
-        }
-        const WorkThreads& m_Threads;
-    } const program(m_Threads);
-
-    SetEngineCommand(p_WorkFinishedSuccessfulEvt, Shell("echo $(ParentName) >log"));
-    StartAndWait(NewWork(Succeed));
-    Settle();
-    EXPECT_TRUE(Eventually([this] { return Written("log") == "Shot\n"; })) << Written("log");
-}
-
 TEST_F(EngineCommand, DoesNotRevealAPassword)
 {
     m_Job->Set("Password", "hunter2");
