@@ -5,7 +5,9 @@
 #include <plonix/archivemessages.h>
 #include <plonix/dispatchmessages.h>
 #include <plonix/infomessages.h>
+#include <plonix/modules.h>
 #include <plonix/processnames.h>
+#include <plonix/productevents.h>
 #include <plonix/rendernames.h>
 #include <plonix/repeatmergejob.h>
 #include <plonix/workevents.h>
@@ -876,6 +878,8 @@ TEST_F(StoppedPasses, ThatAreStoppedBeforeTheEnginesReturnAreMergedToo)
 
 TEST_F(JobLifecycle, ValuesThatAllUnitsShareStayOnceOneHasBegun)
 {
+    InstallJobClasses();
+    InstallDefaultProductsEvt().Trigger();
     const auto passes = NewProduct<PassJob>();
     RepeatMerge::FillProduct(*passes);
     for (const char* name : {p_Scene, "Extra"})
@@ -899,6 +903,7 @@ TEST_F(JobLifecycle, ValuesThatAllUnitsShareStayOnceOneHasBegun)
         {NewJob(passes->GetType(), threePasses), p_Repeat, "5"},
         {NewJob(passes->GetType(), threePasses), p_Scene, "new"},
         {NewJob(passes->GetType(), threePasses), "Extra", "-r:1920x1080"},
+        {NewJob(k_FileTransferType, {{p_Target, "/old"}}), p_Target, "/new"},
     };
     for (const auto& [job, name, value] : cases) {
         SCOPED_TRACE(name);
@@ -921,10 +926,13 @@ TEST_F(JobLifecycle, ValuesThatAllUnitsShareStayOnceOneHasBegun)
         Submit(edited);
         expectRefusal();
         EXPECT_EQ(farm->jobs.FindPublished(id)->Priority(), 70);
+        SetParameter(id, p_Status, "-1");
+        farm.host.Take(user);
         SetParameter(id, name, value);
         expectRefusal();
 
         engine.Finish(unit, JobStatus::Unsuccessful);
+        SetParameter(id, p_Status, "8");
         Submit(edited);
         EXPECT_EQ(farm->jobs.FindPublished(id)->Get(name), value) << "nothing was rendered";
         Delete(id, /*immediately=*/true);

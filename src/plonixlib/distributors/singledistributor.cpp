@@ -39,12 +39,13 @@ String SingleDistributor::ChildJobFinished(Job& job, const Job& unit)
 bool SingleDistributor::HasBegun(const Job& job) const
 {
     const int status = job.Status();
-    return job.IsStarted(status) || job.IsFinished(status);
+    return job.IsStarted(status) || status == JobStatus::Complete;
 }
 
 bool SingleDistributor::WorkAvailable(const Job& job) const
 {
-    return !HasBegun(job);
+    const int status = job.Status();
+    return !job.IsStarted(status) && !job.IsFinished(status);
 }
 
 float SingleDistributor::PercentDone(const Job& job) const

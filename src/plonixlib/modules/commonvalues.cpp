@@ -1,5 +1,6 @@
 #include <plonix/commonvalues.h>
 
+#include <plonix/modules.h>
 #include <plonix/rendernames.h>
 #include <plonix/repeatmergedistributor.h>
 #include <plonix/sequencedistributor.h>
@@ -22,6 +23,7 @@ constexpr const char* k_OfSlices[] = {p_SliceImage, p_Slices,    p_RenderRegion,
                                       p_Project,    p_RenderDir, p_RegionName,   p_RenderOutputPath,
                                       p_SliceName};
 constexpr const char* k_OfPasses[] = {p_Repeat, p_Scene, p_Overrides, p_IndigoOverrides};
+constexpr const char* k_OfTransfer[] = {p_Source, p_Target, p_ServerID, p_Operation, p_Overwrite};
 
 }
 
@@ -29,6 +31,8 @@ std::span<const char* const> CommonValues(const Job& job)
 {
     if (AsSequence(job))
         return k_OfSequence;
+    if (job.Type() == k_FileTransferType)
+        return k_OfTransfer;
 
     const Job::Distributor* const distributor = &job.GetDistributor();
     if (dynamic_cast<const SliceDistributor*>(distributor))

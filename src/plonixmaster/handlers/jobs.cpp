@@ -69,29 +69,30 @@ void TriggerForReceivedJob(const std::shared_ptr<Job>& job)
 }
 
 /// Returns the names of the values that the job must keep.
-vector<const char*> FixedValues(const Job& job)
+vector<const char*> FixedValues(const LockedJob& job)
 {
-    if (!job.IsFinished() && !job.GetDistributor().HasBegun(job))
-        return {};
-
-    const auto common = CommonValues(job);
-    vector<const char*> names(common.begin(), common.end());
+    vector<const char*> names;
+    // The status of a job of a single unit does not tell whether that runs while the job is paused.
+    if (job.OwnerCount() > 0 || job->GetDistributor().HasBegun(*job)) {
+        const auto common = CommonValues(*job);
+        names.assign(common.begin(), common.end());
+    }
     // The job's status would stay as it is, and the new frames would never be rendered.
-    if (job.IsFinished())
+    if (job->IsFinished())
         names.insert(names.end(), {p_Range, p_NthFrame});
     return names;
 }
 
 /// Gives an edited copy of the job the fixed values back, and returns the names of those that differ.
-vector<const char*> RestoreFixedValues(const Job& job, Job& edited)
+vector<const char*> RestoreFixedValues(const LockedJob& job, Job& edited)
 {
     const Job::RawValuesScope raw;
     vector<const char*> restored;
     for (const char* name : FixedValues(job)) {
-        if (edited.GetParameterString(name) == job.GetParameterString(name))
+        if (edited.GetParameterString(name) == job->GetParameterString(name))
             continue;
-        if (job.Has(name))
-            edited.Set(name, job.Get(name));
+        if (job->Has(name))
+            edited.Set(name, job->Get(name));
         else
             edited.Clear(name);
         restored.push_back(name);
@@ -107,7 +108,7 @@ String DescribeFixedValues(const Job& job, const vector<const char*>& names)
         list += (list.Empty() ? "" : ", ") + (parameter ? parameter->GetNiceName() : name);
     }
     return "These values of Job '" + job.Name()
-        + "' were not changed, because its rendering has begun with them: " + list
+        + "' were not changed, because its work has begun with them: " + list
         + ". A copy of the Job can have the new values.";
 }
 
@@ -134,7 +135,7 @@ void UpdateJob(Farm& farm, const std::shared_ptr<Job>& received, const Client& c
     }
 
     const JobEdit edit(job);
-    const vector<const char*> refused = RestoreFixedValues(*job, *received);
+    const vector<const char*> refused = RestoreFixedValues(job, *received);
     job.Replace(*received, /*withDistributor=*/false);
     edit.KeepEnd(job);
     NotifyJob(farm, job, JobUpdatedEvt::TYPE());
@@ -196,18 +197,18 @@ void OnJobMsg(Farm& farm, const std::shared_ptr<JobMsg>& message, const Client& 
 }
 
 /// Returns an empty string if a client may change the parameter.
-String ReasonToRefuse(const Job& job, const String& name, const String& value)
+String ReasonToRefuse(const LockedJob& job, const String& name, const String& value)
 {
     const vector<const char*> fixed = FixedValues(job);
     const auto found =
         std::ranges::find_if(fixed, [&](const char* other) { return name %= other; });
-    if (found != fixed.end() && value != job.GetParameterString(name))
-        return DescribeFixedValues(job, {*found});
+    if (found != fixed.end() && value != job->GetParameterString(name))
+        return DescribeFixedValues(*job, {*found});
     // Its final images could not take in any more passes, and it would never end.
     const int status = value.Int();
-    if ((name %= p_Status) && job.Status() == RepeatMerge::k_Merging
-        && status != RepeatMerge::k_Merging && !job.IsFinished(status)) {
-        return "The status of Job '" + job.Name()
+    if ((name %= p_Status) && job->Status() == RepeatMerge::k_Merging
+        && status != RepeatMerge::k_Merging && !job->IsFinished(status)) {
+        return "The status of Job '" + job->Name()
             + "' was not changed, because the Job ends once its images are merged";
     }
     return {};
@@ -244,7 +245,7 @@ void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& messa
 
     bool refused = false;
     SendJobParameterEvent(farm, id, name, value, [&](const LockedJob& job) {
-        const String reason = ReasonToRefuse(*job, name, value);
+        const String reason = ReasonToRefuse(job, name, value);
         refused = !reason.Empty() || ComesTooLate(job, name, value);
         if (refused)
             SendJobTo(farm, job, client);
