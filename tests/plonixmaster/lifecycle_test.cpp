@@ -248,7 +248,7 @@ TEST_F(JobLifecycle, CanceledJobCanBeResumedWhileItsLastUnitRuns)
     }
 }
 
-TEST_F(JobLifecycle, PauseOrResumptionAfterTheEndOfAJobChangesNothing)
+TEST_F(JobLifecycle, CompleteJobStaysComplete)
 {
     for (const auto& submitted : {NewSequenceJob("1"), NewSingleJob()}) {
         const auto finished = Count<FinishedJobEvt>();
@@ -256,16 +256,63 @@ TEST_F(JobLifecycle, PauseOrResumptionAfterTheEndOfAJobChangesNothing)
         engine.Finish(RunUnit(engine));
         farm.host.Take(user);
 
-        for (const char* status : {"-1", "0"}) {
-            SetParameter(job, p_Status, status);
-            const auto answers = farm.host.Take(user);
-            ASSERT_THAT(answers, SizeIs(1));
-            ASSERT_EQ(answers[0]->Type(), JobMsg::TYPE());
-            EXPECT_EQ(JobMsg::From(answers[0])->m_Job->Status(), JobStatus::Complete);
-            EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+        for (const char* status : {"-1", "0", "8"}) {
+            const auto edited = farm->jobs.Find(job);
+            edited->Set(p_Status, status);
+            for (const bool updatesJob : {false, true}) {
+                if (updatesJob)
+                    Submit(edited);
+                else
+                    SetParameter(job, p_Status, status);
+                const auto answers = farm.host.Take(user);
+                ASSERT_THAT(answers, SizeIs(1));
+                ASSERT_EQ(answers[0]->Type(), JobMsg::TYPE());
+                EXPECT_EQ(JobMsg::From(answers[0])->m_Job->Status(), JobStatus::Complete);
+                EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+            }
         }
         EXPECT_EQ(*finished, 1);
     }
+}
+
+TEST_F(JobLifecycle, OtherEndedJobsCanOnlyContinueOrEndDifferently)
+{
+    const std::pair<const char*, Unit> cases[] = {{"7", NewSequenceJob("1")},
+                                                  {"8", NewSequenceJob("1")},
+                                                  {"9", NewSingleJob()},
+                                                  {"14", NewSingleJob()}};
+    for (const auto& [end, submitted] : cases) {
+        SCOPED_TRACE(end);
+        const UID job = Submit(submitted);
+        SetParameter(job, p_Status, end);
+        SetParameter(job, p_FinishedTime, "5");
+        for (const char* late : {"-1", "2", "4"}) {
+            SetParameter(job, p_Status, late);
+            EXPECT_EQ(StatusOf(job), String(end).Int()) << late;
+        }
+        SetParameter(job, p_Status, "12");
+        EXPECT_EQ(StatusOf(job), JobStatus::Orphaned);
+
+        SetParameter(job, p_Status, "0");
+        EXPECT_EQ(farm->jobs.Find(job)->FinishedTime(), Time());
+        engine.Finish(RunUnit(engine));
+        EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+    }
+}
+
+TEST_F(JobLifecycle, CanceledJobWithoutWorkLeftCompletesIfItContinues)
+{
+    const UID job = Submit(NewSequenceJob("1"));
+    const Unit unit = RunUnit(engine);
+    SetParameter(job, p_Status, "8");
+    engine.Finish(unit);
+    EXPECT_EQ(StatusOf(job), JobStatus::PermanentlyCanceled);
+
+    farm->watchers.AddWatch(job, user);
+    farm.host.Take(user);
+    SetParameter(job, p_Status, "0");
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+    EXPECT_EQ(farm.host.Take(user).back()->Type(), FinishedJobMsg::TYPE());
 }
 
 TEST_F(JobLifecycle, EditFromAnOldCopyDoesNotFinishAJobAgain)
@@ -874,6 +921,25 @@ TEST_F(StoppedPasses, ThatAreStoppedBeforeTheEnginesReturnAreMergedToo)
     engine.Connect({pass});
     EndStoppedPass(engine, pass);
     EXPECT_EQ(StatusOf(job), RepeatMerge::k_Merging);
+}
+
+TEST_F(StoppedPasses, AreLostOnceTheirJobHasEnded)
+{
+    for (const bool hasBegun : {false, true}) {
+        const UID job = Submit(NewPassJob({}));
+        const Unit pass = RunUnit(engine);
+        SetParameter(job, p_Status, "8");
+        SetParameter(job, p_Status, "0");
+        EXPECT_EQ(StatusOf(job), JobStatus::Pending) << "its images exist as long as a pass runs";
+
+        SetParameter(job, p_Status, "8");
+        engine.Finish(pass, hasBegun ? JobStatus::Complete : JobStatus::UserAborted);
+        farm.host.Take(user);
+        SetParameter(job, p_Status, "0");
+        EXPECT_EQ(StatusOf(job), hasBegun ? JobStatus::PermanentlyCanceled : JobStatus::Pending);
+        EXPECT_THAT(farm.host.Take<RequestFailedMsg>(user), SizeIs(hasBegun));
+        Delete(job, /*immediately=*/true);
+    }
 }
 
 TEST_F(JobLifecycle, ValuesThatAllUnitsShareStayOnceOneHasBegun)

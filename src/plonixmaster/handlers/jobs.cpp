@@ -11,6 +11,7 @@
 #include <plonix/parameter.h>
 #include <plonix/processnames.h>
 #include <plonix/renderjob.h>
+#include <plonix/repeatmergedistributor.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
@@ -112,6 +113,23 @@ String DescribeFixedValues(const Job& job, const vector<const char*>& names)
         + ". A copy of the Job can have the new values.";
 }
 
+/// True for a complete job that has no work left. Only a copy of it can run again.
+bool StaysComplete(const Job& job)
+{
+    return job.Status() == JobStatus::Complete && !job.WorkAvailable();
+}
+
+/// An edited copy can be older than the end of the job, and must not undo that.
+void KeepEnd(const Job& job, Job& edited)
+{
+    const bool hasEnded = job.IsFinished() || job.Status() == RepeatMerge::k_Merging;
+    if (!hasEnded || (edited.IsFinished() && !StaysComplete(job)))
+        return;
+
+    edited.SetStatus(job.Status());
+    edited.SetFinishedTime(job.FinishedTime());
+}
+
 /// The client's windows find the job by the message's ID.
 void RefuseChange(Farm& farm, const UID& job, const String& reason, const Client& client)
 {
@@ -136,8 +154,8 @@ void UpdateJob(Farm& farm, const std::shared_ptr<Job>& received, const Client& c
 
     const JobEdit edit(job);
     const vector<const char*> refused = RestoreFixedValues(job, *received);
+    KeepEnd(*job, *received);
     job.Replace(*received, /*withDistributor=*/false);
-    edit.KeepEnd(job);
     NotifyJob(farm, job, JobUpdatedEvt::TYPE());
     SendJobTo(farm, job, client);
     if (!refused.empty())
@@ -196,6 +214,23 @@ void OnJobMsg(Farm& farm, const std::shared_ptr<JobMsg>& message, const Client& 
     }
 }
 
+/// True for a status that arrives after the end of the job and would undo it.
+bool ComesTooLate(const Job& job, const String& name, const String& value)
+{
+    if (!(name %= p_Status) || !job.IsFinished())
+        return false;
+    const int status = value.Int();
+    return StaysComplete(job) || (status != JobStatus::Pending && !job.IsFinished(status));
+}
+
+/// True if workers have deleted images that the job would need to continue.
+bool HasLostPasses(const LockedJob& job)
+{
+    return job->IsFinished() && job.OwnerCount() == 0
+        && dynamic_cast<const RepeatMerge::Distributor*>(&job->GetDistributor())
+        && job->GetParameterString(p_Repeat).Int() > 1 && job->GetDistributor().HasBegun(*job);
+}
+
 /// Returns an empty string if a client may change the parameter.
 String ReasonToRefuse(const LockedJob& job, const String& name, const String& value)
 {
@@ -204,28 +239,19 @@ String ReasonToRefuse(const LockedJob& job, const String& name, const String& va
         std::ranges::find_if(fixed, [&](const char* other) { return name %= other; });
     if (found != fixed.end() && value != job->GetParameterString(name))
         return DescribeFixedValues(*job, {*found});
+    if (!(name %= p_Status) || job->IsFinished(value.Int()))
+        return {};
     // Its final images could not take in any more passes, and it would never end.
-    const int status = value.Int();
-    if ((name %= p_Status) && job->Status() == RepeatMerge::k_Merging
-        && status != RepeatMerge::k_Merging && !job->IsFinished(status)) {
+    if (job->Status() == RepeatMerge::k_Merging && value.Int() != RepeatMerge::k_Merging) {
         return "The status of Job '" + job->Name()
             + "' was not changed, because the Job ends once its images are merged";
     }
+    if (HasLostPasses(job)) {
+        return "Job '" + job->Name()
+            + "' cannot continue, because its partial images were deleted when it ended. A copy of "
+              "the Job renders them again.";
+    }
     return {};
-}
-
-/// True for a pause or a resumption that arrives after the last work of the job has ended.
-bool ComesTooLate(const LockedJob& job, const String& name, const String& value)
-{
-    if (!(name %= p_Status) || !job->IsFinished() || job->IsFinished(value.Int()))
-        return false;
-    if (!job->IsCanceled())
-        return !job->WorkAvailable();
-
-    // A job of a single unit has no available work as long as its status is final.
-    const std::shared_ptr<Job> reopened = SDuplicateJob(*job, /*copyDistributor=*/true);
-    reopened->SetStatus(JobStatus::Pending);
-    return job.OwnerCount() == 0 && !reopened->WorkAvailable();
 }
 
 void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& message,
@@ -243,18 +269,23 @@ void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& messa
         return AnswerJobIsGone(farm, id, client);
     }
 
-    bool refused = false;
+    const auto echo = JobParameterMsg::Create(id, name, value);
+    bool answered = false;
     SendJobParameterEvent(farm, id, name, value, [&](const LockedJob& job) {
-        const String reason = ReasonToRefuse(job, name, value);
-        refused = !reason.Empty() || ComesTooLate(job, name, value);
-        if (refused)
-            SendJobTo(farm, job, client);
+        answered = true;
+        const bool late = ComesTooLate(*job, name, value);
+        const String reason = late ? String() : ReasonToRefuse(job, name, value);
+        if (!late && reason.Empty()) {
+            Answer(farm, client, echo); // before the change, which can end the job
+            return true;
+        }
+        SendJobTo(farm, job, client);
         if (!reason.Empty())
             RefuseChange(farm, id, reason, client);
-        return !refused;
+        return false;
     });
-    if (!refused)
-        Answer(farm, client, JobParameterMsg::Create(id, name, value));
+    if (!answered)
+        Answer(farm, client, echo);
 }
 
 /// Jobs whose product was unknown can be loaded once it has been installed.

@@ -68,26 +68,21 @@ void ContinueSingleUnit(Farm& farm, LockedJob& job)
     NotifyJob(farm, job, JobUpdatedEvt::TYPE());
 }
 
-}
-
-JobEdit::JobEdit(const LockedJob& job)
-    : m_Status(job->Status()),
-      m_FinishedTime(job->FinishedTime()),
-      m_WasFinished(job->IsFinished()),
-      m_WasDone(IsDone(job))
+/// The next end would keep it, and the job could be deleted at once.
+void ForgetFinishedTime(Farm& farm, LockedJob& job)
 {
-}
-
-void JobEdit::KeepEnd(LockedJob& job) const
-{
-    const bool wasMerging = m_Status == RepeatMerge::k_Merging;
-    if (job->IsFinished() || !(wasMerging || m_WasFinished))
+    if (!job->FinishedTime())
         return;
 
-    job->SetStatus(m_Status);
-    job->SetFinishedTime(m_FinishedTime);
+    job->SetFinishedTime(Time());
     job.Save(LockedJob::Relay::Yes);
+    NotifyJobParameter(farm, *job, JobParameterChangedEvt::TYPE(), p_FinishedTime,
+                       job->GetParameterString(p_FinishedTime));
 }
+
+}
+
+JobEdit::JobEdit(const LockedJob& job) : m_WasFinished(job->IsFinished()), m_WasDone(IsDone(job)) {}
 
 void JobEdit::Conclude(Farm& farm, LockedJob job) const
 {
@@ -102,6 +97,8 @@ void JobEdit::Conclude(Farm& farm, LockedJob job) const
     ContinueSingleUnit(farm, job);
     ResumeIfOnlyMarkedAsStarted(farm, job);
     const bool finished = job->IsFinished();
+    if (m_WasFinished && !finished)
+        ForgetFinishedTime(farm, job);
     if (!IsDone(job) || (m_WasDone && m_WasFinished == finished))
         return;
 

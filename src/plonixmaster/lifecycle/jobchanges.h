@@ -15,16 +15,10 @@ public:
     /// Create it before changing the job.
     explicit JobEdit(const LockedJob& job);
 
-    /// Restores the end of a finished job that an outdated copy has reopened, and the status of a job
-    /// that only merges the images it has.
-    void KeepEnd(LockedJob& job) const;
-
     /// Finishes the job if the edit has left it with nothing to do, and releases the lock.
     void Conclude(Farm& farm, LockedJob job) const;
 
 private:
-    int m_Status;
-    Time m_FinishedTime;
     bool m_WasFinished;
     bool m_WasDone;
 };
