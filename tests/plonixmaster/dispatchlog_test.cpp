@@ -46,6 +46,13 @@ TEST_F(DispatchLogTest, AJobWatchGivesTheFirstReasonForEachEngine)
     EXPECT_THAT(Explain(AddJob("j", {{p_Range, "1"}})), HasSubstr("No more work available\n\t"));
 }
 
+TEST_F(DispatchLogTest, AJobWatchTellsWhichEngineHasJustBeenGivenWork)
+{
+    AddEngine("e");
+    EXPECT_THAT(Explain(AddJob("j", {{p_Range, "7"}})),
+                HasSubstr("e:   >>>>    Assigned work: j:0007 "));
+}
+
 TEST_F(DispatchLogTest, AJobThatThePassDidNotExamineIsStillAnswered)
 {
     const UID unknown(true);

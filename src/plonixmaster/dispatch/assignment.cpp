@@ -189,8 +189,10 @@ bool SendNextChildJob(Pass& pass, EngineVisit& visit, const Choice& choice)
     Assignment assignment(pass, visit, choice);
     const std::shared_ptr<const Job> job = choice.row->job; // the row changes meanwhile
     bool sent = false;
+    pass.log.SetJob(choice.row->id);
     if (!Attempt("send work of Job", *job, [&] { sent = assignment.Run(); }))
         assignment.Abandon();
+    pass.log.SetJob(UID::Null);
     return sent;
 }
 
