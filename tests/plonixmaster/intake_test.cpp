@@ -114,6 +114,21 @@ TEST_F(NewPrimary, WaitsForItsEnginesAndThenForTheDelay)
     EXPECT_TRUE(delay.IsReady(Now() + 1h));
 }
 
+TEST_F(NewPrimary, DoesNotWaitAgainForEachEngineThatConnects)
+{
+    const std::pair<int, Duration> k_DelaysAndLongestWaits[] = {
+        {60, Messenger::LostClientTimeout() + 5s}, {3600, 1h}};
+    for (const auto& [delay, longestWait] : k_DelaysAndLongestWaits) {
+        m_Farm.Restart(Role::WaitingForClients);
+        PlonixApp::GetOptions().SetValue("Distribution", "DelayDistribution", delay);
+        EngineConnectDelay older(*m_Farm, Now() - longestWait);
+        EngineConnectDelay younger(*m_Farm, Now() - longestWait + 30s);
+        ConnectEngine();
+        EXPECT_FALSE(younger.IsReady(Now())) << delay;
+        EXPECT_TRUE(older.IsReady(Now())) << delay;
+    }
+}
+
 TEST_F(NewPrimary, GivesUpOnAMissingEngineOnlyOnce)
 {
     const auto start = Now();

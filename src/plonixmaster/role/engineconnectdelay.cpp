@@ -32,6 +32,7 @@ std::chrono::nanoseconds TimeForEnginesToReturn(const Jobs& jobs)
 EngineConnectDelay::EngineConnectDelay(Farm& farm, TimePoint now)
     : m_Farm(farm),
       m_GiveUpOnEngines(now + TimeForEnginesToReturn(farm.jobs)),
+      m_Created(now),
       m_NextNotice(now + k_StillWaitingInterval)
 {
     EngineConnectedEvt::AddHandler(
@@ -40,8 +41,10 @@ EngineConnectDelay::EngineConnectDelay(Farm& farm, TimePoint now)
 
 bool EngineConnectDelay::MustWait(TimePoint now) const
 {
+    const auto delay = FromSeconds(Distribution()->delayDistribution);
     return (now < m_GiveUpOnEngines && !m_Farm.engines.AwaitedEngines().empty())
-        || now < m_LastConnection.load() + FromSeconds(Distribution()->delayDistribution);
+        || (now < m_LastConnection.load() + delay
+            && now < std::max(m_GiveUpOnEngines, m_Created + delay));
 }
 
 bool EngineConnectDelay::IsReady(TimePoint now)

@@ -28,6 +28,7 @@ private:
 
     Farm& m_Farm;
     const TimePoint m_GiveUpOnEngines;
+    const TimePoint m_Created;
     TimePoint m_NextNotice;
     std::atomic<TimePoint> m_LastConnection = TimePoint::min();
 };
