@@ -4,6 +4,7 @@
 #include <plonix/distributionoptions.h>
 #include <plonix/jobevents.h>
 #include <plonix/machinemessages.h>
+#include <plonix/sequencedistributor.h>
 #include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
@@ -22,6 +23,8 @@ namespace plonix {
 using namespace std::chrono_literals;
 
 namespace {
+
+constexpr const char* k_OvertimeCheck = "Overtime Work check";
 
 bool MayBeDeleted(const Job& job, Time cutoff)
 {
@@ -103,52 +106,68 @@ bool WasNeverBooked(const Farm& farm, const WorkInfo& info, TimePoint now)
     return !engine || (engine->Online() && !engine->GetRunningWork().contains(info.unit->ID()));
 }
 
-struct OvertimeUnit {
-    UID id;
-    int status;
-    String warning; // empty for an orphan
-};
-
-/// Reports a unit as timed out only once, but as an orphan every time.
-std::optional<OvertimeUnit> CheckForOvertime(Farm& farm, const WorkInfo& info, TimePoint now)
+/// How many times more frames the unit has than any that is complete, or 1 if it has no more. The
+/// last packet of a range can be one frame, and end long before the others.
+double RelativeLength(const Job& job, const Job& unit, const TryStatistics& tries)
 {
-    const UID id = info.unit->ID();
-    const auto job = farm.jobs.FindPublished(info.job);
-    if (!job)
-        return OvertimeUnit{id, JobStatus::Orphaned, {}};
-
-    const float ratio = job->OvertimeKill();
-    if (!(ratio > 0) || !info.started)
-        return std::nullopt;
-
-    const Time average = farm.jobs.Histories().GetAverageWorkTime(info.job);
-    const Time limit(average.TotalMilliseconds() * ratio / 1000.0f);
-    const Time elapsed = now - *info.started;
-    if (average <= Time() || elapsed <= limit || !farm.work.MarkOvertime(id))
-        return std::nullopt;
-
-    return OvertimeUnit{id, JobStatus::TimedOut,
-                        "Work '" + info.name + "' has gone overtime (elapsed "
-                            + elapsed.FormatSpan() + ", limit " + limit.FormatSpan() + ", average "
-                            + average.FormatSpan() + SFormat(", kill ratio %g)", ratio)};
+    if (!AsSequence(job))
+        return 1;
+    const int64 frames = FrameRange::Parse(unit.Name()).Size();
+    return std::max(1.0, static_cast<double>(frames) / tries.mostFrames);
 }
 
-void StopOvertimeUnit(Farm& farm, const OvertimeUnit& unit)
+/// While a unit that was stopped runs again, it and the others may take four times as long as it
+/// did, because it can be the first of many that need more time. While it waits, for example behind
+/// an urgent job, that does not count: units that hang together would stay hung.
+Time TimeForRetries(const vector<WorkInfo>& units, const TryStatistics& tries)
 {
-    const std::optional<WorkInfo> info = farm.work.Find(unit.id);
-    if (!info)
+    Time longest;
+    for (const WorkInfo& info : units) {
+        if (const auto stopped = tries.timedOut.find(info.unit->Name());
+            stopped != tries.timedOut.end())
+            longest = std::max(longest, stopped->second);
+    }
+    return Time(longest.TotalMilliseconds() * 4);
+}
+
+void StopOvertimeUnit(Farm& farm, const WorkInfo& info, const String& warning)
+{
+    LogWarning(warning);
+    Attempt("set the error of Work", *info.unit, [&] {
+        WorkParameterChanged(farm, info.unit->ID(), p_LastError, warning);
+        WorkParameterChanged(
+            farm, info.unit->ID(), p_Note,
+            "Increase the Job's overtime kill ratio or set it to 0 to skip this test");
+    });
+    StopUnit(farm, info.unit->ID(), JobStatus::TimedOut, k_OvertimeCheck);
+}
+
+/// Stops at most one of the job's units. The others are then compared with it.
+void CheckForOvertime(Farm& farm, const Job& job, const vector<WorkInfo>& units, TimePoint now)
+{
+    const float ratio = job.OvertimeKill();
+    const TryStatistics tries = farm.jobs.Histories().GetTryStatistics(job.ID());
+    if (!(ratio > 0) || !tries.longest)
         return;
 
-    if (!unit.warning.Empty()) {
-        LogWarning(unit.warning);
-        Attempt("set the error of Work", *info->unit, [&] {
-            WorkParameterChanged(farm, unit.id, p_LastError, unit.warning);
-            WorkParameterChanged(
-                farm, unit.id, p_Note,
-                "Increase the Job's overtime kill ratio or set it to 0 to skip this test");
-        });
+    const Time timeForRetries = TimeForRetries(units, tries);
+    for (const WorkInfo& info : units) {
+        if (!info.started)
+            continue;
+
+        const double seconds = tries.longest.TotalMilliseconds() / 1000.0 * ratio
+            * RelativeLength(job, *info.unit, tries);
+        const Time limit = std::max(Time(seconds), timeForRetries);
+        const Time elapsed = now - *info.started;
+        if (elapsed <= limit || !farm.work.MarkOvertime(info.unit->ID()))
+            continue;
+
+        return StopOvertimeUnit(farm, info,
+                                "Work '" + info.name + "' has gone overtime (elapsed "
+                                    + elapsed.FormatSpan() + ", limit " + limit.FormatSpan()
+                                    + ", longest finished " + tries.longest.FormatSpan()
+                                    + SFormat(", kill ratio %g)", ratio));
     }
-    StopUnit(farm, unit.id, unit.status, "Overtime Work check");
 }
 
 bool MaySleep(const ClientEngine& engine)
@@ -278,18 +297,24 @@ void PeriodicChecks::CheckOvertimeUnits(TimePoint now)
     if (!m_OvertimeInterval.HasPassed(now))
         return;
 
-    vector<OvertimeUnit> units;
+    map<UID, vector<WorkInfo>> unitsByJob;
     for (const WorkInfo& info : m_Farm.work.GetAll()) {
         if (WasNeverBooked(m_Farm, info, now))
             TakeBackUnstartedWork(m_Farm, info.unit->ID());
-        else if (std::optional<OvertimeUnit> unit = CheckForOvertime(m_Farm, info, now))
-            units.push_back(std::move(*unit));
+        else
+            unitsByJob[info.job].push_back(info);
     }
 
-    if (!units.empty())
-        LogDebug(SFormat("Found %zu overtime worker%s", units.size(), units.size() > 1 ? "s" : ""));
-    for (const OvertimeUnit& unit : units)
-        StopOvertimeUnit(m_Farm, unit);
+    for (const auto& [id, units] : unitsByJob) {
+        if (const auto job = m_Farm.jobs.FindPublished(id)) {
+            CheckForOvertime(m_Farm, *job, units, now);
+            continue;
+        }
+        for (const WorkInfo& info : units) {
+            if (!m_Farm.work.IsEnding(info.unit->ID()))
+                StopUnit(m_Farm, info.unit->ID(), JobStatus::Orphaned, k_OvertimeCheck);
+        }
+    }
 }
 
 void PeriodicChecks::CheckForIdleEngines(TimePoint now)

@@ -469,6 +469,65 @@ TEST_F(Housekeeping, OvertimeWorkIsStoppedOnce)
     EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::TimedOut));
 }
 
+class Overtime : public Housekeeping {
+protected:
+    /// Adds a try of one of the job's units to its history.
+    void AddTry(const UID& job, const String& unitName, int status, Time runTime)
+    {
+        const Unit unit = NewUnit(*farm->jobs.Find(job));
+        unit->SetName(unitName);
+        for (const int each : {+JobStatus::InProgress, status})
+            farm->jobs.Histories().PushHistoryElement(*unit, engine.ID(), {each, Time(1)}, runTime);
+    }
+};
+
+TEST_F(Overtime, TheTimeOfAUnitIsLimitedByOtherTriesOfItsJob)
+{
+    using namespace JobStatus;
+    const struct {
+        const char* what;
+        String range;
+        vector<std::tuple<String, int, Time>> tries; // without a name: of the running unit
+        Duration limit;
+    } k_Cases[] = {
+        {"the longest try counts", "1", {{"2", Complete, 1s}, {"3", Complete, 1h}}, 2h},
+        {"a canceled try does not", "1", {{"2", Complete, 1h}, {"3", PermanentlyCanceled, 9h}}, 2h},
+        {"it had fewer frames", "1-50", {{"51", Complete, 1h}}, 100h},
+        {"it had more frames", "1-50", {{"51-150", Complete, 1h}}, 2h},
+        {"a stopped unit runs again", "1", {{"2", Complete, 1h}, {"", TimedOut, 3h}}, 12h},
+        {"a stopped unit waits", "1", {{"2", Complete, 1h}, {"3", TimedOut, 3h}}, 2h},
+    };
+    for (const auto& [what, range, tries, limit] : k_Cases) {
+        SCOPED_TRACE(what);
+        const UID job =
+            Submit(NewSequenceJob(range, {{p_PacketSize, "50"}, {p_OvertimeKill, "2"}}));
+        const Unit unit = RunUnit(engine);
+        for (const auto& [name, status, runTime] : tries)
+            AddTry(job, name.Empty() ? unit->Name() : name, status, runTime);
+
+        RunChecksAfter(limit - 1min);
+        EXPECT_THAT(engine.TakeStops(), IsEmpty());
+        RunChecksAfter(limit + 1min);
+        EXPECT_THAT(engine.TakeStops(), ElementsAre(TimedOut));
+        engine.Finish(unit);
+    }
+}
+
+TEST_F(Overtime, StopsOneUnitOfAJobAtATime)
+{
+    RemoteEngine other(farm, "Other");
+    other.Connect();
+    AddTry(Submit(NewSequenceJob("1-2", {{p_OvertimeKill, "2"}})), "3", JobStatus::Complete, 1min);
+    RunUnit(engine);
+    for (const auto& message : other.Take<StartWorkMsg>())
+        other.Start(message->m_Work);
+
+    for (const size_t stopped : {1, 1, 0}) {
+        RunChecksAfter(1h);
+        EXPECT_EQ(engine.TakeStops().size() + other.TakeStops().size(), stopped);
+    }
+}
+
 TEST_F(Housekeeping, OvertimeIsMeasuredWithoutTheClock)
 {
     const UID job = Submit(NewSequenceJob("1"));
@@ -478,7 +537,7 @@ TEST_F(Housekeeping, OvertimeIsMeasuredWithoutTheClock)
     histories.PushHistoryElement(*unit, engine.ID(),
                                  {JobStatus::InProgress, Time::CurrentTime() - 24h});
     engine.Finish(unit);
-    EXPECT_LT(histories.GetAverageWorkTime(job), Time(1h));
+    EXPECT_LT(histories.GetTryStatistics(job).longest, Time(1h));
 }
 
 TEST_F(Housekeeping, FinishedJobsAreDeletedAfterTheirPeriod)

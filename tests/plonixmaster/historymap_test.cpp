@@ -45,23 +45,21 @@ TEST_F(HistoryMapTest, ANewJobCountsItsWorkAtOnce)
     EXPECT_EQ(notices[1]->m_JobID, job);
 }
 
-TEST_F(HistoryMapTest, TheAverageDoesNotDependOnCorrectionsOfTheClock)
+TEST_F(HistoryMapTest, RunTimesDoNotDependOnCorrectionsOfTheClock)
 {
-    for (const bool loadsLate : {false, true}) {
-        const UID each = Insert(NewSequenceJob("1-3"));
-        const auto first = TakeUnit(each), second = TakeUnit(each), third = TakeUnit(each);
-        Record(*first, InProgress);
-        if (loadsLate)
-            PruneIn(10min);
-        recordTime += 1s;
-        Histories().PushHistoryElement(*first, engine.ID(), {Complete, recordTime}, Time(99s));
-        Record(*second, InProgress);
-        Record(*second, Complete);
-        Record(*third, InProgress);
-        Histories().PushHistoryElement(*third, engine.ID(), {Complete, recordTime - 1h}, Time(50s));
-        Histories().Flush();
-        EXPECT_EQ(Histories().GetAverageWorkTime(each), Time(50s)) << loadsLate;
-    }
+    Record(*unit, InProgress);
+    PruneIn(10min);
+    Histories().PushHistoryElement(*unit, engine.ID(), {Complete, recordTime + 24h}, Time(99s));
+    Histories().Flush();
+    EXPECT_EQ(Histories().GetTryStatistics(job).longest, Time(99s));
+
+    PruneIn(20min);
+    EXPECT_THAT(RecordsOf(job), ElementsAre(InProgress, Complete));
+    EXPECT_EQ(Histories().GetTryStatistics(job).longest, Time(99s)) << "after it was loaded again";
+
+    farm.Restart();
+    EXPECT_THAT(RecordsOf(job), ElementsAre(InProgress, Complete));
+    EXPECT_EQ(Histories().GetTryStatistics(job).longest, Time(24h)) << "only the records are left";
 }
 
 TEST_F(HistoryMapTest, PrunesOnlyIdleHistoriesAndReloadsThemOnDemand)

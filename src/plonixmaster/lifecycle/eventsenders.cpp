@@ -184,7 +184,7 @@ void PushHistoryElement(Farm& farm, const std::shared_ptr<Job>& unit, const UID&
     event.Copy({unit->Status(), Time::CurrentTime(), unit->Note()});
     farm.jobs.Histories().PushHistoryElement(
         *unit, engine, event,
-        unit->IsFinished() ? MeasureRunTime(farm, unit->ID(), engine) : std::nullopt);
+        unit->IsStarted() ? std::nullopt : MeasureRunTime(farm, unit->ID(), engine));
 
     event.work = unit;
     event.engineID = engine;

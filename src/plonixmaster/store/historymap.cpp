@@ -28,12 +28,6 @@ constexpr std::chrono::milliseconds k_HistoryBatchTime(2);
 /// Rewriting a large history takes a while, and a full disk often stays full.
 constexpr std::chrono::seconds k_HistoryRetryDelay(10);
 
-/// How corrections of the clock have falsified the recorded run times of finished units.
-struct ClockErrors {
-    Time hidden; // by which the runs in the average were longer than recorded
-    unsigned int omitted = 0; // runs that have ended before their start, and are not in the average
-};
-
 struct HistoryRecord {
     String unitName;
     UID work;
@@ -41,18 +35,10 @@ struct HistoryRecord {
     WorkHistoryElement element;
     std::optional<Time> runTime; // see PushHistoryElement
 
-    void AppendTo(JobHistory& history, const Job& job, ClockErrors& errors) const
+    void AppendTo(JobHistory& history, const Job& job, TryStatistics& tries) const
     {
-        const unsigned int finished = history.FinishedWork();
         history.Append(job, unitName, work, engine, element);
-        if (history.FinishedWork() == finished)
-            return;
-
-        const Time recorded = history.FindWork(work).RunTime();
-        if (recorded < Time())
-            ++errors.omitted;
-        else if (runTime)
-            errors.hidden += *runTime - recorded;
+        tries.Add(unitName, element.Status(), runTime.value_or(history.FindWork(work).RunTime()));
     }
 
     bool IsIn(const JobHistory& history) const
@@ -143,7 +129,7 @@ struct HistoryMap::PendingLoad {
 
 struct HistoryMap::State {
     Lazy<JobHistory> history; // only the statistics unless `loaded`
-    ClockErrors clockErrors; // since this master has loaded the job
+    TryStatistics tries; // stay if the records are dropped
     bool loaded = false;
     std::shared_ptr<PendingLoad> load;
     /// The latest queued append. Null if a load or a replacement of the file is queued behind it.
@@ -300,7 +286,7 @@ void HistoryMap::Push(const Job& unit, const UID& engine, const WorkHistoryEleme
         if (PendingLoad* load = EnsureLoaded(id, state))
             load->laterRecords.push_back(record);
         else
-            record.AppendTo(*state.history, *job, state.clockErrors);
+            record.AppendTo(*state.history, *job, state.tries);
         state.lastAccess = SteadyClock::now();
 
         if (!state.batch || !state.batch->TryAdd(packed)) {
@@ -324,6 +310,7 @@ void HistoryMap::Set(const UID& job, JobHistory history)
         state.batch.reset();
         PostWrite(job, [this, job, history] { Save(job, history); });
         state.received = true;
+        state.tries = TryStatistics(history);
         Complete(job, state, history);
     });
 }
@@ -381,13 +368,15 @@ uint64 HistoryMap::GetFinishedWorkCount(const UID& job)
 Time HistoryMap::GetAverageWorkTime(const UID& job) const
 {
     Time average;
-    With(job, [&](const State& state) {
-        const auto& [hidden, omitted] = state.clockErrors;
-        average = state.history->AverageWorkTime();
-        if (const unsigned int finished = state.history->FinishedWork(); finished > omitted)
-            average += Time(hidden.TotalMilliseconds() / (finished - omitted));
-    });
+    With(job, [&](const State& state) { average = state.history->AverageWorkTime(); });
     return average;
+}
+
+TryStatistics HistoryMap::GetTryStatistics(const UID& job) const
+{
+    TryStatistics tries;
+    With(job, [&](const State& state) { tries = state.tries; });
+    return tries;
 }
 
 HistoryMap::PendingLoad* HistoryMap::EnsureLoaded(const UID& job, State& state)
@@ -430,8 +419,10 @@ void HistoryMap::Load(const Job& job, const std::shared_ptr<PendingLoad>& load)
         if (state.load != load)
             return;
 
+        if (!state.tries.longest)
+            state.tries = TryStatistics(history);
         for (const HistoryRecord& record : load->laterRecords)
-            record.AppendTo(history, job, state.clockErrors);
+            record.AppendTo(history, job, state.tries);
         if (m_Watchers.IsWatched({id}))
             m_Watchers.Notify({id}, HistoryMessage<JobHistoryMsg>(id, history));
         Complete(id, state, history);

@@ -1,0 +1,28 @@
+#include "store/trystatistics.h"
+
+#include <plonix/frameset.h>
+#include <plonix/jobhistory.h>
+#include <plonix/jobstatus.h>
+
+namespace plonix {
+
+TryStatistics::TryStatistics(const JobHistory& history)
+{
+    for (const auto& [name, unit] : history) {
+        for (const WorkRun& run : unit)
+            Add(name, run.LastStatus(), run.RunTime());
+    }
+}
+
+void TryStatistics::Add(const String& unitName, int status, Time runTime)
+{
+    if (status == JobStatus::Complete) {
+        longest = std::max(longest, runTime);
+        mostFrames = std::max(mostFrames, FrameRange::Parse(unitName).Size());
+    } else if (status == JobStatus::TimedOut) {
+        Time& longestStopped = timedOut[unitName];
+        longestStopped = std::max(longestStopped, runTime);
+    }
+}
+
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <zelk/time.h>
+
+namespace plonix {
+
+using namespace zelk;
+
+class JobHistory;
+
+/// What the ended tries of a job tell about its other units. The statistics
+/// of a JobHistory cannot, because they count a canceled try as finished.
+///
+/// Not thread-safe.
+struct TryStatistics {
+    TryStatistics() = default;
+    /// Takes the recorded times, which depend on corrections of the clock.
+    explicit TryStatistics(const JobHistory& history);
+
+    /// Adds a try that ended with this status. Ignores all others.
+    void Add(const String& unitName, int status, Time runTime);
+
+    Time longest; ///< Of the tries that completed their unit; zero if there are none.
+    int64 mostFrames = 1; ///< Of the complete units, if the job is a sequence.
+    map<String, Time> timedOut; ///< The longest try of each unit that was stopped for its time.
+};
+
+}
