@@ -51,8 +51,6 @@ public:
 
     static EngineCounts EngineFailureCounts(const UID& engine);
     static uint64 EngineJobFailuresCount(const UID& engine, const UID& job);
-    /// The number of jobs of this product type that currently count failures on the engine.
-    static uint64 EngineTypeFailureCount(const UID& engine, const UID& type);
     /// Summed over all engines.
     static FailureItem JobFailureCounts(const UID& job);
     static uint64 JobFailureCount(const UID& job);

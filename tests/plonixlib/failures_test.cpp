@@ -66,7 +66,6 @@ TEST_F(FailuresTest, CountsByEngineJobAndType)
     EXPECT_EQ(Failures::EngineJobFailuresCount(k_Engine, m_Job->ID()), 2);
     EXPECT_EQ(Failures::EngineJobFailuresCount(k_OtherEngine, otherType->ID()), 0);
     EXPECT_EQ(Failures::JobFailureCount(m_Job->ID()), 3);
-    EXPECT_EQ(Failures::EngineTypeFailureCount(k_Engine, m_Job->Type()), 2);
     EXPECT_THAT(Failures::EngineFailureCounts(k_Engine), FieldsAre(2, 3, 4));
     EXPECT_THAT(Failures::EnginesFailedOnJob(m_Job->ID()), ElementsAre(k_Engine, k_OtherEngine));
     EXPECT_THAT(Failures::AllEngineFailures(k_OtherEngine),
@@ -83,7 +82,6 @@ TEST_F(FailuresTest, ResetsKeepKnownJobsAndDropTheOthers)
     Failures::ResetEngineFailures(k_Engine);
     EXPECT_THAT(Failures::JobFailureCounts(m_Job->ID()), FieldsAre(_, 2, 2));
     EXPECT_THAT(Failures::EngineFailureCounts(k_Engine), FieldsAre(0, 0, 0));
-    EXPECT_EQ(Failures::EngineTypeFailureCount(k_Engine, m_Job->Type()), 0);
     EXPECT_THAT(Failures::JobsFailedOnEngine(k_Engine), ElementsAre(m_Job->ID()));
     EXPECT_THAT(Failures::EnginesFailedOnJob(m_DeletedJob->ID()), IsEmpty());
 

@@ -2,6 +2,7 @@
 
 #include <plonix/dispatchmessages.h>
 #include <plonix/distributionoptions.h>
+#include <plonix/failures.h>
 #include <plonix/workmessages.h>
 
 #include "lifecycle/lifecycle.h"
@@ -97,6 +98,16 @@ protected:
     void Finish(const UID& unit, int status = JobStatus::Complete)
     {
         EndUnit(*farm, unit, status, AddHistory::Yes);
+    }
+
+    /// Adds a try of a unit to the job's history and, if it has failed, to the failures.
+    void AddTry(const UID& job, const Engine& engine, int status)
+    {
+        const auto unit = NewUnit(*farm->jobs.Find(job));
+        for (const int each : {+JobStatus::InProgress, status})
+            farm->jobs.Histories().PushHistoryElement(*unit, engine.ID(), {each, now.date});
+        if (unit->IsFailed(status))
+            Failures::Add(*unit, engine.ID());
     }
 
     void FinishAll()

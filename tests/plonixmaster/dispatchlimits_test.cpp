@@ -93,10 +93,29 @@ TEST_F(DispatchLimits, FailuresStopAnEngineAndThenTheJob)
         Explain(job),
         HasSubstr("b: \t\tCannot start Job 'j': Hit Engine failure limit for this job (1)"));
     EXPECT_THAT(units, SizeIs(1));
+}
 
+TEST_F(DispatchLimits, FailuresBarAnEngineFromAProductIfOnlyOthersFinishTheSameJob)
+{
+    using enum JobStatus::Code;
     farm->maxTypeFailures = 1;
-    AddJob("k", {{p_Range, "1"}});
-    EXPECT_THAT(Dispatch(), ElementsAre("k@c"));
+    const EnginePtr a = AddEngine("a"), b = AddEngine("b");
+    const struct {
+        const char* whoHasFinishedUnits;
+        vector<std::pair<EnginePtr, int>> tries;
+        const char* sent;
+    } k_Cases[] = {
+        {"nobody", {{a, Unsuccessful}, {b, Unsuccessful}, {b, PermanentlyCanceled}}, "k@a"},
+        {"it and others", {{a, Complete}, {a, Unsuccessful}, {b, Complete}}, "k@a"},
+        {"others", {{a, Unsuccessful}, {b, Complete}}, "k@b"},
+    };
+    for (const auto& [who, tries, sent] : k_Cases) {
+        const UID earlier = AddJob("earlier", {{p_Status, "7"}});
+        for (const auto& [engine, status] : tries)
+            AddTry(earlier, *engine, status);
+        AddJob("k", {{p_Range, "1"}});
+        EXPECT_THAT(Dispatch(), ElementsAre(sent)) << who;
+    }
 }
 
 TEST_F(DispatchLimits, AJobStartsOnceItsTimeHasComeAndItsDependencyHasFinished)

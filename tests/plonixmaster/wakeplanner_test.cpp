@@ -89,6 +89,18 @@ TEST_F(WakePlannerTest, CountsAvailableEnginesBeforeItWakesEligibleOnes)
     EXPECT_THAT(Turn(), IsEmpty());
 }
 
+TEST_F(WakePlannerTest, LeavesEnginesAsleepThatAreBarredFromTheProduct)
+{
+    farm->maxTypeFailures = 1;
+    const EnginePtr broken = AddSleeper("broken"), unlucky = AddSleeper("unlucky");
+    const UID earlier = AddJob("earlier", {{p_Status, "7"}});
+    AddTry(earlier, *broken, JobStatus::Unsuccessful);
+    AddTry(earlier, *unlucky, JobStatus::Unsuccessful);
+    AddTry(earlier, *unlucky, JobStatus::Complete);
+    AddJob("j");
+    EXPECT_THAT(Turn(), ElementsAre("unlucky"));
+}
+
 TEST_F(WakePlannerTest, WaitsLongerAfterEachPacketAndLetsAnEngineSleepItsMinimum)
 {
     SetOption("MinOnlineEngines", "1");

@@ -90,7 +90,9 @@ const DistributionPage::Row DistributionPage::k_Rows[] = {
      .label = wxTRANSLATE("Maximum times an Engine can fail on a Product"),
      .help = wxTRANSLATE("Maximum number of Jobs that a single Engine can fail on from a single "
                          "Product before the Master won't try to send work from any Job of that "
-                         "Product to that Engine anymore (until you reset the failure counts)"),
+                         "Product to that Engine anymore (until you reset the failure counts). "
+                         "Counts only Jobs that other Engines have finished work from, and this "
+                         "one has not"),
      .add = &DistributionPage::AddNumber,
      .rule = k_FailureLimit},
     {.key = "MaxTotalJobFailures",

@@ -35,10 +35,9 @@ struct FailureRow {
 using FailureRows = multi::multi_index_container<
     FailureRow,
     multi::indexed_by<multi::ordered_unique<multi::key<&FailureRow::engine, &FailureRow::job>>,
-                      multi::ordered_non_unique<multi::key<&FailureRow::engine, &FailureRow::type>>,
                       multi::ordered_non_unique<multi::key<&FailureRow::job>>>>;
 
-enum FailureIndex { ByEngineAndJob, ByEngineAndType, ByJob };
+enum FailureIndex { ByEngineAndJob, ByJob };
 
 /// `key` may be the first member of a composite key.
 template <FailureIndex index, class Key>
@@ -235,13 +234,6 @@ uint64 Failures::EngineJobFailuresCount(const UID& engine, const UID& job)
     const auto rows = FailureTable().Read();
     const auto row = rows->find(std::tie(engine, job));
     return row == rows->end() ? 0 : row->failures;
-}
-
-uint64 Failures::EngineTypeFailureCount(const UID& engine, const UID& type)
-{
-    const auto rows = FailureTable().Read();
-    return std::ranges::count_if(RowsOf<ByEngineAndType>(*rows, std::tie(engine, type)),
-                                 [](const FailureRow& row) { return row.failures > 0; });
 }
 
 Failures::FailureItem Failures::JobFailureCounts(const UID& job)

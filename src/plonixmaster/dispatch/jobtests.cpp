@@ -8,6 +8,7 @@
 #include <zelk/format.h>
 
 #include "base/attempt.h"
+#include "dispatch/enginefailures.h"
 
 namespace plonix {
 namespace {
@@ -97,19 +98,17 @@ Verdict TestReadyToSend(Trial& trial)
 Verdict TestEngineFailures(Trial& trial)
 {
     const EngineVisit& visit = trial.visit;
-    const auto reached = [&](int limit, auto count, const UID& subject) {
-        return limit >= 0
-            && std::cmp_greater_equal(visit.hasFailures ? count(visit.id, subject) : 0, limit);
-    };
-
-    if (const int limit = trial.pass.farm.maxTypeFailures;
-        reached(limit, Failures::EngineTypeFailureCount, trial.row.type)) {
+    const auto ofProduct = visit.failedJobsByProduct.find(trial.row.type);
+    const uint64 failedJobs = ofProduct == visit.failedJobsByProduct.end() ? 0 : ofProduct->second;
+    if (const int limit = trial.pass.farm.maxTypeFailures; HasReachedLimit(failedJobs, limit)) {
         return RefuseKind(trial, [&] {
             return SFormat("Hit Engine failure limit for this type of job (%d)", limit);
         });
     }
-    if (const int limit = trial.pass.farm.maxJobFailures;
-        reached(limit, Failures::EngineJobFailuresCount, trial.row.id)) {
+
+    const uint64 failures =
+        visit.hasFailures ? Failures::EngineJobFailuresCount(visit.id, trial.row.id) : 0;
+    if (const int limit = trial.pass.farm.maxJobFailures; HasReachedLimit(failures, limit)) {
         return RefuseJob(
             trial, [&] { return SFormat("Hit Engine failure limit for this job (%d)", limit); });
     }

@@ -5,6 +5,7 @@
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 
+#include "dispatch/enginefailures.h"
 #include "dispatch/jobsearch.h"
 
 namespace plonix {
@@ -171,6 +172,7 @@ EngineVisit::EngineVisit(const Pass& pass, std::shared_ptr<ClientEngine> record)
       pools(engine->GetAllPools()),
       disabledProducts(engine->DisabledProducts()),
       hasFailures(Failures::EngineFailureCounts(id).failures > 0),
+      failedJobsByProduct(CountFailedJobs(pass.farm, id)),
       room(*engine, pass.farm.work, pass.options, pass.now.date)
 {
 }

@@ -40,6 +40,7 @@ struct EngineVisit {
     const vector<UID> pools;
     const set<UID> disabledProducts;
     const bool hasFailures;
+    const map<UID, uint64> failedJobsByProduct; ///< See CountFailedJobs.
     EngineRoom room;
 
     set<UID> failedJobs; ///< Those that could not be sent to the engine in this pass.

@@ -11,6 +11,7 @@
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 
+#include "dispatch/enginefailures.h"
 #include "dispatch/jobrows.h"
 #include "farm/farm.h"
 
@@ -53,19 +54,16 @@ bool CannotUseEnginesNow(const Job& job)
 
 const char* WhyEngineCannotTake(const Farm& farm, const Engine& engine, const Job& job)
 {
-    const auto reached = [](uint64 failures, int limit) {
-        return limit >= 0 && std::cmp_greater_equal(failures, limit);
-    };
-
     if (!engine.CanWorkOnType(job.Type()))
         return " cannot work on this type of job";
     if (!engine.CanWorkOnPool(job.Pool()))
         return " cannot work on jobs from this pool";
     if (job.Get(p_ExcludeEngines).Contains(engine.ID().ToString()))
         return " is excluded from working on this job";
-    if (reached(Failures::EngineTypeFailureCount(engine.ID(), job.Type()), farm.maxTypeFailures))
+    if (HasReachedLimit(CountFailedJobs(farm, engine.ID())[job.Type()], farm.maxTypeFailures))
         return " has failed on this type of job too many times";
-    if (reached(Failures::EngineJobFailuresCount(engine.ID(), job.ID()), farm.maxJobFailures))
+    if (HasReachedLimit(Failures::EngineJobFailuresCount(engine.ID(), job.ID()),
+                        farm.maxJobFailures))
         return " has failed on this job too many times";
     return "";
 }

@@ -10,15 +10,16 @@ TryStatistics::TryStatistics(const JobHistory& history)
 {
     for (const auto& [name, unit] : history) {
         for (const WorkRun& run : unit)
-            Add(name, run.LastStatus(), run.RunTime());
+            Add(name, run.EngineID(), run.LastStatus(), run.RunTime());
     }
 }
 
-void TryStatistics::Add(const String& unitName, int status, Time runTime)
+void TryStatistics::Add(const String& unitName, const UID& engine, int status, Time runTime)
 {
     if (status == JobStatus::Complete) {
         longest = std::max(longest, runTime);
         mostFrames = std::max(mostFrames, FrameRange::Parse(unitName).Size());
+        engines.insert(engine);
     } else if (status == JobStatus::TimedOut) {
         Time& longestStopped = timedOut[unitName];
         longestStopped = std::max(longestStopped, runTime);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <zelk/time.h>
+#include <zelk/uid.h>
 
 namespace plonix {
 
@@ -8,7 +9,7 @@ using namespace zelk;
 
 class JobHistory;
 
-/// What the ended tries of a job tell about its other units. The statistics
+/// What the ended tries of a job tell about its other units and about the engines. The statistics
 /// of a JobHistory cannot, because they count a canceled try as finished.
 ///
 /// Not thread-safe.
@@ -18,10 +19,11 @@ struct TryStatistics {
     explicit TryStatistics(const JobHistory& history);
 
     /// Adds a try that ended with this status. Ignores all others.
-    void Add(const String& unitName, int status, Time runTime);
+    void Add(const String& unitName, const UID& engine, int status, Time runTime);
 
     Time longest; ///< Of the tries that completed their unit; zero if there are none.
     int64 mostFrames = 1; ///< Of the complete units, if the job is a sequence.
+    set<UID> engines; ///< Those that have completed a unit.
     map<String, Time> timedOut; ///< The longest try of each unit that was stopped for its time.
 };
 
