@@ -379,8 +379,11 @@ TEST_F(Commands, KeepTheEnginesThatOthersExcludeMeanwhile)
 TEST_F(Commands, ExcludeOnlyTheEnginesThatTheUserTicks)
 {
     const UID a = AddEngine("a")->ID(), b = AddEngine("b")->ID(), c = AddEngine("c")->ID();
-    const set<UID> jobs = {AddJob({{p_Name, "1"}, {p_ExcludeEngines, a.ToString()}})->ID(),
-                           AddJob({{p_Name, "2"}, {p_ExcludeEngines, b.ToString()}})->ID()};
+    const UID removed(/*generate=*/true);
+    const auto addJob = [this](const char* name, const set<UID>& excluded) {
+        return AddJob({{p_Name, name}, {p_ExcludeEngines, EngineCheckList::Join(excluded)}})->ID();
+    };
+    const set<UID> jobs = {addJob("1", {a, removed}), addJob("2", {b, removed})};
     Select(*m_Jobs, jobs);
     const auto exclude = [this](std::function<void(wxpCheckListBox&)> choose) {
         const EngineChooser user(choose);
@@ -389,8 +392,8 @@ TEST_F(Commands, ExcludeOnlyTheEnginesThatTheUserTicks)
     };
     EXPECT_THAT(exclude([](wxpCheckListBox&) {}), IsEmpty());
     EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.Check(list.FindString("c")); }),
-                UnorderedElementsAre("1 ExcludeEngines=" + EngineCheckList::Join({a, c}),
-                                     "2 ExcludeEngines=" + EngineCheckList::Join({b, c})));
+                UnorderedElementsAre("1 ExcludeEngines=" + EngineCheckList::Join({a, c, removed}),
+                                     "2 ExcludeEngines=" + EngineCheckList::Join({b, c, removed})));
     EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.CheckNone(); }),
                 UnorderedElementsAre("1 ExcludeEngines=", "2 ExcludeEngines="));
 }

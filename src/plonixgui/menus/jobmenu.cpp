@@ -33,6 +33,7 @@
 #include <zelk/log.h>
 #include <zelk/optionsfile.h>
 
+#include "farm/enginelist.h"
 #include "farm/jobinfo.h"
 #include "farm/joblist.h"
 #include "farm/mastersettings.h"
@@ -231,21 +232,24 @@ void ReplaceInJob(int)
     });
 }
 
-/// Starts with the engines of the first job that has any and will be changed. The others get only what
-/// the user adds or removes. Keeps what others change while the dialog is open.
+/// Starts with the engines of the first job that has any and will be changed, but without those that
+/// were removed from the farm. The others get only what the user adds or removes. Keeps what others
+/// change while the dialog is open.
 void ChooseEngines(const char* parameter)
 {
     const auto enginesOf = [parameter](const JobInfo& job) {
         return StringToUIDSet(job.GetJob()->GetParameterString(parameter));
     };
+    const auto isListed = [pools = Pools::GetAll()](const UID& id) {
+        return pools.contains(id) || EngineList::FindEngine(id);
+    };
     map<UID, set<UID>> before;
+    set<UID> shown;
     OperateOnJobs(JobChoice::Changeable, [&](const std::shared_ptr<JobInfo>& job) {
-        before.emplace(job->ID(), enginesOf(*job));
+        const set<UID> engines = before[job->ID()] = enginesOf(*job);
+        if (shown.empty())
+            std::ranges::copy_if(engines, std::inserter(shown, shown.end()), isListed);
     });
-    const std::shared_ptr<JobInfo> first = FindSelectedJob([parameter](const JobInfo& job) {
-        return MayChangeJob(*job.GetJob()) && !job.GetJob()->GetParameterString(parameter).Empty();
-    });
-    const set<UID> shown = first ? enginesOf(*first) : set<UID>();
     SelectEnginesDlg dialog(MainFrame(), EngineCheckList::Join(shown));
     if (!dialog.ShowModal())
         return;
@@ -253,8 +257,9 @@ void ChooseEngines(const char* parameter)
     OperateOnJobs(JobChoice::Changeable, [&](const std::shared_ptr<JobInfo>& job) {
         const set<UID> current = enginesOf(*job);
         // Unticking everything empties the lists of all jobs.
+        const bool unticksAll = chosen.empty() && !shown.empty();
         const set<UID> engines =
-            MergeEdits(chosen.empty() ? before[job->ID()] : shown, chosen, current);
+            MergeEdits(unticksAll ? before[job->ID()] : shown, chosen, current);
         if (engines != current)
             SendParameter(*job, parameter, EngineCheckList::Join(engines));
     });
