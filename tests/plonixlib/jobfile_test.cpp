@@ -189,6 +189,8 @@ TEST_F(JobFileTest, FindsTheFilesOfNewJobsBesideIt)
          {{p_Scene, "@/here.mi"}}},
         {{{p_Scene, "here.mi"}, {p_ImageFormat, "a%d.tif"}, {p_StartDirectory, "/s"}},
          {{p_Scene, "@/here.mi"}}},
+        {{{p_Scene, "h$(Frame.Pad:3).mi"}, {p_StartDirectory, "/s"}},
+         {{p_Scene, "@/h$(Frame.Pad:3).mi"}}},
         // Saved jobs
         {{{p_Scene, "gone.mi"}, {"Output", "a.tif"}, {p_StartDirectory, "/s"}}, {}},
         {{{p_Scene, "/s/here.mi"}, {"Output", "a.tif"}, {p_StartDirectory, "/s"}}, {}},

@@ -11,6 +11,7 @@
 #include <plonix/rendernames.h>
 #include <plonix/secrets.h>
 #include <zelk/calltrace.h>
+#include <zelk/filefinder.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
@@ -53,6 +54,13 @@ bool IsCommand(const String& name, const String& value, const Path& directory)
     if (name == "RenderCommands")
         return !File::Exists(directory / value);
     return std::ranges::find(k_Commands, name) != std::end(k_Commands);
+}
+
+/// Returns whether a scene exists whose name can contain references to the frame.
+bool HasAnyFrame(String scene)
+{
+    scene.RegexReplace(R"(\$\([^)]*\))", "*");
+    return FileFinder().Find(scene);
 }
 
 }
@@ -176,8 +184,8 @@ void MakePathsAbsolute(Job& job, const Path& file)
     if (!start.Empty()) {
         job.Set(p_StartDirectory, makeAbsolute(start));
         // Without a scene here, the names are relative to the start directory, as in a saved job.
-        const String scene = job.Get(p_Scene);
-        if (scene.Empty() || !File::Exists(directory / scene))
+        const String scene = makeAbsolute(job.Get(p_Scene));
+        if (scene == job.Get(p_Scene) || !HasAnyFrame(scene))
             return;
     }
     // The renderer writes such images into its own directory.
