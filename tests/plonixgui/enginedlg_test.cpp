@@ -138,14 +138,20 @@ TEST_F(EngineWindow, KeepsTheOtherEntriesInTheListsOfAllEngines)
     });
     DiscardSent();
     test::Press(*window, "Apply");
-    window->Destroy();
-
     const auto sent = TakeSent<EngineMsg>();
     ASSERT_EQ(sent.size(), 2u);
     EXPECT_THAT(sent[0]->GetAllPools(), ElementsAre(m_Day));
     EXPECT_THAT(sent[1]->GetAllPools(), ElementsAre(m_Night, m_Day));
     EXPECT_EQ(sent[1]->DisabledProducts(), (set<UID>{hidden, m_Product}));
     EXPECT_EQ(sent[1]->RestrictedDays(), 0b110);
+
+    // The highest priority, although there is no other pool in the list that the user sees.
+    test::Press(*window, "Increase Priority");
+    test::Press(*window, "Apply");
+    window->Destroy();
+    const auto raised = TakeSent<EngineMsg>();
+    ASSERT_EQ(raised.size(), 1u);
+    EXPECT_THAT(raised[0]->GetAllPools(), ElementsAre(m_Day, m_Night));
 }
 
 TEST_F(EngineWindow, ShowsNewOptionsAndDefaults)

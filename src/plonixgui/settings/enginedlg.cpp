@@ -261,15 +261,28 @@ void EngineDlg::SetPools(const vector<UID>& pools)
     ShowPools();
 }
 
+/// The highest or lowest pool of the shown engine becomes that of all, because the others can lack the
+/// pools that it has passed.
 void EngineDlg::MovePool(int offset)
 {
     vector<UID> pools = m_Assigned->GetPools();
     const int from = m_Assigned->GetSingleSelection();
-    const int to = from + offset;
-    if (from < 0 || to < 0 || to >= static_cast<int>(pools.size()))
+    if (from < 0)
         return;
+    const UID moved = pools[from];
+    const int last = static_cast<int>(pools.size()) - 1;
+    const int to = std::clamp(from + offset, 0, last);
     std::swap(pools[from], pools[to]);
     SetPools(pools);
+    if (to > 0 && to < last)
+        return;
+    ChangeEngines([&](Engine& engine) {
+        vector<UID> own = engine.GetAllPools();
+        if (std::erase(own, moved) > 0) {
+            own.insert(offset < 0 ? own.begin() : own.end(), moved);
+            engine.SetPools(own);
+        }
+    });
 }
 
 void EngineDlg::RenamePool(const UID& pool)
