@@ -394,8 +394,14 @@ TEST_F(Commands, ExcludeOnlyTheEnginesThatTheUserTicks)
     EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.Check(list.FindString("c")); }),
                 UnorderedElementsAre("1 ExcludeEngines=" + EngineCheckList::Join({a, c, removed}),
                                      "2 ExcludeEngines=" + EngineCheckList::Join({b, c, removed})));
-    EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.CheckNone(); }),
+    EXPECT_THAT(exclude([](wxpCheckListBox& list) {
+                    for (unsigned i = 0; i < list.GetCount(); i++)
+                        list.Uncheck(i);
+                }),
                 UnorderedElementsAre("1 ExcludeEngines=", "2 ExcludeEngines="));
+    const String all = EngineCheckList::Join({a, b, c});
+    EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.CheckAll(); }),
+                UnorderedElementsAre("1 ExcludeEngines=" + all, "2 ExcludeEngines=" + all));
 }
 
 TEST_F(Commands, SetOnlyParametersThatTheJobsCanUse)

@@ -12,8 +12,11 @@ public:
     SelectEnginesDlg(wxWindow* parent, const String& selected);
 
     String GetSelectedEngines() const;
+    /// Whether the user has checked all engines, or none, with one command.
+    bool HasChangedAll() const { return m_HasChangedAll; }
 
 private:
+    bool m_HasChangedAll = false;
     EngineCheckList* m_List;
 };
 

@@ -233,8 +233,8 @@ void ReplaceInJob(int)
 }
 
 /// Starts with the engines of the first job that has any and will be changed, but without those that
-/// were removed from the farm. The others get only what the user adds or removes. Keeps what others
-/// change while the dialog is open.
+/// were removed from the farm. The others get only what the user adds or removes, unless the user has
+/// checked all engines or none. Keeps what others change while the dialog is open.
 void ChooseEngines(const char* parameter)
 {
     const auto enginesOf = [parameter](const JobInfo& job) {
@@ -254,12 +254,11 @@ void ChooseEngines(const char* parameter)
     if (!dialog.ShowModal())
         return;
     const set<UID> chosen = StringToUIDSet(dialog.GetSelectedEngines());
+    const bool replacesAll = dialog.HasChangedAll() || (chosen.empty() && !shown.empty());
     OperateOnJobs(JobChoice::Changeable, [&](const std::shared_ptr<JobInfo>& job) {
         const set<UID> current = enginesOf(*job);
-        // Unticking everything empties the lists of all jobs.
-        const bool unticksAll = chosen.empty() && !shown.empty();
         const set<UID> engines =
-            MergeEdits(unticksAll ? before[job->ID()] : shown, chosen, current);
+            MergeEdits(replacesAll ? before[job->ID()] : shown, chosen, current);
         if (engines != current)
             SendParameter(*job, parameter, EngineCheckList::Join(engines));
     });
