@@ -24,6 +24,8 @@ constexpr ParameterRow k_JobFileRows[] = {
     {.name = p_ImageFormat, .type = Parameter::FileList},
     {.name = p_StartDirectory, .type = Parameter::Dir},
     {.name = p_Executable, .type = Parameter::File},
+    {.name = "Project", .type = Parameter::Dir},
+    {.name = "RenderDir", .type = Parameter::Dir},
 };
 
 class JobFileTest : public testing::Test {
@@ -184,6 +186,8 @@ TEST_F(JobFileTest, FindsTheFilesOfNewJobsBesideIt)
          {{p_Scene, "@/a.pov"}, {"Output", Path(folder / "..").MakeAbsolute() / "a.png"}}},
         {{{p_Scene, "/a.pov"}, {"Output", "$(Scene.Path)/a.png"}}, {}},
         {{{p_ImageFormat, "a%d.png;/b%d.png"}}, {{p_ImageFormat, "@/a%d.png;/b%d.png"}}},
+        {{{"RenderDir", "images"}}, {{"RenderDir", "@/images"}}},
+        {{{"Project", "walk"}, {"RenderDir", "images"}}, {{"Project", "@/walk"}}},
         // The renderer writes what a scene names into its own directory.
         {{{p_Scene, "here.mi"}, {p_ImageFormat, "a%d.tif"}, {p_SceneFormats, "a%d.tif"}},
          {{p_Scene, "@/here.mi"}}},

@@ -190,13 +190,15 @@ void MakePathsAbsolute(Job& job, const Path& file)
     }
     // The renderer writes such images into its own directory.
     const bool keepsImages = !start.Empty() || job.Get(p_ImageFormat) == job.Get(p_SceneFormats);
+    // Maya looks for its output directory in the project.
+    const bool keepsRenderDir = !job.Get("Project").Empty();
 
     const auto product = JobFactory::GetProduct(job.Type());
     for (const auto& parameter : product->PathParameters()) {
         const String& name = parameter->GetName();
         const String value = job.Get(name);
         if (value.Empty() || IsCommand(name, value, directory) || parameter->GetSubParamCount() > 0
-            || (keepsImages && name == p_ImageFormat))
+            || (keepsImages && name == p_ImageFormat) || (keepsRenderDir && name == "RenderDir"))
             continue;
 
         const Parameter::TYPE type = parameter->GetType();
