@@ -482,14 +482,18 @@ TEST_F(PropertyGrids, OfferToNameAFileThatWillBeWritten)
         int Enter(wxDialog* dialog) override
         {
             mustExist = dialog->HasFlag(wxFD_FILE_MUST_EXIST);
+            folder = dynamic_cast<wxFileDialog&>(*dialog).GetDirectory();
             return wxID_CANCEL;
         }
         std::optional<bool> mustExist;
+        wxString folder;
     } user;
+    m_Grid->FromMap({{"Target", "/usr/bin/"}});
     Filter("Target");
     m_Grid->Select(1, 1);
     test::Press(*m_Frame, " ... ");
     EXPECT_EQ(user.mustExist, false);
+    EXPECT_EQ(user.folder, "/usr/bin");
 }
 
 TEST_F(PropertyGrids, NameAMissingNumber)

@@ -366,10 +366,13 @@ bool PropertyEditor::Builder::Browse(const Parameter& parameter, const String& s
 {
     OptionsFile& options = PlonixApp::GetOptions();
     const String key = "DefaultDir-" + parameter.GetName();
-    const Path current = Path(FromWx(text.GetValue())).Dequote();
+    Path current = Path(FromWx(text.GetValue())).Dequote();
     const bool directory = parameter.GetType() == Parameter::Dir;
+    const bool isFolder = directory || current.DenotesFolder();
+    if (current.Length() > 1)
+        current.TrimRight(k_AnySlash); // GTK would offer to complete a name
     const Path start = current.Empty() ? Path(options.GetValue(section, key, String()))
-        : directory                    ? current
+        : isFolder                     ? current
                                        : current.Branch();
     Path chosen;
     if (directory) {
@@ -382,7 +385,7 @@ bool PropertyEditor::Builder::Browse(const Parameter& parameter, const String& s
         chosen = AskForFile(text.GetParent(), isScene ? FilePurpose::Open : FilePurpose::Name,
                             {.prompt = ToWx(parameter.GetPrompt()),
                              .folder = start,
-                             .name = current.Leaf(),
+                             .name = isFolder ? String() : String(current.Leaf()),
                              .wildcard = ToWx(filter)});
     }
     if (chosen.Empty())
