@@ -13,7 +13,7 @@ namespace {
 using namespace zelk;
 
 constexpr const char* k_UID = "429ae163-6a4d-4909-b713-bad258d9ab1d";
-constexpr Time k_Time(2027, 3, 5, 7, 8, 9, 70);
+const Time k_Time = Time::CurrentTime();
 constexpr int64 k_1970 = Time(1970, 1, 1, 0, 0, 0, 0).TotalMilliseconds();
 
 void WriteUID(benchmark::State& state)

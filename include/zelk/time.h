@@ -71,6 +71,7 @@ public:
     static Time CurrentTime();
     /// Returns the current difference between local time and UTC, in milliseconds.
     static int64 TZOffset();
+    /// Both conversions use the difference that applies at the time itself.
     [[nodiscard]] Time ConvertToUTC() const;
     [[nodiscard]] Time ConvertToLocal() const;
 

@@ -182,7 +182,7 @@ TEST(Time, FormatsDurationsInWords)
                   c.text);
 }
 
-TEST(Time, ConvertsWithTheCurrentUTCOffset)
+TEST(Time, ConvertsWithTheUTCOffset)
 {
     ExpectInZone("FARM-2:30", [] {
         const Time time(2024, 12, 31, 22, 0, 0, 0);
@@ -191,6 +191,35 @@ TEST(Time, ConvertsWithTheCurrentUTCOffset)
         EXPECT_EQ(time.Format("%Z %z"), "FARM +0230");
         EXPECT_EQ(time.ConvertToLocal().ConvertToUTC(), time);
     });
+}
+
+TEST(Time, ShowsEachTimeWithTheUTCOffsetThatAppliesThen)
+{
+    struct Case {
+        const char* zone;
+        Time utc;
+        const char* local;
+    };
+    constexpr const char* k_Berlin = "CET-1CEST,M3.5.0,M10.5.0/3";
+    constexpr const char* k_Sydney = "AEST-10AEDT,M10.1.0,M4.1.0/3";
+    constexpr const char* k_HalfHour = "LHST-10:30LHDT-11,M10.1.0,M4.1.0";
+    for (const Case& c : {
+             Case{k_Berlin, Time(2027, 3, 28, 0, 59, 59, 0), "2027/03/28 01:59:59"},
+             {k_Berlin, Time(2027, 3, 28, 1, 0, 0, 0), "2027/03/28 03:00:00"},
+             {k_Berlin, Time(2027, 10, 31, 0, 59, 59, 0), "2027/10/31 02:59:59"},
+             {k_Berlin, Time(2027, 10, 31, 1, 0, 0, 0), "2027/10/31 02:00:00"},
+             {k_Sydney, Time(2027, 4, 3, 15, 59, 59, 0), "2027/04/04 02:59:59"},
+             {k_Sydney, Time(2027, 4, 3, 16, 0, 0, 0), "2027/04/04 02:00:00"},
+             {k_HalfHour, Time(2027, 10, 2, 15, 29, 59, 0), "2027/10/03 01:59:59"},
+             {k_HalfHour, Time(2027, 10, 2, 15, 30, 0, 0), "2027/10/03 02:30:00"},
+         }) {
+        ExpectInZone(c.zone, [&c] {
+            Time::TZOffset(); // cached
+            EXPECT_EQ(c.utc.Format(k_DateTimeNoMS), c.local);
+            for (const Time& nearby : {c.utc - 24h, c.utc + 24h})
+                EXPECT_EQ(nearby.ConvertToLocal().ConvertToUTC(), nearby);
+        });
+    }
 }
 
 TEST(Time, KeepsTimesInsideTheDaylightSavingGap)

@@ -12,6 +12,33 @@ constexpr int64 k_1970 = 62'135'596'800; // in seconds
 /// Held while glibc rereads the time zone. ThreadSanitizer cannot see glibc's own lock for that.
 constinit std::mutex s_TimeZoneMutex;
 
+/// Returns the difference between local time and UTC, in seconds, that applies at `utc`.
+int UTCOffsetAt(time_t utc)
+{
+    // This is called for every log line, and localtime_r is slow and takes a global lock. Offsets
+    // change only on minute boundaries, so the result is cached for the current minute.
+    struct CachedOffset {
+        int minute;
+        int seconds;
+    };
+    static std::atomic<CachedOffset> s_Cache{CachedOffset{-1, 0}};
+
+    const CachedOffset cached = s_Cache.load(std::memory_order_relaxed);
+    if (cached.minute == utc / 60)
+        return cached.seconds;
+
+    const bool isCurrent = utc / 60 == time(nullptr) / 60;
+    const std::lock_guard lock(s_TimeZoneMutex);
+    if (isCurrent)
+        tzset(); // the administrator may have changed the zone
+    tm local{};
+    localtime_r(&utc, &local);
+    const int seconds = static_cast<int>(local.tm_gmtoff);
+    if (isCurrent)
+        s_Cache.store({static_cast<int>(utc / 60), seconds}, std::memory_order_relaxed);
+    return seconds;
+}
+
 }
 
 Time::Time(const tm& fields)
@@ -28,35 +55,18 @@ Time Time::CurrentTime()
 
 int64 Time::TZOffset()
 {
-    // This is called for every log line, and localtime_r is slow and takes a global lock. Offsets
-    // change only on minute boundaries, so the result is cached for the current minute.
-    struct CachedOffset {
-        int minute;
-        int seconds;
-    };
-    static std::atomic<CachedOffset> s_Cache{CachedOffset{-1, 0}};
-
-    const time_t now = time(nullptr);
-    CachedOffset cached = s_Cache.load(std::memory_order_relaxed);
-    if (cached.minute != now / 60) {
-        const std::lock_guard lock(s_TimeZoneMutex);
-        tzset(); // the administrator may have changed the zone
-        tm local;
-        localtime_r(&now, &local);
-        cached = {static_cast<int>(now / 60), static_cast<int>(local.tm_gmtoff)};
-        s_Cache.store(cached, std::memory_order_relaxed);
-    }
-    return cached.seconds * 1000LL;
+    return UTCOffsetAt(time(nullptr)) * 1000LL;
 }
 
 Time Time::ConvertToUTC() const
 {
-    return *this - Time(TZOffset());
+    tm local;
+    return *this - std::chrono::seconds(ToTM(local)->tm_gmtoff);
 }
 
 Time Time::ConvertToLocal() const
 {
-    return *this + Time(TZOffset());
+    return *this + std::chrono::seconds(UTCOffsetAt(ToTimeT()));
 }
 
 int64 Time::ToTimeT() const
