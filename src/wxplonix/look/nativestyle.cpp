@@ -23,7 +23,8 @@ menuitem:hover, selection, *:selected, treeview.view:selected, row:selected {
 menubar > menuitem:hover { box-shadow: inset 0 -2px @accent; }
 menuitem:disabled, menuitem:disabled label, button:disabled, button:disabled label, entry:disabled {
     color: mix(@text, @window, 0.6); }
-scrollbar, scrollbar trough { background-color: @darker; border-color: @darker; }
+scrollbar, scrollbar trough, scrolledwindow junction {
+    background-color: @darker; border-color: @darker; border-image: none; }
 scrollbar slider { background-color: mix(@face, @text, 0.3); }
 tooltip, tooltip.background { background-color: @darker; text-shadow: none; }
 tooltip * { color: @text; }
