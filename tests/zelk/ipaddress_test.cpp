@@ -1,18 +1,16 @@
-#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <ifaddrs.h>
 #include <net/if.h>
-#include <netdb.h>
 #include <netinet/in.h>
 #include <zelk/exception.h>
 #include <zelk/format.h>
 #include <zelk/ipaddress.h>
 #include <zelk/libstatic.h>
 #include <zelk/platform.h>
-#include <zelk/trigger.h>
 
 #include "support/eventually.h"
 #include "support/print.h"
+#include "support/slownames.h"
 
 using namespace std::chrono_literals;
 using namespace testing;
@@ -23,28 +21,6 @@ namespace {
 
 /// An invalid name, which the resolver rejects without a DNS query.
 constexpr const char* k_Unknown = "no..host";
-
-/// Names that begin with this are looked up by a name server that does not answer until it is told to.
-/// It resolves them to the address that follows, if any.
-constexpr std::string_view k_Slow = "slow-";
-
-struct SlowNameServer {
-    Trigger answer{/*autoReset=*/false};
-    std::atomic<int> questions = 0;
-} s_NameServer;
-
-extern "C" int getaddrinfo(const char* name, const char* service, const addrinfo* hints,
-                           addrinfo** found)
-{
-    static const auto resolver =
-        reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
-    if (!std::string_view(name).starts_with(k_Slow))
-        return resolver(name, service, hints, found);
-
-    ++s_NameServer.questions;
-    s_NameServer.answer.Wait();
-    return resolver(name + k_Slow.size(), service, hints, found);
-}
 
 class IPAddresses : public Test {
 protected:
@@ -186,10 +162,10 @@ TEST_F(IPAddresses, ReplaceTheAddressOfAPeerWhenASlowNameServerAnswers)
     EXPECT_EQ(IPAddress::OfPeer("slow-10.0.0.10", sender, {}).Address(), sender)
         << "no address is cached";
 
-    s_NameServer.answer.Signal();
+    test::s_NameServer.answer.Signal();
     for (const auto& [name, answer] : cases)
         EXPECT_TRUE(Eventually([&] { return IPAddress(name).Address() == answer; })) << name;
-    EXPECT_TRUE(Eventually([] { return s_NameServer.questions == 3; }))
+    EXPECT_TRUE(Eventually([] { return test::s_NameServer.questions == 3; }))
         << "one question at a time for each name";
 }
 
