@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 
 #include <zelk/string.h>
 
@@ -55,13 +56,13 @@ public:
     /// Adds an entry to the name cache, unless the name is already cached.
     static void Remember(unsigned int address, const String& name);
     /// Returns the address of a host that states its name and connects from `sender`, or from k_None
-    /// if that is unknown. A cached address that differs is looked up again; if the resolver does not
-    /// know the name, `sender` replaces it. Throws an Exception if no address is cached either.
+    /// if that is unknown. A cached address that differs is looked up again. If the resolver does not
+    /// know the name, returns and caches `sender`.
     ///
     /// If the resolver does not answer by `deadline`, returns the cached address, or `sender` if there
-    /// is none. A later answer only changes the cache.
-    static IPAddress OfPeer(const String& name, unsigned int sender,
-                            std::chrono::steady_clock::time_point deadline);
+    /// is none. A later answer only changes the cache. Returns nothing if no address is known at all.
+    static std::optional<IPAddress> OfPeer(const String& name, unsigned int sender,
+                                           std::chrono::steady_clock::time_point deadline);
 
 protected:
     friend class InStream;

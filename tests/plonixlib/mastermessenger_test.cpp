@@ -321,30 +321,20 @@ TEST_F(MasterMessengerTest, RepeatedRequestKeepsTheConnectionThatTheClientHasAcc
     EXPECT_EQ(MasterMessenger::Find(IdOf('A')), first) << "its subscriptions would be lost";
 }
 
-TEST_F(MasterMessengerTest, GivesUpOnAClientWhoseHostIsUnknown)
-{
-    LoadResolver();
-    Start();
-    const auto client = NewClient('A');
-    client->address = "tcp://not..a..host:7001";
-    client->Tell(raw::k_Connect, client->Request());
-
-    ASSERT_TRUE(Eventually([] { return TimesLogged("Connection failed: ClientConnectMsg") > 0; }));
-    EXPECT_EQ(TimesLogged("Lookup failed for not..a..host"), 4u);
-    EXPECT_EQ(MasterMessenger::ClientCount(), 0u);
-}
-
-TEST_F(MasterMessengerTest, ConnectsToAClientWhoseNameIsCachedWithAnotherAddress)
+TEST_F(MasterMessengerTest, ConnectsToAClientWhoseNameIsUnknownOrHasAnotherAddress)
 {
     LoadResolver();
     LibStatic::g_ZelkStarted = true; // the cache is inactive in other tests
     Start();
-    const auto client = NewClient('A');
-    const std::string numeric = client->address;
-    client->address = "tcp://not..a..host" + numeric.substr(numeric.rfind(':'));
-    IPAddress::Remember(IPAddress("192.0.2.1").Address(), "not..a..host");
-    Introduce(*client);
-    EXPECT_EQ(MasterMessenger::Find(IdOf('A'))->m_ListenAddress, numeric.c_str());
+    IPAddress::Remember(IPAddress("192.0.2.1").Address(), "not..my..host");
+    for (const char letter : {'A', 'B'}) {
+        const auto client = NewClient(letter);
+        const std::string numeric = client->address;
+        const char* const host = letter == 'A' ? "tcp://not..a..host" : "tcp://not..my..host";
+        client->address = host + numeric.substr(numeric.rfind(':'));
+        Introduce(*client);
+        EXPECT_EQ(MasterMessenger::Find(IdOf(letter))->m_ListenAddress, numeric.c_str());
+    }
     LibStatic::g_ZelkStarted = false;
 }
 

@@ -134,15 +134,24 @@ TEST_F(IPAddresses, FollowAPeerWhoseNameIsCachedWithAnotherAddress)
     const String own = Platform::GetLocalHostname();
     const auto later = std::chrono::steady_clock::now() + 1h;
 
-    EXPECT_THROW(IPAddress::OfPeer(k_Unknown, current, later), Exception);
     IPAddress::Remember(old, k_Unknown);
-    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, IPAddress::k_None, later).Address(), old);
-    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, current, later).Address(), current);
+    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, IPAddress::k_None, later)->Address(), old);
+    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, current, later)->Address(), current);
     EXPECT_EQ(IPAddress(String(k_Unknown)).Address(), current);
 
     IPAddress::Remember(old, own);
-    EXPECT_EQ(IPAddress::OfPeer(own, current, later).Address(), IPAddress(own).Address())
+    EXPECT_EQ(IPAddress::OfPeer(own, current, later)->Address(), IPAddress(own).Address())
         << "the resolver comes first";
+}
+
+TEST_F(IPAddresses, FindAPeerWhoseNameIsUnknownWhereItConnectsFrom)
+{
+    const unsigned int sender = IPAddress("10.0.0.8").Address();
+    const auto later = std::chrono::steady_clock::now() + 1h;
+
+    EXPECT_FALSE(IPAddress::OfPeer(k_Unknown, IPAddress::k_None, later));
+    EXPECT_EQ(IPAddress::OfPeer(k_Unknown, sender, later)->Address(), sender);
+    EXPECT_EQ(IPAddress(String(k_Unknown)).Address(), sender);
 }
 
 TEST_F(IPAddresses, ReplaceTheAddressOfAPeerWhenASlowNameServerAnswers)
@@ -157,9 +166,9 @@ TEST_F(IPAddresses, ReplaceTheAddressOfAPeerWhenASlowNameServerAnswers)
     for (const auto& [name, answer] : cases) {
         IPAddress::Remember(old, name);
         for (int i = 0; i < 2; ++i)
-            EXPECT_EQ(IPAddress::OfPeer(name, sender, {}).Address(), old) << name;
+            EXPECT_EQ(IPAddress::OfPeer(name, sender, {})->Address(), old) << name;
     }
-    EXPECT_EQ(IPAddress::OfPeer("slow-10.0.0.10", sender, {}).Address(), sender)
+    EXPECT_EQ(IPAddress::OfPeer("slow-10.0.0.10", sender, {})->Address(), sender)
         << "no address is cached";
 
     test::s_NameServer.answer.Signal();

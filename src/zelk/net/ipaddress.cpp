@@ -45,11 +45,6 @@ Answer AskResolver(const String& name, unsigned int fallback)
     return questions->emplace(name, answer).first->second;
 }
 
-[[noreturn]] void ThrowLookupFailed(const String& name)
-{
-    Exception::Throw("IPAddress", "Address", Err::CallFailed, "Lookup failed for " + name);
-}
-
 }
 
 IPAddress::IPAddress(unsigned int address, bool hostToNetwork)
@@ -122,7 +117,7 @@ void IPAddress::LookUp() const
     const String& name = m_HostName.Empty() ? Platform::GetLocalHostname() : m_HostName;
     const auto found = LookUpAddress(name);
     if (!found)
-        ThrowLookupFailed(name);
+        Exception::Throw("IPAddress", "Address", Err::CallFailed, "Lookup failed for " + name);
     m_Address = *found;
     NameCache::Save(m_Address, name);
 }
@@ -186,24 +181,24 @@ void IPAddress::Remember(unsigned int address, const String& name)
         NameCache::Save(address, name);
 }
 
-IPAddress IPAddress::OfPeer(const String& name, unsigned int sender,
-                            std::chrono::steady_clock::time_point deadline)
+std::optional<IPAddress> IPAddress::OfPeer(const String& name, unsigned int sender,
+                                           std::chrono::steady_clock::time_point deadline)
 {
     IPAddress peer(name);
-    const bool isCached = peer.m_AddressKnown;
-    const bool isCurrent = isCached && (peer.m_Address == sender || sender == k_None);
+    const bool isCurrent = peer.m_AddressKnown && (peer.m_Address == sender || sender == k_None);
     if (isCurrent || ReadNumeric(name) != k_None || IsThisMachine(name))
         return peer;
 
     // The host may have a new address, or somebody else has stated its name. An outdated address would
     // lock out a host that the resolver does not know.
-    const Answer answer = AskResolver(name, isCached ? sender : k_None);
+    const Answer answer = AskResolver(name, sender);
     if (answer.wait_until(deadline) == std::future_status::ready)
         peer.m_Address = answer.get();
-    else if (!isCached)
+    // Whoever asked first may not have known the sender.
+    if (peer.m_Address == k_None)
         peer.m_Address = sender;
     if (peer.m_Address == k_None)
-        ThrowLookupFailed(name);
+        return {};
     peer.m_AddressKnown = true;
     return peer;
 }

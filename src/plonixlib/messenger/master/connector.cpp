@@ -26,15 +26,15 @@ bool TryResolveListenAddress(ClientConnectMsg& client, unsigned int sender, Time
 {
     const String host = client.m_ListenAddress.RightLast("/").LeftLast(":");
     LogDebug("... trying to resolve: " + host);
-    try {
-        client.m_Address = IPAddress::OfPeer(host, sender, deadline);
-        const String address = client.AddressAsString();
-        LogDebug("... will use address " + address);
-        client.m_ListenAddress = "tcp://" + address + ":" + client.m_ListenAddress.RightLast(":");
-        return true;
-    } catch (const Exception&) {
+    const std::optional<IPAddress> found = IPAddress::OfPeer(host, sender, deadline);
+    if (!found)
         return false;
-    }
+
+    client.m_Address = *found;
+    const String address = client.AddressAsString();
+    LogDebug("... will use address " + address);
+    client.m_ListenAddress = "tcp://" + address + ":" + client.m_ListenAddress.RightLast(":");
+    return true;
 }
 
 void ResolveAndAdmit(ClientHub& hub, const ClientHub::Client& client, unsigned int sender,
