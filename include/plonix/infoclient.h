@@ -19,7 +19,7 @@ public:
     void ConnectTo(const IPPeer& server);
     /// Queries the server. Returns false, and keeps the previous figures, if there is no valid
     /// answer in time. A later call can then read the answer, so a timeout of 0 never blocks. Also
-    /// returns false, without asking, within a second of the last answer.
+    /// returns false, without asking, within a second of the last answer or failure.
     bool Receive(Timeout timeout);
 
     // All are 0 until the first answer.

@@ -9,6 +9,7 @@
 #include "support/application.h"
 #include "support/bytes.h"
 #include "support/eventually.h"
+#include "support/slownames.h"
 #include "support/threads.h"
 
 namespace {
@@ -53,10 +54,19 @@ TEST(StatusService, TheClientKeepsOnlyValidAnswers)
     server.BeginUsing();
     client.ConnectTo(IPPeer("127.0.0.1", server.LocalPeer().Port()));
     const auto receive = [&](const std::string& answer) {
-        auto received = std::async(std::launch::async, [&] { return client.Receive(2min); });
+        std::atomic<bool> asked = false;
+        auto received = std::async(std::launch::async, [&] {
+            // After a failure, it does not ask for a second.
+            bool isValid = false;
+            do
+                isValid = client.Receive(2min);
+            while (!asked);
+            return isValid;
+        });
         String request;
         EXPECT_TRUE(server.Listen(request, 2min));
         EXPECT_EQ(request, "GET");
+        asked = true;
         server.Reply(answer);
         return received.get();
     };
@@ -79,6 +89,13 @@ TEST(StatusService, AClientThatNeverWaitsGetsItsAnswerInALaterCall)
     InfoClient client(StartInfoServer(server));
     EXPECT_TRUE(test::Eventually([&] { return client.Receive(0ms); }));
     EXPECT_GT(client.TotalPhysicalMemoryMB(), 0u);
+}
+
+TEST(StatusService, AClientThatNeverWaitsDoesNotWaitForANameServer)
+{
+    InfoClient client(IPPeer("slow-10.1.2.3", 5000));
+    for (int i = 0; i < 100; ++i)
+        EXPECT_FALSE(client.Receive(0ms));
 }
 
 TEST(StatusService, AStopEndsThePauseAfterAnError)

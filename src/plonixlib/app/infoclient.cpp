@@ -7,6 +7,11 @@
 #include "app/statusblock.h"
 
 namespace plonix {
+namespace {
+
+constexpr std::chrono::nanoseconds k_Interval = Timeout(InfoServer::k_UpdateInterval).Duration();
+
+}
 
 void InfoClient::ConnectTo(const IPPeer& server)
 {
@@ -25,6 +30,7 @@ bool InfoClient::Receive(Timeout timeout)
         return Query(timeout);
     } catch (const Exception&) {
         m_Query.reset();
+        m_NextQuery = std::chrono::steady_clock::now() + k_Interval;
         LogWarning("Active InfoClient failed during information stream communication");
         return false;
     }
@@ -34,8 +40,16 @@ bool InfoClient::Query(Timeout timeout)
 {
     // A query or its answer can be lost, so it is repeated.
     const auto now = std::chrono::steady_clock::now();
-    if (!m_Query || now - m_Asked > Timeout(InfoServer::k_UpdateInterval).Duration()) {
-        m_Query = std::make_unique<UDPSocket>(m_Server);
+    if (!m_Query || now - m_Asked > k_Interval) {
+        // A dead name server must not hold up a caller that does not wait.
+        const auto address =
+            IPAddress::OfPeer(m_Server.HostName(), IPAddress::k_None, now + timeout.Duration());
+        if (!address) {
+            LogDebug("No address is known for InfoServer: " + m_Server.PeerAsString());
+            m_NextQuery = now + k_Interval;
+            return false;
+        }
+        m_Query = std::make_unique<UDPSocket>(IPPeer(*address, m_Server.Port()));
         m_Query->WriteString("GET");
         m_Asked = now;
     }
@@ -50,8 +64,7 @@ bool InfoClient::Query(Timeout timeout)
 
     m_Memory = {block.totalPhysical, block.totalVirtual, block.availPhysical, block.availVirtual};
     m_CPU = block.cpu;
-    m_NextQuery =
-        std::chrono::steady_clock::now() + Timeout(InfoServer::k_UpdateInterval).Duration();
+    m_NextQuery = std::chrono::steady_clock::now() + k_Interval;
     return true;
 }
 
