@@ -2,12 +2,14 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 
 #include <plonix/enginenames.h>
 #include <plonix/plonixobject.h>
 #include <plonix/stringhelpers.h>
 #include <zelk/ipaddress.h>
 #include <zelk/time.h>
+#include <zelk/timeout.h>
 
 namespace plonix {
 
@@ -155,7 +157,10 @@ public:
     /// The address of the engine's status service.
     IPPeer InfoPeer() const;
     void SetInfoPeer(const IPPeer& peer);
+    /// Holds the name of the engine's host, which can take long to look up.
     IPPeer LastKnownIP() const;
+    /// Returns the address of LastKnownIP, unless the name server does not tell it in time.
+    std::optional<IPAddress> FindAddress(Timeout timeout) const;
     /// Empty if the address is unknown. A zero `separator` means none.
     String MACAddressString(char separator, bool upperCase) const;
     /// The ID under which the engine shares its log file.

@@ -26,9 +26,11 @@
 #include "menus/productcommands.h"
 #include "plonixlib/distributedjobs.h"
 #include "settings/engineedits.h"
+#include "support/eventually.h"
 #include "support/files.h"
 #include "support/gui.h"
 #include "support/sandbox.h"
+#include "support/slownames.h"
 
 using namespace plonix;
 using namespace testing;
@@ -402,6 +404,17 @@ TEST_F(Commands, ExcludeOnlyTheEnginesThatTheUserTicks)
     const String all = EngineCheckList::Join({a, b, c});
     EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.CheckAll(); }),
                 UnorderedElementsAre("1 ExcludeEngines=" + all, "2 ExcludeEngines=" + all));
+}
+
+TEST_F(Commands, StartAViewerWithoutWaitingForANameServer)
+{
+    const auto engine = AddEngine();
+    engine->Set(p_LastIP, "slow-10.1.2.3:5000");
+    const String started = test::Folder() + "/slow-10.1.2.3";
+    PlonixApp::GetOptions().SetValue("Configuration", "VNCCommand",
+                                     "touch \"" + test::Folder() + "/$(Engine.IP)\"");
+    VNCToEngine(engine);
+    EXPECT_TRUE(test::Eventually([&] { return File::Exists(started); }));
 }
 
 TEST_F(Commands, SetOnlyParametersThatTheJobsCanUse)

@@ -12,6 +12,7 @@
 #include "support/network.h"
 #include "support/print.h"
 #include "support/sandbox.h"
+#include "support/slownames.h"
 
 using namespace plonix;
 using namespace std::chrono_literals;
@@ -92,6 +93,7 @@ TEST_F(WakeOnLanTest, SubstitutesIntoTheCommand)
          "00-1a-2b-3c-4d-5e|001a2b3c4d5e|00.1a.2b.3c.4d.5e|"},
         {"", "$(Other) $(a$(Name)) $(Name", "$(Other)|$(anode)|$(Name|"},
         {"", "$(IP) $(Broadcast:C) a$(Broadcast b", "node|255.255.255.255|a|"},
+        {"slow-10.1.2.3:80", "$(IP) $(Broadcast:C)", "node|255.255.255.255|"},
         {"10.1.2.3:80", "$(IP) $(Broadcast) $(Broadcast:a)",
          "10.1.2.3|255.255.255.255|10.255.255.255|"},
         {"10.1.2.3:80", "$(Broadcast:B) $(Broadcast:C)", "10.1.255.255|10.1.2.255|"},

@@ -1,5 +1,8 @@
 #include "menus/enginemenu.h"
 
+#include <algorithm>
+#include <thread>
+
 #include <wx/intl.h>
 #include <wx/msgdlg.h>
 
@@ -9,6 +12,7 @@
 #include <plonix/machinemessages.h>
 #include <plonix/messenger.h>
 #include <plonix/wakeonlan.h>
+#include <wx/runlater.h>
 #include <wx/wxpgettextfromuser.h>
 #include <wx/wxplonixframe.h>
 #include <wx/wxpstring.h>
@@ -163,21 +167,27 @@ void ShutDownMachines(int)
                     "ShutDownEngine");
 }
 
+void ReportNotWoken(size_t engines)
+{
+    wxMessageBox(wxString::Format(_("This machine could not send the Wake-On-Lan message to %zu "
+                                    "of the selected Engines.\nThe reason is in its log, which "
+                                    "\"View the History.log\" opens."),
+                                  engines),
+                 wxASCII_STR(wxMessageBoxCaptionStr), wxOK, wxPlonixFrame::s_Frame);
+}
+
 void WakeMachines(int)
 {
     if (!Confirm(_("Are you sure you want to send a Wake-On-Lan message to the selected Engines?"),
                  "WOLEngine"))
         return;
-    size_t failures = 0;
-    OperateOnEngines([&failures](const EnginePtr& engine) { failures += !TryToWake(*engine); });
-    if (failures > 0) {
-        wxMessageBox(
-            wxString::Format(_("This machine could not send the Wake-On-Lan message to %zu "
-                               "of the selected Engines.\nThe reason is in its log, which "
-                               "\"View the History.log\" opens."),
-                             failures),
-            wxASCII_STR(wxMessageBoxCaptionStr), wxOK, wxPlonixFrame::s_Frame);
-    }
+    vector<Engine> engines;
+    OperateOnEngines([&engines](const EnginePtr& engine) { engines.push_back(*engine); });
+    // On another thread, because it looks up their hosts.
+    std::thread([engines = std::move(engines), window = WindowRef(wxPlonixFrame::s_Frame)] {
+        if (const auto failures = std::ranges::count(engines, false, TryToWake); failures > 0)
+            CallInWindow(window, [failures] { ReportNotWoken(failures); });
+    }).detach();
 }
 
 void StopPrograms(int)

@@ -16,15 +16,24 @@ namespace plonix {
 
 namespace {
 
+/// Returns the host's name if its address is not known yet, because the viewer can look it up without
+/// blocking this program.
+String AddressOf(const Engine& engine)
+{
+    const IPPeer last = engine.LastKnownIP();
+    if (!last.IsValidAddress())
+        return engine.Name();
+    const auto address = engine.FindAddress(/*timeout=*/0);
+    return address ? address->AddressAsString() : last.HostName();
+}
+
 /// Replaces the references to the engine. Inserted values are not searched again, so an engine's
 /// name cannot change what the command does.
 String Expand(const String& argument, const Engine& engine)
 {
-    const IPPeer address = engine.LastKnownIP();
-    const std::pair<const char*, String> references[] = {
-        {"$(Engine)", engine.Hostname()},
-        {"$(Engine.Name)", engine.Name()},
-        {"$(Engine.IP)", address.IsValidAddress() ? address.AddressAsString() : engine.Name()}};
+    const std::pair<const char*, String> references[] = {{"$(Engine)", engine.Hostname()},
+                                                         {"$(Engine.Name)", engine.Name()},
+                                                         {"$(Engine.IP)", AddressOf(engine)}};
 
     String result;
     int position = 0;

@@ -37,13 +37,8 @@ Product::GetHandler ReadFromWorkEngine(String (*read)(const Engine&))
 
 String AddressOrHostname(const Engine& engine)
 {
-    try {
-        if (const IPPeer address = engine.LastKnownIP(); address.IsValidAddress())
-            return address.AddressAsString();
-    } catch (const Exception&) {
-        // A host name that does not resolve; the exception has logged it.
-    }
-    return engine.Hostname();
+    const auto address = engine.FindAddress(std::chrono::seconds(1));
+    return address ? address->AddressAsString() : engine.Hostname();
 }
 
 std::shared_ptr<const Parameter> DescriptionOf(const PlonixObject& job, const String& name)

@@ -177,6 +177,15 @@ IPPeer Engine::LastKnownIP() const
     return IPPeer(Get(p_LastIP));
 }
 
+std::optional<IPAddress> Engine::FindAddress(Timeout timeout) const
+{
+    const IPPeer last = LastKnownIP();
+    if (!last.IsValidAddress())
+        return {};
+    return IPAddress::OfPeer(last.HostName(), IPAddress::k_None,
+                             std::chrono::steady_clock::now() + timeout.Duration());
+}
+
 String Engine::MACAddressString(char separator, bool upperCase) const
 {
     constexpr int k_Digits = 12;

@@ -32,13 +32,8 @@ constexpr NetworkClass k_NetworkClasses[] = {
 
 LastAddress LastAddressOf(const Engine& engine)
 {
-    try {
-        if (const IPPeer peer = engine.LastKnownIP(); peer.IsValidAddress())
-            return peer.Address(/*hostOrder=*/true);
-    } catch (const Exception&) {
-        // A host name that does not resolve; the exception has logged it.
-    }
-    return std::nullopt;
+    const auto address = engine.FindAddress(std::chrono::seconds(1));
+    return address ? LastAddress(address->Address(/*hostOrder=*/true)) : std::nullopt;
 }
 
 String ToDotted(unsigned int address)
