@@ -1,5 +1,6 @@
 #include <plonix/framenumbering.h>
 #include <plonix/newjob.h>
+#include <plonix/rendernames.h>
 
 #include "distributedjobs.h"
 
@@ -79,6 +80,7 @@ TEST(CopiedJob, KeepsTheNumbersThatItsFramesHad)
     const struct {
         const char *step, *newRange, *newStart; // null if they are copied too
         const char *range, *start;
+        const char* newScene = nullptr;
     } cases[] = {
         {"", nullptr, nullptr, "4-8", "1004"},
         {"2", nullptr, nullptr, "5-8", "1003"},
@@ -87,6 +89,7 @@ TEST(CopiedJob, KeepsTheNumbersThatItsFramesHad)
         {"", "5-6", "1", "5-6", "1"},
         // Whoever submits the frames between the steps wants them.
         {"2", "4-9", nullptr, "4-9", "1001"},
+        {"", "6-7", nullptr, "6-7", "1001", "another scene"},
     };
     for (const auto& c : cases) {
         const auto job = NewSequence({{p_Range, "1-8"}, {p_RenumberStart, "1001"}});
@@ -99,6 +102,8 @@ TEST(CopiedJob, KeepsTheNumbersThatItsFramesHad)
             copy->SetParameter(p_Range, c.newRange);
         if (c.newStart)
             copy->SetParameter(p_RenumberStart, c.newStart);
+        if (c.newScene)
+            copy->Set(p_Scene, c.newScene);
         BeginAnew(*copy, *job);
         EXPECT_EQ(copy->Get(p_Range), c.range);
         EXPECT_EQ(copy->Get(p_RenumberStart), c.start) << c.range << " by " << c.step;

@@ -48,7 +48,8 @@ set<String> GetDetectedFormats(const Job& job)
 void BeginAnew(PlonixObject& job, const Job& original)
 {
     RemoveDetectedFormats(job, original);
-    original.GetDistributor().KeepImageNumbers(original, job);
+    if (job.Get(p_Scene) == original.Get(p_Scene)) // else its images are others
+        original.GetDistributor().KeepImageNumbers(original, job);
 }
 
 }
