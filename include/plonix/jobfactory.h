@@ -55,6 +55,8 @@ public:
     /// Like `CreateJob` without the ID and the creation time, for a job that is overwritten at once.
     static std::shared_ptr<Job> CreateBlankJob(const UID& type);
 
+    /// Returns false if AutoDetect would change nothing, whatever the value is.
+    static bool CanAutoDetect(const UID& type, const String& changed);
     /// Fills in the `values` that follow from the parameter `changed`, first by the job class and
     /// then by the product's rules. Returns false if the user has turned auto-detection off.
     static bool AutoDetect(const UID& type, const String& changed, OptionMap& values);

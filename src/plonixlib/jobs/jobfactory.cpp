@@ -213,6 +213,13 @@ std::shared_ptr<Job> JobFactory::CreateBlankJob(const UID& type)
     return job;
 }
 
+bool JobFactory::CanAutoDetect(const UID& type, const String& changed)
+{
+    const auto product = GetProduct(type);
+    const auto jobClass = product ? FindJobClass(product->Class()) : nullptr;
+    return jobClass && (jobClass->autoDetect || product->GetAutoDetectStrings().contains(changed));
+}
+
 bool JobFactory::AutoDetect(const UID& type, const String& changed, OptionMap& values)
 {
     _CallEntry here;

@@ -1,0 +1,72 @@
+#include "jobs/detection.h"
+
+#include <algorithm>
+
+#include <plonix/jobfactory.h>
+#include <plonix/product.h>
+#include <plonix/rendernames.h>
+#include <zelk/exception.h>
+#include <zelk/log.h>
+
+namespace plonix {
+namespace {
+
+String ValueOf(const OptionMap& values, const String& name)
+{
+    const auto found = values.find(name);
+    return found == values.end() ? String() : found->second;
+}
+
+/// True if a rule of the product names the images. The farm then waits for them, as for typed ones.
+bool HasImageRule(const UID& type, const String& source)
+{
+    const auto product = JobFactory::GetProduct(type);
+    if (!product)
+        return false;
+    const auto rule = product->GetAutoDetectStrings().find(source);
+    return rule != product->GetAutoDetectStrings().end() && rule->second.contains(p_ImageFormat);
+}
+
+/// Returns `before` with the values that follow from one of them.
+OptionMap DetectFrom(const UID& type, const String& source, const OptionMap& before)
+{
+    OptionMap values = before;
+    try {
+        if (!JobFactory::AutoDetect(type, source, values))
+            return before;
+    } catch (const Exception& e) {
+        LogWarning("The values that follow from '" + source
+                   + "' could not be detected: " + e.Message());
+        return before;
+    }
+    if (HasImageRule(type, source))
+        values[p_SceneFormats].Clear();
+    else if (values[p_ImageFormat] != ValueOf(before, p_ImageFormat))
+        values[p_SceneFormats] = values[p_ImageFormat];
+    return values;
+}
+
+}
+
+DetectedValues Detect(const Detection& detection)
+{
+    DetectedValues detected;
+    OptionMap values = detection.values;
+    vector<String> sources = {detection.source};
+    for (size_t i = 0; i < sources.size(); i++) {
+        const String source = sources[i];
+        const OptionMap before = std::exchange(values, DetectFrom(detection.type, source, values));
+        for (const String& name : detection.kept)
+            values[name] = ValueOf(before, name);
+        for (const auto& [name, value] : values) {
+            if (value == ValueOf(before, name))
+                continue;
+            detected[name] = {value, source};
+            if (std::ranges::none_of(sources, [&](const String& other) { return name %= other; }))
+                sources.push_back(name);
+        }
+    }
+    return detected;
+}
+
+}

@@ -1,0 +1,363 @@
+#include "jobs/jobvalues.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include <plonix/job.h>
+#include <plonix/jobfactory.h>
+#include <plonix/jobnames.h>
+#include <plonix/parametervalues.h>
+#include <plonix/product.h>
+#include <plonix/rendernames.h>
+#include <plonix/repeatmergejob.h>
+
+#include "properties/replacement.h"
+
+namespace plonix {
+namespace {
+
+constexpr const char* k_ProgramValues[] = {p_Executable,  p_MergeExecutable, p_CommandString,
+                                           p_Output,      p_ImageOutput,     p_ImageFormat,
+                                           p_SceneFormats};
+/// Values of each job that no row shows.
+constexpr const char* k_HiddenValues[] = {p_IncludeEngines, p_ExcludeEngines, p_SceneFormats};
+
+template <size_t k_Count>
+bool IsOneOf(const String& name, const char* const (&names)[k_Count])
+{
+    return std::ranges::any_of(names, [&](const char* other) { return name %= other; });
+}
+
+bool IsNameOrRange(const String& name)
+{
+    return IsOneOf(name, {p_Name, p_Range});
+}
+
+bool IsOutput(const String& name)
+{
+    return IsOneOf(name, {p_Output, p_ImageOutput});
+}
+
+/// Removes a value, and those that follow from it.
+void Forget(DetectedValues& detected, const String& name)
+{
+    detected.erase(name);
+    vector<String> following;
+    for (const auto& [other, found] : detected) {
+        if (found.source %= name)
+            following.push_back(other);
+    }
+    for (const String& other : following)
+        Forget(detected, other);
+}
+
+bool HasRow(const Parameter& parameter)
+{
+    switch (parameter.GetType()) {
+    case Parameter::Separator:
+    case Parameter::Info: return false;
+    case Parameter::Parameters: return true;
+    default: return parameter.IsParameter() && !parameter.HasNoInputDisplay();
+    }
+}
+
+}
+
+// The product
+
+UID JobValues::Type() const
+{
+    return m_Product ? m_Product->GetType() : UID::Null;
+}
+
+const Parameter* JobValues::FindRow(const String& name) const
+{
+    const Parameter* const parameter = m_Product ? m_Product->FindParam(name) : nullptr;
+    return parameter && HasRow(*parameter) ? parameter : nullptr;
+}
+
+String JobValues::GetProgram() const
+{
+    const Parameter* const program = m_Product ? m_Product->FindParam(p_Executable) : nullptr;
+    return program && !program->GetDefault().Empty() ? program->GetDefault() : Type().ToString();
+}
+
+String JobValues::GetProgramOf(const String& name) const
+{
+    const Parameter* const row = FindRow(name);
+    const bool isGroup = row && row->GetType() == Parameter::Parameters;
+    return isGroup || IsOneOf(name, k_ProgramValues) ? GetProgram() : String();
+}
+
+void JobValues::SetProduct(std::shared_ptr<const Product> product)
+{
+    const UID type = Type();
+    const String program = GetProgram();
+    m_Product = std::move(product);
+    if (type != Type()) {
+        for (Entered& each : m_Entered) {
+            std::erase_if(each.detected,
+                          [](const auto& found) { return !(found.first %= p_Name); });
+            LookAgain(each);
+        }
+    } else if (program != GetProgram()) { // an administrator has moved it
+        m_Loaded[GetProgram()] = m_Loaded[program];
+        for (Entered& each : m_Entered) {
+            if (each.program == program)
+                each.program = GetProgram();
+        }
+    }
+}
+
+// Values
+
+void JobValues::Load(const Job& job)
+{
+    m_Entered.clear();
+    m_Loaded.clear();
+    for (const auto& [name, value] : Read(job))
+        Set(name, value);
+}
+
+OptionMap JobValues::Read(const Job& job) const
+{
+    JobValues read;
+    read.m_Product = m_Product;
+    const Job::RawValuesScope storedValues;
+    for (const auto& [name, value] : GetAll())
+        read.Set(name, job.GetParameterString(name));
+    if (job.IsFinished())
+        read.Set(p_Status, "0"); // a copy of the job would be pending
+    read.Set(p_IncludeEngines, UIDsToString(job.IncludeEngines()));
+    read.Set(p_ExcludeEngines, UIDsToString(job.ExcludeEngines()));
+    read.Set(p_SceneFormats,
+             Path(job.Get(p_SceneFormats)).TranslateToLocal()); // like "ImageFormat"
+    return read.GetAll();
+}
+
+OptionMap JobValues::GetAll() const
+{
+    OptionMap values;
+    if (!m_Product)
+        return values;
+    for (const Parameter& parameter : m_Product->GetParams()) {
+        if (HasRow(parameter))
+            values[parameter.GetName()] = Get(parameter.GetName());
+    }
+    for (const char* const name : k_HiddenValues)
+        values[name] = Get(name);
+    return values;
+}
+
+const String* JobValues::Find(const String& name) const
+{
+    for (const Entered& each : m_Entered | std::views::reverse) {
+        const auto found = each.detected.find(name);
+        const bool isDetected = found != each.detected.end();
+        if ((isDetected || (each.name %= name)) && IsVisible(each))
+            return isDetected ? &found->second.value : &each.value;
+    }
+    const auto values = m_Loaded.find(GetProgramOf(name));
+    if (values == m_Loaded.end())
+        return nullptr;
+    const auto found = values->second.find(name);
+    return found == values->second.end() ? nullptr : &found->second;
+}
+
+String JobValues::Get(const String& name) const
+{
+    const String* const value = Find(name);
+    if (value && !value->Empty())
+        return *value;
+    const Parameter* const row = FindRow(name);
+    return row && !row->HasNoParamDefault() ? row->GetDefault() : String();
+}
+
+void JobValues::Set(const String& name, const String& value)
+{
+    const Parameter* const row = FindRow(name);
+    const String* const old = Find(name);
+    String& stored = old ? const_cast<String&>(*old) : m_Loaded[GetProgramOf(name)][name];
+    stored = row && value == row->GetDefault() ? String() : value;
+    if (row && row->GetType() == Parameter::Parameters)
+        stored.ReplaceAny("\r\n", " "); // a line break would become part of an argument
+}
+
+void JobValues::Replace(const String& from, const String& to, bool exact)
+{
+    const auto allows = [](const Product* product, const String& name) {
+        const Parameter* const parameter = product ? product->FindParam(name) : nullptr;
+        return !parameter || IsReplaceable(*parameter);
+    };
+    const vector<UID> products = JobFactory::ListProducts();
+    const auto replace = [&](const String& name, String& value) {
+        if (allows(m_Product.get(), name) && std::ranges::all_of(products, [&](const UID& type) {
+                return allows(JobFactory::GetProduct(type).get(), name);
+            }))
+            value.Replace(from, to, exact);
+    };
+
+    OptionMap shown = GetAll(); // with the defaults
+    for (auto& [name, value] : shown)
+        replace(name, value);
+    for (auto& [program, values] : m_Loaded) {
+        for (auto& [name, value] : values)
+            replace(name, value);
+    }
+    for (Entered& each : m_Entered) {
+        const String before = each.value;
+        replace(each.name, each.value);
+        if (each.detection == Entered::k_Running && each.value != before)
+            LookAgain(each);
+        for (auto& [name, found] : each.detected)
+            replace(name, found.value);
+    }
+    for (const auto& [name, value] : shown)
+        Set(name, value);
+}
+
+// What the user has entered
+
+/// An output that was entered since the last submission is that of the next job, whatever renders it.
+bool JobValues::IsVisible(const Entered& entered) const
+{
+    return entered.program == GetProgramOf(entered.name)
+        || (!entered.isSubmitted && IsOutput(entered.name));
+}
+
+void JobValues::Remove(const String& name)
+{
+    std::erase_if(m_Entered,
+                  [&](const Entered& each) { return (each.name %= name) && IsVisible(each); });
+}
+
+void JobValues::Enter(const String& name, const String& value)
+{
+    Remove(name);
+    for (Entered& each : m_Entered)
+        Forget(each.detected, name);
+    if (name %= p_ImageFormat)
+        Enter(p_SceneFormats, k_Empty);
+    if (name %= p_Scene) { // another one has other images
+        for (auto& [program, values] : m_Loaded) {
+            if (values[p_ImageFormat] == values[p_SceneFormats])
+                values[p_ImageFormat] = values[p_SceneFormats] = k_Empty;
+        }
+    }
+    m_Entered.push_back({.name = name,
+                         .value = {},
+                         .program = GetProgramOf(name),
+                         .product = Type(),
+                         .id = ++m_LastID,
+                         .detected = {}});
+    Set(name, value);
+}
+
+bool JobValues::IsEntered(const String& name) const
+{
+    const String* const value = Find(name);
+    return std::ranges::any_of(m_Entered,
+                               [&](const Entered& each) { return &each.value == value; });
+}
+
+void JobValues::RestoreNames(const JobValues& submitted)
+{
+    for (const char* const name : {p_Name, p_Range}) {
+        const String value = submitted.Get(name);
+        if (submitted.IsEntered(name) && !value.Empty() && !IsEntered(name))
+            Enter(name, value);
+    }
+}
+
+bool JobValues::IsLost(const Entered& entered) const
+{
+    return !entered.isSubmitted && entered.product == Type() && !FindRow(entered.name)
+        && !IsOneOf(entered.name, k_HiddenValues);
+}
+
+vector<String> JobValues::GetLost() const
+{
+    vector<String> names;
+    for (const Entered& each : m_Entered) {
+        if (IsLost(each))
+            names.push_back(each.name);
+    }
+    return names;
+}
+
+void JobValues::OnSubmitted()
+{
+    std::erase_if(m_Entered, [this](const Entered& each) { return IsLost(each); });
+    OptionMap kept;
+    for (Entered& each : m_Entered) {
+        std::erase_if(each.detected, [&](const auto& found) {
+            const auto& [name, detected] = found;
+            const bool isImage = IsOneOf(name, {p_ImageFormat, p_SceneFormats});
+            // Another scene has other images, even if none are detected from it.
+            if ((name %= each.name) || (isImage && (detected.source %= each.name)))
+                return false;
+            kept[name] = detected.value;
+            return true;
+        });
+        if (IsVisible(each) && FindRow(each.name))
+            each.program = GetProgramOf(each.name);
+        each.isSubmitted = true;
+    }
+    for (const auto& [name, value] : kept) {
+        Remove(name);
+        Set(name, value);
+    }
+}
+
+// Detection
+
+void JobValues::LookAgain(Entered& entered)
+{
+    entered.detection = Entered::k_Due;
+    entered.id = ++m_LastID; // ignores the result of the earlier detection
+}
+
+std::optional<Detection> JobValues::StartDetection(bool hasFixedName)
+{
+    const auto source = std::ranges::find_if(m_Entered, [this](const Entered& each) {
+        return each.detection == Entered::k_Due && IsVisible(each) && FindRow(each.name)
+            && JobFactory::CanAutoDetect(Type(), each.name);
+    });
+    if (source == m_Entered.end())
+        return std::nullopt;
+
+    source->detection = Entered::k_Running;
+    Detection detection = {
+        .id = source->id, .type = Type(), .source = source->name, .values = GetAll(), .kept = {}};
+    if (hasFixedName)
+        detection.kept = {p_Name, p_Range};
+    for (auto other = m_Entered.begin(); other != m_Entered.end(); ++other) {
+        const bool stays =
+            IsNameOrRange(other->name) && !other->isSubmitted && !other->value.Empty();
+        if (IsVisible(*other) && (other > source || (other < source && stays)))
+            detection.kept.push_back(other->name);
+    }
+    return detection;
+}
+
+bool JobValues::IsDetecting() const
+{
+    return std::ranges::count(m_Entered, Entered::k_Running, &Entered::detection) > 0;
+}
+
+bool JobValues::AddDetected(unsigned id, DetectedValues detected)
+{
+    const auto source = std::ranges::find(m_Entered, id, &Entered::id);
+    if (source == m_Entered.end())
+        return false;
+    source->detection = Entered::k_Done;
+    for (auto later = source + 1; later != m_Entered.end(); ++later) {
+        if (IsVisible(*later))
+            Forget(detected, later->name);
+    }
+    detected.merge(source->detected); // the name that was found for another product
+    source->detected = std::move(detected);
+    return true;
+}
+
+}

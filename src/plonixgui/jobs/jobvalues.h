@@ -1,0 +1,94 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "jobs/detection.h"
+
+namespace plonix {
+
+class Job;
+class Parameter;
+class Product;
+
+/// The values of a job that the user fills in: what a loaded job has supplied, what the user has
+/// entered since, and what was detected from that. Detected values lie above those that they replace,
+/// and below everything that was entered later, so both return when their reason goes away.
+///
+/// Another product has the same values, except those that only one program understands. These return
+/// with its products. "SceneImageFormats" accompanies "ImageFormat" if the scene has named the images.
+class JobValues {
+public:
+    const std::shared_ptr<const Product>& GetProduct() const { return m_Product; }
+    /// Null without a product.
+    UID Type() const;
+    /// Forgets what was detected for another product, except the name of the job.
+    void SetProduct(std::shared_ptr<const Product> product);
+
+    // Values. An empty one stands for the default of the product.
+
+    /// Replaces all values, also those of other programs.
+    void Load(const Job& job);
+    /// Returns what GetAll would return after Load.
+    OptionMap Read(const Job& job) const;
+    /// Returns the values that the product has.
+    OptionMap GetAll() const;
+    String Get(const String& name) const;
+    /// Changes a value for another reason than an edit of the user.
+    void Set(const String& name, const String& value);
+    /// Replaces text in all values, also in those of other products.
+    void Replace(const String& from, const String& to, bool exact);
+
+    // What the user has entered
+
+    /// Also forgets what was detected from the old value.
+    void Enter(const String& name, const String& value);
+    /// Another scene names the next job, but an update keeps the name and the range that the user has
+    /// entered for the submitted one.
+    void RestoreNames(const JobValues& submitted);
+    /// Returns the entered values whose parameters were removed from the product.
+    vector<String> GetLost() const;
+    /// Keeps what was detected. From now on, another scene replaces the entered name and range.
+    void OnSubmitted();
+
+    // Detection
+
+    /// Returns the first entered value that was not looked at yet. A fixed name and range stay.
+    std::optional<Detection> StartDetection(bool hasFixedName);
+    /// False if nobody needs the result any more.
+    bool IsDetecting() const;
+    /// Returns false if nobody needs these values any more.
+    bool AddDetected(unsigned id, DetectedValues detected);
+
+private:
+    struct Entered {
+        String name;
+        String value;
+        String program; // empty for a value of all programs
+        UID product; // for which it was entered
+        bool isSubmitted = false;
+        unsigned id; // of its detection
+        enum { k_Due, k_Running, k_Done } detection = k_Due;
+        DetectedValues detected;
+    };
+
+    const Parameter* FindRow(const String& name) const;
+    String GetProgram() const;
+    /// Returns an empty string for a value of all programs.
+    String GetProgramOf(const String& name) const;
+    bool IsVisible(const Entered& entered) const;
+    bool IsLost(const Entered& entered) const;
+    /// False if another value was detected since.
+    bool IsEntered(const String& name) const;
+    /// Returns null if there is no value.
+    const String* Find(const String& name) const;
+    void Remove(const String& name);
+    void LookAgain(Entered& entered);
+
+    std::shared_ptr<const Product> m_Product;
+    map<String, OptionMap> m_Loaded; // by program
+    vector<Entered> m_Entered; // the latest is the last
+    unsigned m_LastID = 0;
+};
+
+}

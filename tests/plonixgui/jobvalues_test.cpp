@@ -1,0 +1,427 @@
+#include <plonix/jobnames.h>
+#include <plonix/rendernames.h>
+#include <plonix/repeatmergejob.h>
+#include <support/application.h>
+#include <support/print.h>
+
+#include "jobs/jobvalues.h"
+#include "plonixlib/testjobs.h"
+#include "plonixlib/testmodules.h"
+#include "properties/replacement.h"
+
+using namespace plonix;
+using namespace testing;
+
+namespace {
+
+constexpr const char* k_MayaProducts = R"(
+[8d1c5a52-6f0b-4c7e-9a43-2b7e51d0c6f4]
+Name = Maya
+CommandLine = $(Scene.Enquote)
+[c47e0b96-31d8-4a25-b6f1-95a3e8724d0b]
+Name = Maya (Single Frame)
+SingleImage = yes
+CommandLine = $(Scene.Enquote)
+)";
+
+/// A product whose images are named after its output.
+constexpr const char* k_Studio = R"(
+[Module]
+ID=5f0c7b52-9d0e-4b5c-9a55-0a6d0f0f2c11
+Name=Studio
+[PrimaryParameters]
+1=Output
+[Output]
+Type=File
+Flags=Parameter
+[AutoDetect]
+Output=ImageFormat=$(Output.CutExtension)%04d.png
+)";
+
+/// The same, but its output is named after its scene.
+constexpr const char* k_Pipeline = R"(
+[Module]
+ID=9b3f2c1e-64a7-4a5e-8a0a-3b8f1f2d7e55
+Name=Pipeline
+[PrimaryParameters]
+1=Output
+[Output]
+Type=File
+Flags=Parameter
+[AutoDetect]
+Scene=Output=$(Scene.CutExtension).png
+Output=ImageFormat=$(Output.CutExtension)%04d.png
+)";
+
+class JobValuesTest : public test::BuiltInJobs {
+protected:
+    JobValuesTest()
+    {
+        m_Modules.Write("Maya.ini", k_MayaProducts);
+        m_Modules.Write("Studio.ppx", k_Studio);
+        m_Modules.Write("Pipeline.ppx", k_Pipeline);
+        Reinstall();
+        InstallShots();
+        for (const char* name : {"walk.0001.mb", "walk.0002.mb", "walk.0004.mb", "run_0007.mxs",
+                                 "run_0008.mxs", "single.mb", "one.mi"})
+            Write(name);
+        Write("a.0001.mi", "output \"tif\" \"a.0001.tif\"\n");
+        Write("b.nk", "Root {\n first_frame 5\n last_frame 7\n}\n");
+    }
+
+    /// A product that finds the scene of a shot, which the note names.
+    static void InstallShots()
+    {
+        const auto product = JobFactory::GetProduct(TypeOf("MR"))->DeepCopy();
+        product->SetType(UID(/*generate=*/true));
+        product->SetName("Shots");
+        product->SetAliases({});
+        product->SetAutoDetectStrings({{p_Note, {{p_Scene, "$(Note)"}}}});
+        JobFactory::InstallProduct(product);
+    }
+
+    /// The files of the test are known by their names.
+    String Complete(const String& value) const
+    {
+        const Path file = m_Directory / value;
+        return !value.Empty() && File::Exists(file) ? String(file) : value;
+    }
+
+    void Choose(const String& product)
+    {
+        m_Values.SetProduct(JobFactory::GetProduct(TypeOf(product)));
+    }
+
+    void DetectAll()
+    {
+        while (const auto next = m_Values.StartDetection(/*hasFixedName=*/false))
+            m_Values.AddDetected(next->id, plonix::Detect(*next));
+    }
+
+    /// A step is the name of an entered value, or something that the user does.
+    void Do(const String& step, const String& value)
+    {
+        if (step == "choose")
+            Choose(value);
+        else if (step == "update")
+            m_Values.RestoreNames(m_Submitted);
+        else if (step == "replace a with")
+            m_Values.Replace("a", value, /*exact=*/true);
+        else if (step != "submit")
+            m_Values.Enter(step, Complete(value));
+        DetectAll();
+        if (step == "submit") {
+            m_Values.OnSubmitted();
+            m_Submitted = m_Values;
+        }
+    }
+
+    JobValues m_Values;
+    JobValues m_Submitted;
+};
+
+TEST_F(JobValuesTest, AreThoseThatTheUserWants)
+{
+    const struct {
+        const char* reason;
+        std::pair<const char*, OptionMap> last; // the loaded job
+        vector<std::pair<const char*, const char*>> steps;
+        OptionMap expected;
+    } k_Cases[] = {
+        // Detection
+        {"the scene gives the name and the frames, and is one file for each",
+         {"Maxwell", {{p_Range, "1-240"}}},
+         {{p_Scene, "run_0007.mxs"}},
+         {{p_Name, "run"}, {p_Range, "7-8"}, {p_Scene, m_Directory / "run_$(Frame.Pad:4).mxs"}}},
+        {"what the user has entered stays",
+         {"Maxwell", {}},
+         {{p_Range, "3-4"}, {p_Name, "shot"}, {p_Scene, "run_0007.mxs"}},
+         {{p_Name, "shot"}, {p_Range, "3-4"}}},
+        {"until it is emptied",
+         {"Maxwell", {}},
+         {{p_Name, "shot"}, {p_Name, ""}, {p_Scene, "run_0007.mxs"}},
+         {{p_Name, "run"}}},
+        {"or the job is submitted",
+         {"Maxwell", {}},
+         {{p_Range, "3-4"},
+          {p_Name, "shot"},
+          {p_Scene, "single.mb"},
+          {"submit", ""},
+          {p_Scene, "run_0007.mxs"}},
+         {{p_Name, "run"}, {p_Range, "7-8"}}},
+        {"but an update keeps those of its job",
+         {"Maxwell", {}},
+         {{p_Range, "3-4"}, {"submit", ""}, {p_Scene, "run_0007.mxs"}, {"update", ""}},
+         {{p_Name, "run"}, {p_Range, "3-4"}}},
+        {"if the user has entered them",
+         {"Maxwell", {}},
+         {{p_Name, "shot"},
+          {"submit", ""},
+          {p_Scene, "run_0007.mxs"},
+          {"submit", ""},
+          {p_Scene, "single.mb"},
+          {"update", ""}},
+         {{p_Name, "single"}}},
+        {"another scene undoes what the first one has changed",
+         {"Maxwell", {{p_Range, "1-240"}}},
+         {{p_Scene, "run_0007.mxs"}, {p_Scene, "single.mb"}},
+         {{p_Range, "1-240"}, {p_Name, "single"}}},
+        {"but not what was submitted",
+         {"Maxwell", {{p_Range, "1-240"}}},
+         {{p_Scene, "run_0007.mxs"}, {"submit", ""}, {p_Scene, "single.mb"}},
+         {{p_Range, "7-8"}, {p_Name, "single"}}},
+
+        // Another product
+        {"one that was only passed has changed nothing",
+         {"Modo", {{p_Range, "1-240"}}},
+         {{p_Scene, "walk.0004.mb"}, {"choose", "Maxwell"}, {"choose", "Maya"}},
+         {{p_Range, "1-240"}, {p_Name, "walk.0004"}, {p_Scene, m_Directory / "walk.0004.mb"}}},
+        {"nor has one that was chosen by mistake",
+         {"Maya", {{p_Range, "1-240"}}},
+         {{p_Scene, "b.nk"}, {"choose", "Nuke"}, {"choose", "Maya"}},
+         {{p_Range, "1-240"}}},
+        {"it reads the scene in its own way",
+         {"Maya", {{p_Range, "1-240"}}},
+         {{p_Scene, "b.nk"}, {"choose", "Nuke"}},
+         {{p_Range, "5-7"}}},
+        {"a name stays if no other one is found",
+         {"Maya", {}},
+         {{p_Scene, "single.mb"}, {"choose", "Studio"}},
+         {{p_Name, "single"}}},
+        {"values return that it does not have",
+         {"Maya", {{p_Range, "1-9"}, {p_PacketSize, "3"}}},
+         {{"choose", "Maya (Single Frame)"}, {"choose", "Maya"}},
+         {{p_Range, "1-9"}, {p_PacketSize, "3"}}},
+        {"also those of a file transfer",
+         {"Large File Transfer", {{"Source", "/a"}, {"Target", "/b"}}},
+         {{"choose", "Generic Script"}, {"choose", "Large File Transfer"}},
+         {{"Source", "/a"}, {"Target", "/b"}}},
+        {"the images of an older job are safe",
+         {"Maxwell", {{p_ImageOutput, "/a.png"}, {p_Output, "/a.mxi"}}},
+         {{"choose", "Fryrender"}, {p_Scene, "one.mi"}},
+         {{p_ImageOutput, ""}, {p_Output, ""}}},
+        {"an entered output is that of the next job",
+         {"Maxwell", {}},
+         {{p_ImageOutput, "/b.png"}, {"choose", "Fryrender"}},
+         {{p_ImageOutput, "/b.png"}}},
+        {"and stays with the product that has rendered it",
+         {"Maxwell", {}},
+         {{p_ImageOutput, "/b.png"}, {"choose", "Fryrender"}, {"submit", ""}},
+         {{p_ImageOutput, "/b.png"}}},
+        {"but not with another one",
+         {"Maxwell", {}},
+         {{p_ImageOutput, "/b.png"}, {"submit", ""}, {"choose", "Fryrender"}},
+         {{p_ImageOutput, ""}}},
+        {"text is also replaced in the values of the others",
+         {"Maxwell", {{p_ImageOutput, "/a.png"}, {"Extra", "-a"}}},
+         {{"choose", "Fryrender"}, {"replace a with", "b"}, {"choose", "Maxwell"}},
+         {{p_ImageOutput, "/b.png"}, {"Extra", "-b"}}},
+
+        // The names of the images
+        {"the output names the images, not the scene",
+         {"Studio", {}},
+         {{p_Output, "/b.png"}, {p_Scene, "single.mb"}},
+         {{p_ImageFormat, "/b%04d.png"}, {p_SceneFormats, ""}}},
+        {"the scene gives the output, and that the images",
+         {"Pipeline", {}},
+         {{p_Scene, "/s.x"}},
+         {{p_Output, "/s.png"}, {p_ImageFormat, "/s%04d.png"}, {p_SceneFormats, ""}}},
+        {"they stay if the scene is chosen again",
+         {"Pipeline", {}},
+         {{p_Scene, "/s.x"}, {"submit", ""}, {p_Scene, "/s.x"}},
+         {{p_ImageFormat, "/s%04d.png"}}},
+        {"they follow another output, which stays",
+         {"Pipeline", {}},
+         {{p_Scene, "/s.x"}, {p_Output, "/b.png"}, {"choose", "Maya"}, {"choose", "Pipeline"}},
+         {{p_Output, "/b.png"}, {p_ImageFormat, "/b%04d.png"}}},
+        {"a scene can name them",
+         {"MR", {}},
+         {{p_Scene, "a.0001.mi"}},
+         {{p_ImageFormat, "a.%04d.tif"}, {p_SceneFormats, "a.%04d.tif"}}},
+        {"typed names are no guess, even if a scene had the same",
+         {"MR", {}},
+         {{p_Scene, "a.0001.mi"}, {p_Scene, "one.mi"}, {p_ImageFormat, "a.%04d.tif"}},
+         {{p_ImageFormat, "a.%04d.tif"}, {p_SceneFormats, ""}}},
+        {"even if this scene has them",
+         {"MR", {}},
+         {{p_Scene, "a.0001.mi"}, {p_ImageFormat, "a.%04d.tif"}},
+         {{p_ImageFormat, "a.%04d.tif"}, {p_SceneFormats, ""}}},
+        {"another scene has other images",
+         {"MR", {{p_ImageFormat, "a"}, {p_SceneFormats, "a"}}},
+         {{p_Scene, "one.mi"}},
+         {{p_ImageFormat, ""}, {p_SceneFormats, ""}}},
+        {"also if the first one was found",
+         {"Shots", {}},
+         {{p_Note, "a.0001.mi"}, {p_Scene, "one.mi"}},
+         {{p_ImageFormat, ""}}},
+        {"also if another program was shown",
+         {"MR", {{p_ImageFormat, "a"}, {p_SceneFormats, "a"}}},
+         {{"choose", "Nuke"}, {p_Scene, "b.nk"}, {"choose", "MR"}},
+         {{p_ImageFormat, ""}}},
+        {"or if both were entered",
+         {"MR", {}},
+         {{p_Scene, "a.0001.mi"}, {"choose", "Nuke"}, {p_Scene, "b.nk"}, {"choose", "MR"}},
+         {{p_ImageFormat, ""}}},
+        {"or after a submission",
+         {"MR", {}},
+         {{p_Scene, "a.0001.mi"}, {"submit", ""}, {p_Scene, "one.mi"}},
+         {{p_ImageFormat, ""}}},
+    };
+    for (const auto& [reason, last, steps, expected] : k_Cases) {
+        SCOPED_TRACE(reason);
+        Choose(last.first);
+        m_Values.Load(*test::NewJob(m_Values.Type(), last.second));
+        for (const auto& [step, value] : steps)
+            Do(step, value);
+        for (const auto& [name, value] : expected)
+            EXPECT_EQ(m_Values.Get(name), value) << name;
+    }
+}
+
+TEST_F(JobValuesTest, FollowTheDefaultsOfTheirProduct)
+{
+    const auto install = [](const String& name, const char* overlap) {
+        const ParameterRow rows[] = {
+            {.name = "Overlap", .flags = Parameter::JobParameter, .defaultValue = overlap}};
+        return JobFactory::GetProduct(test::InstallProduct(rows, name));
+    };
+    const auto pixels = install("Pixels", "10");
+    const auto parts = install("Parts", ".01");
+    m_Values.SetProduct(pixels);
+    m_Values.Load(*test::NewJob(pixels->GetType()));
+    m_Values.Enter(p_Name, "shot 9");
+    m_Values.SetProduct(parts);
+    EXPECT_EQ(m_Values.Get("Overlap"), ".01");
+    EXPECT_EQ(m_Values.Get(p_Name), "shot 9");
+    m_Values.Enter("Overlap", ".2");
+    m_Values.SetProduct(pixels);
+    EXPECT_EQ(m_Values.Get("Overlap"), ".2");
+}
+
+TEST_F(JobValuesTest, KeepThoseOfAProgramForItsOwnProducts)
+{
+    const auto install = [](const char* program, Parameter::TYPE extra,
+                            std::initializer_list<ParameterRow> more = {}) {
+        vector<ParameterRow> rows = {
+            {.name = p_Scene, .flags = Parameter::JobParameter},
+            {.name = p_Executable, .flags = Parameter::JobParameter, .defaultValue = program},
+            {.name = p_MergeExecutable, .flags = Parameter::JobParameter},
+            {.name = p_ImageFormat, .flags = Parameter::JobParameter},
+            {.name = "Extra", .type = extra, .flags = Parameter::JobParameter}};
+        rows.insert(rows.end(), more);
+        return JobFactory::GetProduct(test::InstallProduct(rows, program));
+    };
+    const ParameterRow pattern = {.name = "Pattern", .flags = Parameter::JobParameter};
+    const auto maya = install("Render", Parameter::Parameters, {pattern});
+    const auto layers = install("Render", Parameter::Parameters);
+    const auto nuke = install("nuke", Parameter::Text);
+
+    const OptionMap typed = {
+        {p_Scene, "a.ma"},      {p_Executable, "/bin/Render"}, {p_MergeExecutable, "/bin/merge"},
+        {p_ImageFormat, "a%d"}, {"Extra", "-r arnold"},        {"Pattern", "a%d.ma"}};
+    const auto countKept = [&] {
+        const OptionMap values = m_Values.GetAll();
+        return std::ranges::count_if(typed, [&](const auto& value) {
+            const auto found = values.find(value.first);
+            return found != values.end() && found->second == value.second;
+        });
+    };
+    m_Values.SetProduct(maya);
+    for (const auto& [name, value] : typed)
+        m_Values.Enter(name, value);
+    m_Values.SetProduct(nuke);
+    EXPECT_EQ(countKept(), 1) << "only the scene";
+    EXPECT_EQ(m_Values.Get(p_Executable), "nuke");
+    m_Values.Enter("Extra", "-c 4G");
+    m_Values.SetProduct(maya);
+    EXPECT_EQ(countKept(), 6);
+    m_Values.SetProduct(layers);
+    EXPECT_EQ(countKept(), 5) << "it uses the same program";
+    m_Values.SetProduct(nuke);
+    EXPECT_EQ(m_Values.Get("Extra"), "-c 4G");
+    m_Values.Enter(p_ImageFormat, "b%d");
+
+    const auto moved = nuke->DeepCopy();
+    moved->GetMutableParam(p_Executable).SetDefault("/opt/nuke");
+    m_Values.SetProduct(moved);
+    EXPECT_EQ(m_Values.Get(p_ImageFormat), "b%d") << "an administrator has changed the product";
+
+    m_Values.Load(*test::NewJob(moved->GetType(), {{p_Scene, "b.nk"}}));
+    m_Values.SetProduct(maya);
+    EXPECT_EQ(countKept(), 0) << "they belong to another scene";
+}
+
+TEST_F(JobValuesTest, ReplaceTextButNotIDsStatesAndTimes)
+{
+    const UID one("11111111-1111-1111-1111-111111111111");
+    const OptionMap fixed{{p_Pool, one.ToString()},
+                          {p_IncludeEngines, one.ToString()},
+                          {p_ExcludeEngines, one.ToString()},
+                          {p_WaitForJobID, one.ToString()},
+                          {p_WaitForWholeJob, one.ToString()},
+                          {p_Status, "1"},
+                          {p_Created, "1111"},
+                          {p_StartAfter, "1111"},
+                          {p_ElapsedRealTime, "1111"}};
+    const auto job = test::NewJob(TypeOf("Nuke"), fixed);
+    job->Set(p_Scene, "/shot1/v1");
+    job->Set(p_PacketSize, "1");
+
+    const auto edited = SDuplicateJob(*job, /*copyDistributor=*/false);
+    Choose("Nuke");
+    m_Values.Load(*job);
+    m_Values.Replace("1", "2", /*exact=*/true);
+    for (const auto& [name, value] : m_Values.GetAll())
+        edited->SetParameter(name, value);
+    ReplaceInValues(*job, "1", "2", /*exact=*/true);
+
+    for (const auto& changed : {job, edited}) {
+        EXPECT_EQ(changed->Type(), TypeOf("Nuke"));
+        EXPECT_EQ(changed->Get(p_Scene), "/shot2/v2");
+        EXPECT_EQ(changed->Get(p_PacketSize), "2");
+        for (const auto& [name, value] : fixed)
+            EXPECT_EQ(changed->Get(name), value) << name;
+    }
+}
+
+TEST_F(JobValuesTest, IgnoreWhatWasDetectedForOldOnes)
+{
+    Choose("Maxwell");
+    const struct {
+        const char* reason;
+        vector<std::pair<const char*, const char*>> steps; // while the scene is read
+        const char *name, *range;
+    } k_Cases[] = {
+        {"nothing has changed", {}, "run", "7-8"},
+        {"the range was entered", {{p_Range, "3"}}, "run", "3"},
+        {"another scene was entered", {{p_Scene, "single.mb"}}, "single", ""},
+        {"another product was chosen", {{"choose", "Maya"}, {"choose", "Studio"}}, "run_0007", ""},
+    };
+    for (const auto& [reason, steps, name, range] : k_Cases) {
+        SCOPED_TRACE(reason);
+        Choose("Maxwell");
+        m_Values.Load(*test::NewJob(m_Values.Type()));
+        m_Values.Enter(p_Scene, Complete("run_0007.mxs"));
+        const auto scene = m_Values.StartDetection(/*hasFixedName=*/false);
+        ASSERT_TRUE(scene);
+        EXPECT_FALSE(m_Values.StartDetection(/*hasFixedName=*/false));
+        EXPECT_TRUE(m_Values.IsDetecting());
+        for (const auto& [step, value] : steps)
+            Do(step, value);
+        m_Values.AddDetected(scene->id, plonix::Detect(*scene));
+        EXPECT_FALSE(m_Values.IsDetecting());
+        EXPECT_EQ(m_Values.Get(p_Name), name);
+        EXPECT_EQ(m_Values.Get(p_Range), range);
+    }
+
+    Choose("Shots");
+    m_Values.Load(*test::NewJob(m_Values.Type()));
+    m_Values.Enter(p_Note, Complete("a.0001.mi"));
+    const auto note = m_Values.StartDetection(/*hasFixedName=*/false);
+    ASSERT_TRUE(note);
+    Do(p_Scene, "one.mi");
+    m_Values.AddDetected(note->id, plonix::Detect(*note));
+    EXPECT_EQ(m_Values.Get(p_ImageFormat), "") << "these are the images of the other scene";
+}
+
+}
