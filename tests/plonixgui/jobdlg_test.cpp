@@ -3,6 +3,7 @@
 #include <wx/button.h>
 #include <wx/filedlg.h>
 #include <wx/frame.h>
+#include <wx/msgdlg.h>
 #include <wx/productchoice.h>
 #include <wx/uiaction.h>
 #include <wx/weakref.h>
@@ -31,7 +32,6 @@
 #include "farm/windows.h"
 #include "findwindow.h"
 #include "jobs/jobdlg.h"
-#include "jobs/jobpages.h"
 #include "jobs/repeatdlg.h"
 #include "jobs/repeatfile.h"
 #include "plonixlib/distributedjobs.h"
@@ -471,6 +471,57 @@ TEST_F(JobWindows, ForgetTheImagesOfAnEndedJobWithItsScene)
     dialog->Destroy();
 }
 
+TEST_F(JobWindows, WaitForTypedImagesThatAnEndedJobHadToo)
+{
+    const UID type = InstallSceneProduct([](OptionMap&) {});
+    auto* const dialog = new JobDlg(test::NewJob(type,
+                                                 {{p_ImageFormat, "learned%d"},
+                                                  {p_DetectedFormats, "learned%d"},
+                                                  {p_Status, SFormat("%d", JobStatus::Complete)}}));
+    EXPECT_EQ(Submit(*dialog)->Get(p_ImageFormat), "");
+    Edit(*dialog, p_ImageFormat, "learned%d");
+    const auto job = Submit(*dialog);
+    EXPECT_EQ(job->Get(p_ImageFormat), "learned%d");
+    EXPECT_EQ(job->Get(p_DetectedFormats), "");
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, UpdateTheJobThatTheyHaveSubmittedLast)
+{
+    auto* const dialog = new JobDlg(NewJob({{p_Name, "shot"}, {p_Status, "7"}}));
+    for (int i = 0; i < 2; i++) {
+        const auto job = Submit(*dialog, "Submit");
+        Type(*dialog, p_Priority, "70");
+        EXPECT_EQ(Submit(*dialog, "Update")->ID(), job->ID());
+        const auto ended = SDuplicateJob(*job, /*copyDistributor=*/false);
+        ended->SetFinished();
+        Receive(JobMsg::Create(ended));
+        EXPECT_TRUE(dialog->GetTitle().StartsWith("New Job: shot")) << dialog->GetTitle();
+    }
+    dialog->Destroy();
+}
+
+/// Another scene gives the next job its name, but not one that runs with the user's.
+TEST_F(JobWindows, KeepTheEnteredNameInAnUpdate)
+{
+    const UID type =
+        InstallSceneProduct([](OptionMap& values) { values[p_Name] = values[p_Scene]; });
+    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Status, "7"}}));
+    Edit(*dialog, p_Name, "mine");
+    const auto job = Submit(*dialog, "Submit");
+    Edit(*dialog, p_Scene, "a");
+    EXPECT_EQ(Submit(*dialog)->Name(), "a");
+    EXPECT_EQ(Submit(*dialog, "Update")->Name(), "mine");
+    dialog->Destroy();
+
+    Receive(JobMsg::Create(job));
+    auto* const editor = new JobDlg(job);
+    Edit(*editor, p_Scene, "b");
+    for (const char* const button : {"Su&bmit Copy", "Update"})
+        EXPECT_EQ(Submit(*editor, button)->Name(), "mine") << button;
+    editor->Destroy();
+}
+
 TEST_F(JobWindows, KeepEditsThatTheMasterHasNotConfirmed)
 {
     const auto job = AddJob({{p_Name, "shot"}, {p_Priority, "40"}});
@@ -663,6 +714,8 @@ TEST_F(JobWindows, KeepEditsWhenTheirProductIsReplaced)
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(sent[0]->m_Job->Note(), "typed");
     EXPECT_FALSE(sent[0]->m_Job->Has("Size")) << "nobody has edited it";
+    Press(*dialog, "Update");
+    EXPECT_EQ(messages.count, 2) << "the user has answered";
     dialog->Destroy();
 }
 
@@ -787,32 +840,25 @@ TEST_F(JobWindows, KeepTheEnginesThatOthersExclude)
     dialog->Destroy();
 }
 
-TEST_F(JobWindows, IgnoreTheFramesOfASceneThatIsNoLongerChosen)
+TEST_F(JobWindows, DoNotWaitForTheFramesOfASceneThatIsNoLongerChosen)
 {
-    std::promise<void> chosenAnother;
-    const UID type =
-        InstallSceneProduct([read = chosenAnother.get_future().share()](OptionMap& values) {
-            if (values[p_Scene] != "slow")
-                return;
-            read.wait();
-            values[k_Frames] = "1-100";
-        });
+    std::promise<void> submitted;
+    const UID type = InstallSceneProduct([read = submitted.get_future().share()](auto& values) {
+        if (values[p_Scene] != "slow")
+            return;
+        read.wait();
+        values[k_Frames] = "1-100";
+    });
 
     auto* const dialog = new JobDlg(test::NewJob(type, {{p_Name, "shot"}, {p_Status, "0"}}));
     Edit(*dialog, p_Scene, "slow");
     Edit(*dialog, p_Scene, "another");
-    DiscardSent();
-    Press(*dialog, "Submit"); // waits until both scenes have been read
-    EXPECT_TRUE(TakeSent<JobMsg>().empty());
-    chosenAnother.set_value();
-    vector<std::shared_ptr<JobMsg>> sent;
-    ASSERT_TRUE(test::PumpUntil([&] {
-        if (sent.empty())
-            sent = TakeSent<JobMsg>();
-        return !sent.empty();
-    }));
-    EXPECT_EQ(sent[0]->m_Job->Get(p_Scene), "another");
-    EXPECT_EQ(sent[0]->m_Job->Get(k_Frames), "");
+    EXPECT_EQ(Submit(*dialog)->Get(k_Frames), "");
+    submitted.set_value();
+    Edit(*dialog, p_Scene, "third");
+    const auto job = Submit(*dialog);
+    EXPECT_EQ(job->Get(p_Scene), "third");
+    EXPECT_EQ(job->Get(k_Frames), "");
     dialog->Destroy();
 }
 
@@ -871,81 +917,6 @@ TEST_F(JobWindows, NameAJobAfterItsSceneUnlessTheUserHasNamedIt)
     Edit(*dialog, p_Scene, "second");
     EXPECT_EQ(submit(), "second");
     dialog->Destroy();
-}
-
-TEST_F(JobWindows, KeepOnlyEditedValuesWhenAnotherProductIsChosen)
-{
-    const auto install = [](const String& name, const char* overlap) {
-        const ParameterRow rows[] = {
-            {.name = "Overlap", .flags = Parameter::JobParameter, .defaultValue = overlap}};
-        return test::InstallProduct(rows, name);
-    };
-    const UID pixels = install("Pixels", "10");
-    const UID parts = install("Parts", ".01");
-    wxFrame frame(nullptr, wxID_ANY, "Job");
-    JobPages pages(&frame);
-    pages.ShowProduct(JobFactory::GetProduct(pixels));
-    pages.SetParameter(p_Name, "shot 9");
-    pages.ShowProduct(JobFactory::GetProduct(parts));
-    EXPECT_EQ(pages.GetValues()["Overlap"], ".01");
-    EXPECT_EQ(pages.GetValues()[p_Name], "shot 9");
-    pages.SetParameter("Overlap", ".2");
-    pages.ShowProduct(JobFactory::GetProduct(pixels));
-    EXPECT_EQ(pages.GetValues()["Overlap"], ".2");
-}
-
-TEST_F(JobWindows, KeepTheValuesOfAProgramForItsOwnProducts)
-{
-    const auto install = [](const char* program, Parameter::TYPE extra,
-                            std::initializer_list<ParameterRow> more = {}) {
-        vector<ParameterRow> rows = {
-            {.name = p_Scene, .flags = Parameter::JobParameter},
-            {.name = p_Executable, .flags = Parameter::JobParameter, .defaultValue = program},
-            {.name = p_MergeExecutable, .flags = Parameter::JobParameter},
-            {.name = p_ImageFormat, .flags = Parameter::JobParameter},
-            {.name = "Extra", .type = extra, .flags = Parameter::JobParameter}};
-        rows.insert(rows.end(), more);
-        return JobFactory::GetProduct(test::InstallProduct(rows, program));
-    };
-    const ParameterRow pattern = {.name = "Pattern", .flags = Parameter::JobParameter};
-    const auto maya = install("Render", Parameter::Parameters, {pattern});
-    const auto layers = install("Render", Parameter::Parameters);
-    const auto nuke = install("nuke", Parameter::Text);
-
-    wxFrame frame(nullptr, wxID_ANY, "Job");
-    JobPages pages(&frame);
-    pages.ShowProduct(maya);
-    const OptionMap typed = {
-        {p_Scene, "a.ma"},      {p_Executable, "/bin/Render"}, {p_MergeExecutable, "/bin/merge"},
-        {p_ImageFormat, "a%d"}, {"Extra", "-r arnold"},        {"Pattern", "a%d.ma"}};
-    const auto countKept = [&] {
-        const OptionMap values = pages.GetValues();
-        return std::ranges::count_if(typed, [&](const auto& value) {
-            const auto found = values.find(value.first);
-            return found != values.end() && found->second == value.second;
-        });
-    };
-    for (const auto& [name, value] : typed)
-        pages.SetParameter(name, value);
-    pages.ShowProduct(nuke);
-    EXPECT_EQ(countKept(), 1) << "only the scene";
-    EXPECT_EQ(pages.GetValues()[p_Executable], "nuke");
-    pages.SetParameter("Extra", "-c 4G");
-    pages.ShowProduct(maya);
-    EXPECT_EQ(countKept(), 6);
-    pages.ShowProduct(layers);
-    EXPECT_EQ(countKept(), 5) << "it uses the same program";
-    pages.ShowProduct(nuke);
-    EXPECT_EQ(pages.GetValues()["Extra"], "-c 4G");
-
-    const auto moved = nuke->DeepCopy();
-    moved->GetMutableParam(p_Executable).SetDefault("/opt/nuke");
-    pages.ShowProduct(moved);
-    EXPECT_EQ(pages.GetValues()["Extra"], "-c 4G") << "an administrator has changed the product";
-
-    pages.ShowJob(*test::NewJob(moved->GetType(), {{p_Scene, "b.nk"}}));
-    pages.ShowProduct(maya);
-    EXPECT_EQ(countKept(), 0) << "they belong to another scene";
 }
 
 TEST_F(JobWindows, ReadAFileAgainWhenItIsChosenAgain)
@@ -1015,6 +986,18 @@ TEST_F(JobWindows, ReadTheSceneAgainForAnotherProduct)
         EXPECT_EQ(job->Get(k_Frames), *range ? range : "1-9");
         dialog->Destroy();
     }
+}
+
+TEST_F(JobWindows, ChooseTheProductThatFollowsFromTheScene)
+{
+    const UID other = test::InstallProduct({}, UID(/*generate=*/true).ToString());
+    const UID type =
+        InstallSceneProduct([other](OptionMap& values) { values[p_Type] = other.ToString(); });
+    auto* const dialog = new JobDlg;
+    dialog->ShowCopyOf(*test::NewJob(type));
+    Edit(*dialog, p_Scene, "a");
+    EXPECT_EQ(Submit(*dialog)->Type(), other);
+    dialog->Destroy();
 }
 
 TEST_F(JobWindows, ReplaceTextInDetectedImageNames)
@@ -1240,6 +1223,21 @@ TEST_F(JobWindows, AskBeforeTheyDiscardEdits)
     EXPECT_EQ(messages.count, 4);
 }
 
+TEST_F(JobWindows, CloseWithoutAQuestionIfNothingWasEntered)
+{
+    const test::ModulesDirectory modules;
+    modules.Write("Maya.ini", "");
+    modules.InstallProducts();
+    auto* const dialog = new JobDlg;
+    const test::CountedMessages messages;
+    for (const UID& type : JobFactory::ListProducts()) {
+        ChooseProduct(*dialog, type);
+        EXPECT_TRUE(JobDlg::MayCloseAll()) << dialog->GetTitle();
+        EXPECT_EQ(messages.count, 0) << dialog->GetTitle();
+    }
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, FillThemselvesWhenTheFirstProductsArrive)
 {
     for (const UID& type : JobFactory::ListProducts())
@@ -1260,6 +1258,26 @@ TEST_F(JobWindows, FillThemselvesWhenTheFirstProductsArrive)
     const auto sent = TakeSent<JobMsg>();
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(sent[0]->m_Job->Name(), "shot 8");
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, SayWhenThereIsNoConnection)
+{
+    struct User : wxModalDialogHook {
+        User() { Register(); }
+        int Enter(wxDialog* dialog) override
+        {
+            if (const auto* const box = dynamic_cast<wxMessageDialogBase*>(dialog))
+                message = box->GetMessage();
+            return wxID_OK;
+        }
+        wxString message;
+    } user;
+    auto* const dialog = new JobDlg(NewJob({{p_Name, "shot"}, {p_Status, "7"}}));
+    ProductManager::ResetProducts();
+    Press(*dialog, "Submit");
+    EXPECT_TRUE(user.message.Contains("no connection")) << user.message;
+    EXPECT_TRUE(dialog->GetTitle().StartsWith("New Job: shot")) << dialog->GetTitle();
     dialog->Destroy();
 }
 

@@ -4,6 +4,8 @@
 #include <wx/modalhook.h>
 
 #include <plonix/jobnames.h>
+#include <plonix/jobstatus.h>
+#include <plonix/mergenames.h>
 #include <plonix/processnames.h>
 #include <plonixlib/testjobs.h>
 #include <support/application.h>
@@ -21,7 +23,6 @@
 #include "properties/propertydisplay.h"
 #include "properties/propertyeditor.h"
 #include "properties/propertygrid.h"
-#include "properties/replacement.h"
 
 using namespace plonix;
 using namespace testing;
@@ -171,37 +172,6 @@ TEST_F(PropertyGrids, ChangeOnlyTheEditedOptionOfAGroup)
         EXPECT_EQ(grid->ToParametersString(*group), typed);
         grid->FromMap(shown);
         EXPECT_EQ(grid->ToParametersString(*group), expected);
-    }
-}
-
-TEST_F(PropertyGrids, ReplaceInTextsButNotInIDsStatesAndTimes)
-{
-    const UID one("11111111-1111-1111-1111-111111111111");
-    const OptionMap fixed{{p_Pool, one.ToString()},
-                          {p_IncludeEngines, one.ToString()},
-                          {p_ExcludeEngines, one.ToString()},
-                          {p_WaitForJobID, one.ToString()},
-                          {p_WaitForWholeJob, one.ToString()},
-                          {p_Status, "1"},
-                          {p_Created, "1111"},
-                          {p_StartAfter, "1111"},
-                          {p_ElapsedRealTime, "1111"}};
-    const auto job = test::NewJob(m_Type, fixed);
-    job->Set("Scene", "/shot1/v1");
-    job->Set("Threads", "1");
-
-    const auto edited = SDuplicateJob(*job, /*copyDistributor=*/false);
-    m_Grid->FromJob(*job);
-    m_Grid->ReplaceInAll("1", "2", /*exact=*/true);
-    m_Grid->ToJob(*edited);
-    ReplaceInValues(*job, "1", "2", /*exact=*/true);
-
-    for (const auto& changed : {job, edited}) {
-        EXPECT_EQ(changed->Type(), m_Type);
-        EXPECT_EQ(changed->Get("Scene"), "/shot2/v2");
-        EXPECT_EQ(changed->Get("Threads"), "2");
-        for (const auto& [name, value] : fixed)
-            EXPECT_EQ(changed->Get(name), value) << name;
     }
 }
 
@@ -494,6 +464,17 @@ TEST_F(PropertyGrids, OfferToNameAFileThatWillBeWritten)
     test::Press(*m_Frame, " ... ");
     EXPECT_EQ(user.mustExist, false);
     EXPECT_EQ(user.folder, "/usr/bin");
+}
+
+TEST_F(PropertyGrids, NameEachStatus)
+{
+    const auto status = JobFactory::GetProduct(m_Type)->GetParam(p_Status);
+    const std::pair<int, const char*> names[] = {{JobStatus::Pending, "Pending"},
+                                                 {RepeatMerge::k_Merging, "Merging"}};
+    for (const auto& [value, name] : names) {
+        EXPECT_EQ(GetPropertyDisplay(*status, std::to_string(value), /*readOnly=*/false).text,
+                  name);
+    }
 }
 
 TEST_F(PropertyGrids, NameAMissingNumber)

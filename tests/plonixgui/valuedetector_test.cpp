@@ -23,7 +23,9 @@ TEST_F(ValueDetection, DoesNotEndTheWaitDuringAQuestion)
     bool done = false;
     EXPECT_FALSE(wxPlonixDlg::IsModalShown());
 
-    detector.Start(test::InstallProduct(), p_Name, {}, [](const OptionMap&) {});
+    detector.Start(
+        {.id = 1, .type = test::InstallProduct(), .source = p_Name, .values = {}, .kept = {}},
+        [](const DetectedValues&) {});
     detector.WhenDone([&] { done = true; });
     wxDialog question(&frame, wxID_ANY, "Discard?");
     wxTimer answer;

@@ -19,6 +19,7 @@
 #include <plonix/newjob.h>
 #include <plonix/plonixapp.h>
 #include <plonix/product.h>
+#include <plonix/productjson.h>
 #include <plonix/productmessages.h>
 #include <plonix/rendernames.h>
 #include <plonix/secrets.h>
@@ -53,7 +54,9 @@ constexpr const char* o_LastJob = "LastJob";
 JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
     : wxPlonixDlg(nullptr, _("New Job"), "JobDlg", /*modal=*/false),
       m_Job(job ? SDuplicateJob(*job, /*copyDistributor=*/true) : nullptr),
-      m_Place(job && JobList::GetJobA(job->ID()) ? Place::Farm : Place::File),
+      m_Place(job && job->IsFinished()                 ? Place::Ended
+                  : job && JobList::GetJobA(job->ID()) ? Place::Farm
+                                                       : Place::File),
       m_WasOpenedToEdit(IsEditingJobOfFarm()),
       m_Detector(*this)
 {
@@ -113,7 +116,8 @@ void JobDlg::OnIdle(wxIdleEvent& event)
     event.Skip();
     if (IsModalShown())
         return; // its parent can be an editor
-    if (const auto product = JobFactory::GetProduct(m_Type); m_Pages->IsOutdated(product))
+    const auto product = JobFactory::GetProduct(m_Values.Type());
+    if (product && product != m_Values.GetProduct())
         ShowChangedProduct(product);
     // An editor that is opened earlier would not fit after the window has got its size.
     if (!m_HasOpenedEditor && IsActive()) {
@@ -194,12 +198,13 @@ bool JobDlg::MayCloseAll()
 
 bool JobDlg::HasEdits()
 {
-    return m_Pages->GetValues() != m_Unedited;
+    CommitEdits();
+    return m_Values.GetAll() != m_Unedited.GetAll();
 }
 
 bool JobDlg::IsEditing() const
 {
-    return m_Job && !m_Job->IsFinished() && m_Place != Place::Deleted;
+    return m_Job && m_Place != Place::Ended && m_Place != Place::Deleted;
 }
 
 void JobDlg::ShowMode()
@@ -219,20 +224,21 @@ void JobDlg::OnJobReported(const Job& job)
     FollowJob(job);
     m_Job->Copy(job, /*withDistributor=*/job.IsFinished());
     if (job.IsFinished())
-        StopEditing();
+        StopEditing(Place::Ended);
 }
 
 void JobDlg::CheckWhetherDeleted()
 {
     if (!IsEditing() || m_Place != Place::Farm || IsRefreshing() || JobList::GetJobA(m_Job->ID()))
         return;
-    m_Place = Place::Deleted;
-    StopEditing();
+    StopEditing(Place::Deleted);
 }
 
 /// From now on, the window shows a new job. It belongs to the user, unless another creator was typed.
-void JobDlg::StopEditing()
+void JobDlg::StopEditing(Place place)
 {
+    TakeEdits();
+    m_Place = place;
     m_Unconfirmed = {};
     ForgetLearnedFormats();
     if (HasOldCreator())
@@ -240,48 +246,44 @@ void JobDlg::StopEditing()
     ShowMode();
 }
 
-/// The images that an ended job has written would count as typed ones of the next scene or product.
+/// The images that an ended job has written would count as typed ones of the next job. What is typed
+/// from now on does count.
 void JobDlg::ForgetLearnedFormats()
 {
-    const String shown = m_Pages->GetStoredValues()[p_ImageFormat];
-    PlonixObject next;
-    next.Set(p_ImageFormat, shown);
-    BeginAnew(next, *m_Job);
-    const String kept = next.Get(p_ImageFormat);
-    if (kept == shown)
-        return;
-    SetParameter(p_ImageFormat, kept);
-    if (String& unedited = m_Unedited[p_ImageFormat]; unedited == shown)
-        unedited = kept;
+    for (JobValues* const values : {&m_Values, &m_Unedited}) {
+        PlonixObject next;
+        next.Set(p_ImageFormat, values->Get(p_ImageFormat));
+        BeginAnew(next, *m_Job);
+        values->Set(p_ImageFormat, next.Get(p_ImageFormat));
+    }
+    m_Job->Clear(p_DetectedFormats);
+    ShowValues();
 }
 
 /// Shows the job's current values, except where the user has edited them. Otherwise the user could not
 /// choose an old value again. Lists of engines contain both the user's changes and those of others.
 void JobDlg::FollowJob(const Job& job)
 {
-    if (!JobFactory::GetProduct(m_Type))
+    if (!JobFactory::GetProduct(m_Values.Type()))
         return; // the job would seem to have lost its values
-    const OptionMap reported = m_Pages->GetValuesOf(job);
-    for (const auto& [name, value] : reported)
-        m_Unconfirmed.OnReported(name, value);
-    for (const auto& [name, shown] : m_Pages->GetStoredValues()) {
-        const auto found = reported.find(name);
-        if (found == reported.end() || m_Unconfirmed.Contains(name))
+    TakeEdits();
+    for (const auto& [name, reported] : m_Values.Read(job)) {
+        m_Unconfirmed.OnReported(name, reported);
+        if (m_Unconfirmed.Contains(name) || m_Pages->IsEditing(name))
             continue;
-        const String before = std::exchange(m_Unedited[name], found->second);
-        String value = shown == before ? found->second : shown;
+        const String before = m_Unedited.Get(name);
+        const String shown = m_Values.Get(name);
+        m_Unedited.Set(name, reported);
         if ((name %= p_IncludeEngines) || (name %= p_ExcludeEngines)) {
-            value = JoinStrings(MergeEdits(StringToStrings(before), StringToStrings(shown),
-                                           StringToStrings(found->second)),
-                                ",");
-        }
-        if (value != shown) {
-            m_Pages->SetParameter(name, value);
-            m_Typed.erase(name);
+            m_Values.Set(name,
+                         JoinStrings(MergeEdits(StringToStrings(before), StringToStrings(shown),
+                                                StringToStrings(reported)),
+                                     ","));
+        } else if (shown == before) {
+            m_Values.Set(name, reported);
         }
     }
-    m_Pages->UpdateTitles();
-    ShowTitle();
+    ShowValues();
 }
 
 /// The master reports the job before it reports the refusal.
@@ -303,15 +305,15 @@ void JobDlg::OnDisconnected(wxCommandEvent& event)
 {
     event.Skip();
     for (const auto& [name, values] : std::exchange(m_Unconfirmed, {}))
-        m_Unedited[name] = values.front();
+        m_Unedited.Set(name, values.front());
 }
 
 void JobDlg::ShowTitle()
 {
     wxString title = IsEditingJobOfFarm() ? _("Edit Job") : _("New Job");
-    if (const String name = m_Pages->GetJobName(); !name.Empty())
+    if (const String name = m_Values.Get(p_Name); !name.Empty())
         title += ": " + ToWx(name);
-    if (const auto product = JobFactory::GetProduct(m_Type))
+    if (const auto& product = m_Values.GetProduct())
         title += " (" + ToWx(product->Name()) + ")";
     SetTitle(title);
 }
@@ -330,7 +332,7 @@ void JobDlg::ShowFirstValues()
     } else {
         ShowStartValues();
     }
-    m_Unedited = m_Pages->GetValues();
+    m_Unedited = m_Values;
     ShowMode();
 }
 
@@ -339,28 +341,22 @@ void JobDlg::OnProductsReceived()
 {
     if (!m_Pages->GetProductChoice().FindProducts())
         return;
-    m_Type = UID::Null;
     ShowFirstValues();
     m_Pages->EditFirst();
 }
 
-/// The values of a job that is edited do not follow the defaults. Otherwise an update would change them.
+/// A reconnection replaces every product by an equal one, which must not close an editor.
 void JobDlg::ShowChangedProduct(const std::shared_ptr<const Product>& product)
 {
-    OptionMap edited = m_Pages->GetValues();
-    std::erase_if(edited, [this](const auto& value) {
-        const auto unedited = m_Unedited.find(value.first);
-        return unedited != m_Unedited.end() && unedited->second == value.second;
-    });
-    m_Pages->ShowProduct(
-        product, IsEditing() ? JobPages::OldDefaults::Keep : JobPages::OldDefaults::Replace);
-    const OptionMap before = std::exchange(m_Unedited, m_Pages->GetValues());
-    for (const auto& [name, value] : edited) {
-        if (const auto shown = m_Unedited.find(name); shown == m_Unedited.end())
-            m_Lost.push_back(name);
-        else if (const auto old = before.find(name); old != before.end())
-            shown->second = old->second;
-    }
+    const auto save = [](const Product& each) { return SSaveProduct(each, /*readable=*/false); };
+    const bool isEqual = save(*product) == save(*m_Values.GetProduct());
+    if (!isEqual)
+        CommitEdits();
+    m_Values.SetProduct(product);
+    m_Unedited.SetProduct(product);
+    if (isEqual)
+        return;
+    m_Pages->ShowProduct(product, m_Values.GetAll());
     ShowTitle();
 }
 
@@ -369,38 +365,38 @@ void JobDlg::OnProductChosen()
 {
     ProductChoice& products = m_Pages->GetProductChoice();
     const UID type = products.GetSelectedProduct();
-    if (type == m_Type)
+    if (type == m_Values.Type())
         return;
-    if (JobFactory::GetProduct(type)) {
-        const bool edited = HasEdits();
-        ShowProduct(type);
-        if (!edited)
-            m_Unedited = m_Pages->GetValues();
-        // Each product reads the scene in its own way.
-        const auto scene = m_Typed.find(p_Scene);
-        if (scene != m_Typed.end() && m_Pages->SetParameter(p_Scene, scene->second))
-            Detect(p_Scene, m_Typed);
-        return;
-    }
-    wxMessageBox(_("This product is not available at the moment."),
-                 wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
-    products.SetSelectedProduct(m_Type);
+    if (JobFactory::GetProduct(type))
+        return ShowProduct(type);
+    wxMessageBox(WhyProductIsMissing(), wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
+    products.SetSelectedProduct(m_Values.Type());
 }
 
 void JobDlg::ShowProduct(const UID& type)
 {
-    if (type == m_Type)
+    if (type == m_Values.Type())
         return;
 
     const wxBusyCursor busy;
-    m_Type = type;
+    CommitEdits();
+    const auto product = JobFactory::GetProduct(type);
+    m_Values.SetProduct(product);
+    m_Unedited.SetProduct(product);
     PlonixApp::GetOptions().SetValue(o_LastJob, p_Type, type);
-    m_Pages->ShowProduct(JobFactory::GetProduct(type));
+    m_Pages->ShowProduct(product, m_Values.GetAll());
     ProductChoice& products = m_Pages->GetProductChoice();
     if (products.GetSelectedProduct() != type) {
         products.SetSelection(wxNOT_FOUND);
         products.SetSelectedProduct(type);
     }
+    ShowTitle();
+    DetectNext();
+}
+
+void JobDlg::ShowValues()
+{
+    m_Pages->Show(m_Values.GetAll());
     ShowTitle();
 }
 
@@ -408,109 +404,96 @@ void JobDlg::ShowJob(const Job& job)
 {
     if (!IsEditing())
         ShowProduct(job.Type());
-    m_Pages->ShowJob(job);
-    m_HasTypedName = false;
-    m_Typed.clear();
-    m_DetectedFormat = Path(job.Get(p_SceneFormats)).TranslateToLocal(); // like "ImageFormat"
+    m_Pages->Commit();
+    m_Values.Load(job);
     if (!IsEditing()) {
         if (!job.IsPaused())
-            m_Pages->SetParameter(p_Status, SFormat("%d", JobStatus::Pending)); // see CreateJob
-        m_Unedited = m_Pages->GetValues();
+            m_Values.Set(p_Status, SFormat("%d", JobStatus::Pending)); // see CreateJob
+        m_Unedited = m_Values;
     }
-    ShowTitle();
+    ShowValues();
+    DetectNext(); // ends the wait for what was detected before
 }
 
 void JobDlg::ShowCopyOf(const Job& job)
 {
-    const String creator = IsEditing() ? m_Pages->GetStoredValues()[p_Creator] : GetCreator();
+    const String creator = IsEditing() ? m_Values.Get(p_Creator) : GetCreator();
     ShowJob(job);
     SetCreator(creator);
 }
 
+void JobDlg::SetValue(const String& name, const String& value)
+{
+    m_Values.Set(name, value);
+    ShowValues();
+}
+
 void JobDlg::SetCreator(const String& creator)
 {
-    m_Pages->SetParameter(p_Creator, creator);
     if (!IsEditing())
-        m_Unedited[p_Creator] = creator;
-    m_Pages->UpdateTitles();
+        m_Unedited.Set(p_Creator, creator);
+    SetValue(p_Creator, creator);
 }
 
 bool JobDlg::HasOldCreator() const
 {
-    const auto old = m_Unedited.find(p_Creator);
-    return m_WasOpenedToEdit && old != m_Unedited.end()
-        && old->second == m_Pages->GetStoredValues()[p_Creator];
-}
-
-void JobDlg::SetParameter(const String& name, const String& value)
-{
-    if (!(name %= p_Type)) {
-        if (!m_Pages->SetParameter(name, value))
-            LogWarning("The job window has no parameter '" + name + "' for the value '" + value
-                       + "'");
-        return;
-    }
-    const UID type(value, /*throwOnError=*/false);
-    if (m_Job)
-        LogWarning("The type of an existing Job cannot be changed");
-    else if (!JobFactory::GetProduct(type))
-        LogWarning("There is no product with the type: " + value);
-    else
-        ShowProduct(type);
+    return m_WasOpenedToEdit && m_Values.Get(p_Creator) == m_Unedited.Get(p_Creator);
 }
 
 void JobDlg::OnPropertyChanged(PropertyChangedEvent& event)
 {
-    if (event.m_Name %= p_Name)
-        m_HasTypedName = !event.m_Value.Empty();
-    ShowTitle();
-    m_Pages->UpdateTitles();
-    const auto product = JobFactory::GetProduct(m_Type);
-    LogInfo("Property '" + event.m_Name
-            + "' changed to: " + MaskSecret(event.m_Name, event.m_Value, product.get()));
-    m_Typed[event.m_Name] = event.m_Value;
-    // Another scene has other images.
-    if ((event.m_Name %= p_Scene) && !m_DetectedFormat.Empty()
-        && m_Pages->GetStoredValues()[p_ImageFormat] == m_DetectedFormat)
-        SetParameter(p_ImageFormat, k_Empty);
-    if (product)
-        Detect(event.m_Name, /*kept=*/{});
+    LogInfo("Property '" + event.m_Name + "' changed to: "
+            + MaskSecret(event.m_Name, event.m_Value, m_Values.GetProduct().get()));
+    TakeEdits(event.m_Name);
 }
 
-void JobDlg::Detect(const String& edited, const OptionMap& kept)
+void JobDlg::TakeEdits(const String& confirmed)
 {
-    const OptionMap values = m_Pages->GetValues();
-    OptionMap before = values;
-    std::erase_if(before, [&](const auto& value) {
-        const auto found = kept.find(value.first);
-        return found != kept.end() && found->second == value.second && !(value.first %= edited);
+    // All of them before the first is entered, because that can change the others.
+    OptionMap edits = m_Pages->GetValues();
+    std::erase_if(edits, [&](const auto& edit) {
+        return edit.second == m_Values.Get(edit.first) && !(edit.first %= confirmed);
     });
-    m_Detector.Start(m_Type, edited, values,
-                     [this, type = m_Type, edited, before](const OptionMap& changes) {
-                         if (type == m_Type)
-                             ApplyDetected(edited, before, changes);
-                     });
+    if (edits.empty())
+        return;
+    for (const auto& [name, value] : edits)
+        m_Values.Enter(name, value);
+    ShowValues();
+    DetectNext();
 }
 
-/// Keeps what the user has edited since, and does not disturb an edit in progress.
-void JobDlg::ApplyDetected(const String& edited, const OptionMap& before, const OptionMap& changes)
+void JobDlg::CommitEdits()
 {
-    const OptionMap current = m_Pages->GetStoredValues();
-    const auto get = [](const OptionMap& values, const String& name) {
-        const auto found = values.find(name);
-        return found == values.end() ? String() : found->second;
-    };
-    if (get(current, edited) != get(before, edited))
-        return; // they belong to another scene
-    const bool keepName = m_HasTypedName || IsEditing();
-    for (const auto& [name, value] : changes) {
-        if (get(current, name) == get(before, name) && !(keepName && (name %= p_Name)))
-            SetParameter(name, value);
+    m_Pages->Commit();
+    TakeEdits();
+}
+
+// Detection
+
+void JobDlg::DetectNext()
+{
+    if (m_Detector.IsBusy() && m_Values.IsDetecting())
+        return;
+    if (const auto next = m_Values.StartDetection(/*hasFixedName=*/m_WasOpenedToEdit)) {
+        m_Detector.Start(*next, [this, id = next->id](const DetectedValues& detected) {
+            OnDetected(id, detected);
+        });
+    } else {
+        m_Detector.Stop();
     }
-    if (const auto format = changes.find(p_ImageFormat); format != changes.end())
-        m_DetectedFormat = format->second;
-    m_Pages->UpdateTitles();
-    ShowTitle();
+}
+
+void JobDlg::OnDetected(unsigned id, const DetectedValues& detected)
+{
+    TakeEdits();
+    const bool isNeeded = m_Values.AddDetected(id, detected);
+    ShowValues();
+    DetectNext();
+    // A rule of the product can choose another one.
+    const auto type = detected.find(p_Type);
+    if (isNeeded && type != detected.end() && !m_Job)
+        m_Pages->GetProductChoice().SetSelectedProduct(
+            UID(type->second.value, /*throwOnError=*/false));
 }
 
 // Other windows
@@ -534,13 +517,11 @@ void JobDlg::OnReplace()
 {
     ReplaceDlg dialog(this);
     if (dialog.ShowModal()) {
-        m_Pages->ReplaceInAll(dialog.SearchText(), dialog.Replacement(), dialog.IsCaseSensitive());
-        for (auto& [name, value] : m_Typed)
-            value.Replace(dialog.SearchText(), dialog.Replacement(), dialog.IsCaseSensitive());
-        m_DetectedFormat.Replace(dialog.SearchText(), dialog.Replacement(),
-                                 dialog.IsCaseSensitive());
+        CommitEdits();
+        m_Values.Replace(dialog.SearchText(), dialog.Replacement(), dialog.IsCaseSensitive());
+        ShowValues();
+        DetectNext();
     }
-    ShowTitle();
     Raise();
 }
 

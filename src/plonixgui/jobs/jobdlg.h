@@ -4,11 +4,11 @@
 #include <optional>
 
 #include <plonix/handlerlist.h>
-#include <plonix/stringhelpers.h>
 #include <wx/filedialogs.h>
 #include <wx/wxplonixdlg.h>
 
 #include "farm/sentedits.h"
+#include "jobs/jobvalues.h"
 #include "jobs/valuedetector.h"
 
 namespace plonix {
@@ -43,6 +43,10 @@ public:
     void ShowCopyOf(const Job& job);
 
 private:
+    /// Where the job of this window is: in a file or a copy that was not submitted, on its way to the
+    /// master, or in the client's list of jobs, until it has ended or was deleted.
+    enum class Place { File, Sent, Farm, Ended, Deleted };
+
     // The window: jobdlg.cpp
 
     wxSizer* CreateButtons();
@@ -52,6 +56,8 @@ private:
     void ShowChangedProduct(const std::shared_ptr<const Product>& product);
     void OnProductChosen();
     void ShowProduct(const UID& type);
+    /// Shows the current values.
+    void ShowValues();
     void ShowMode();
     void ShowTitle();
     bool IsEditing() const;
@@ -63,21 +69,26 @@ private:
     void OnJobReported(const Job& job);
     /// Leaves the edit mode if the farm no longer has the edited job.
     void CheckWhetherDeleted();
-    void StopEditing();
+    void StopEditing(Place place);
     void ForgetLearnedFormats();
     void FollowJob(const Job& job);
     /// Shows the values that the master has kept when it received an update.
     void ForgetRefusedEdits();
     void OnDisconnected(wxCommandEvent& event);
-    void SetParameter(const String& name, const String& value);
+    /// Sets a value that the user has not entered.
+    void SetValue(const String& name, const String& value);
     void SetCreator(const String& creator);
     /// True if the creator is that of the job that the window was opened to edit.
     bool HasOldCreator() const;
     void OnPropertyChanged(PropertyChangedEvent& event);
-    /// Starts to look for the values that follow from `edited`. Values of this window that equal those
-    /// in `kept` stay.
-    void Detect(const String& edited, const OptionMap& kept);
-    void ApplyDetected(const String& edited, const OptionMap& before, const OptionMap& changes);
+    /// Takes over what the user has entered in the pages, and looks for what follows from it. The
+    /// value `confirmed` was entered even if it is the same as before. Ignores open editors.
+    void TakeEdits(const String& confirmed = k_Empty);
+    /// Takes over all edits, also that of an open editor.
+    void CommitEdits();
+    /// Looks for the values that follow from the next entered one.
+    void DetectNext();
+    void OnDetected(unsigned id, const DetectedValues& detected);
     void OnRepeat();
     void OnCopy();
     void OnReplace();
@@ -106,11 +117,10 @@ private:
     /// Returns the pool for a new job, after a question if no engine would take the job. Returns
     /// nothing if the user cancels.
     std::optional<UID> ConfirmPool();
+    static wxString WhyProductIsMissing();
     /// Calls `submit`, and tells the user if it fails.
     bool Try(const std::function<void()>& submit);
     std::shared_ptr<Job> CreateJob();
-    /// Otherwise the farm would wait for the images of the scene even if the job writes others.
-    void MarkDetectedFormat(Job& job) const;
     void SubmitNew(const std::shared_ptr<Job>& job);
     void SubmitEdited();
     void AfterSubmission(const Job& job);
@@ -134,19 +144,15 @@ private:
     wxpButton* m_Submit;
     wxpButton* m_SubmitCopy;
 
-    UID m_Type; // of the shown values; the list of products may lack it
-    std::shared_ptr<Job> m_Job; // the window's own copy of the job that it was opened for, or null
-    /// Where the job of this window is: in a file or a copy that was not submitted, on its way to the
-    /// master, in the client's list of jobs, or nowhere.
-    enum class Place { File, Sent, Farm, Deleted } m_Place;
+    std::shared_ptr<Job> m_Job; // the window's own copy of the job that it edits, or null
+    Place m_Place;
     bool m_WasOpenedToEdit; // and the user has not agreed to submit a new job instead
-    OptionMap m_Unedited; // the values that the job had when it was last reported or submitted
-    SentEdits<String> m_Unconfirmed; // submitted edits
-    vector<String> m_Lost; // edited values whose parameters were removed from the product
     bool m_HasOpenedEditor = false;
-    bool m_HasTypedName = false; // the next new job keeps its name whatever its scene is
-    OptionMap m_Typed; // what the user has entered here, before detection has changed it
-    String m_DetectedFormat; // the "ImageFormat" that the scene names
+
+    // A value is edited if the first two differ.
+    JobValues m_Values;
+    JobValues m_Unedited; // as they were last loaded, reported or submitted
+    SentEdits<String> m_Unconfirmed; // edits that were submitted, but not reported yet
     ValueDetector m_Detector;
 };
 

@@ -1,19 +1,10 @@
 #include "jobs/jobpages.h"
 
-#include <algorithm>
-#include <utility>
-
 #include <wx/intl.h>
 #include <wx/sizer.h>
 #include <wx/wupdlock.h>
 
-#include <plonix/job.h>
 #include <plonix/jobnames.h>
-#include <plonix/processnames.h>
-#include <plonix/product.h>
-#include <plonix/productjson.h>
-#include <plonix/rendernames.h>
-#include <plonix/repeatmergejob.h>
 #include <wx/productchoice.h>
 #include <wx/wxpline.h>
 #include <wx/wxpstatictext.h>
@@ -29,15 +20,6 @@ namespace {
 constexpr unsigned k_BasicRows = Parameter::JobParameter | PropertyGrid::k_NoAdvanced;
 constexpr unsigned k_AdvancedRows = Parameter::JobParameter | Parameter::Advanced;
 constexpr unsigned k_EventRows = k_AdvancedRows | Parameter::Command;
-
-constexpr const char* k_ProgramValues[] = {p_Executable, p_MergeExecutable, p_CommandString,
-                                           p_ImageFormat};
-
-String ProgramOf(const Product& product)
-{
-    const Parameter* const program = product.FindParam(p_Executable);
-    return program ? program->GetDefault() : String();
-}
 
 wxWindow* PageOf(const PropertyGrid* grid)
 {
@@ -157,43 +139,9 @@ void JobPages::UpdateTitles()
 
 // Values
 
-/// Removes the values that only the program of `from` understands, such as its switches. Adds those of
-/// `to` again if it was shown before, and its values that `from` lacks: a scene that has lost the
-/// pattern of its files would render the same one for every frame.
-void JobPages::ExchangeProgram(OptionMap& values, const OptionMap& shown, const Product& from,
-                               const Product& to)
-{
-    const auto belongsToProgram = [&](const auto& value) {
-        const auto isGroup = [&](const Product& product) {
-            const Parameter* const parameter = product.FindParam(value.first);
-            return parameter && parameter->GetType() == Parameter::Parameters;
-        };
-        return isGroup(from) || isGroup(to)
-            || std::ranges::any_of(k_ProgramValues,
-                                   [&](const char* name) { return value.first %= name; });
-    };
-    m_Left[ProgramOf(from)] = values;
-    std::erase_if(values, belongsToProgram);
-    for (const auto& value : m_Left[ProgramOf(to)]) {
-        if (belongsToProgram(value) || !shown.contains(value.first))
-            values.insert(value);
-    }
-}
-
-void JobPages::ShowProduct(const std::shared_ptr<const Product>& product, OldDefaults defaults)
+void JobPages::ShowProduct(const std::shared_ptr<const Product>& product, const OptionMap& values)
 {
     const wxWindowUpdateLocker freeze(this);
-    const OptionMap shown = GetValues();
-    OptionMap values = shown;
-    const auto previous = std::exchange(m_Product, product);
-    std::erase_if(values, [&previous, defaults](const auto& value) {
-        const Parameter* const parameter = previous ? previous->FindParam(value.first) : nullptr;
-        return parameter && defaults == OldDefaults::Replace
-            && value.second == parameter->GetDefault();
-    });
-    if (previous && product && previous->GetType() != product->GetType()
-        && ProgramOf(*previous) != ProgramOf(*product))
-        ExchangeProgram(values, shown, *previous, *product);
     const auto fill = [&](PropertyGrid& grid, unsigned rows) {
         grid.RemoveAllRows();
         grid.FillParameters(product, rows);
@@ -203,19 +151,45 @@ void JobPages::ShowProduct(const std::shared_ptr<const Product>& product, OldDef
     fill(*m_Advanced, k_AdvancedRows);
     fill(*m_Events, k_EventRows);
     m_Parameters.ShowProduct(product);
-    m_Parameters.FromMap(values);
+    Show(values);
+}
+
+void JobPages::Show(const OptionMap& values)
+{
+    for (const auto& [name, value] : values) {
+        for (PropertyGrid* const grid : {m_Basic, m_Advanced, m_Events})
+            grid->SetParameter(name, value);
+        if (ParametersPage* const page = m_Parameters.Find(name); page && page->GetValue() != value)
+            page->SetValue(value);
+        for (const auto& [list, parameter] :
+             {std::pair{m_Include, p_IncludeEngines}, {m_Exclude, p_ExcludeEngines}}) {
+            if ((name %= parameter) && list->GetChecked() != value)
+                list->SetChecked(value);
+        }
+    }
     UpdateTitles();
 }
 
-bool JobPages::IsOutdated(const std::shared_ptr<const Product>& product)
+OptionMap JobPages::GetValues() const
 {
-    if (!product || !m_Product || product == m_Product)
-        return false;
-    if (SSaveProduct(*product, /*readable=*/false) != SSaveProduct(*m_Product, /*readable=*/false))
-        return true;
-    m_Product = product;
-    return false;
+    OptionMap values;
+    for (const PropertyGrid* const grid : {m_Basic, m_Advanced, m_Events})
+        grid->AddStoredValues(values);
+    m_Parameters.ToMap(values);
+    values[p_IncludeEngines] = m_Include->GetChecked();
+    values[p_ExcludeEngines] = m_Exclude->GetChecked();
+    return values;
 }
+
+vector<String> JobPages::GetMissing() const
+{
+    vector<String> names;
+    for (const PropertyGrid* const grid : {m_Basic, m_Advanced, m_Events})
+        grid->AddMissing(names);
+    return names;
+}
+
+// Editing
 
 void JobPages::FocusFirst()
 {
@@ -232,98 +206,17 @@ bool JobPages::IsEditing() const
     return m_Basic->IsEditing();
 }
 
+bool JobPages::IsEditing(const String& name) const
+{
+    const ParametersPage* const page = m_Parameters.Find(name);
+    return page && page->IsEditing();
+}
+
 void JobPages::Commit()
 {
     for (PropertyGrid* const grid : {m_Basic, m_Advanced, m_Events})
         grid->Commit();
     m_Parameters.Commit();
-}
-
-OptionMap JobPages::GetValues()
-{
-    Commit();
-    return GetStoredValues();
-}
-
-OptionMap JobPages::GetStoredValues() const
-{
-    OptionMap values;
-    m_Basic->AddStoredValues(values);
-    m_Advanced->AddStoredValues(values);
-    m_Parameters.ToMap(values);
-    m_Events->AddStoredValues(values);
-    values[p_IncludeEngines] = m_Include->GetChecked();
-    values[p_ExcludeEngines] = m_Exclude->GetChecked();
-    return values;
-}
-
-void JobPages::ShowJob(const Job& job)
-{
-    m_Left.clear(); // those values belong to the scene that was shown before
-    const Job::RawValuesScope storedValues;
-    m_Basic->FromJob(job);
-    m_Advanced->FromJob(job);
-    m_Events->FromJob(job);
-    OptionMap parameters;
-    m_Parameters.ToMap(parameters);
-    for (auto& [name, value] : parameters)
-        value = job.GetParameterString(name);
-    m_Parameters.FromMap(parameters);
-    m_Include->SetChecked(job.GetParameterString(p_IncludeEngines));
-    m_Exclude->SetChecked(job.GetParameterString(p_ExcludeEngines));
-    UpdateTitles();
-}
-
-OptionMap JobPages::GetValuesOf(const Job& job) const
-{
-    const Job::RawValuesScope storedValues;
-    OptionMap values;
-    m_Parameters.AddValuesOf(job, values);
-    for (const PropertyGrid* const grid : {m_Basic, m_Advanced, m_Events})
-        grid->AddValuesOf(job, values);
-    values[p_IncludeEngines] = EngineCheckList::Join(job.IncludeEngines());
-    values[p_ExcludeEngines] = EngineCheckList::Join(job.ExcludeEngines());
-    return values;
-}
-
-bool JobPages::SetParameter(const String& name, const String& value)
-{
-    for (const auto& [list, parameter] :
-         {std::pair{m_Include, p_IncludeEngines}, {m_Exclude, p_ExcludeEngines}}) {
-        if (name %= parameter) {
-            list->SetChecked(value);
-            return true;
-        }
-    }
-    if (m_Basic->SetParameter(name, value) || m_Advanced->SetParameter(name, value))
-        return true;
-    if (ParametersPage* const page = m_Parameters.Find(name)) {
-        page->SetValue(value);
-        return true;
-    }
-    return m_Events->SetParameter(name, value);
-}
-
-String JobPages::GetJobName() const
-{
-    return m_Basic->GetCurrentValue(p_Name);
-}
-
-vector<String> JobPages::GetMissing() const
-{
-    vector<String> names;
-    for (const PropertyGrid* const grid : {m_Basic, m_Advanced, m_Events})
-        grid->AddMissing(names);
-    return names;
-}
-
-void JobPages::ReplaceInAll(const String& from, const String& to, bool exact)
-{
-    m_Basic->ReplaceInAll(from, to, exact);
-    m_Advanced->ReplaceInAll(from, to, exact);
-    m_Parameters.ReplaceInAll(from, to, exact);
-    m_Events->ReplaceInAll(from, to, exact);
-    UpdateTitles();
 }
 
 }

@@ -12,7 +12,7 @@ class wxSizer;
 namespace plonix {
 
 class EngineCheckList;
-class Job;
+class Product;
 class ProductChoice;
 class PropertyGrid;
 
@@ -26,16 +26,14 @@ public:
 
     ProductChoice& GetProductChoice() { return *m_Choice; }
 
-    /// What happens to a value that equals the default of the previous product.
-    enum class OldDefaults { Replace, Keep };
-
-    /// Builds the editors of a product. Parameters that it shares with the previous product keep
-    /// their values, unless these belong to the previous product's program. Those return with it.
-    void ShowProduct(const std::shared_ptr<const Product>& product,
-                     OldDefaults defaults = OldDefaults::Replace);
-    /// Returns true if the product differs from the one that is shown. A reconnection replaces every
-    /// product by an equal one.
-    bool IsOutdated(const std::shared_ptr<const Product>& product);
+    /// Builds the editors of a product, which may be null.
+    void ShowProduct(const std::shared_ptr<const Product>& product, const OptionMap& values);
+    /// An open editor keeps what was typed.
+    void Show(const OptionMap& values);
+    /// Ignores an open editor.
+    OptionMap GetValues() const;
+    /// Returns the display names of required parameters without a value.
+    vector<String> GetMissing() const;
 
     /// Gives the focus to the list of the first page, without opening an editor.
     void FocusFirst();
@@ -43,28 +41,12 @@ public:
     void EditFirst();
     /// True while a value of the first page has an open editor.
     bool IsEditing() const;
+    /// True while an option in the value has an open editor.
+    bool IsEditing(const String& name) const;
     /// Takes over what was typed into an open editor, and closes it.
     void Commit();
-    /// Commits first.
-    OptionMap GetValues();
-    /// Ignores an open editor.
-    OptionMap GetStoredValues() const;
-    void ShowJob(const Job& job);
-    /// Returns the values that ShowJob would show, without those of a page of options that is being
-    /// edited.
-    OptionMap GetValuesOf(const Job& job) const;
-    /// Keeps what was typed into an open editor. Returns false if the product has no such parameter.
-    bool SetParameter(const String& name, const String& value);
-    /// Ignores an open editor.
-    String GetJobName() const;
-    /// Returns the display names of required parameters without a value.
-    vector<String> GetMissing() const;
-    void ReplaceInAll(const String& from, const String& to, bool exact);
-    void UpdateTitles();
 
 private:
-    void ExchangeProgram(OptionMap& values, const OptionMap& shown, const Product& from,
-                         const Product& to);
     PropertyGrid* NewGrid(const String& name);
     void AddBasicPage();
     void AddGridPage(PropertyGrid* grid, const String& restriction, const wxString& title,
@@ -73,6 +55,7 @@ private:
     EngineCheckList* AddEngineList(wxWindow& page, const wxString& title, const wxString& help);
     void AddRestricted(wxWindow* page, const String& restriction, const wxString& title,
                        const wxString& help);
+    void UpdateTitles();
     void MarkPage(const wxWindow* page, const wxString& title, bool changed);
 
     ProductChoice* m_Choice;
@@ -83,8 +66,6 @@ private:
     EngineCheckList* m_Include;
     EngineCheckList* m_Exclude;
     ParametersPages m_Parameters;
-    std::shared_ptr<const Product> m_Product;
-    map<String, OptionMap> m_Left; // the values of products that were shown, by their program
 };
 
 }

@@ -108,6 +108,13 @@ void RequireProducts(const Path& path)
                              LogLevel::Info);
 }
 
+/// Otherwise the farm would wait for the images of the scene even if the job writes others.
+void SetSceneFormats(Job& job, const String& formats)
+{
+    job.Set(p_DetectedFormats, formats);
+    job.Set(p_SceneFormats, formats);
+}
+
 }
 
 // Submitting
@@ -115,59 +122,56 @@ void RequireProducts(const Path& path)
 /// Returns a new job with the values of the window.
 std::shared_ptr<Job> JobDlg::CreateJob()
 {
-    const std::shared_ptr<Job> job = JobFactory::CreateJob(m_Type);
-    for (const auto& [name, value] : m_Pages->GetValues())
+    CommitEdits();
+    const std::shared_ptr<Job> job = JobFactory::CreateJob(m_Values.Type());
+    for (const auto& [name, value] : m_Values.GetAll())
         job->SetParameter(name, value);
     if (m_Job) {
-        const std::shared_ptr<const Job> current = JobList::GetJobA(m_Job->ID());
+        const std::shared_ptr<const Job> current =
+            IsEditing() ? JobList::GetJobA(m_Job->ID()) : nullptr;
         BeginAnew(*job, current ? *current : *m_Job);
     }
-    MarkDetectedFormat(*job);
+    SetSceneFormats(*job, m_Values.Get(p_SceneFormats));
     MakePending(*job);
     return job;
-}
-
-void JobDlg::MarkDetectedFormat(Job& job) const
-{
-    if (m_DetectedFormat.Empty() || job.Get(p_ImageFormat) != m_DetectedFormat)
-        return;
-    job.Set(p_DetectedFormats, m_DetectedFormat);
-    job.Set(p_SceneFormats, m_DetectedFormat);
 }
 
 void JobDlg::SubmitNew(const std::shared_ptr<Job>& job)
 {
     SetMissingCreator(*job);
     SubmitJob(job);
+    m_Values.OnSubmitted();
     if (!IsEditing()) // a copy leaves the edits of the original
-        m_Unedited = m_Pages->GetValues();
-    m_HasTypedName = false;
+        m_Unedited = m_Values;
     AfterSubmission(*job);
 }
 
 void JobDlg::SubmitEdited()
 {
-    const OptionMap values = m_Pages->GetValues();
     const std::shared_ptr<const Job> current = JobList::GetJobA(m_Job->ID());
     const std::shared_ptr<Job> job =
         SDuplicateJob(current ? *current : *m_Job, /*copyDistributor=*/false);
-    for (const auto& [name, value] : values) {
-        if (const String& before = m_Unedited[name]; value != before)
+    for (const auto& [name, value] : m_Values.GetAll()) {
+        if (const String before = m_Unedited.Get(name); value != before)
             m_Unconfirmed.Add(name, before, value);
     }
-    for (const auto& [name, sent] : m_Unconfirmed)
-        job->SetParameter(name, sent.back());
-    MarkDetectedFormat(*job);
+    for (const auto& [name, sent] : m_Unconfirmed) {
+        if (name %= p_SceneFormats)
+            SetSceneFormats(*job, sent.back());
+        else
+            job->SetParameter(name, sent.back());
+    }
     SetMissingCreator(*job);
 
     if (current)
         Messenger::Send(JobMsg::Create(job));
     else
         SubmitJob(job); // it comes from a file, or the master has not reported it yet
+    m_Values.OnSubmitted();
+    m_Unedited = m_Values;
     m_Job = job;
     if (!current)
         m_Place = Place::Sent;
-    m_Unedited = values;
     AfterSubmission(*job);
 }
 
@@ -194,6 +198,12 @@ void JobDlg::AfterSubmission(const Job& job)
     });
 }
 
+wxString JobDlg::WhyProductIsMissing()
+{
+    return JobFactory::ListProducts().empty() ? _("There is no connection to the Master.")
+                                              : _("This product is not available at the moment.");
+}
+
 bool JobDlg::Try(const std::function<void()>& submit)
 {
     try {
@@ -202,11 +212,10 @@ bool JobDlg::Try(const std::function<void()>& submit)
     } catch (const Exception& e) {
         const wxString failed =
             _("Could not create job ") + m_Pages->GetProductChoice().GetStringSelection();
-        const wxString type = _(" Current Type: ") + ToWx(m_Type.ToString());
+        const wxString type = _(" Current Type: ") + ToWx(m_Values.Type().ToString());
         LogError(FromWx(failed + type) + ": " + e.Message());
-        const wxString reason = JobFactory::GetProduct(m_Type)
-            ? ToWx(e.Message())
-            : _("This product is not available at the moment.");
+        const wxString reason =
+            JobFactory::GetProduct(m_Values.Type()) ? ToWx(e.Message()) : WhyProductIsMissing();
         wxMessageBox(failed + "\n" + type + "\n\n" + reason, wxASCII_STR(wxMessageBoxCaptionStr),
                      wxOK, this);
         return false;
@@ -215,7 +224,8 @@ bool JobDlg::Try(const std::function<void()>& submit)
 
 bool JobDlg::HasFinalValues(wxpButton& button)
 {
-    m_Pages->Commit(); // which can start a detection
+    CommitEdits();
+    DetectNext(); // unless the last one takes too long
     if (!m_Detector.IsBusy())
         return true;
 
@@ -237,6 +247,10 @@ bool JobDlg::HasFinalValues(wxpButton& button)
 bool JobDlg::ConfirmSubmission()
 {
     const bool isNew = !IsEditingJobOfFarm();
+    if (!isNew) {
+        m_Values.RestoreNames(m_Unedited);
+        ShowValues();
+    }
     // The job can also end while the other questions are open.
     return ConfirmValues(isNew) && (!isNew || ConfirmPool()) && MayReplaceEndedJob();
 }
@@ -250,9 +264,9 @@ bool JobDlg::ConfirmValues(bool isNew)
 
 void JobDlg::CheckFrames(bool isNew)
 {
-    OptionMap before = m_Unedited;
-    OptionMap values = m_Pages->GetValues();
-    const auto isEdited = [&](const char* name) { return values[name] != before[name]; };
+    const auto isEdited = [this](const char* name) {
+        return m_Values.Get(name) != m_Unedited.Get(name);
+    };
     if (isNew || isEdited(p_Range))
         plonix::CheckFrames(*CreateJob());
     else if (std::ranges::any_of(std::array{p_Repeat, p_Scene, p_Output, p_ImageOutput}, isEdited))
@@ -261,7 +275,7 @@ void JobDlg::CheckFrames(bool isNew)
 
 void JobDlg::CheckAwaitedJobs(bool isNew)
 {
-    if (isNew || m_Pages->GetValues()[p_WaitForJobID] != m_Unedited[p_WaitForJobID])
+    if (isNew || m_Values.Get(p_WaitForJobID) != m_Unedited.Get(p_WaitForJobID))
         CheckDependencies(*CreateJob());
 }
 
@@ -269,9 +283,9 @@ bool JobDlg::MayReplaceEndedJob()
 {
     if (IsEditing() || !m_WasOpenedToEdit)
         return true;
-    const wxString end = m_Job->IsFinished()
-        ? _("The job has ended meanwhile. Its status is: ") + ToWx(m_Job->StatusAsString())
-        : _("The job was deleted meanwhile.");
+    const wxString end = m_Place == Place::Deleted
+        ? _("The job was deleted meanwhile.")
+        : _("The job has ended meanwhile. Its status is: ") + ToWx(m_Job->StatusAsString());
     const wxString question =
         _("It can no longer be changed. Do you want to submit a new job, which starts from the "
           "beginning?");
@@ -287,29 +301,27 @@ bool JobDlg::MayOmitValues(bool isNew)
         return "\n\n" + ToWx(JoinStrings(names, "\n")) + "\n\n"
             + _("Do you want to submit the job anyway?");
     };
-    if (!m_Lost.empty()) {
+    if (const vector<String> lost = m_Values.GetLost(); !lost.empty()) {
         const wxString text = _("The product has changed. It no longer has these parameters, whose "
                                 "values you have changed:");
-        if (wxMessageBox(text + list(m_Lost), _("Submit Job"), wxYES_NO | wxNO_DEFAULT, this)
+        if (wxMessageBox(text + list(lost), _("Submit Job"), wxYES_NO | wxNO_DEFAULT, this)
             != wxYES)
             return false;
-        m_Lost.clear();
     }
     // Some products have required parameters that they do not need.
     const vector<String> missing = isNew ? m_Pages->GetMissing() : vector<String>();
     return missing.empty()
-        || wxConfirmDlg(this,
-                        _("These parameters are required, but have no value:") + list(missing),
-                        "JobDlg-Missing-" + m_Type.ToString() + "-" + JoinStrings(missing, ","),
-                        /*withCancel=*/true)
+        || wxConfirmDlg(
+               this, _("These parameters are required, but have no value:") + list(missing),
+               "JobDlg-Missing-" + m_Values.Type().ToString() + "-" + JoinStrings(missing, ","),
+               /*withCancel=*/true)
                .Confirm();
 }
 
 std::optional<UID> JobDlg::ConfirmPool()
 {
-    OptionMap values = m_Pages->GetValues();
-    const UID current(values[p_Pool], /*throwOnError=*/false);
-    if (HasUsablePool(current, values[p_IncludeEngines]))
+    const UID current(m_Values.Get(p_Pool), /*throwOnError=*/false);
+    if (HasUsablePool(current, m_Values.Get(p_IncludeEngines)))
         return current;
 
     const std::optional<UID> chosen = AskForPool(this, _("this job"));
@@ -317,7 +329,7 @@ std::optional<UID> JobDlg::ConfirmPool()
         return current;
     // It is also for the next jobs, but the next update must not move an edited one there.
     if (chosen && !IsEditingJobOfFarm())
-        SetParameter(p_Pool, chosen->ToString());
+        SetValue(p_Pool, chosen->ToString());
     return chosen;
 }
 
@@ -341,8 +353,6 @@ void JobDlg::OnSubmit()
             return SubmitEdited();
         const std::shared_ptr<Job> job = CreateJob();
         SubmitNew(job);
-        if (m_Job && m_Job->Type() == m_Type)
-            return; // a finished job, of which the user may want several variants
         m_Job = job;
         m_Place = Place::Sent;
     });
@@ -408,7 +418,7 @@ void JobDlg::WithChosenFile(FilePurpose purpose, const wxString& prompt, const w
                             const std::function<void(const Path&)>& use)
 {
     OptionsFile& options = PlonixApp::GetOptions();
-    const String section = m_Type.ToString();
+    const String section = m_Values.Type().ToString();
     const Path path =
         AskForFile(this, purpose,
                    {.prompt = prompt,
@@ -467,8 +477,8 @@ void JobDlg::LoadStoredFile(const char* name)
         ShowCopyOf(*job);
     } catch (const Exception&) {
         LogInfo("Unable to load Job from file: " + path);
-        if (JobFactory::GetProduct(m_Type))
-            ShowCopyOf(*CreateDefaultJob(m_Type));
+        if (JobFactory::GetProduct(m_Values.Type()))
+            ShowCopyOf(*CreateDefaultJob(m_Values.Type()));
     }
 }
 

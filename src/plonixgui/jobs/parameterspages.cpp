@@ -7,7 +7,6 @@
 #include <wx/sizer.h>
 #include <wx/wupdlock.h>
 
-#include <plonix/job.h>
 #include <plonix/product.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxpchoice.h>
@@ -237,35 +236,11 @@ void ParametersPages::ToMap(OptionMap& values) const
         values[page->Name()] = page->GetValue();
 }
 
-void ParametersPages::AddValuesOf(const Job& job, OptionMap& values) const
-{
-    for (const ParametersPage* const page : m_Pages) {
-        if (!page->IsEditing())
-            values[page->Name()] = InOneLine(job.GetParameterString(page->Name()));
-    }
-}
-
-void ParametersPages::FromMap(const OptionMap& values)
-{
-    for (ParametersPage* const page : m_Pages) {
-        const auto found = values.find(page->Name());
-        page->SetValue(found == values.end() ? String() : found->second);
-    }
-}
-
 ParametersPage* ParametersPages::Find(const String& name) const
 {
     const auto found = std::ranges::find_if(
         m_Pages, [&name](const ParametersPage* page) { return page->Name() %= name; });
     return found == m_Pages.end() ? nullptr : *found;
-}
-
-void ParametersPages::ReplaceInAll(const String& from, const String& to, bool exact)
-{
-    for (ParametersPage* const page : m_Pages) {
-        String value = page->GetValue();
-        page->SetValue(value.Replace(from, to, exact));
-    }
 }
 
 }

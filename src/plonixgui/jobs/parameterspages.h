@@ -9,7 +9,6 @@
 
 namespace plonix {
 
-class Job;
 class Parameter;
 class Product;
 class PropertyGrid;
@@ -65,13 +64,8 @@ public:
 
     void Commit();
     void ToMap(OptionMap& values) const;
-    /// Adds the job's values, except for a page whose grid has an open editor.
-    void AddValuesOf(const Job& job, OptionMap& values) const;
-    /// Empties the pages whose values are missing.
-    void FromMap(const OptionMap& values);
     /// Returns null if there is no such page.
     ParametersPage* Find(const String& name) const;
-    void ReplaceInAll(const String& from, const String& to, bool exact);
 
 private:
     wxpNotebook& m_Notebook;

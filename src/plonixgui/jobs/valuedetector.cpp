@@ -2,36 +2,14 @@
 
 #include <thread>
 
-#include <plonix/jobfactory.h>
 #include <wx/runlater.h>
 #include <wx/wxplonixdlg.h>
-#include <zelk/exception.h>
-#include <zelk/log.h>
 
 namespace plonix {
 namespace {
 
 constexpr int k_LongestWait = 30'000; // milliseconds
 constexpr int k_DialogPoll = 100; // milliseconds
-
-/// Returns the values that detection has changed.
-OptionMap DetectChanges(const UID& type, const String& edited, const OptionMap& before)
-{
-    OptionMap values = before;
-    try {
-        if (!JobFactory::AutoDetect(type, edited, values))
-            return {};
-    } catch (const Exception& e) {
-        LogWarning("The values that follow from '" + edited
-                   + "' could not be detected: " + e.Message());
-        return {};
-    }
-    std::erase_if(values, [&](const auto& value) {
-        const auto old = before.find(value.first);
-        return old == before.end() ? value.second.Empty() : value.second == old->second;
-    });
-    return values;
-}
 
 }
 
@@ -40,20 +18,24 @@ ValueDetector::ValueDetector(wxWindow& window) : m_Window(window)
     m_Limit.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { EndWaiting(); });
 }
 
-void ValueDetector::Start(const UID& type, const String& edited, const OptionMap& values,
-                          Apply apply)
+void ValueDetector::Start(const Detection& detection, Apply apply)
 {
-    m_Running++;
+    m_IsBusy = true;
     m_Limit.StartOnce(k_LongestWait);
-    std::thread([this, window = WindowRef(&m_Window), type, edited, values, apply] {
-        const OptionMap changes = DetectChanges(type, edited, values);
-        CallInWindow(window, [this, apply, changes] {
-            m_Running--;
-            apply(changes);
-            if (!IsBusy())
-                EndWaiting();
+    std::thread([this, window = WindowRef(&m_Window), number = ++m_Latest, detection, apply] {
+        const DetectedValues detected = Detect(detection);
+        CallInWindow(window, [this, number, apply, detected] {
+            apply(detected);
+            if (number == m_Latest) // and no other one was started
+                Stop();
         });
     }).detach();
+}
+
+void ValueDetector::Stop()
+{
+    m_IsBusy = false;
+    m_Limit.StartOnce(1); // the call must not run within that of the caller
 }
 
 void ValueDetector::WhenDone(std::function<void()> then)

@@ -4,25 +4,26 @@
 
 #include <wx/timer.h>
 
-#include <plonix/stringhelpers.h>
+#include "jobs/detection.h"
 
 class wxWindow;
 
 namespace plonix {
 
-/// Finds the values of a job that follow from an edited one, such as the frames of a scene. That can
-/// take long, because it may read a large file or run a renderer, so it happens on other threads.
+/// Detects values on other threads.
 class ValueDetector {
 public:
-    /// Receives the values that follow. The edited one can be among them.
-    using Apply = std::function<void(const OptionMap& changes)>;
+    using Apply = std::function<void(const DetectedValues& detected)>;
 
     /// Lives as long as the window.
     explicit ValueDetector(wxWindow& window);
 
-    void Start(const UID& type, const String& edited, const OptionMap& values, Apply apply);
+    /// From now on, nobody waits for an earlier detection, although its result still arrives.
+    void Start(const Detection& detection, Apply apply);
     /// False from 30 seconds after the last start, because a file server may never answer.
-    bool IsBusy() const { return m_Running > 0 && m_Limit.IsRunning(); }
+    bool IsBusy() const { return m_IsBusy && m_Limit.IsRunning(); }
+    /// Ends the wait for the last detection.
+    void Stop();
     /// Calls `then` as soon as it is not busy, but not while a modal dialog is open. Replaces an
     /// earlier call that still waits.
     void WhenDone(std::function<void()> then);
@@ -31,7 +32,8 @@ private:
     void EndWaiting();
 
     wxWindow& m_Window;
-    int m_Running = 0;
+    unsigned m_Latest = 0;
+    bool m_IsBusy = false;
     std::function<void()> m_Then;
     wxTimer m_Limit;
 };

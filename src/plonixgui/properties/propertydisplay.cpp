@@ -8,6 +8,7 @@
 
 #include <plonix/enginenames.h>
 #include <plonix/jobnames.h>
+#include <plonix/mergenames.h>
 #include <wx/wxplonixcolors.h>
 #include <wx/wxpstring.h>
 #include <zelk/time.h>
@@ -44,6 +45,15 @@ PropertyDisplay DisplayNumber(const Parameter& parameter, const String& value, b
     const String label = IsNegative(parameter, value) ? parameter.Number_GetNegativeCustom()
                                                       : parameter.Number_GetCustom();
     return {.text = readOnly ? label + ' ' + value : label, .withValue = !readOnly};
+}
+
+/// The first choice stands for a missing value, but a missing status is 0. Nobody can choose that
+/// images are being merged.
+String GetStatusName(const Parameter& parameter, const String& value)
+{
+    return value.Int() == RepeatMerge::k_Merging
+        ? "Merging"
+        : parameter.GetDisplay(value.Empty() ? String("0") : value);
 }
 
 void DrawLabel(wxDC& dc, const wxString& text, const wxRect& box)
@@ -109,9 +119,8 @@ PropertyDisplay GetPropertyDisplay(const Parameter& parameter, const String& val
     case Parameter::Uint:
     case Parameter::Float: return DisplayNumber(parameter, value, readOnly);
     case Parameter::Choice:
-        // The first choice stands for a missing value, but a missing status is 0.
-        return {.text = parameter.GetDisplay(
-                    value.Empty() && IsStatusParameter(parameter) ? String("0") : value)};
+        return {.text = IsStatusParameter(parameter) ? GetStatusName(parameter, value)
+                                                     : parameter.GetDisplay(value)};
     case Parameter::Time: return {.text = Time(value.Int64()).Format(parameter.Time_Format())};
     case Parameter::BoolOverride:
         return {.text = parameter.BoolOverride_ToString(parameter.BoolOverride_FromString(value))};

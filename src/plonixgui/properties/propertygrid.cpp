@@ -31,7 +31,6 @@
 #include "farm/mastersettings.h"
 #include "properties/propertydisplay.h"
 #include "properties/propertyeditor.h"
-#include "properties/replacement.h"
 
 namespace plonix {
 namespace {
@@ -354,32 +353,13 @@ void PropertyGrid::FromJob(const Job& job)
     m_ObjectID = job.ID();
     const Job::RawValuesScope storedValues;
     for (Row& row : m_Rows) {
-        row.value = GetValueOf(row, job);
-        Finalize(row);
+        // The job answers with the default if it has no value.
+        const String value = job.GetParameterString(row.param->GetName());
+        SetValue(row, value == row.param->GetDefault() ? String() : value);
         if (row.param->GetName() %= p_Status)
             row.display = job.StatusAsString(row.value.Int());
     }
     Redraw();
-}
-
-void PropertyGrid::AddValuesOf(const Job& job, OptionMap& values) const
-{
-    const Job::RawValuesScope storedValues;
-    for (const Row& row : m_Rows) {
-        if (!IsGroup(*row.param))
-            values[row.param->GetName()] = GetValueOf(row, job);
-    }
-}
-
-String PropertyGrid::GetValueOf(const Row& row, const Job& job) const
-{
-    if ((row.param->GetName() %= p_Status) && job.IsFinished() && !(m_GridStyle & k_OutputDisplay))
-        return "0"; // a copy of the job would be pending
-    const String value = job.GetParameterString(row.param->GetName());
-    if (AllowDefault(row))
-        return value.Empty() ? row.param->GetDefault() : value;
-    // The job answers with the default if it has no value.
-    return value == row.param->GetDefault() ? String() : value;
 }
 
 void PropertyGrid::FromEngine(const Engine& engine)
@@ -508,18 +488,6 @@ void PropertyGrid::AddMissing(vector<String>& names) const
             && row.value.Empty() && row.display.Empty())
             names.push_back(parameter.GetNiceName());
     }
-}
-
-void PropertyGrid::ReplaceInAll(const String& from, const String& to, bool exact)
-{
-    Commit();
-    for (Row& row : m_Rows) {
-        if (!IsReplaceable(*row.param))
-            continue;
-        row.value.Replace(from, to, exact);
-        Finalize(row);
-    }
-    Redraw();
 }
 
 void PropertyGrid::ResetToDefault()

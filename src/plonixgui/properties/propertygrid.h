@@ -82,8 +82,6 @@ public:
     void Commit();
     bool IsEditing() const { return m_CellEditor.IsActive(); }
     void FromJob(const Job& job);
-    /// Adds the values that FromJob would show.
-    void AddValuesOf(const Job& job, OptionMap& values) const;
     void FromEngine(const Engine& engine);
     void FromMap(const OptionMap& values);
     void ToJob(Job& job);
@@ -102,7 +100,6 @@ public:
     String GetCurrentValue(const String& name) const;
     /// Adds the display names of required parameters without a value.
     void AddMissing(vector<String>& names) const;
-    void ReplaceInAll(const String& from, const String& to, bool exact);
     void ResetToDefault();
     bool IsAtDefault() const;
 
@@ -123,7 +120,6 @@ private:
     bool AllowDefault(const Row& row) const;
     /// Takes over a value: an empty one becomes the default where that is allowed.
     void SetValue(Row& row, const String& value) const;
-    String GetValueOf(const Row& row, const Job& job) const;
     /// Derives the display string from the value.
     void Finalize(Row& row) const;
     Row* FindRow(const String& name);
