@@ -286,13 +286,13 @@ TEST_F(MayaAndModo, SliceParametersDescribeAnySlice)
          "320 x 240, 640 x 480, 320"},
         {*even, "$(RegionStartPercent:2), $(RegionEndPercent:2), $(RegionSizePercent:2)",
          "0.5 x 0, 1 x 0.520833, 0.5 x 0.520833"},
-        {*even, "$(RegionName:3) $(Slices) $(ImageSize)", "Slice_00000000_0-240 4 640 480"},
+        {*even, "$(RegionName:3) $(Slices) $(ImageSize)", "Slice_12345678_0-240 4 640 480"},
         {*uneven, "$(RegionStart:3), $(RegionEnd:3), $(RegionSize:3)",
          "76 x 20, 110 x 70, 34 x 50"},
         {*uneven, "$(RegionStart:4), $(RegionEnd), $(RegionEndPercent)",
          "10 x 20, 110 x 70, 1 x 1"},
         {*modo, "$(SliceStart:1), $(SliceEnd:1)", "0 x 0, 0.343333 x 0.51"},
-        {*modo, "$(SliceName:6), $(SliceEnd:6)", "Slice_00000000_0.666667-0.5, 1 x 1"},
+        {*modo, "$(SliceName:6), $(SliceEnd:6)", "Slice_12345678_0.666667-0.5, 1 x 1"},
         {*modo, "$(SliceStart:9), $(SliceEnd:-1)", "0 x 0, 1 x 1"},
     };
     for (const auto& c : cases)

@@ -58,15 +58,21 @@ std::optional<int> RequestedSlice(const Job& job, const String& name)
     return slice;
 }
 
-/// Turns "$(Pair)" and "$(Pair.X)" into "$(Pair:3)" and "$(Pair:3.X)".
-void BindToSlice(String& text, std::span<const SliceParameters::Pair> pairs, int slice)
+/// Turns "$(Old)" and "$(Old.X)" into "$(New)" and "$(New.X)".
+void RenameReference(String& text, const String& from, const String& to)
 {
-    for (const SliceParameters::Pair& pair : pairs) {
-        for (const char next : {')', '.'}) {
-            text.Replace(SFormat("$(%s%c", pair.name, next),
-                         SFormat("$(%s:%d%c", pair.name, slice, next), /*exact=*/false);
-        }
-    }
+    for (const char* next : {")", "."})
+        text.Replace("$(" + from + next, "$(" + to + next, /*exact=*/false);
+}
+
+/// Makes the template of an image's name mean the same in all units, and in the job's own commands.
+void BindToSlice(String& text, const Job& job, std::span<const SliceParameters::Pair> pairs,
+                 int slice)
+{
+    for (const SliceParameters::Pair& pair : pairs)
+        RenameReference(text, pair.name, SFormat("%s:%d", pair.name, slice));
+    if (!job.Parent())
+        RenameReference(text, p_Parent, p_ID);
 }
 
 }
@@ -124,7 +130,7 @@ bool SliceParameters::Get(const Job& job, const String& name, String& value) con
         value.Clear();
         job.Job::GetParameter(imageName, value);
         if (const std::optional<int> slice = RequestedSlice(job, name))
-            BindToSlice(value, pairs, *slice);
+            BindToSlice(value, job, pairs, *slice);
         return true;
     }
 
