@@ -311,9 +311,9 @@ TEST_F(ApplicationJobs, ReadTheRangeFromTheScene)
         {"Nuke", "last_frame 3\nfirst_frame 7\n", "7"},
         {"Nuke", nullptr, "unchanged"},
         {"MR",
-         "output \"tif\" \"5%/a.1001.tif\"\noutput \"b.1002.tif\"\noutput \"a.0007.tif\"\n"
+         "output \"tif\" \"5% /a.1001.tif\"\noutput \"b.1002.tif\"\noutput \"a.0007.tif\"\n"
          "output a.8.tif\noutput = \"a.9.tif\"\noutput \"a.tif\"\ninput \"a.10.tif\"\n",
-         "7,1001-1002", "5%%/a.%04d.tif"},
+         "7,1001-1002", "5%% /a.%04d.tif"},
         {"MR",
          "output \"sh.1001.L1.tif\"\noutput \"sh.1001.L2.tif\"\noutput \"sh.1002.v001.tif\"\n",
          "1001-1002", "sh.%04d.L1.tif"},

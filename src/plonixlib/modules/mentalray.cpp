@@ -95,13 +95,10 @@ std::optional<FramePattern::Match> FindFrame(const Path& image)
 /// Reads a statement such as: output "tif" "shot.0007.tif"
 std::optional<FramePattern::Match> DetectOutputFormat(const String& line)
 {
-    if (!line.StartsWith("output") || line.Contains("="))
-        return std::nullopt;
-    const Path image = line.RightLast(" ");
-    if (!image.IsQuoted())
+    if (!line.StartsWith("output") || line.Contains("=") || !line.EndsWith("\""))
         return std::nullopt;
 
-    auto match = FindFrame(image.Dequote());
+    auto match = FindFrame(line.LeftLast("\"").RightLast("\""));
     if (match) {
         // A number without leading zeros is padded too, to its own length.
         const int digits = SFormat("%d", match->frame).Length();
