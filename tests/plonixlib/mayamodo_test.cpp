@@ -434,6 +434,7 @@ TEST_F(MayaAndModo, AnImageBecomesTheConvertersSequence)
         {"InSequence", "/100%/c.0007.tif", "/100%/c.#.tif", "7"},
         {"InSequence", "/v2/still.tif", "/v2/still.tif", "1"},
         {"InSequence", "/a_v002.tif", "/a_v002.tif", "1"},
+        {"InSequence", "/a_20260110123000.tif", "/a_20260110123000.tif", "1"},
         {"OutSequence", "/still.tif", "/still.tif", ""},
     };
     for (const auto& c : cases) {

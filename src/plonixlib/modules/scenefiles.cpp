@@ -29,7 +29,8 @@ String SceneName(const Path& scene)
 bool HasFrameNumber(const Path& file)
 {
     const String name = file.Mid(file.ReverseFindOneOf("/\\") + 1);
-    return name.ContainsOneOf(k_Digits) && !name.RegexMatch(R"((.*[^A-Za-z])?[Vv]\d+\D*)");
+    return name.ContainsOneOf(k_Digits)
+        && !name.RegexMatch(R"((.*[^A-Za-z])?[Vv]\d+\D*|.*[1-9]\d{9,}\D*)");
 }
 
 std::optional<SceneSequence> SceneSequence::Find(const Path& scene, const Rules& rules)

@@ -17,7 +17,7 @@ inline constexpr const char* p_ActualScene = "ActualScene";
 String SceneName(const Path& scene);
 
 /// Returns whether the last number in the file's own name can be its frame. A version, as in
-/// "hero_v002.mi", cannot.
+/// "hero_v002.mi", cannot, nor can a time such as "20260110123000".
 bool HasFrameNumber(const Path& file);
 
 struct SceneSequence {
