@@ -362,6 +362,11 @@ TEST_F(ApplicationJobs, MentalRayRendersTheNumberedScenesThatItFinds)
     values = Detect("MR", p_Scene, values);
     EXPECT_EQ(values["SceneNameFormat"], "") << "a file with several frames is a whole scene";
     EXPECT_EQ(values[p_Range], "1-2");
+
+    values[p_Scene] = Write("shot0007.mi", "output \"a_7_L1.tif\"\noutput \"a_7_L2.tif\"\n");
+    values = Detect("MR", p_Scene, values);
+    EXPECT_EQ(values[p_Range], "6-8") << "layers of one frame";
+    EXPECT_EQ(values[p_ImageFormat], "a_%01d_L1.tif");
 }
 
 TEST_F(ApplicationJobs, MaxAsksItsRendererForTheRange)

@@ -69,8 +69,10 @@ private:
 };
 
 /// Returns the last number in the image's name, unless it is a version. A short one after a letter can
-/// also be a layer's: in "shot.1002.L1.tif", the longer number between two dots is the frame.
-std::optional<FramePattern::Match> FindFrame(const Path& image)
+/// also be a layer's: in "shot.1002.L1.tif", the longer number between two dots is the frame, and in
+/// "shot_7_L1.tif" the number of the scene "shot_7.mi", if that is one of several.
+std::optional<FramePattern::Match> FindFrame(const Path& image,
+                                             const std::optional<SceneSequence>& scenes)
 {
     constexpr int k_UsualLength = 4;
 
@@ -85,20 +87,24 @@ std::optional<FramePattern::Match> FindFrame(const Path& image)
             && image.Mid(end - number.numberLength - 1, 1) == ".";
     };
     if (last.followsLetter && last.numberLength < k_UsualLength) {
-        const auto frame = std::ranges::find_if(numbers, isLongerBetweenDots);
-        if (frame != numbers.end())
+        const auto others = std::span(numbers).subspan(1);
+        auto frame = std::ranges::find_if(others, isLongerBetweenDots);
+        if (frame == others.end() && scenes)
+            frame = std::ranges::find(others, scenes->frame, &FramePattern::Match::frame);
+        if (frame != others.end())
             return *frame;
     }
     return HasFrameNumber(image) ? std::optional(last) : std::nullopt;
 }
 
 /// Reads a statement such as: output "tif" "shot.0007.tif"
-std::optional<FramePattern::Match> DetectOutputFormat(const String& line)
+std::optional<FramePattern::Match> DetectOutputFormat(const String& line,
+                                                      const std::optional<SceneSequence>& scenes)
 {
     if (!line.StartsWith("output") || line.Contains("=") || !line.EndsWith("\""))
         return std::nullopt;
 
-    auto match = FindFrame(line.LeftLast("\"").RightLast("\""));
+    auto match = FindFrame(line.LeftLast("\"").RightLast("\""), scenes);
     if (match) {
         // A number without leading zeros is padded too, to its own length.
         const int digits = SFormat("%d", match->frame).Length();
@@ -110,12 +116,14 @@ std::optional<FramePattern::Match> DetectOutputFormat(const String& line)
 
 /// Sets "ImageFormat" from the first output statement, and returns the frames of all of them.
 /// Returns nothing if the scene cannot be read.
-std::optional<FrameSet> ReadOutputStatements(const Path& scene, OptionMap& values)
+std::optional<FrameSet> ReadOutputStatements(const Path& scene,
+                                             const std::optional<SceneSequence>& scenes,
+                                             OptionMap& values)
 {
     try {
         vector<FrameRange> frames;
         for (InFile in(scene); !in.EndOfFile();) {
-            if (const auto output = DetectOutputFormat(in.Line())) {
+            if (const auto output = DetectOutputFormat(in.Line(), scenes)) {
                 if (frames.empty())
                     values[p_ImageFormat] = output->pattern.Text();
                 frames.push_back({output->frame, output->frame});
@@ -134,11 +142,12 @@ void AutoDetectMentalRay(const UID&, const String& changed, OptionMap& values)
         return;
 
     const Path scene = values[p_Scene];
-    const std::optional<FrameSet> outputFrames = ReadOutputStatements(scene, values);
+    const std::optional<SceneSequence> scenes = SceneSequence::Find(scene, {});
+    const std::optional<FrameSet> outputFrames = ReadOutputStatements(scene, scenes, values);
     const bool isWholeScene = outputFrames && outputFrames->size() > 1;
-    if (const auto sequence = isWholeScene ? std::nullopt : SceneSequence::Find(scene, {})) {
-        sequence->Describe(values);
-        values[p_SceneNameFormat] = sequence->pattern.Text();
+    if (scenes && !isWholeScene) {
+        scenes->Describe(values);
+        values[p_SceneNameFormat] = scenes->pattern.Text();
         return;
     }
 

@@ -67,7 +67,7 @@ std::optional<SceneSequence> SceneSequence::Find(const Path& scene, const Rules&
         return std::nullopt;
 
     const String name = SequenceNameOf(path.Mid(leaf, first - leaf), rules.trimFromName);
-    return SceneSequence{name.Empty() || isAlone ? SceneName(path) : name, pattern, frames};
+    return SceneSequence{name.Empty() || isAlone ? SceneName(path) : name, pattern, frames, frame};
 }
 
 void SceneSequence::Describe(OptionMap& values) const

@@ -40,6 +40,7 @@ struct SceneSequence {
     String name;
     FramePattern pattern;
     FrameRange frames;
+    int frame; // of the given file
 };
 
 /// Returns `toArgument` of each frame's file, separated by spaces. Throws if the result would be too
