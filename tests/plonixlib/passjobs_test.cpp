@@ -349,6 +349,10 @@ TEST_F(PassJobs, KeepTheRangeOfASceneWhoseOptionsDependOnTheFrame)
     for (const auto& [product, option, value] : cases) {
         const OptionMap values = {{p_Name, "sh0010"}, {p_Scene, scene}, {option, value}};
         EXPECT_EQ(Detect(product, p_Scene, values), values);
+
+        OptionMap enteredLater = values;
+        enteredLater[p_Scene].Replace("0010", "$(Frame.Pad:4)");
+        EXPECT_EQ(Detect(product, option, enteredLater), values);
     }
 }
 

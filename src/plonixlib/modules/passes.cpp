@@ -8,6 +8,8 @@ namespace plonix {
 namespace {
 
 constexpr const char* k_FrameReference = "$(Frame.Pad:4)";
+/// With a reference to the frame, one scene can show all frames, for example from different cameras.
+constexpr const char* k_Options[] = {"Extra", "Settings", "RenderCommand"};
 
 /// Returns the lowest of the files that a scene with the reference stands for, or else the scene.
 Path FirstFileOf(const Path& scene)
@@ -26,14 +28,31 @@ Path FirstFileOf(const Path& scene)
     return first.Empty() ? scene : first;
 }
 
-/// True if one scene can show all frames, for example from different cameras.
 bool OptionsDependOnFrame(const OptionMap& values)
 {
-    constexpr const char* k_Options[] = {"Extra", "Settings", "RenderCommand"};
     return std::ranges::any_of(k_Options, [&](const char* name) {
         const auto option = values.find(name);
         return option != values.end() && option->second.Contains("$(Frame", /*exact=*/false);
     });
+}
+
+std::optional<SceneSequence> FindScenes(const Path& scene, bool needsNeighbour)
+{
+    return SceneSequence::Find(scene,
+                               {.minimumDigits = 4,
+                                .maximumDigits = 4,
+                                .trimFromName = ".",
+                                .needsNeighbour = needsNeighbour});
+}
+
+/// Names the only file of a numbered scene again, once its options can tell the frames apart.
+void KeepSceneForAllFrames(OptionMap& values)
+{
+    if (!OptionsDependOnFrame(values))
+        return;
+    const Path scene = FirstFileOf(values[p_Scene]);
+    if (!FindScenes(scene, /*needsNeighbour=*/true))
+        values[p_Scene] = scene;
 }
 
 }
@@ -63,6 +82,8 @@ std::shared_ptr<Product> PassProduct::Build(const ProductSection& section) const
 
 void AutoDetectPasses(const UID&, const String& changed, OptionMap& values)
 {
+    if (std::ranges::any_of(k_Options, [&](const char* name) { return changed %= name; }))
+        return KeepSceneForAllFrames(values);
     if (!(changed %= p_Scene))
         return;
 
@@ -75,11 +96,7 @@ void AutoDetectPasses(const UID&, const String& changed, OptionMap& values)
     // A corrected scene can be alone in its directory. With the range of the previous job, it would
     // also be rendered into the images of other frames.
     const bool canBeAlone = scene == given && !OptionsDependOnFrame(values);
-    const auto sequence = SceneSequence::Find(scene,
-                                              {.minimumDigits = 4,
-                                               .maximumDigits = 4,
-                                               .trimFromName = ".",
-                                               .needsNeighbour = !canBeAlone});
+    const auto sequence = FindScenes(scene, /*needsNeighbour=*/!canBeAlone);
     if (!sequence)
         return;
 
