@@ -216,10 +216,28 @@ TEST(Time, ShowsEachTimeWithTheUTCOffsetThatAppliesThen)
         ExpectInZone(c.zone, [&c] {
             Time::TZOffset(); // cached
             EXPECT_EQ(c.utc.Format(k_DateTimeNoMS), c.local);
-            for (const Time& nearby : {c.utc - 24h, c.utc + 24h})
+            for (const Time& nearby : {c.utc - 24h, c.utc - 90min, c.utc + 90min, c.utc + 24h})
                 EXPECT_EQ(nearby.ConvertToLocal().ConvertToUTC(), nearby);
         });
     }
+}
+
+TEST(Time, ConvertsASkippedOrRepeatedHourToTheLaterTime)
+{
+    struct Case {
+        const char* zone;
+        Time local;
+        Time utc;
+    };
+    constexpr const char* k_Berlin = "CET-1CEST,M3.5.0,M10.5.0/3";
+    constexpr const char* k_LosAngeles = "PST8PDT,M3.2.0,M11.1.0";
+    for (const Case& c : {
+             Case{k_Berlin, Time(2027, 3, 28, 2, 30, 0, 0), Time(2027, 3, 28, 1, 30, 0, 0)},
+             {k_Berlin, Time(2027, 10, 31, 2, 30, 0, 0), Time(2027, 10, 31, 1, 30, 0, 0)},
+             {k_LosAngeles, Time(2027, 3, 14, 2, 30, 0, 0), Time(2027, 3, 14, 10, 30, 0, 0)},
+             {k_LosAngeles, Time(2027, 11, 7, 1, 30, 0, 0), Time(2027, 11, 7, 9, 30, 0, 0)},
+         })
+        ExpectInZone(c.zone, [&c] { EXPECT_EQ(c.local.ConvertToUTC(), c.utc); });
 }
 
 TEST(Time, KeepsTimesInsideTheDaylightSavingGap)

@@ -60,8 +60,11 @@ int64 Time::TZOffset()
 
 Time Time::ConvertToUTC() const
 {
-    tm local;
-    return *this - std::chrono::seconds(ToTM(local)->tm_gmtoff);
+    // The offset after a clock change is tried first. So an hour that is skipped or repeated becomes the
+    // later time, and a job never starts too early. The answer of mktime would depend on earlier calls.
+    const Time utc =
+        *this - std::chrono::seconds(UTCOffsetAt((*this + std::chrono::days(1)).ToTimeT()));
+    return *this - std::chrono::seconds(UTCOffsetAt(utc.ToTimeT()));
 }
 
 Time Time::ConvertToLocal() const
