@@ -127,7 +127,7 @@ TEST_F(Inputs, DateTimeSurvivesTheRoundTripInEveryTimeZone)
     EXPECT_EQ(input.GetValue(), Time());
 
     const Time times[] = {Time(2026, 12, 31, 23, 30, 15, 0), Time(2026, 7, 1, 0, 10, 0, 0),
-                          Time(2026, 3, 29, 1, 30, 0, 0)};
+                          Time(2026, 3, 29, 1, 30, 0, 0), Time(2050, 7, 1, 10, 0, 0, 0)};
     for (const char* zone : {"UTC", "Asia/Tokyo", "America/Los_Angeles", "Europe/Berlin"}) {
         setenv("TZ", zone, 1);
         tzset();
@@ -135,6 +135,8 @@ TEST_F(Inputs, DateTimeSurvivesTheRoundTripInEveryTimeZone)
             input.SetValue(time);
             EXPECT_EQ(input.GetValue().Format(), time.Format()) << zone;
         }
+        input.SetValue(Time(std::numeric_limits<int64>::max()));
+        EXPECT_EQ(input.GetValue().Year(), 9999) << zone;
     }
 }
 

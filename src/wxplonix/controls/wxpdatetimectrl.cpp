@@ -1,5 +1,7 @@
 #include <wx/wxpdatetimectrl.h>
 
+#include <algorithm>
+
 #include <wx/datetime.h>
 #include <wx/sizer.h>
 
@@ -36,18 +38,26 @@ Time wxpDateTimeCtrl::GetValue() const
 {
     if (m_Never->GetValue())
         return Time();
-    // Joined before the conversion to UTC, which can change the date.
-    wxDateTime value = m_Date->GetValue();
+    // Joined before the conversion to UTC, which can change the date. The toolkit's own conversion
+    // fails after 2037.
+    const wxDateTime date = m_Date->GetValue();
     const wxDateTime time = m_Time->GetValue();
-    value.SetHour(time.GetHour()).SetMinute(time.GetMinute()).SetSecond(time.GetSecond());
-    return Time().FromTimeT(value.GetTicks());
+    return Time(date.GetYear(), date.GetMonth() + 1, date.GetDay(), time.GetHour(),
+                time.GetMinute(), time.GetSecond(), 0)
+        .ConvertToUTC();
 }
 
 void wxpDateTimeCtrl::SetValue(const Time& value)
 {
     m_Never->SetValue(!value);
     if (value) {
-        const wxDateTime local(static_cast<time_t>(value.ToTimeT()));
+        // A stored number can be outside the calendar.
+        const Time shown =
+            std::clamp(value, Time(2, 1, 1, 0, 0, 0, 0), Time(9999, 12, 30, 0, 0, 0, 0))
+                .ConvertToLocal();
+        const wxDateTime local(static_cast<wxDateTime::wxDateTime_t>(shown.Day()),
+                               static_cast<wxDateTime::Month>(shown.Month() - 1), shown.Year(),
+                               shown.Hour(), shown.Minute(), shown.Second());
         m_Date->SetValue(local);
         m_Time->SetValue(local);
     }
