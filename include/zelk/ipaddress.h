@@ -57,7 +57,7 @@ public:
     static void Remember(unsigned int address, const String& name);
     /// Returns the address of a host that states its name and connects from `sender`, or from k_None
     /// if that is unknown. A cached address that differs is looked up again. If the resolver does not
-    /// know the name, returns and caches `sender`.
+    /// know the name, returns `sender`, and caches it until the resolver knows the name.
     ///
     /// If the resolver does not answer by `deadline`, returns the cached address, or `sender` if there
     /// is none. A later answer only changes the cache. Returns nothing if no address is known at all.

@@ -16,6 +16,7 @@ inline constexpr std::string_view k_SlowName = "slow-";
 struct SlowNameServer {
     zelk::Trigger answer{/*autoReset=*/false};
     std::atomic<int> questions = 0;
+    std::atomic<bool> knowsNames = true;
 };
 
 /// Never destroyed, because lookups can wait for it until the end.
@@ -34,5 +35,7 @@ extern "C" [[gnu::used]] inline int getaddrinfo(const char* name, const char* se
 
     ++test::s_NameServer.questions;
     test::s_NameServer.answer.Wait();
+    if (!test::s_NameServer.knowsNames)
+        return EAI_NONAME;
     return resolver(name + test::k_SlowName.size(), service, hints, found);
 }

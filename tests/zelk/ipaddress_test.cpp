@@ -178,6 +178,23 @@ TEST_F(IPAddresses, ReplaceTheAddressOfAPeerWhenASlowNameServerAnswers)
         << "one question at a time for each name";
 }
 
+TEST_F(IPAddresses, FindAPeerByItsNameAsSoonAsTheResolverKnowsIt)
+{
+    // The peer connects through a router that translates its address.
+    const unsigned int router = IPAddress("10.0.0.1").Address();
+    const unsigned int peer = IPAddress("10.0.1.2").Address();
+    const auto find = [&] {
+        const auto later = std::chrono::steady_clock::now() + 1h;
+        return IPAddress::OfPeer("slow-10.0.1.2", router, later)->Address();
+    };
+
+    test::s_NameServer.answer.Signal();
+    test::s_NameServer.knowsNames = false;
+    EXPECT_EQ(find(), router);
+    test::s_NameServer.knowsNames = true;
+    EXPECT_TRUE(Eventually([&] { return find() == peer; }));
+}
+
 TEST_F(IPAddresses, BoundTheNameCache)
 {
     for (unsigned int i = 0; i < 30'000; ++i)

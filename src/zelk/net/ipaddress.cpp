@@ -19,10 +19,10 @@ namespace zelk {
 
 namespace {
 
-using Answer = std::shared_future<unsigned int>;
+using Answer = std::shared_future<std::optional<unsigned int>>;
 
 /// Looks up a peer's name on a thread of its own, because a dead name server delays the answer by
-/// many seconds. The answer is cached even if nobody waits for it any more. It is `fallback` if the
+/// many seconds. The answer is cached even if nobody waits for it any more, or `fallback` if the
 /// resolver does not know the name.
 Answer AskResolver(const String& name, unsigned int fallback)
 {
@@ -36,8 +36,8 @@ Answer AskResolver(const String& name, unsigned int fallback)
         return pending->second;
 
     std::packaged_task lookUp([=] {
-        const unsigned int address = LookUpAddress(name).value_or(fallback);
-        NameCache::Save(address, name);
+        const std::optional<unsigned int> address = LookUpAddress(name);
+        NameCache::Save(address.value_or(fallback), name, /*isGuess=*/!address);
         return address;
     });
     const Answer answer = lookUp.get_future();
@@ -185,17 +185,21 @@ std::optional<IPAddress> IPAddress::OfPeer(const String& name, unsigned int send
                                            std::chrono::steady_clock::time_point deadline)
 {
     IPAddress peer(name);
-    const bool isCurrent = peer.m_AddressKnown && (peer.m_Address == sender || sender == k_None);
-    if (isCurrent || ReadNumeric(name) != k_None || IsThisMachine(name))
+    if (ReadNumeric(name) != k_None || IsThisMachine(name))
         return peer;
+    if (peer.m_AddressKnown && (peer.m_Address == sender || sender == k_None)) {
+        // The resolver may know the name by now, with an address other than that of a router.
+        if (NameCache::IsGuess(name))
+            AskResolver(name, peer.m_Address);
+        return peer;
+    }
 
     // The host may have a new address, or somebody else has stated its name. An outdated address would
     // lock out a host that the resolver does not know.
     const Answer answer = AskResolver(name, sender);
     if (answer.wait_until(deadline) == std::future_status::ready)
-        peer.m_Address = answer.get();
-    // Whoever asked first may not have known the sender.
-    if (peer.m_Address == k_None)
+        peer.m_Address = answer.get().value_or(sender);
+    else if (!peer.m_AddressKnown)
         peer.m_Address = sender;
     if (peer.m_Address == k_None)
         return {};

@@ -24,11 +24,13 @@ struct NameTables final : LibStatic {
     {
         names.clear();
         addresses.clear();
+        guesses.clear();
     }
 
-    RWLock lock; // guards the maps
+    RWLock lock; // guards the other members
     map<unsigned int, String> names;
     map<String, unsigned int> addresses;
+    set<String> guesses; // the names in `addresses` that the resolver did not know
 };
 
 NameTables& Tables()
@@ -65,7 +67,13 @@ std::optional<unsigned int> NameCache::FindAddress(const String& name)
     return FindIn(Tables().addresses, name);
 }
 
-void NameCache::Save(unsigned int address, const String& name)
+bool NameCache::IsGuess(const String& name)
+{
+    RWLock::ReadHold hold(Tables().lock);
+    return Tables().guesses.contains(name);
+}
+
+void NameCache::Save(unsigned int address, const String& name, bool isGuess)
 {
     if (!LibStatic::IsLibStarted() || !IsCacheable(address))
         return;
@@ -83,6 +91,10 @@ void NameCache::Save(unsigned int address, const String& name)
         tables.Clear();
     tables.addresses[name] = address;
     tables.names[address] = name;
+    if (isGuess)
+        tables.guesses.insert(name);
+    else
+        tables.guesses.erase(name);
 }
 
 void _RFlushNameCache()
