@@ -753,6 +753,28 @@ TEST_F(JobLifecycle, UnitWithTooManyImagesSurvivesARestartOfTheMaster)
     EXPECT_EQ(farm->jobs.Find(job)->Get(p_DetectedFormats), "/o/b.%04d.exr");
 }
 
+TEST_F(JobLifecycle, ImagesCountWhoseNamesWereLostWithTheConnection)
+{
+    RemoteEngine other(farm, "Other");
+    other.Connect();
+    const auto imageOf = [](const Unit& unit) {
+        return "/o/a.000" + unit->Get(p_SubRange) + ".exr";
+    };
+    for (const char* list : {p_ImageFileList, p_ImagesLeftOut}) {
+        const UID job = Submit(NewRenderJob({{p_Range, "1-2"}}));
+        const Unit unit = SDuplicateJob(*RunUnit(engine), /*copyDistributor=*/false);
+        const Unit rest = RunUnit(other);
+        other.Send(WorkParameterChangedMsg::Create(rest->ID(), p_ImageFile, imageOf(rest)));
+        other.Finish(rest);
+
+        unit->Set(list, imageOf(unit));
+        engine.Disconnect();
+        engine.Connect({unit});
+        engine.Finish(unit);
+        EXPECT_EQ(StatusOf(job), JobStatus::Complete) << list;
+    }
+}
+
 struct PassJob : RepeatMerge::Job {
     String CreateRenderCommand(Path&) override { return {}; }
     String CreateMergeCommand(Path&) override { return {}; }

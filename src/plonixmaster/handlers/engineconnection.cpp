@@ -6,6 +6,7 @@
 #include <plonix/enginemessages.h>
 #include <plonix/mergenames.h>
 #include <plonix/processnames.h>
+#include <plonix/rendernames.h>
 #include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
@@ -110,7 +111,17 @@ private:
         Book(*info->unit);
         if (!info->started)
             m_Farm.work.WorkStarted(id, SteadyClock::now());
+        AdoptImages(*info->unit, *reported);
         return info->unit;
+    }
+
+    /// Names that the engine reported before may have been lost with its old connection.
+    static void AdoptImages(Job& unit, const Job& reported)
+    {
+        for (const char* name : {p_ImageFileList, p_ImagesLeftOut}) {
+            if (const String value = reported.Get(name); !value.Empty())
+                unit.Set(name, value);
+        }
     }
 
     void Book(const Job& unit)
