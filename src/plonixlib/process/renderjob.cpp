@@ -90,8 +90,10 @@ void RenderJob::ProcessNewFilename(const Path& image)
 
     LogInfo("Found output filename: " + name);
     Set(p_ImageFile, name);
-    if (std::ranges::count(ReadPathList(*this, p_ImageFileList), name) == 0) {
-        const String listed = Get(p_ImageFileList);
+    // Most names are new, and searching a list of thousands is cheaper than splitting it.
+    const String listed = Get(p_ImageFileList);
+    if (!listed.Contains(name)
+        || std::ranges::count(ReadPathList(*this, p_ImageFileList), name) == 0) {
         Set(p_ImageFileList, listed + (listed.Empty() ? "" : " ") + name.Enquote());
     }
 
