@@ -6,6 +6,8 @@
 
 #include <plonix/dispatchmessages.h>
 #include <plonix/enginenames.h>
+#include <support/sandbox.h>
+#include <zelk/commandstring.h>
 #include <zelk/file.h>
 
 #include "farm/fixture/failuretest.h"
@@ -88,6 +90,19 @@ TEST_F(WorkerFailure, AKilledWorkersUnitIsLostAndRunsElsewhere)
     Release({2});
     ExpectComplete(job, {{1, 1}, {2, 2}});
     EXPECT_THAT(TriesOf(job, 2), ElementsAre(Lost, Complete));
+}
+
+TEST_F(WorkerFailure, AKilledWorkersEventCommandEndsWithIt)
+{
+    StartFarm();
+    const String command = JoinCommand(
+        {Program("fakerenderer"), "--script", "append " + FileNamed("command") + " {pid}; hang"});
+    Submit("1", {}, {{p_FirstWorkEvt, command}});
+    Await("the command", [&] { return !ContentsOf(FileNamed("command")).empty(); });
+
+    m_Worker.Kill();
+    const Run run{std::stoi(ContentsOf(FileNamed("command"))), {}};
+    Await("the command to end", [&] { return HasEnded(run); });
 }
 
 TEST_F(WorkerFailure, ARestartedWorkersUnitIsRequeuedWhenItConnects)

@@ -41,7 +41,8 @@ void EventProcess::Run(const Command& command)
     // A map of its own, because a map that the work thread prepared may no longer be in effect.
     Platform::TempEnvMap environment;
     m_Job.PrepareEnvironment(environment);
-    Process process(/*options=*/0u);
+    // A command that outlived this program would disturb the one that is then started again.
+    Process process(MustWait() ? Process::k_KillWithParent : 0u);
     if (command.holdsSecret)
         process.StartLogLevel(LogLevel::Nothing);
     process.Start(command.text);
