@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include <zelk/guarded.h>
@@ -15,8 +16,9 @@ class Job;
 /// A stored job is never changed, only replaced, so any thread may read it. Thread-safe.
 class JobTable {
 public:
-    /// Adds or replaces the job. Returns true if it is new.
-    bool Store(std::shared_ptr<Job> job);
+    /// Adds or replaces the job. Returns whether the worker's "First Work" command has succeeded for
+    /// it, which the caller keeps up to date. That is false for a new job.
+    std::shared_ptr<std::atomic<bool>> Store(std::shared_ptr<Job> job);
     void Erase(const UID& id);
 
     /// Returns null for an unknown ID.
@@ -24,7 +26,12 @@ public:
     vector<UID> IDs() const;
 
 private:
-    Guarded<map<UID, std::shared_ptr<Job>>> m_Jobs;
+    struct Entry {
+        std::shared_ptr<Job> job;
+        std::shared_ptr<std::atomic<bool>> firstWorkDone = std::make_shared<std::atomic<bool>>();
+    };
+
+    Guarded<map<UID, Entry>> m_Jobs;
 };
 
 }

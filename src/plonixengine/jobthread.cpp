@@ -1,5 +1,6 @@
 #include "jobthread.h"
 
+#include <plonix/firstwork.h>
 #include <plonix/job.h>
 #include <plonix/workevents.h>
 #include <plonix/workmessages.h>
@@ -32,7 +33,7 @@ JobThread::JobThread(const Assignment& assignment, const EngineRecord& engine, W
       m_Job(assignment.job),
       m_Work(assignment.work),
       m_Delay(assignment.delay),
-      m_FirstWork(assignment.firstWork)
+      m_FirstWorkDone(assignment.firstWorkDone)
 {
 }
 
@@ -170,12 +171,15 @@ bool JobThread::WaitStaggerDelay()
 
 bool JobThread::RunFirstWorkEvent()
 {
-    if (!m_FirstWork)
-        return true;
-    Announce(FirstWorkEvt());
-    LogDebug("Job status set to '" + m_Work->StatusAsString()
-             + "' after FirstWorkEvt:" + StartingOrNot(*m_Work));
-    return MayStart();
+    const auto announce = [this] {
+        Announce(FirstWorkEvt());
+        LogDebug("Job status set to '" + m_Work->StatusAsString()
+                 + "' after FirstWorkEvt:" + StartingOrNot(*m_Work));
+        *m_FirstWorkDone = MayStart();
+    };
+    return CompleteFirstWork(
+               *m_Work, [this] { return m_FirstWorkDone->load(); }, announce)
+        && MayStart();
 }
 
 bool JobThread::MayStart() const

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <optional>
 
 #include <zelk/platform.h>
@@ -20,7 +21,7 @@ struct Assignment {
     std::shared_ptr<Job> job;
     std::shared_ptr<Job> work;
     Time delay{}; ///< The stagger delay.
-    bool firstWork = false; ///< True if this engine has had no other unit of the job.
+    std::shared_ptr<std::atomic<bool>> firstWorkDone; ///< Shared by the units of the job.
 };
 
 /// Runs one unit of work: its events, its stagger delay and its Execute.
@@ -91,7 +92,7 @@ private:
     Guarded<std::shared_ptr<Job>> m_Job;
     const std::shared_ptr<Job> m_Work;
     const Time m_Delay;
-    const bool m_FirstWork;
+    const std::shared_ptr<std::atomic<bool>> m_FirstWorkDone;
 
     Guarded<State> m_State; // taken before the locks of the unit's values and of m_Results
     std::condition_variable m_Ended;

@@ -58,8 +58,7 @@ void WorkHandlers::OnStartWorkMsg(const std::shared_ptr<StartWorkMsg>& message)
             + work->TypeString()
             + SFormat(") with %d CPUs after %.1f seconds", work->CPUs(), delay.count()));
 
-    const bool firstWork = m_Jobs.Store(job);
-    m_Threads.StartJob({job, work, message->m_Delay, firstWork});
+    m_Threads.StartJob({job, work, message->m_Delay, m_Jobs.Store(job)});
 }
 
 void WorkHandlers::OnStopWorkMsg(const std::shared_ptr<StopWorkMsg>& message)

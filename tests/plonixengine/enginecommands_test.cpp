@@ -44,7 +44,6 @@ TEST_F(EngineCommand, FailsTheUnitOnlyIfItIsAwaited)
     for (const auto& each : cases) {
         for (const char* command : {"false", "/no/such/program"}) {
             SCOPED_TRACE(std::string(each.event) + ": " + command);
-            m_Jobs.Erase(m_Job->ID());
             SetEngineCommand(each.event, command);
 
             Start(NewWork(Succeed));
@@ -100,6 +99,22 @@ TEST_F(EngineCommand, OfAnotherUnitsFirstWorkDoesNotDelayAStop)
     ASSERT_TRUE(Eventually([this] { return !Written("assigned").empty(); }));
     Stop(waiting, JobStatus::Complete);
     EXPECT_EQ(m_Master.Take<ProcessingWorkMsg>()->m_WorkID, waiting);
+}
+
+TEST_F(EngineCommand, OfTheFirstWorkHoldsUpTheJobUntilItHasSucceeded)
+{
+    SetEngineCommand(p_FirstWorkEvt, Hang());
+    const UID first = Start(NewWork(Succeed));
+    ASSERT_TRUE(Hangs());
+    Start(NewWork(Succeed));
+
+    SetEngineCommand(p_FirstWorkEvt, Shell("echo x >>done"));
+    Stop(first, JobStatus::UserAborted);
+    EXPECT_EQ(Reported<ProcessingWorkMsg>(), JobStatus::UserAborted);
+    EXPECT_EQ(Reported<ProcessingWorkMsg>(), JobStatus::InProgress);
+    EXPECT_EQ(Reported(), JobStatus::Complete);
+    StartAndWait(NewWork());
+    EXPECT_EQ(Written("done"), "x\n");
 }
 
 TEST_F(EngineCommand, StillCleansUpAfterAStoppedRender)

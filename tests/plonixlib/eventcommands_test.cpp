@@ -270,6 +270,31 @@ TEST_F(EventCommands, StartBeforeTheJobsDirectoryIsRemoved)
     EXPECT_FALSE(File::Exists(folder)) << "expanding the command created it again";
 }
 
+TEST_F(EventCommands, RepeatTheFirstWorkUntilItHasSucceeded)
+{
+    Start(FakeProgram::k_Engine);
+    const auto statusAfter = [&](const String& command) {
+        const auto unit = RegisteredUnit(*m_Job);
+        unit->Set(p_FirstWorkEvt, command);
+        unit->Clear(p_WorkStartedEvt);
+        Trigger<WorkStartedEvt>(m_Job, unit);
+        return unit->Status();
+    };
+    const Path source = m_Output + ".source";
+    const String copy = Shell("echo copy; test -e " + source);
+
+    Fill((m_Job->GetJobLocalFolder() / "first.txt").c_str(), ""); // of an earlier version
+    EXPECT_EQ(statusAfter(""), JobStatus::Assigned);
+    EXPECT_EQ(statusAfter(copy), JobStatus::Unsuccessful);
+    Fill(source.c_str(), "");
+    for (int unit = 0; unit < 2; ++unit)
+        EXPECT_EQ(statusAfter(copy), JobStatus::Assigned);
+    EXPECT_THAT(Output(), ElementsAre("copy", "copy"));
+
+    statusAfter(Shell("echo corrected"));
+    EXPECT_THAT(Output(), ElementsAre("copy", "copy", "corrected"));
+}
+
 /// Holds the first unit of the job in a first-work command that runs until it is killed.
 class RunningFirstWork : public EventCommands {
 protected:
@@ -324,7 +349,7 @@ TEST_F(RunningFirstWork, HoldsUpOnlyItsOwnJob)
 
     KillCommand();
     second.wait();
-    EXPECT_THAT(Output(), ElementsAre("OtherJob", "WorkStartedEvt"));
+    EXPECT_THAT(Output(), ElementsAre("OtherJob", "FirstWorkEvt", "WorkStartedEvt"));
     EXPECT_EQ(m_First->Status(), JobStatus::Unsuccessful);
     EXPECT_EQ(m_Process, nullptr);
 }

@@ -3,11 +3,13 @@
 #include <unordered_map>
 
 #include <plonix/appqueries.h>
+#include <plonix/firstwork.h>
 #include <plonix/job.h>
 #include <plonix/workevents.h>
 #include <zelk/adaptivemutex.h>
 #include <zelk/application.h>
-#include <zelk/file.h>
+#include <zelk/failure.h>
+#include <zelk/filestream.h>
 #include <zelk/log.h>
 
 #include "base/idlocks.h"
@@ -18,9 +20,6 @@ namespace plonix {
 
 namespace {
 
-/// How often a unit that waits for another unit's first-work command checks whether it was stopped.
-constexpr std::chrono::milliseconds k_FirstWorkStopCheck(200);
-
 struct WatchedJob {
     std::weak_ptr<Job> job;
     const Job* address; // identifies the object during its destruction, when `job` has expired
@@ -29,7 +28,6 @@ struct WatchedJob {
 
 struct JobEventState {
     Guarded<std::unordered_map<UID, WatchedJob>, AdaptiveMutex> watched;
-    IDLocks firstWork; // by job, while its first-work command may be running
     IDLocks parameterChange; // by unit, while its command is being started
 };
 
@@ -74,38 +72,49 @@ void RouteFirstWork(FirstWorkEvt& event)
         RunEventCommand(*job, Job::k_OnFirstWork, subject->ID());
 }
 
-/// Returns false if the marker exists already or cannot be created.
-bool CreateFirstWorkMarker(const Job& job)
+/// Returns whether `command` is the first-work command that has succeeded.
+bool HasSucceeded(const String& command, const Path& marker)
 {
-    try {
-        const Path marker = job.GetJobLocalFolder() / localcopies::k_FirstWorkMarker;
+    String succeeded;
+    const auto failure = FailureOf([&] {
         if (File::Exists(marker))
-            return false;
-        File(marker, File::k_Rewrite).BeginUsing();
-        return true;
-    } catch (const Exception&) {
-        return false;
-    }
+            InFile(marker, /*useAltFolders=*/false, -1, /*binaryString=*/true).Get(succeeded);
+    });
+    return !failure && succeeded == command;
 }
 
-/// Runs the first-work command if no unit of the job has started on this machine yet, or waits while
-/// another unit runs it. Returns false if the unit was stopped during that wait.
-bool CompleteFirstWork(const Job& job, const std::shared_ptr<Job>& unit)
+void MarkAsSucceeded(const String& command, const Path& marker)
 {
-    do {
-        if (const IDLocks::Hold hold{EventState().firstWork, job.ID(), k_FirstWorkStopCheck}) {
-            if (CreateFirstWorkMarker(job))
-                RouteJobEvent(unit, Job::k_OnFirstWork);
-            return true;
-        }
-    } while (unit->IsStarted());
-    return false;
+    const auto failure = FailureOf([&] {
+        ReplaceFile(
+            marker, [&](OutFile& out) { out.Put(command); }, /*binaryString=*/true);
+    });
+    if (failure)
+        LogWarning("The next unit will run the first-work command again: " + *failure);
+}
+
+/// Runs the job's first-work command unless it has succeeded on this machine. Returns false if the
+/// unit cannot start.
+bool RunJobsFirstWork(const Job& job, const std::shared_ptr<Job>& unit)
+{
+    const String command = unit->GetParameterString(p_FirstWorkEvt);
+    if (command.Empty())
+        return true;
+
+    const Path marker = job.GetJobLocalFolder() / localcopies::k_FirstWorkMarker;
+    const auto run = [&] {
+        RouteJobEvent(unit, Job::k_OnFirstWork);
+        if (unit->IsStarted())
+            MarkAsSucceeded(command, marker);
+    };
+    return CompleteFirstWork(
+        *unit, [&] { return HasSucceeded(command, marker); }, run);
 }
 
 void RouteWorkStarted(WorkStartedEvt& event)
 {
     const bool mayBeFirst = AppQueries::Current().IsAnEngine() && event.job && event.work;
-    if (!mayBeFirst || CompleteFirstWork(*event.job, event.work))
+    if (!mayBeFirst || RunJobsFirstWork(*event.job, event.work))
         RouteJobEvent(event.work, Job::k_OnWorkStarted);
 }
 

@@ -13,7 +13,7 @@ namespace plonix::localcopies {
 
 using namespace zelk;
 
-/// An empty file in a job's directory, created when the first unit starts on this machine.
+/// A file in a job's directory with the first-work command that has succeeded on this machine.
 inline constexpr const char* k_FirstWorkMarker = "first.txt";
 
 /// Returns a copy in the job's directory whose paths are translated for this machine, or `source` if
