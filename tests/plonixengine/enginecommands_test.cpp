@@ -107,6 +107,9 @@ TEST_F(EngineCommand, OfTheFirstWorkHoldsUpTheJobUntilItHasSucceeded)
     const UID first = Start(NewWork(Succeed));
     ASSERT_TRUE(Hangs());
     Start(NewWork(Succeed));
+    EXPECT_TRUE(Eventually([this] {
+        return testing::Value(m_Changes.Copy(), Contains(StartsWith("Note=Waiting for")));
+    })) << "the master takes a unit back that reports nothing";
 
     SetEngineCommand(p_FirstWorkEvt, Shell("echo x >>done"));
     Stop(first, JobStatus::UserAborted);

@@ -8,6 +8,7 @@
 #include <zelk/process.h>
 
 #include "support/application.h"
+#include "support/eventually.h"
 #include "support/files.h"
 #include "support/print.h"
 #include "support/sandbox.h"
@@ -346,6 +347,8 @@ TEST_F(RunningFirstWork, HoldsUpOnlyItsOwnJob)
     const auto otherJob = NewJob(m_Job->Type(), {{p_FirstWorkEvt, Shell("echo OtherJob")}});
     Trigger<WorkStartedEvt>(otherJob, RegisteredUnit(*otherJob));
     EXPECT_EQ(second.wait_for(0s), std::future_status::timeout);
+    EXPECT_TRUE(Eventually([this] { return m_Reports.Lock()->size() == 3; }))
+        << "the master takes a unit back that reports nothing";
 
     KillCommand();
     second.wait();

@@ -24,12 +24,15 @@ bool CompleteFirstWork(Job& unit, const std::function<bool()>& isDone,
 {
     _CallEntry here;
 
-    while (unit.IsStarted()) {
+    for (bool reported = false; unit.IsStarted();) {
         if (const IDLocks::Hold hold{RunningJobs(), unit.Parent(), k_StopCheck}) {
             if (!isDone())
                 prepare();
             return unit.IsStarted();
         }
+        // The master takes back a unit that reports nothing for minutes.
+        if (!std::exchange(reported, true))
+            unit.DoWorkParameterChange(p_Note, "Waiting for the first work of another unit");
     }
     return false;
 }

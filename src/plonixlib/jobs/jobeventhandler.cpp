@@ -103,6 +103,8 @@ bool RunJobsFirstWork(const Job& job, const std::shared_ptr<Job>& unit)
 
     const Path marker = job.GetJobLocalFolder() / localcopies::k_FirstWorkMarker;
     const auto run = [&] {
+        // Any report ends the master's wait for the start, and copying textures can take longer.
+        unit->DoWorkParameterChange(p_Note, "Running the command for 'FirstWorkEvt'");
         RouteJobEvent(unit, Job::k_OnFirstWork);
         if (unit->IsStarted())
             MarkAsSucceeded(command, marker);
