@@ -26,14 +26,15 @@ public:
     /// Does this for each run of digits in the file's own name, before its extension. The last four
     /// digits of a longer run are also replaced alone, as in "v20001.png". With `Minus::IsSign`, a run
     /// after a '-' is replaced both with and without it, because "shot-0001.png" can follow
-    /// "shot--001.png".
+    /// "shot--001.png". But after another separator, as in "shot.-001.png", it can only be a sign.
     static vector<Match> AllFromName(const Path& file, Minus minus);
 
     const String& Text() const { return m_Pattern; }
     /// Fills in each integer conversion, turns "%%" into "%" and copies everything else.
     Path Fill(int frame) const { return Fill(frame, /*minimumWidth=*/0); }
     /// Returns the names that a frame's file can have. A "%d" also stands for padded numbers, because
-    /// the name of frame 1000, from which it was derived, does not tell how 999 is written.
+    /// the name of frame 1000, from which it was derived, does not tell how 999 is written. A padded
+    /// negative number can have a sign besides its digits, as "-0001" has beside "0000".
     vector<Path> Names(int frame) const;
     /// Replaces the first integer conversion with `replace(its width)`, where no width is 0.
     String ReplaceConversion(const std::function<String(int width)>& replace) const;

@@ -201,6 +201,7 @@ TEST_F(Render, LearnsAPatternOnlyFromDigitsThatAreTheFrame)
         {{{"1001", {"/o/shot_v1001/a.1001.exr"}}}, "/o/shot_v1001/a.%d.exr"},
         {{{"-2--1", {"/o/shot.-002.exr", "/o/shot.-001.exr"}}}, "/o/shot.%04d.exr"},
         {{{"-1-1", {"/o/a--001.exr", "/o/a-0000.exr", "/o/a-0001.exr"}}}, "/o/a-%04d.exr"},
+        {{{"-1-1", {"/o/a.-0001.exr", "/o/a.0000.exr", "/o/a.0001.exr"}}}, "/o/a.%04d.exr"},
         {{{"2", {"/o/a.exr.0002"}}}, "/o/a.exr.%04d"},
         {{{"2", {"/o/a.00002.exr"}}}, "/o/a.%05d.exr"},
         {{{"5-9", {"/o/beauty.exr"}}}, ""},
@@ -346,6 +347,8 @@ TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatUseThem)
         {"a.%d.exr", "a.%d.exr", "999", {"a.0999.exr"}, JobStatus::Complete},
         {"comp%03d.mov", nullptr, "11", {"comp010.mov"}, JobStatus::Complete},
         {"a.%04d.mov", "a.%04d.mov", "0-9", {"a.0000.mov"}, JobStatus::Complete},
+        {"a.%04d.exr", "a.%04d.exr", "-1-0", {"a.-0001.exr", "a.0000.exr"}, JobStatus::Complete},
+        {"a.%05d.exr", "a.%05d.exr", "-1-0", {"a.-0001.exr", "a.0000.exr"}, JobStatus::Complete},
         // The names have changed, and the new ones are not known yet.
         {"a.%04d.exr", "a.%04d.exr", "1-3", {"b.0001.exr", "b.0002.exr"}, JobStatus::Unsuccessful},
         {"a.%04d.exr", "a.%04d.exr", "1-3", {"b.0001.exr"}, JobStatus::Unsuccessful},
@@ -360,6 +363,12 @@ TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatUseThem)
          "a.%04d.exr",
          "1-2",
          {"a.0001.exr", "b.0001.exr", "b.0002.exr"},
+         JobStatus::Unsuccessful},
+        // The numbers of frame -1 are not those of frame 1.
+        {"a.%04d.exr",
+         "a.%04d.exr",
+         "-1-1",
+         {"a.-001.exr", "b.-001.exr", "a.0000.exr", "b.0000.exr"},
          JobStatus::Unsuccessful},
         // There are passes 1 and 2, but only frame 1.
         {"a.%04d.exr",

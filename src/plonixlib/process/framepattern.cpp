@@ -9,6 +9,7 @@ namespace plonix {
 namespace {
 
 constexpr std::string_view k_DecimalDigits = "0123456789";
+constexpr std::string_view k_Separators = "._-";
 
 /// An integer conversion such as "%04d".
 struct Conversion {
@@ -76,9 +77,13 @@ vector<FramePattern::Match> FramePattern::AllFromName(const Path& file, Minus mi
         if (last < nameStart)
             break;
         const int digits = file.ReverseFindOneNotOf(k_DecimalDigits, last) + 1;
-        if (minus == Minus::IsSign && digits > nameStart && file[digits - 1] == '-')
-            matches.push_back(Replace(file, digits - 1, last + 2 - digits));
-        matches.push_back(Replace(file, digits, last + 1 - digits));
+        const int sign = digits - 1;
+        const bool hasMinus = minus == Minus::IsSign && sign >= nameStart && file[sign] == '-';
+        if (hasMinus)
+            matches.push_back(Replace(file, sign, last + 1 - sign));
+        if (!hasMinus || sign == nameStart
+            || k_Separators.find(file[sign - 1]) == k_Separators.npos)
+            matches.push_back(Replace(file, digits, last + 1 - digits));
         // In "00001", the last four digits are no other number.
         const int lastFour = last + 1 - k_UsualLength;
         if (lastFour > digits && file.Mid(digits, lastFour - digits).ReverseFindOneNotOf("0") >= 0)
@@ -109,8 +114,14 @@ vector<Path> FramePattern::Names(int frame) const
     constexpr int k_LongestPadding = 8;
 
     vector<Path> names = {Fill(frame)};
-    if (Fill(frame, k_LongestPadding) == names[0])
+    if (Fill(frame, k_LongestPadding) == names[0]) {
+        if (frame < 0) {
+            const FramePattern withRoomForSign(
+                ReplaceConversion([](int width) { return SFormat("%%0%dd", width + 1); }));
+            names.push_back(withRoomForSign.Fill(frame));
+        }
         return names;
+    }
     for (int width = 2; width <= k_LongestPadding; ++width) {
         if (Path name = Fill(frame, width); name != names.back())
             names.push_back(std::move(name));

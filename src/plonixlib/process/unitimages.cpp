@@ -168,6 +168,9 @@ vector<FramePattern> UnitImages::WithContinuations(const FramePattern& pattern) 
         return patterns;
 
     const Sequence& sequence = found->second;
+    // "-0001", from which the pattern may have been learned, does not tell how 0 is written.
+    if (sequence.pattern.Text() != pattern.Text())
+        patterns.push_back(sequence.pattern);
     for (const auto& [unpadded, other] : m_Sequences) {
         const auto isShared = [&](int number) { return sequence.numbers.contains(number); };
         if (other.place == sequence.place && !sequence.rivals.contains(&other)
