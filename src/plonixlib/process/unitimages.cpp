@@ -100,9 +100,9 @@ bool UnitImages::PlaceHasAllFrames(const Sequence& sequence) const
                                [&](int number) { return sequence.numbers.contains(number); });
 }
 
-bool UnitImages::IsSupersededBy(const Sequence& sequence, const Sequence& rival)
+bool UnitImages::IsLessLikelyThan(const Sequence& sequence, const Sequence& rival)
 {
-    if (rival.numberLength <= sequence.numberLength)
+    if (rival.numberLength < sequence.numberLength)
         return false;
     return rival.followsLetter == sequence.followsLetter ? rival.place < sequence.place
                                                          : sequence.followsLetter;
@@ -133,9 +133,11 @@ vector<FramePattern> UnitImages::FindPatterns() const
 
     vector<FramePattern> patterns;
     for (const auto& [unpadded, sequence] : m_Sequences) {
+        const auto isAsLikely = [&](const Sequence* rival) {
+            return Fits(*rival) && !IsLessLikelyThan(*rival, sequence);
+        };
         if (Fits(sequence) && !ContinuesElsewhere(sequence)
-            && std::ranges::none_of(sequence.rivals,
-                                    [&](const Sequence* rival) { return Fits(*rival); }))
+            && std::ranges::none_of(sequence.rivals, isAsLikely))
             patterns.push_back(sequence.pattern);
     }
     return patterns;

@@ -72,9 +72,16 @@ private:
     /// True if each frame has an image with its number in this sequence's place. The sequence itself
     /// can lack some, if the names of these begin differently.
     bool PlaceHasAllFrames(const Sequence& sequence) const;
-    /// True if `rival` has longer numbers, which are more likely the frame's. In "cam1.0001.exr" and in
-    /// "1.0001.exr", "0001" supersedes "1", but in "comp_v0001.2.exr" and "0001.2.exr" not "2".
-    static bool IsSupersededBy(const Sequence& sequence, const Sequence& rival);
+    /// True if the numbers of `rival` are more likely the frame's, because they are not shorter, and
+    /// stand later or follow no letter. In "cam1.0001.exr", "1.0001.exr" and "sh0001_0001.exr" these are
+    /// the last ones, but in "comp_v0001.2.exr" and "0001.2.exr" neither.
+    static bool IsLessLikelyThan(const Sequence& sequence, const Sequence& rival);
+    /// True if they are also longer. Otherwise they can be a version, as in "sh0001_0001.exr" to
+    /// "sh0003_0001.exr".
+    static bool IsSupersededBy(const Sequence& sequence, const Sequence& rival)
+    {
+        return rival.numberLength > sequence.numberLength && IsLessLikelyThan(sequence, rival);
+    }
     /// True if all frames are in this sequence's place, and in those of the rivals that supersede it.
     bool ShowsAllFrames(const Sequence& sequence) const;
     /// True if there is a number just beyond those of the frames. The digits are then something else,
