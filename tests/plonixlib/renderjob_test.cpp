@@ -158,6 +158,15 @@ TEST_F(Render, AUnitFailsIfItsOwnImagesShowThatAFrameIsMissing)
         {"1-4", {"cam1.0001.exr", "cam2.0001.exr", "cam1.0002.exr"}, JobStatus::Unsuccessful},
         {"1-4", {"a.0003.exr", "a.0004.exr", "a.0005.exr", "a.0006.exr"}, JobStatus::Complete},
         {"1-3", {"hall.0001.exr", "hall.0002.exr", "bath.0003.exr"}, JobStatus::Complete},
+        {"1-3", {"sh0001_0001.exr", "sh0002_0001.exr", "sh0003_0001.exr"}, JobStatus::Complete},
+        // One layer is written after the other.
+        {"1-3", {"L.0001.exr", "L.0002.exr", "L.0003.exr", "R.0001.exr"}, JobStatus::Unsuccessful},
+        {"1-2", {"cam1.0001.exr", "cam1.0002.exr", "cam2.0001.exr"}, JobStatus::Unsuccessful},
+        {"1-2", {"L.1.exr", "L.2.exr", "R.1.exr"}, JobStatus::Unsuccessful},
+        {"1-2", {"thumb.0001.jpg", "L.0001.exr", "L.0002.exr"}, JobStatus::Complete},
+        {"1-2", {"L.1.exr", "L.2.exr", "contact_v1.jpg"}, JobStatus::Complete},
+        {"1-2", {"L.0001.exr", "L.0002.exr", "sky_v001.exr"}, JobStatus::Complete},
+        {"1-3", {"cam1.1.exr", "cam1.2.exr", "cam1.3.exr"}, JobStatus::Complete},
     };
     for (const auto& [range, images, status, detects] : cases) {
         const String script = WriteImages(images);

@@ -11,6 +11,11 @@ constexpr int k_UsualLength = 4;
 constexpr const char* k_MovieExtensions[] = {"avi",  "m4v", "mkv", "mov",  "mp4",
                                              "mpeg", "mpg", "mxf", "webm", "wmv"};
 
+String ExtensionOf(const FramePattern& pattern)
+{
+    return Path(pattern.Text()).Extension();
+}
+
 String Unpadded(const FramePattern& pattern)
 {
     return pattern.ReplaceConversion([](int) { return "%d"; });
@@ -30,8 +35,11 @@ UnitImages::UnitImages(const vector<Path>& images, FrameSet frames)
       m_Images(images.begin(), images.end())
 {
     for (const String& image : m_Images) {
-        if (!IsMovie(image))
-            AddToSequences(image);
+        if (IsMovie(image))
+            continue;
+        vector<Sequence*> sequences = AddToSequences(image);
+        if (image == images.back())
+            m_OfLastImage = std::move(sequences);
     }
 }
 
@@ -66,7 +74,7 @@ UnitImages::Sequence& UnitImages::SequenceOf(const FramePattern::Match& match)
     return sequence;
 }
 
-void UnitImages::AddToSequences(const Path& image)
+vector<UnitImages::Sequence*> UnitImages::AddToSequences(const Path& image)
 {
     vector<Sequence*> ofFrames;
     for (const FramePattern::Match& match : FindNumbers(image)) {
@@ -83,6 +91,7 @@ void UnitImages::AddToSequences(const Path& image)
         sequence->rivals.insert(ofFrames.begin(), ofFrames.end());
         sequence->rivals.erase(sequence);
     }
+    return ofFrames;
 }
 
 bool UnitImages::HasAny(const FramePattern& pattern) const
@@ -93,11 +102,15 @@ bool UnitImages::HasAny(const FramePattern& pattern) const
     });
 }
 
+bool UnitImages::HasAllFrames(const Sequence& sequence) const
+{
+    return std::ranges::all_of(m_Frames,
+                               [&](int number) { return sequence.numbers.contains(number); });
+}
+
 bool UnitImages::PlaceHasAllFrames(const Sequence& sequence) const
 {
-    return sequence.framesInPlace.size() == m_Frames.size()
-        || std::ranges::all_of(m_Frames,
-                               [&](int number) { return sequence.numbers.contains(number); });
+    return sequence.framesInPlace.size() == m_Frames.size() || HasAllFrames(sequence);
 }
 
 bool UnitImages::IsLessLikelyThan(const Sequence& sequence, const Sequence& rival)
@@ -225,8 +238,34 @@ bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
            });
 }
 
+// If the unit has the frames 1-4, its last images show that the second layer lacks some:
+//
+//   left.0001.exr ... left.0004.exr right.0001.exr right.0002.exr
+//
+// A thumbnail or a background that all frames share is usually written earlier, or named otherwise.
+bool UnitImages::EndsEarly(const Sequence& sequence) const
+{
+    const auto isAsLikely = [&](const Sequence* rival) {
+        return HasAllFrames(*rival) && !IsSupersededBy(*rival, sequence);
+    };
+    if (!sequence.numbers.contains(m_Frames.head()) || sequence.numbers.contains(m_Frames.tail())
+        || std::ranges::any_of(sequence.rivals, isAsLikely))
+        return false;
+
+    return std::ranges::any_of(m_Sequences, [&](const auto& item) {
+        const Sequence& other = item.second;
+        const bool isNamedAlike = other.numberLength == sequence.numberLength
+            && ExtensionOf(other.pattern) == ExtensionOf(sequence.pattern);
+        return HasAllFrames(other) && (isNamedAlike || sequence.numbers.size() > 1);
+    });
+}
+
 std::optional<FramePattern> UnitImages::FindBrokenSequence(EarlierImages earlier) const
 {
+    for (const Sequence* sequence : m_OfLastImage) {
+        if (EndsEarly(*sequence))
+            return sequence->pattern;
+    }
     if (!HasOnlySomeFrames())
         return std::nullopt;
     for (const auto& [unpadded, sequence] : m_Sequences) {

@@ -44,7 +44,8 @@ public:
     vector<FramePattern> FindPatterns() const;
     /// True if images have the numbers of frames, but not of all frames.
     bool HasOnlySomeFrames() const;
-    /// Returns the pattern of a sequence that is certain to lack images. Empty if any is complete.
+    /// Returns the pattern of a sequence that is certain to lack images. If another one is complete, only
+    /// the sequence of the last image can lack some, because the renderer has ended within it.
     ///
     /// If earlier units have numbered their images by frame, fewer images are enough to tell.
     std::optional<FramePattern> FindBrokenSequence(EarlierImages earlier) const;
@@ -67,8 +68,10 @@ private:
     bool HasNumberedMovie() const;
     /// Returns the sequence of such names, which is new if this is the first one.
     Sequence& SequenceOf(const FramePattern::Match& match);
-    void AddToSequences(const Path& image);
+    /// Returns the sequences in which the image has the number of a frame.
+    vector<Sequence*> AddToSequences(const Path& image);
 
+    bool HasAllFrames(const Sequence& sequence) const;
     /// True if each frame has an image with its number in this sequence's place. The sequence itself
     /// can lack some, if the names of these begin differently.
     bool PlaceHasAllFrames(const Sequence& sequence) const;
@@ -97,12 +100,15 @@ private:
     /// True if it has two frames that follow each other.
     bool HasNeighbours(const Sequence& sequence) const;
     bool IsBroken(const Sequence& sequence, EarlierImages earlier) const;
+    /// Whether this sequence of the last image lacks some, although another one is complete.
+    bool EndsEarly(const Sequence& sequence) const;
 
     const FrameSet m_Frames;
     const std::set<String> m_Images;
     std::map<int, std::set<int>> m_FramesByPlace;
     /// By their patterns without padding, since a sequence can reach numbers that need none.
     std::map<String, Sequence> m_Sequences;
+    vector<Sequence*> m_OfLastImage; // the likeliest first
 };
 
 }
