@@ -375,6 +375,17 @@ TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatUseThem)
          "1-2",
          {"a.0001.exr", "b.0001.exr", "b.0002.exr"},
          JobStatus::Unsuccessful},
+        // A unit of one frame has taught the names of thumbnails.
+        {"t.%04d.exr",
+         "t.%04d.exr",
+         "1-3",
+         {"t.0001.exr", "a.0001.exr", "a.0002.exr", "a.0003.exr"},
+         JobStatus::Complete},
+        {"t.%04d.jpg",
+         "t.%04d.jpg",
+         "1-2",
+         {"t.0001.jpg", "a.0001.exr", "a.0002.exr"},
+         JobStatus::Complete},
         // The numbers of frame -1 are not those of frame 1.
         {"a.%04d.exr",
          "a.%04d.exr",

@@ -102,6 +102,23 @@ bool UnitImages::HasAny(const FramePattern& pattern) const
     });
 }
 
+bool UnitImages::IsStill(const FramePattern& pattern) const
+{
+    const auto found = m_Sequences.find(Unpadded(pattern));
+    if (found == m_Sequences.end())
+        return false;
+
+    const Sequence& sequence = found->second;
+    // If the last of two frames lacks an eye, that has only one image too, but of the same type.
+    const auto isWhole = [&](const auto& other) {
+        return HasAllFrames(other.second)
+            && (m_Frames.size() > 2 || ExtensionOf(other.second.pattern) != ExtensionOf(pattern));
+    };
+    return sequence.numbers.size() == 1 && sequence.numbers.contains(m_Frames.head())
+        && std::ranges::count(m_OfLastImage, &sequence) == 0
+        && std::ranges::any_of(m_Sequences, isWhole);
+}
+
 bool UnitImages::HasAllFrames(const Sequence& sequence) const
 {
     return std::ranges::all_of(m_Frames,

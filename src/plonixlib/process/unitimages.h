@@ -34,6 +34,9 @@ public:
     bool Empty() const { return m_Images.empty(); }
     /// True if an image has this pattern and the number of a frame.
     bool HasAny(const FramePattern& pattern) const;
+    /// True if the unit has only one image of this pattern, such as a thumbnail, beside a whole sequence.
+    /// A unit of a single frame can have taught the pattern nevertheless.
+    bool IsStill(const FramePattern& pattern) const;
 
     /// Returns this pattern, and those of images that only other frames have. Once the camera has
     /// changed from "hall" to "bath", for example, "hall.%04d.exr" is followed by "bath.%04d.exr".
