@@ -16,7 +16,7 @@ class FramePattern;
 ///
 /// "ImageFormat" holds the patterns of these names. Those that a user has typed are always demanded.
 /// The others were learned from complete units. A unit must have their images only if it has written
-/// some of them or has named no image at all, because the names can change while the job runs. They can
+/// some of them or has named no numbered image, because the names can change while the job runs. They can
 /// also change within a unit, for example with the camera.
 ///
 /// A job class supplies CreateCommandLine, and calls ProcessNewFilename from ProcessLine. Its units

@@ -282,7 +282,7 @@ TEST_F(Render, RepeatsFramesThatEndedWithoutAnImageBeforeAnyWasKnown)
         return EndWithImages(*job, unit, images);
     };
     const auto early = TakeUnit(*job);
-    EXPECT_EQ(end(*TakeUnit(*job)), "0003-0004");
+    EXPECT_EQ(end(*TakeUnit(*job), {"/o/thumb.jpg"}), "0003-0004");
     // The scene has numbers of its own.
     EXPECT_EQ(end(*TakeUnit(*job), {"/o/a.0099.exr", "/o/a.0100.exr"}), "0005-0006");
     job = Reloaded(*job);
@@ -355,6 +355,7 @@ TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatUseThem)
         {"a.%04d.exr", "", "1-2", {"b.0001.exr", "b.0002.exr"}, JobStatus::Unsuccessful},
         {"a.%04d.exr", "a.%04d.exr", "1-2", {"a.0001.exr"}, JobStatus::Unsuccessful},
         {"a.%04d.exr", "a.%04d.exr", "1-2", {}, JobStatus::Unsuccessful},
+        {"a.%04d.exr", "a.%04d.exr", "1", {"thumb.jpg"}, JobStatus::Unsuccessful},
         {"a.%d.exr", "a.%d.exr", "999", {"a.0999.exr"}, JobStatus::Complete},
         {"comp%03d.mov", nullptr, "11", {"comp010.mov"}, JobStatus::Complete},
         {"a.%04d.mov", "a.%04d.mov", "0-9", {"a.0000.mov"}, JobStatus::Complete},

@@ -118,7 +118,7 @@ vector<vector<FramePattern>> RenderJob::GetDemandedFormats(const FrameSet& numbe
 
     const UnitImages images(ReadPathList(*this, p_ImageFileList), numbers);
     for (const FramePattern& pattern : learned) {
-        if (images.Empty() || (images.HasAny(pattern) && !images.IsStill(pattern)))
+        if (images.ShowNoFrame() || (images.HasAny(pattern) && !images.IsStill(pattern)))
             demanded.push_back(images.WithContinuations(pattern));
     }
     // The master learns a pattern only when a unit has completed.

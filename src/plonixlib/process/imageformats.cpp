@@ -23,7 +23,7 @@ bool HaveShownAllFrames(const UnitImages& images, const ImageFormats& expected)
 {
     if (!expected.typed.empty())
         return true;
-    if (images.Empty())
+    if (images.ShowNoFrame())
         return !expected.Empty();
     return !images.HasOnlySomeFrames()
         || std::ranges::any_of(expected.learned,

@@ -94,6 +94,11 @@ vector<UnitImages::Sequence*> UnitImages::AddToSequences(const Path& image)
     return ofFrames;
 }
 
+bool UnitImages::ShowNoFrame() const
+{
+    return m_Sequences.empty() && std::ranges::none_of(m_Images, &IsMovie);
+}
+
 bool UnitImages::HasAny(const FramePattern& pattern) const
 {
     return std::ranges::any_of(m_Frames, [&](int number) {

@@ -31,7 +31,8 @@ public:
     UnitImages(const UnitImages&) = delete;
     UnitImages& operator=(const UnitImages&) = delete;
 
-    bool Empty() const { return m_Images.empty(); }
+    /// True if no name tells anything about frames. "thumb.jpg" alone does not, but a movie can have all.
+    bool ShowNoFrame() const;
     /// True if an image has this pattern and the number of a frame.
     bool HasAny(const FramePattern& pattern) const;
     /// True if the unit has only one image of this pattern, such as a thumbnail, beside a whole sequence.
