@@ -36,6 +36,8 @@ public:
 
     /// Counts one failure for the parent job of `unit`.
     static void Add(const Job& unit, const UID& engine);
+    /// Must be called when the engine has completed a unit, for RecentOrRepeatedFailures.
+    static void EngineCompleted(const Job& unit, const UID& engine);
 
     /// Both resets remove the rows of jobs that the program no longer knows. They call
     /// PlonixApp::GetJobByID.
@@ -48,6 +50,10 @@ public:
     static map<UID, vector<FailureItem>> AllEngineFailures(const UID& engine);
     static vector<UID> JobsFailedOnEngine(const UID& engine);
     static vector<UID> EnginesFailedOnJob(const UID& job);
+
+    /// The jobs, by product type, on which the engine has failed more than once, or since it last
+    /// completed a unit of the product. A single failure from before Load or Restore is not recent.
+    static map<UID, vector<UID>> RecentOrRepeatedFailures(const UID& engine);
 
     static EngineCounts EngineFailureCounts(const UID& engine);
     static uint64 EngineJobFailuresCount(const UID& engine, const UID& job);

@@ -118,6 +118,28 @@ TEST_F(DispatchLimits, FailuresBarAnEngineFromAProductIfOnlyOthersFinishTheSameJ
     }
 }
 
+TEST_F(DispatchLimits, SingleFailuresDoNotAddUpOnAnEngineThatCompletesOtherJobs)
+{
+    farm->maxTypeFailures = 2;
+    const EnginePtr a = AddEngine("a"), b = AddEngine("b");
+    const auto failOnlyHere = [&](int times) {
+        const UID job = AddJob("earlier", {{p_Status, "7"}});
+        AddTry(job, *b, JobStatus::Complete);
+        while (times-- > 0)
+            AddTry(job, *a, JobStatus::Unsuccessful);
+    };
+
+    for (const int failures : {1, 1, 2}) {
+        failOnlyHere(failures);
+        AddJob("k", {{p_Range, "1"}});
+        ASSERT_THAT(Dispatch(), ElementsAre("k@a"));
+        FinishAll();
+    }
+    failOnlyHere(1);
+    AddJob("k", {{p_Range, "1"}});
+    EXPECT_THAT(Dispatch(), ElementsAre("k@b")) << "repeated failures still count";
+}
+
 TEST_F(DispatchLimits, AJobStartsOnceItsTimeHasComeAndItsDependencyHasFinished)
 {
     AddEngine("e");

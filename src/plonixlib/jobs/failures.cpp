@@ -28,6 +28,7 @@ struct FailureRow {
     // Mutable because they are not part of any key.
     mutable unsigned int failures = 0;
     mutable unsigned int resetFailures = 0;
+    mutable bool recent = false; // since the engine last completed a unit of this type; not saved
 
     void Reset() const { resetFailures += std::exchange(failures, 0); }
 };
@@ -152,8 +153,22 @@ void Failures::Add(const Job& unit, const UID& engine)
     LogStatus("FAILURE... Job: " + row.job.ToString() + " Type: " + row.type.ToString()
               + " Engine: " + engine.ToString());
 
-    FailureTable().With([&](FailureRows& rows) { ++rows.insert(row).first->failures; });
+    FailureTable().With([&](FailureRows& rows) {
+        const FailureRow& counted = *rows.insert(row).first;
+        ++counted.failures;
+        counted.recent = true;
+    });
     FailureFile::Instance().SaveSoon();
+}
+
+void Failures::EngineCompleted(const Job& unit, const UID& engine)
+{
+    const UID type = unit.Type();
+    const auto rows = FailureTable().Lock();
+    for (const FailureRow& row : RowsOf<ByEngineAndJob>(*rows, engine)) {
+        if (row.type == type)
+            row.recent = false;
+    }
 }
 
 void Failures::ResetEngineFailures(const UID& engine)
@@ -211,6 +226,17 @@ vector<UID> Failures::EnginesFailedOnJob(const UID& job)
     for (const FailureRow& row : RowsOf<ByJob>(*rows, job))
         engines.push_back(row.engine);
     return engines;
+}
+
+map<UID, vector<UID>> Failures::RecentOrRepeatedFailures(const UID& engine)
+{
+    map<UID, vector<UID>> jobsByType;
+    const auto rows = FailureTable().Read();
+    for (const FailureRow& row : RowsOf<ByEngineAndJob>(*rows, engine)) {
+        if (row.failures > (row.recent ? 0 : 1))
+            jobsByType[row.type].push_back(row.job);
+    }
+    return jobsByType;
 }
 
 Failures::EngineCounts Failures::EngineFailureCounts(const UID& engine)

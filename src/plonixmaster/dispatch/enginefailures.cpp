@@ -8,12 +8,12 @@ namespace plonix {
 
 map<UID, uint64> CountFailedJobs(const Farm& farm, const UID& engine)
 {
-    const auto isToBlame = [&](const Failures::FailureItem& item) {
-        return item.failures > 0 && farm.jobs.Histories().OnlyOthersCompleted(item.job, engine);
+    const auto isToBlame = [&](const UID& job) {
+        return farm.jobs.Histories().OnlyOthersCompleted(job, engine);
     };
 
     map<UID, uint64> counts;
-    for (const auto& [type, jobs] : Failures::AllEngineFailures(engine))
+    for (const auto& [type, jobs] : Failures::RecentOrRepeatedFailures(engine))
         counts[type] = std::ranges::count_if(jobs, isToBlame);
     return counts;
 }

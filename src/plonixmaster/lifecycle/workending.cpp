@@ -128,6 +128,8 @@ void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine)
     // First, so that a failure limit already applies when the work becomes available again.
     if (unit.IsFailed())
         Failures::Add(unit, engine);
+    else if (unit.Status() == JobStatus::Complete)
+        Failures::EngineCompleted(unit, engine);
     Attempt("review the images of Work", unit, [&] { ReviewImages(farm, job, unit); });
     const String progress = ReturnToDistributor(job, unit);
     if (progress.Empty()) {
