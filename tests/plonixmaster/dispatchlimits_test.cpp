@@ -140,6 +140,34 @@ TEST_F(DispatchLimits, SingleFailuresDoNotAddUpOnAnEngineThatCompletesOtherJobs)
     EXPECT_THAT(Dispatch(), ElementsAre("k@b")) << "repeated failures still count";
 }
 
+TEST_F(DispatchLimits, AnEngineThatOnlyFailsGetsOneTryOfEachJobWhileOthersCompleteWork)
+{
+    farm->maxTypeFailures = 2;
+    const EnginePtr engine = AddEngine("e");
+    const UID earlier = AddJob("earlier", {{p_Status, "7"}});
+    AddTry(earlier, *engine, JobStatus::Unsuccessful);
+    const auto tryNext = [&](int status) {
+        const Names sent = Dispatch();
+        for (const auto& unit : units)
+            Finish(unit->ID(), status);
+        return sent;
+    };
+
+    AddJob("j", {{p_CPUs, "8"}});
+    for (int i = 0; i < 2; ++i)
+        EXPECT_THAT(tryNext(JobStatus::Unsuccessful), ElementsAre("j@e")) << "others do nothing";
+
+    Failures::EngineCompleted(*farm->jobs.Find(earlier), UID(true));
+    EXPECT_THAT(Dispatch(), IsEmpty());
+    AddJob("k", {{p_CPUs, "8"}});
+    EXPECT_THAT(tryNext(JobStatus::Unsuccessful), ElementsAre("k@e"));
+    EXPECT_THAT(Dispatch(), IsEmpty());
+
+    AddJob("l", {{p_CPUs, "8"}, {p_Range, "1"}});
+    EXPECT_THAT(tryNext(JobStatus::Complete), ElementsAre("l@e"));
+    EXPECT_THAT(Dispatch(), ElementsAre("j@e")) << "the engine works after all";
+}
+
 TEST_F(DispatchLimits, AJobStartsOnceItsTimeHasComeAndItsDependencyHasFinished)
 {
     AddEngine("e");

@@ -6,16 +6,18 @@
 
 namespace plonix {
 
-map<UID, uint64> CountFailedJobs(const Farm& farm, const UID& engine)
+map<UID, EngineFault> FindEngineFaults(const Farm& farm, const UID& engine)
 {
     const auto isToBlame = [&](const UID& job) {
         return farm.jobs.Histories().OnlyOthersCompleted(job, engine);
     };
 
-    map<UID, uint64> counts;
-    for (const auto& [type, jobs] : Failures::RecentOrRepeatedFailures(engine))
-        counts[type] = std::ranges::count_if(jobs, isToBlame);
-    return counts;
+    map<UID, EngineFault> faults;
+    for (const auto& [type, suspicion] : Failures::SuspicionsAgainst(engine)) {
+        const uint64 jobs = std::ranges::count_if(suspicion.jobs, isToBlame);
+        faults[type] = {jobs, suspicion.recentJobs};
+    }
+    return faults;
 }
 
 }

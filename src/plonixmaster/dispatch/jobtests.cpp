@@ -98,11 +98,12 @@ Verdict TestReadyToSend(Trial& trial)
 Verdict TestEngineFailures(Trial& trial)
 {
     const EngineVisit& visit = trial.visit;
-    const auto ofProduct = visit.failedJobsByProduct.find(trial.row.type);
-    const uint64 failedJobs = ofProduct == visit.failedJobsByProduct.end() ? 0 : ofProduct->second;
-    if (const int limit = trial.pass.farm.maxTypeFailures; HasReachedLimit(failedJobs, limit)) {
+    const auto ofProduct = visit.faults.find(trial.row.type);
+    const EngineFault fault = ofProduct == visit.faults.end() ? EngineFault() : ofProduct->second;
+    const int maxTypeFailures = trial.pass.farm.maxTypeFailures;
+    if (HasReachedLimit(fault.jobs, maxTypeFailures)) {
         return RefuseKind(trial, [&] {
-            return SFormat("Hit Engine failure limit for this type of job (%d)", limit);
+            return SFormat("Hit Engine failure limit for this type of job (%d)", maxTypeFailures);
         });
     }
 
@@ -111,6 +112,16 @@ Verdict TestEngineFailures(Trial& trial)
     if (const int limit = trial.pass.farm.maxJobFailures; HasReachedLimit(failures, limit)) {
         return RefuseJob(
             trial, [&] { return SFormat("Hit Engine failure limit for this job (%d)", limit); });
+    }
+    // Several broken engines would otherwise take each waiting job to its total limit, before any
+    // other engine has begun it.
+    if (failures > 0 && HasReachedLimit(fault.recentJobs, maxTypeFailures)
+        && !trial.pass.farm.jobs.Histories().HasCompleted(trial.row.id, visit.id)) {
+        return RefuseJob(trial, [&] {
+            return SFormat("Engine has failed on it, and on %llu jobs since it last completed work "
+                           "of this type",
+                           fault.recentJobs);
+        });
     }
     return Verdict::Accepted;
 }

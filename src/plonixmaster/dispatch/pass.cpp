@@ -5,7 +5,6 @@
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 
-#include "dispatch/enginefailures.h"
 #include "dispatch/jobsearch.h"
 
 namespace plonix {
@@ -172,7 +171,7 @@ EngineVisit::EngineVisit(const Pass& pass, std::shared_ptr<ClientEngine> record)
       pools(engine->GetAllPools()),
       disabledProducts(engine->DisabledProducts()),
       hasFailures(Failures::EngineFailureCounts(id).failures > 0),
-      failedJobsByProduct(CountFailedJobs(pass.farm, id)),
+      faults(FindEngineFaults(pass.farm, id)),
       room(*engine, pass.farm.work, pass.options, pass.now.date)
 {
 }

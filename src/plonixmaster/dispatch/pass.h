@@ -4,6 +4,7 @@
 
 #include "dispatch/commandthreads.h"
 #include "dispatch/dispatchlog.h"
+#include "dispatch/enginefailures.h"
 #include "dispatch/jobrows.h"
 #include "dispatch/passlimits.h"
 #include "farm/farm.h"
@@ -40,7 +41,7 @@ struct EngineVisit {
     const vector<UID> pools;
     const set<UID> disabledProducts;
     const bool hasFailures;
-    const map<UID, uint64> failedJobsByProduct; ///< See CountFailedJobs.
+    const map<UID, EngineFault> faults; ///< By product.
     EngineRoom room;
 
     set<UID> failedJobs; ///< Those that could not be sent to the engine in this pass.

@@ -60,7 +60,7 @@ const char* WhyEngineCannotTake(const Farm& farm, const Engine& engine, const Jo
         return " cannot work on jobs from this pool";
     if (job.Get(p_ExcludeEngines).Contains(engine.ID().ToString()))
         return " is excluded from working on this job";
-    if (HasReachedLimit(CountFailedJobs(farm, engine.ID())[job.Type()], farm.maxTypeFailures))
+    if (HasReachedLimit(FindEngineFaults(farm, engine.ID())[job.Type()].jobs, farm.maxTypeFailures))
         return " has failed on this type of job too many times";
     if (HasReachedLimit(Failures::EngineJobFailuresCount(engine.ID(), job.ID()),
                         farm.maxJobFailures))

@@ -380,6 +380,13 @@ TryStatistics HistoryMap::GetTryStatistics(const UID& job) const
     return tries;
 }
 
+bool HistoryMap::HasCompleted(const UID& job, const UID& engine) const
+{
+    bool hasCompleted = false;
+    With(job, [&](const State& state) { hasCompleted = state.tries.engines.contains(engine); });
+    return hasCompleted;
+}
+
 bool HistoryMap::OnlyOthersCompleted(const UID& job, const UID& engine) const
 {
     bool onlyOthers = false;

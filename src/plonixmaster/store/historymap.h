@@ -48,6 +48,7 @@ public:
     uint64 GetFinishedWorkCount(const UID& job);
     Time GetAverageWorkTime(const UID& job) const;
     TryStatistics GetTryStatistics(const UID& job) const;
+    bool HasCompleted(const UID& job, const UID& engine) const;
     /// True if the engine has completed none of the job's units, but others have. False until the
     /// history has been in memory.
     bool OnlyOthersCompleted(const UID& job, const UID& engine) const;
