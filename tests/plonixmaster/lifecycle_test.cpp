@@ -801,12 +801,17 @@ protected:
         farm.Receive(user, StopAllWorkMsg::Create(job, RepeatMerge::k_Stopped, String()));
     }
 
+    static void EndPass(const RemoteEngine& on, const Unit& pass, int status)
+    {
+        on.Send(WorkParameterChangedMsg::Create(pass->ID(), p_SharedOutput,
+                                                on.ID().ToString() + ":" + UID(true).ToString()));
+        on.Finish(pass, status);
+    }
+
     static void EndStoppedPass(const RemoteEngine& on, const Unit& pass)
     {
         EXPECT_THAT(on.TakeStops(), ElementsAre(RepeatMerge::k_Stopped));
-        on.Send(WorkParameterChangedMsg::Create(pass->ID(), p_SharedOutput,
-                                                on.ID().ToString() + ":" + UID(true).ToString()));
-        on.Finish(pass, RepeatMerge::k_Stopped);
+        EndPass(on, pass, RepeatMerge::k_Stopped);
     }
 };
 
@@ -962,6 +967,20 @@ TEST_F(StoppedPasses, AreLostOnceTheirJobHasEnded)
         EXPECT_THAT(farm.host.Take<RequestFailedMsg>(user), SizeIs(hasBegun));
         Delete(job, /*immediately=*/true);
     }
+}
+
+TEST_F(StoppedPasses, ThatWereAllMergedCompleteTheirJobIfItContinues)
+{
+    const UID job = Submit(NewPassJob({{p_Repeat, "2"}}));
+    for (int pass = 0; pass < 2; ++pass)
+        EndPass(engine, RunUnit(engine), JobStatus::Complete);
+    const Unit merge = RunUnit(engine);
+    SetParameter(job, p_Status, "8");
+    engine.Finish(merge);
+    EXPECT_EQ(StatusOf(job), JobStatus::PermanentlyCanceled);
+
+    SetParameter(job, p_Status, "0");
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
 }
 
 TEST_F(JobLifecycle, ValuesThatAllUnitsShareStayOnceOneHasBegun)

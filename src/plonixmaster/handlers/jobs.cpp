@@ -226,7 +226,7 @@ bool ComesTooLate(const Job& job, const String& name, const String& value)
 /// True if workers have deleted images that the job would need to continue.
 bool HasLostPasses(const LockedJob& job)
 {
-    return job->IsFinished() && job.OwnerCount() == 0
+    return job->IsFinished() && job.OwnerCount() == 0 && job->WorkAvailable()
         && dynamic_cast<const RepeatMerge::Distributor*>(&job->GetDistributor())
         && job->GetParameterString(p_Repeat).Int() > 1 && job->GetDistributor().HasBegun(*job);
 }
