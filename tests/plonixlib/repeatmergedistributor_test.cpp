@@ -123,6 +123,25 @@ TEST(RepeatMerge, MergesAnImageOnceItsUnitHasEndedWell)
     EXPECT_EQ(merge->Get(p_FileR), repeated.ToString());
 }
 
+TEST(RepeatMerge, RedoesWhatIsStoppedPermanentlyUnlessThereIsNothingToMerge)
+{
+    const Engine engine = NewEngine();
+    const auto job = NewRepeated("", "2");
+    for (const char* name : {"Rep 0001 of 0002", "Rep 0002 of 0002", "Merge 0001 of 0001"}) {
+        EndUnit(*job, *TakeUnit(*job, engine), JobStatus::PermanentlyCanceled);
+        const auto unit = TakeUnit(*job, engine);
+        ASSERT_TRUE(unit) << name;
+        EXPECT_EQ(unit->Name(), name);
+        ShareOutput(*job, *unit, engine);
+        EndUnit(*job, *unit);
+    }
+    EXPECT_FALSE(job->WorkAvailable());
+
+    const auto single = NewRepeated("", "1");
+    EndUnit(*single, *TakeUnit(*single), JobStatus::PermanentlyCanceled);
+    EXPECT_FALSE(single->WorkAvailable());
+}
+
 TEST(RepeatMerge, AnImageThatIsReportedAgainAfterARestartIsMergedOnce)
 {
     const Engine engine = NewEngine();

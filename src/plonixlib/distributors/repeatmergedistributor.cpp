@@ -244,8 +244,10 @@ String Distributor::ChildJobFinished(plonix::Job& job, const plonix::Job& unit)
     _CallEntry here;
 
     const Step step = StepOfUnit(unit);
-    const bool finished = unit.IsFinished();
     Plan plan = *CurrentPlan(job);
+    // The other images could never be merged without that of a unit that was stopped permanently.
+    const bool lacksImage = plan.Repeat() > 1 && (unit.IsCanceled() || unit.IsFailed());
+    const bool finished = unit.IsFinished() && !lacksImage;
     plan.EndUnit(step.frame, unit.ID(), finished ? ImageUse::Merge : ImageUse::Discard);
     // "WorkFinished" would be too late: a mirror gets the job first, with the images that a finished
     // merge has used, and cannot tell them from that value.
