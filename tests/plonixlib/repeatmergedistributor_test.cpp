@@ -38,6 +38,7 @@ struct KnownEngines : AppQueries {
         Engine engine = NewEngine();
         engine.SetStatus(Engine::k_Online);
         engine.SetMaxCores(4);
+        engine.SetEnabled(true);
         return engines[engine.ID()] = engine;
     }
 
@@ -372,7 +373,7 @@ TEST(RepeatMerge, AStoppedJobWaitsForOfflineEnginesUntilTheirImagesAreGivenUp)
     EXPECT_FALSE(job->WorkAvailable());
 }
 
-TEST(RepeatMerge, AStoppedJobIsMergedElsewhereIfTheHoldersOfItsImagesCannot)
+TEST(RepeatMerge, ImagesAreMergedElsewhereIfTheirHoldersCannot)
 {
     KnownEngines known;
     Engine& holder = known.Add();
@@ -382,11 +383,12 @@ TEST(RepeatMerge, AStoppedJobIsMergedElsewhereIfTheHoldersOfItsImagesCannot)
         [&](Job& job) { job.SetPool(other.ID()); },
     };
     for (const auto& obstruct : obstacles) {
-        for (const int images : {1, 2}) {
+        for (const int units : {1, 2, 6}) { // the last merge is the seventh unit
             const auto job = NewRepeated("", "4");
-            for (int i = 0; i < images; ++i)
+            for (int i = 0; i < units; ++i)
                 RenderAndShare(*job, holder);
-            job->SetStatus(RepeatMerge::k_Merging);
+            if (units < 6)
+                job->SetStatus(RepeatMerge::k_Merging);
 
             holder.SetEnabled(true);
             EXPECT_EQ(TakeUnit(*job, other), nullptr);
@@ -394,7 +396,7 @@ TEST(RepeatMerge, AStoppedJobIsMergedElsewhereIfTheHoldersOfItsImagesCannot)
             const auto merge = TakeUnit(*job, other);
             ASSERT_TRUE(merge);
             EXPECT_EQ(merge->Get(p_ClientL), holder.ID().ToString());
-            EXPECT_EQ(merge->Has(p_FileR), images == 2);
+            EXPECT_EQ(merge->Has(p_FileR), units > 1);
         }
     }
 }

@@ -141,8 +141,10 @@ std::optional<Step> Plan::Next(const UID& engine, const HolderQuery& holderOf) c
 {
     if (m_TooLarge)
         return std::nullopt;
-    const std::optional<Step> merge = NextMerge(engine, holderOf);
-    return merge ? merge : NextRender();
+    if (const std::optional<Step> merge = NextMerge(engine, holderOf))
+        return merge;
+    // The engines with the last images may have been excluded from the job since.
+    return m_Renders.IsDone() ? NextWithoutRenders(engine, holderOf) : NextRender();
 }
 
 std::optional<Step> Plan::NextRender() const
