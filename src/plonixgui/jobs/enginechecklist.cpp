@@ -1,6 +1,6 @@
 #include "jobs/enginechecklist.h"
 
-#include <plonix/stringhelpers.h>
+#include <plonix/parametervalues.h>
 #include <wx/wxpstring.h>
 
 #include "farm/engineinfo.h"
@@ -32,11 +32,7 @@ void EngineCheckList::Add(const Names& entries)
 
 void EngineCheckList::SetChecked(const String& ids)
 {
-    m_Unlisted.clear();
-    for (const String& text : StringToStrings(ids)) {
-        if (const UID id(text, /*throwOnError=*/false); id)
-            m_Unlisted.insert(id);
-    }
+    m_Unlisted = StringToUIDSet(ids);
     const wxEventBlocker silent(this, wxEVT_CHECKLISTBOX);
     for (unsigned i = 0; i < GetCount(); i++)
         Check(i, m_Unlisted.erase(m_IDs[i]) > 0);
@@ -50,15 +46,7 @@ String EngineCheckList::GetChecked() const
         if (IsChecked(i))
             checked.insert(m_IDs[i]);
     }
-    return Join(checked);
-}
-
-String EngineCheckList::Join(const set<UID>& ids)
-{
-    String text;
-    for (const UID& id : ids)
-        AppendSeparated(text, ",", id.ToString());
-    return text;
+    return UIDsToString(checked);
 }
 
 }

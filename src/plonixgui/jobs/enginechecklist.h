@@ -13,7 +13,6 @@ public:
     /// Takes and returns IDs that are joined by commas, as in the values of a job.
     void SetChecked(const String& ids);
     String GetChecked() const;
-    static String Join(const set<UID>& ids);
 
 private:
     using Names = std::multimap<String, UID>; ///< Several engines can have the same name.

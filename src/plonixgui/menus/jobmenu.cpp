@@ -250,7 +250,7 @@ void ChooseEngines(const char* parameter)
         if (shown.empty())
             std::ranges::copy_if(engines, std::inserter(shown, shown.end()), isListed);
     });
-    SelectEnginesDlg dialog(MainFrame(), EngineCheckList::Join(shown));
+    SelectEnginesDlg dialog(MainFrame(), UIDsToString(shown));
     if (!dialog.ShowModal())
         return;
     const set<UID> chosen = StringToUIDSet(dialog.GetSelectedEngines());
@@ -260,7 +260,7 @@ void ChooseEngines(const char* parameter)
         const set<UID> engines =
             MergeEdits(replacesAll ? before[job->ID()] : shown, chosen, current);
         if (engines != current)
-            SendParameter(*job, parameter, EngineCheckList::Join(engines));
+            SendParameter(*job, parameter, UIDsToString(engines));
     });
 }
 
