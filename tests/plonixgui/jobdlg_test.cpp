@@ -512,6 +512,8 @@ TEST_F(JobWindows, KeepTheEnteredNameInAnUpdate)
     Edit(*dialog, p_Scene, "a");
     EXPECT_EQ(Submit(*dialog)->Name(), "a");
     EXPECT_EQ(Submit(*dialog, "Update")->Name(), "mine");
+    dialog->ShowCopyOf(*test::NewJob(type, {{p_Name, "loaded"}, {p_Status, "7"}}));
+    EXPECT_EQ(Submit(*dialog, "Update")->Name(), "loaded");
     dialog->Destroy();
 
     Receive(JobMsg::Create(job));
@@ -520,6 +522,22 @@ TEST_F(JobWindows, KeepTheEnteredNameInAnUpdate)
     for (const char* const button : {"Su&bmit Copy", "Update"})
         EXPECT_EQ(Submit(*editor, button)->Name(), "mine") << button;
     editor->Destroy();
+}
+
+TEST_F(JobWindows, KeepTheProgramOfAnEditedJob)
+{
+    const auto install = [](const char* program) {
+        return test::InstallProduct({{ParameterRow{
+            .name = p_Executable, .flags = Parameter::JobParameter, .defaultValue = program}}});
+    };
+    const auto job = test::NewJob(install("Render"), {{p_Status, "0"}});
+    const auto other = test::NewJob(install("nuke"), {{p_Status, "7"}, {p_Name, "other"}});
+    auto* const dialog = new JobDlg(job);
+    dialog->ShowCopyOf(*other); // its type stays
+    const auto sent = Submit(*dialog, "Submit");
+    EXPECT_EQ(sent->Name(), "other");
+    EXPECT_EQ(sent->GetParameterString(p_Executable), "Render");
+    dialog->Destroy();
 }
 
 TEST_F(JobWindows, KeepEditsThatTheMasterHasNotConfirmed)

@@ -92,6 +92,8 @@ protected:
         m_Values.SetProduct(JobFactory::GetProduct(TypeOf(product)));
     }
 
+    void Load(const Job& job) { m_Values.Load(m_Values.Read(job)); }
+
     void DetectAll()
     {
         while (const auto next = m_Values.StartDetection(/*hasFixedName=*/false))
@@ -105,8 +107,8 @@ protected:
             Choose(value);
         else if (step == "update")
             m_Values.RestoreNames(m_Submitted);
-        else if (step == "replace a with")
-            m_Values.Replace("a", value, /*exact=*/true);
+        else if (step == "replace 1 with")
+            m_Values.Replace("1", value, /*exact=*/true);
         else if (step != "submit")
             m_Values.Enter(step, Complete(value));
         DetectAll();
@@ -213,9 +215,9 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
          {{p_ImageOutput, "/b.png"}, {"submit", ""}, {"choose", "Fryrender"}},
          {{p_ImageOutput, ""}}},
         {"text is also replaced in the values of the others",
-         {"Maxwell", {{p_ImageOutput, "/a.png"}, {"Extra", "-a"}}},
-         {{"choose", "Fryrender"}, {"replace a with", "b"}, {"choose", "Maxwell"}},
-         {{p_ImageOutput, "/b.png"}, {"Extra", "-b"}}},
+         {"Maxwell", {{p_ImageOutput, "/1.png"}, {"Extra", "-1"}}},
+         {{"choose", "Fryrender"}, {"replace 1 with", "2"}, {"choose", "Maxwell"}},
+         {{p_ImageOutput, "/2.png"}, {"Extra", "-2"}}},
 
         // The names of the images
         {"the output names the images, not the scene",
@@ -270,7 +272,7 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
     for (const auto& [reason, last, steps, expected] : k_Cases) {
         SCOPED_TRACE(reason);
         Choose(last.first);
-        m_Values.Load(*test::NewJob(m_Values.Type(), last.second));
+        Load(*test::NewJob(m_Values.Type(), last.second));
         for (const auto& [step, value] : steps)
             Do(step, value);
         for (const auto& [name, value] : expected)
@@ -288,7 +290,7 @@ TEST_F(JobValuesTest, FollowTheDefaultsOfTheirProduct)
     const auto pixels = install("Pixels", "10");
     const auto parts = install("Parts", ".01");
     m_Values.SetProduct(pixels);
-    m_Values.Load(*test::NewJob(pixels->GetType()));
+    Load(*test::NewJob(pixels->GetType()));
     m_Values.Enter(p_Name, "shot 9");
     m_Values.SetProduct(parts);
     EXPECT_EQ(m_Values.Get("Overlap"), ".01");
@@ -346,7 +348,7 @@ TEST_F(JobValuesTest, KeepThoseOfAProgramForItsOwnProducts)
     m_Values.SetProduct(moved);
     EXPECT_EQ(m_Values.Get(p_ImageFormat), "b%d") << "an administrator has changed the product";
 
-    m_Values.Load(*test::NewJob(moved->GetType(), {{p_Scene, "b.nk"}}));
+    Load(*test::NewJob(moved->GetType(), {{p_Scene, "b.nk"}}));
     m_Values.SetProduct(maya);
     EXPECT_EQ(countKept(), 0) << "they belong to another scene";
 }
@@ -369,7 +371,7 @@ TEST_F(JobValuesTest, ReplaceTextButNotIDsStatesAndTimes)
 
     const auto edited = SDuplicateJob(*job, /*copyDistributor=*/false);
     Choose("Nuke");
-    m_Values.Load(*job);
+    Load(*job);
     m_Values.Replace("1", "2", /*exact=*/true);
     for (const auto& [name, value] : m_Values.GetAll())
         edited->SetParameter(name, value);
@@ -400,7 +402,7 @@ TEST_F(JobValuesTest, IgnoreWhatWasDetectedForOldOnes)
     for (const auto& [reason, steps, name, range] : k_Cases) {
         SCOPED_TRACE(reason);
         Choose("Maxwell");
-        m_Values.Load(*test::NewJob(m_Values.Type()));
+        Load(*test::NewJob(m_Values.Type()));
         m_Values.Enter(p_Scene, Complete("run_0007.mxs"));
         const auto scene = m_Values.StartDetection(/*hasFixedName=*/false);
         ASSERT_TRUE(scene);
@@ -415,7 +417,7 @@ TEST_F(JobValuesTest, IgnoreWhatWasDetectedForOldOnes)
     }
 
     Choose("Shots");
-    m_Values.Load(*test::NewJob(m_Values.Type()));
+    Load(*test::NewJob(m_Values.Type()));
     m_Values.Enter(p_Note, Complete("a.0001.mi"));
     const auto note = m_Values.StartDetection(/*hasFixedName=*/false);
     ASSERT_TRUE(note);

@@ -17,6 +17,7 @@
 #include <plonix/jobfactory.h>
 #include <plonix/jobstatus.h>
 #include <plonix/newjob.h>
+#include <plonix/parametervalues.h>
 #include <plonix/plonixapp.h>
 #include <plonix/product.h>
 #include <plonix/productjson.h>
@@ -276,9 +277,8 @@ void JobDlg::FollowJob(const Job& job)
         m_Unedited.Set(name, reported);
         if ((name %= p_IncludeEngines) || (name %= p_ExcludeEngines)) {
             m_Values.Set(name,
-                         JoinStrings(MergeEdits(StringToStrings(before), StringToStrings(shown),
-                                                StringToStrings(reported)),
-                                     ","));
+                         UIDsToString(MergeEdits(StringToUIDSet(before), StringToUIDSet(shown),
+                                                 StringToUIDSet(reported))));
         } else if (shown == before) {
             m_Values.Set(name, reported);
         }
@@ -405,8 +405,10 @@ void JobDlg::ShowJob(const Job& job)
     if (!IsEditing())
         ShowProduct(job.Type());
     m_Pages->Commit();
-    m_Values.Load(job);
-    if (!IsEditing()) {
+    m_Values.Load(m_Values.Read(job));
+    if (IsEditing()) {
+        m_Unedited.Load(m_Unedited.GetAll()); // an update no longer restores the entered name
+    } else {
         if (!job.IsPaused())
             m_Values.Set(p_Status, SFormat("%d", JobStatus::Pending)); // see CreateJob
         m_Unedited = m_Values;

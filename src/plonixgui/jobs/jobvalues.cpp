@@ -111,20 +111,20 @@ void JobValues::SetProduct(std::shared_ptr<const Product> product)
 
 // Values
 
-void JobValues::Load(const Job& job)
+void JobValues::Load(const OptionMap& values)
 {
     m_Entered.clear();
     m_Loaded.clear();
-    for (const auto& [name, value] : Read(job))
+    for (const auto& [name, value] : values)
         Set(name, value);
 }
 
 OptionMap JobValues::Read(const Job& job) const
 {
     JobValues read;
-    read.m_Product = m_Product;
+    read.m_Product = JobFactory::GetProduct(job.Type());
     const Job::RawValuesScope storedValues;
-    for (const auto& [name, value] : GetAll())
+    for (const auto& [name, value] : read.GetAll())
         read.Set(name, job.GetParameterString(name));
     if (job.IsFinished())
         read.Set(p_Status, "0"); // a copy of the job would be pending
@@ -132,6 +132,7 @@ OptionMap JobValues::Read(const Job& job) const
     read.Set(p_ExcludeEngines, UIDsToString(job.ExcludeEngines()));
     read.Set(p_SceneFormats,
              Path(job.Get(p_SceneFormats)).TranslateToLocal()); // like "ImageFormat"
+    read.SetProduct(m_Product);
     return read.GetAll();
 }
 

@@ -27,10 +27,10 @@ public:
 
     // Values. An empty one stands for the default of the product.
 
-    /// Replaces all values, also those of other programs.
-    void Load(const Job& job);
-    /// Returns what GetAll would return after Load.
+    /// Returns the values of a job, which can be of another product.
     OptionMap Read(const Job& job) const;
+    /// Replaces all values, also those of other programs. None of them counts as entered.
+    void Load(const OptionMap& values);
     /// Returns the values that the product has.
     OptionMap GetAll() const;
     String Get(const String& name) const;
