@@ -1011,8 +1011,7 @@ TEST_F(JobWindows, ChooseTheProductThatFollowsFromTheScene)
     const UID other = test::InstallProduct({}, UID(/*generate=*/true).ToString());
     const UID type =
         InstallSceneProduct([other](OptionMap& values) { values[p_Type] = other.ToString(); });
-    auto* const dialog = new JobDlg;
-    dialog->ShowCopyOf(*test::NewJob(type));
+    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Status, "7"}}));
     Edit(*dialog, p_Scene, "a");
     EXPECT_EQ(Submit(*dialog)->Type(), other);
     dialog->Destroy();

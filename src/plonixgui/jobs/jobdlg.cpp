@@ -493,7 +493,7 @@ void JobDlg::OnDetected(unsigned id, const DetectedValues& detected)
     DetectNext();
     // A rule of the product can choose another one.
     const auto type = detected.find(p_Type);
-    if (isNeeded && type != detected.end() && !m_Job)
+    if (isNeeded && type != detected.end() && !IsEditing())
         m_Pages->GetProductChoice().SetSelectedProduct(
             UID(type->second.value, /*throwOnError=*/false));
 }
