@@ -28,16 +28,6 @@ bool IsOneOf(const String& name, const char* const (&names)[k_Count])
     return std::ranges::any_of(names, [&](const char* other) { return name %= other; });
 }
 
-bool IsNameOrRange(const String& name)
-{
-    return IsOneOf(name, {p_Name, p_Range});
-}
-
-bool IsOutput(const String& name)
-{
-    return IsOneOf(name, {p_Output, p_ImageOutput});
-}
-
 /// Removes a value, and those that follow from it.
 void Forget(DetectedValues& detected, const String& name)
 {
@@ -98,7 +88,7 @@ void JobValues::SetProduct(std::shared_ptr<const Product> product)
         for (Entered& each : m_Entered) {
             std::erase_if(each.detected,
                           [](const auto& found) { return !(found.first %= p_Name); });
-            LookAgain(each);
+            each.detection = Entered::k_Due;
         }
     } else if (program != GetProgram()) { // an administrator has moved it
         m_Loaded[GetProgram()] = m_Loaded[program];
@@ -165,6 +155,11 @@ const String* JobValues::Find(const String& name) const
     return found == values->second.end() ? nullptr : &found->second;
 }
 
+String* JobValues::Find(const String& name)
+{
+    return const_cast<String*>(std::as_const(*this).Find(name));
+}
+
 String JobValues::Get(const String& name) const
 {
     const String* const value = Find(name);
@@ -177,8 +172,8 @@ String JobValues::Get(const String& name) const
 void JobValues::Set(const String& name, const String& value)
 {
     const Parameter* const row = FindRow(name);
-    const String* const old = Find(name);
-    String& stored = old ? const_cast<String&>(*old) : m_Loaded[GetProgramOf(name)][name];
+    String* const old = Find(name);
+    String& stored = old ? *old : m_Loaded[GetProgramOf(name)][name];
     stored = row && value == row->GetDefault() ? String() : value;
     if (row && row->GetType() == Parameter::Parameters)
         stored.ReplaceAny("\r\n", " "); // a line break would become part of an argument
@@ -186,14 +181,13 @@ void JobValues::Set(const String& name, const String& value)
 
 void JobValues::Replace(const String& from, const String& to, bool exact)
 {
-    const auto allows = [](const Product* product, const String& name) {
-        const Parameter* const parameter = product ? product->FindParam(name) : nullptr;
-        return !parameter || IsReplaceable(*parameter);
-    };
-    const vector<UID> products = JobFactory::ListProducts();
+    vector<std::shared_ptr<const Product>> products = {m_Product};
+    std::ranges::transform(JobFactory::ListProducts(), std::back_inserter(products),
+                           JobFactory::GetProduct);
     const auto replace = [&](const String& name, String& value) {
-        if (allows(m_Product.get(), name) && std::ranges::all_of(products, [&](const UID& type) {
-                return allows(JobFactory::GetProduct(type).get(), name);
+        if (std::ranges::all_of(products, [&](const auto& product) {
+                const Parameter* const parameter = product ? product->FindParam(name) : nullptr;
+                return !parameter || IsReplaceable(*parameter);
             }))
             value.Replace(from, to, exact);
     };
@@ -209,7 +203,7 @@ void JobValues::Replace(const String& from, const String& to, bool exact)
         const String before = each.value;
         replace(each.name, each.value);
         if (each.detection == Entered::k_Running && each.value != before)
-            LookAgain(each);
+            each.detection = Entered::k_Due;
         for (auto& [name, found] : each.detected)
             replace(name, found.value);
     }
@@ -223,20 +217,20 @@ void JobValues::Replace(const String& from, const String& to, bool exact)
 bool JobValues::IsVisible(const Entered& entered) const
 {
     return entered.program == GetProgramOf(entered.name)
-        || (!entered.isSubmitted && IsOutput(entered.name));
+        || (!entered.isSubmitted && IsOneOf(entered.name, {p_Output, p_ImageOutput}));
 }
 
 void JobValues::Remove(const String& name)
 {
     std::erase_if(m_Entered,
                   [&](const Entered& each) { return (each.name %= name) && IsVisible(each); });
+    for (Entered& each : m_Entered)
+        Forget(each.detected, name);
 }
 
 void JobValues::Enter(const String& name, const String& value)
 {
     Remove(name);
-    for (Entered& each : m_Entered)
-        Forget(each.detected, name);
     if (name %= p_ImageFormat)
         Enter(p_SceneFormats, k_Empty);
     if (name %= p_Scene) { // another one has other images
@@ -249,7 +243,6 @@ void JobValues::Enter(const String& name, const String& value)
                          .value = {},
                          .program = GetProgramOf(name),
                          .product = Type(),
-                         .id = ++m_LastID,
                          .detected = {}});
     Set(name, value);
 }
@@ -291,18 +284,17 @@ void JobValues::OnSubmitted()
     std::erase_if(m_Entered, [this](const Entered& each) { return IsLost(each); });
     OptionMap kept;
     for (Entered& each : m_Entered) {
-        std::erase_if(each.detected, [&](const auto& found) {
-            const auto& [name, detected] = found;
-            const bool isImage = IsOneOf(name, {p_ImageFormat, p_SceneFormats});
-            // Another scene has other images, even if none are detected from it.
-            if ((name %= each.name) || (isImage && (detected.source %= each.name)))
-                return false;
-            kept[name] = detected.value;
-            return true;
-        });
-        if (IsVisible(each) && FindRow(each.name))
+        if (!IsVisible(each))
+            continue;
+        if (FindRow(each.name))
             each.program = GetProgramOf(each.name);
         each.isSubmitted = true;
+        for (const auto& [name, found] : each.detected) {
+            // Another scene has other images, even if none are detected from it.
+            const bool isImage = IsOneOf(name, {p_ImageFormat, p_SceneFormats});
+            if (!(name %= each.name) && !(isImage && (found.source %= each.name)))
+                kept[name] = found.value;
+        }
     }
     for (const auto& [name, value] : kept) {
         Remove(name);
@@ -311,12 +303,6 @@ void JobValues::OnSubmitted()
 }
 
 // Detection
-
-void JobValues::LookAgain(Entered& entered)
-{
-    entered.detection = Entered::k_Due;
-    entered.id = ++m_LastID; // ignores the result of the earlier detection
-}
 
 std::optional<Detection> JobValues::StartDetection(bool hasFixedName)
 {
@@ -328,14 +314,15 @@ std::optional<Detection> JobValues::StartDetection(bool hasFixedName)
         return std::nullopt;
 
     source->detection = Entered::k_Running;
+    source->id = ++m_LastID;
     Detection detection = {
         .id = source->id, .type = Type(), .source = source->name, .values = GetAll(), .kept = {}};
     if (hasFixedName)
         detection.kept = {p_Name, p_Range};
     for (auto other = m_Entered.begin(); other != m_Entered.end(); ++other) {
-        const bool stays =
-            IsNameOrRange(other->name) && !other->isSubmitted && !other->value.Empty();
-        if (IsVisible(*other) && (other > source || (other < source && stays)))
+        const bool stays = IsOneOf(other->name, {p_Name, p_Range}) && !other->value.Empty()
+            && !other->isSubmitted;
+        if (IsVisible(*other) && (other > source || stays))
             detection.kept.push_back(other->name);
     }
     return detection;
@@ -349,7 +336,7 @@ bool JobValues::IsDetecting() const
 bool JobValues::AddDetected(unsigned id, DetectedValues detected)
 {
     const auto source = std::ranges::find(m_Entered, id, &Entered::id);
-    if (source == m_Entered.end())
+    if (source == m_Entered.end() || source->detection != Entered::k_Running)
         return false;
     source->detection = Entered::k_Done;
     for (auto later = source + 1; later != m_Entered.end(); ++later) {

@@ -67,7 +67,7 @@ private:
         String program; // empty for a value of all programs
         UID product; // for which it was entered
         bool isSubmitted = false;
-        unsigned id; // of its detection
+        unsigned id = 0; // of the latest detection
         enum { k_Due, k_Running, k_Done } detection = k_Due;
         DetectedValues detected;
     };
@@ -82,8 +82,8 @@ private:
     bool IsEntered(const String& name) const;
     /// Returns null if there is no value.
     const String* Find(const String& name) const;
+    String* Find(const String& name);
     void Remove(const String& name);
-    void LookAgain(Entered& entered);
 
     std::shared_ptr<const Product> m_Product;
     map<String, OptionMap> m_Loaded; // by program
