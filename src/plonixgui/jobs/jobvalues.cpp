@@ -320,8 +320,9 @@ std::optional<Detection> JobValues::StartDetection(bool hasFixedName)
     if (hasFixedName)
         detection.kept = {p_Name, p_Range};
     for (auto other = m_Entered.begin(); other != m_Entered.end(); ++other) {
+        // Another scene names the next job, but another product renders the same one.
         const bool stays = IsOneOf(other->name, {p_Name, p_Range}) && !other->value.Empty()
-            && !other->isSubmitted;
+            && (!other->isSubmitted || source->isSubmitted);
         if (IsVisible(*other) && (other > source || stays))
             detection.kept.push_back(other->name);
     }
