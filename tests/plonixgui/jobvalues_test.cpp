@@ -1,3 +1,4 @@
+#include <plonix/distributornames.h>
 #include <plonix/jobnames.h>
 #include <plonix/rendernames.h>
 #include <plonix/repeatmergejob.h>
@@ -227,6 +228,10 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
          {"Maxwell", {{p_ImageOutput, "/1.png"}, {"Extra", "-1"}}},
          {{"choose", "Fryrender"}, {"replace 1 with", "2"}, {"choose", "Maxwell"}},
          {{p_ImageOutput, "/2.png"}, {"Extra", "-2"}}},
+        {"and in numbers that others compute",
+         {"max1", {{p_Slices, "1"}}},
+         {{"replace 1 with", "2"}},
+         {{p_Slices, "2"}}},
 
         // The names of the images
         {"the output names the images, not the scene",

@@ -185,10 +185,9 @@ void JobValues::Replace(const String& from, const String& to, bool exact)
     std::ranges::transform(JobFactory::ListProducts(), std::back_inserter(products),
                            JobFactory::GetProduct);
     const auto replace = [&](const String& name, String& value) {
-        if (std::ranges::all_of(products, [&](const auto& product) {
-                const Parameter* const parameter = product ? product->FindParam(name) : nullptr;
-                return !parameter || IsReplaceable(*parameter);
-            }))
+        const auto owner = std::ranges::find_if(
+            products, [&](const auto& each) { return each && each->FindParam(name); });
+        if (owner == products.end() || IsReplaceable(*(*owner)->FindParam(name)))
             value.Replace(from, to, exact);
     };
 
