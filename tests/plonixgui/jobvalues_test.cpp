@@ -365,6 +365,7 @@ TEST_F(JobValuesTest, KeepThoseOfAProgramForItsOwnProducts)
     moved->GetMutableParam(p_Executable).SetDefault("/opt/nuke");
     m_Values.SetProduct(moved);
     EXPECT_EQ(m_Values.Get(p_ImageFormat), "b%d") << "an administrator has changed the product";
+    EXPECT_EQ(m_Values.Get("Extra"), "-c 4G");
 
     Load(*test::NewJob(moved->GetType(), {{p_Scene, "b.nk"}}));
     m_Values.SetProduct(maya);

@@ -127,7 +127,10 @@ TEST_F(PropertyGrids, ReturnTheJobThatTheyWereGiven)
                                    {"Layers", "a,b"}});
     const auto copy = test::NewJob(m_Type);
     m_Grid->FromJob(*job);
-    m_Grid->ToJob(*copy);
+    OptionMap values;
+    m_Grid->ToMap(values);
+    for (const auto& [name, value] : values)
+        copy->SetParameter(name, value);
     for (const ParameterRow& row : k_GridRows)
         EXPECT_EQ(copy->GetParameterString(row.name), job->GetParameterString(row.name))
             << row.name;

@@ -350,7 +350,6 @@ void PropertyGrid::Commit()
 void PropertyGrid::FromJob(const Job& job)
 {
     m_CellEditor.End(CellEditor::Result::Cancel);
-    m_ObjectID = job.ID();
     const Job::RawValuesScope storedValues;
     for (Row& row : m_Rows) {
         // The job answers with the default if it has no value.
@@ -365,7 +364,6 @@ void PropertyGrid::FromJob(const Job& job)
 void PropertyGrid::FromEngine(const Engine& engine)
 {
     m_CellEditor.End(CellEditor::Result::Cancel);
-    m_ObjectID = engine.ID();
     for (Row& row : m_Rows)
         SetValue(row, row.param->Get(engine));
     Redraw();
@@ -374,8 +372,6 @@ void PropertyGrid::FromEngine(const Engine& engine)
 void PropertyGrid::FromMap(const OptionMap& values)
 {
     m_CellEditor.End(CellEditor::Result::Cancel);
-    const auto id = values.find(p_ID);
-    m_ObjectID = id == values.end() ? UID::Null : UID(id->second, /*throwOnError=*/false);
     for (Row& row : m_Rows) {
         if (IsGroup(*row.param))
             continue;
@@ -414,15 +410,6 @@ void PropertyGrid::AddStoredValues(OptionMap& values) const
         } else if (!parameter.IsRequired() || !row.value.Empty()) {
             values[parameter.GetName()] = row.value;
         }
-    }
-}
-
-void PropertyGrid::ToJob(Job& job)
-{
-    Commit();
-    for (const Row& row : m_Rows) {
-        if (!IsGroup(*row.param))
-            job.SetParameter(row.param->GetName(), row.value);
     }
 }
 

@@ -84,7 +84,6 @@ public:
     void FromJob(const Job& job);
     void FromEngine(const Engine& engine);
     void FromMap(const OptionMap& values);
-    void ToJob(Job& job);
     /// Keeps the other entries of the map.
     void ToMap(OptionMap& values);
     /// Does the same, but ignores an open editor.
@@ -159,7 +158,6 @@ private:
     vector<Row> m_Rows;
     String m_GroupValue; // as given to FromParametersString
     OptionMap m_GroupOptions; // as then shown
-    UID m_ObjectID;
     unsigned m_FillFlags = 0;
     wxDBTreeListItem* m_Group = nullptr; // while the tree is being filled
     int m_NameWidth = 0; // of the widest shown name
