@@ -11,19 +11,20 @@
 #include <plonix/rendernames.h>
 #include <plonix/repeatmergejob.h>
 
+#include "properties/propertydisplay.h"
 #include "properties/replacement.h"
 
 namespace plonix {
 namespace {
 
-constexpr const char* k_ProgramValues[] = {p_Executable,  p_MergeExecutable, p_CommandString,
-                                           p_Output,      p_ImageOutput,     p_ImageFormat,
-                                           p_SceneFormats};
-/// Values of each job that no row shows.
-constexpr const char* k_HiddenValues[] = {p_IncludeEngines, p_ExcludeEngines, p_SceneFormats};
+using Names = std::initializer_list<const char*>;
 
-template <size_t k_Count>
-bool IsOneOf(const String& name, const char* const (&names)[k_Count])
+constexpr Names k_ProgramValues = {p_Executable,  p_MergeExecutable, p_CommandString, p_Output,
+                                   p_ImageOutput, p_ImageFormat,     p_SceneFormats};
+/// Values of each job that no row shows.
+constexpr Names k_HiddenValues = {p_IncludeEngines, p_ExcludeEngines, p_SceneFormats};
+
+bool IsOneOf(const String& name, Names names)
 {
     return std::ranges::any_of(names, [&](const char* other) { return name %= other; });
 }
@@ -43,12 +44,8 @@ void Forget(DetectedValues& detected, const String& name)
 
 bool HasRow(const Parameter& parameter)
 {
-    switch (parameter.GetType()) {
-    case Parameter::Separator:
-    case Parameter::Info: return false;
-    case Parameter::Parameters: return true;
-    default: return parameter.IsParameter() && !parameter.HasNoInputDisplay();
-    }
+    return parameter.GetType() == Parameter::Parameters
+        || (parameter.IsParameter() && !parameter.HasNoInputDisplay() && !IsGroup(parameter));
 }
 
 }

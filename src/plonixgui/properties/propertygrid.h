@@ -6,7 +6,6 @@
 #include <wx/wxdbtreelistctrl.h>
 
 #include <plonix/parameter.h>
-#include <zelk/uid.h>
 
 class wxBoxSizer;
 
