@@ -196,12 +196,11 @@ void JobValues::Replace(const String& from, const String& to, bool exact)
             replace(name, value);
     }
     for (Entered& each : m_Entered) {
-        const String before = each.value;
         replace(each.name, each.value);
-        if (each.detection == Entered::k_Running && each.value != before)
-            each.detection = Entered::k_Due;
         for (auto& [name, found] : each.detected)
             replace(name, found.value);
+        if (each.detection == Entered::k_Running)
+            each.detection = Entered::k_Due; // the result would have the old text
     }
     for (const auto& [name, value] : shown)
         Set(name, value);
