@@ -1038,7 +1038,10 @@ TEST_F(JobWindows, ReplaceTextInDetectedImageNames)
         [](OptionMap& values) { values[p_ImageFormat] = values[p_Scene] + ".%d.tif"; });
     auto* const dialog = new JobDlg(test::NewJob(type, {{p_Status, "7"}}));
     Edit(*dialog, p_Scene, "sh010");
-    Submit(*dialog); // waits until the scene has been read
+    const auto running = SDuplicateJob(*Submit(*dialog, "Submit"), /*copyDistributor=*/false);
+    for (const char* name : {p_ImageFormat, p_DetectedFormats})
+        running->Set(name, "sh010.%d.tif;/learned/sh010.%d.tif");
+    Receive(JobMsg::Create(running));
     {
         User user;
         Press(*dialog, "&Replace...");

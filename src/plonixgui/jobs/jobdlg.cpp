@@ -50,6 +50,15 @@ namespace {
 
 constexpr const char* o_LastJob = "LastJob";
 
+/// Removes the names of images that the farm has learned from the job.
+void RemoveLearnedFormats(JobValues& values, const Job& job)
+{
+    PlonixObject next;
+    next.Set(p_ImageFormat, values.Get(p_ImageFormat));
+    BeginAnew(next, job);
+    values.Set(p_ImageFormat, next.Get(p_ImageFormat));
+}
+
 }
 
 JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
@@ -251,12 +260,8 @@ void JobDlg::StopEditing(Place place)
 /// from now on does count.
 void JobDlg::ForgetLearnedFormats()
 {
-    for (JobValues* const values : {&m_Values, &m_Unedited}) {
-        PlonixObject next;
-        next.Set(p_ImageFormat, values->Get(p_ImageFormat));
-        BeginAnew(next, *m_Job);
-        values->Set(p_ImageFormat, next.Get(p_ImageFormat));
-    }
+    for (JobValues* const values : {&m_Values, &m_Unedited})
+        RemoveLearnedFormats(*values, *m_Job);
     m_Job->Clear(p_DetectedFormats);
     ShowValues();
 }
@@ -520,7 +525,14 @@ void JobDlg::OnReplace()
     ReplaceDlg dialog(this);
     if (dialog.ShowModal()) {
         CommitEdits();
+        // With other text, the names that the farm has learned would count as typed ones.
+        const String images = m_Values.Get(p_ImageFormat);
+        if (m_Job)
+            RemoveLearnedFormats(m_Values, *m_Job);
+        const String typed = m_Values.Get(p_ImageFormat);
         m_Values.Replace(dialog.SearchText(), dialog.Replacement(), dialog.IsCaseSensitive());
+        if (m_Values.Get(p_ImageFormat) == typed)
+            m_Values.Set(p_ImageFormat, images);
         ShowValues();
         DetectNext();
     }
