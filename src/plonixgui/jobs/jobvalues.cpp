@@ -230,8 +230,10 @@ void JobValues::Enter(const String& name, const String& value)
         Enter(p_SceneFormats, k_Empty);
     if (name %= p_Scene) { // another one has other images
         for (auto& [program, values] : m_Loaded) {
-            if (values[p_ImageFormat] == values[p_SceneFormats])
-                values[p_ImageFormat] = values[p_SceneFormats] = k_Empty;
+            String& images = values[p_ImageFormat];
+            String& named = values[p_SceneFormats];
+            if (!named.Empty() && images.StartsWith(named)) // the farm appends those that it learns
+                images = named = k_Empty;
         }
     }
     m_Entered.push_back({.name = name,
