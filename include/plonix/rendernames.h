@@ -8,6 +8,8 @@ namespace plonix {
 
 // The scene.
 inline constexpr const char* p_Scene = "Scene";
+/// The FramePattern of the scene's files; empty if the scene is a single file.
+inline constexpr const char* p_SceneNameFormat = "SceneNameFormat";
 inline constexpr const char* p_TranslateSceneContents = "TranslateSceneContents";
 inline constexpr const char* p_FontSyncFolder = "FontSyncFolder";
 

@@ -439,6 +439,11 @@ TEST_F(JobValuesTest, IgnoreWhatWasDetectedForOldOnes)
         EXPECT_EQ(m_Values.Get(p_Range), range);
     }
 
+    Choose("MR");
+    m_Values.Load({{p_SceneNameFormat, "a.%04d.mi"}});
+    m_Values.Enter(p_Scene, "on a slow server.mi");
+    EXPECT_EQ(m_Values.Get(p_SceneNameFormat), "") << "the job would render the other scene";
+
     Choose("Shots");
     Load(*test::NewJob(m_Values.Type()));
     m_Values.Enter(p_Note, Complete("a.0001.mi"));

@@ -228,7 +228,8 @@ void JobValues::Enter(const String& name, const String& value)
     Remove(name);
     if (name %= p_ImageFormat)
         Enter(p_SceneFormats, k_Empty);
-    if (name %= p_Scene) { // another one has other images
+    if (name %= p_Scene) { // another one has other images and files
+        Set(p_SceneNameFormat, k_Empty);
         for (auto& [program, values] : m_Loaded) {
             String& images = values[p_ImageFormat];
             String& named = values[p_SceneFormats];

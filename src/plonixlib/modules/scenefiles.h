@@ -3,13 +3,12 @@
 #include <climits>
 
 #include <plonix/framepattern.h>
+#include <plonix/rendernames.h>
 #include <plonix/stringhelpers.h>
 
 /// Scenes that consist of one numbered file per frame.
 namespace plonix {
 
-/// The FramePattern of the scene's files; empty if the scene is a single file.
-inline constexpr const char* p_SceneNameFormat = "SceneNameFormat";
 /// Computed: the scene files of a unit's frames.
 inline constexpr const char* p_ActualScene = "ActualScene";
 
