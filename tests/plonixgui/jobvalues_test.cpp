@@ -443,6 +443,9 @@ TEST_F(JobValuesTest, IgnoreWhatWasDetectedForOldOnes)
     m_Values.Load({{p_SceneNameFormat, "a.%04d.mi"}});
     m_Values.Enter(p_Scene, "on a slow server.mi");
     EXPECT_EQ(m_Values.Get(p_SceneNameFormat), "") << "the job would render the other scene";
+    m_Values.Load({{p_Scene, "a.0001.mi"}, {p_SceneNameFormat, "a.%04d.mi"}});
+    m_Values.Replace("a.0", "b.0", /*exact=*/true);
+    EXPECT_EQ(m_Values.Get(p_SceneNameFormat), "") << "it still has the files of the other scene";
 
     Choose("Shots");
     Load(*test::NewJob(m_Values.Type()));

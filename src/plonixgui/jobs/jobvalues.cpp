@@ -178,6 +178,8 @@ void JobValues::Set(const String& name, const String& value)
 
 void JobValues::Replace(const String& from, const String& to, bool exact)
 {
+    const String scene = Get(p_Scene);
+    const String files = Get(p_SceneNameFormat);
     vector<std::shared_ptr<const Product>> products = {m_Product};
     std::ranges::transform(JobFactory::ListProducts(), std::back_inserter(products),
                            JobFactory::GetProduct);
@@ -204,6 +206,9 @@ void JobValues::Replace(const String& from, const String& to, bool exact)
     }
     for (const auto& [name, value] : shown)
         Set(name, value);
+    // The text was only in the name of the scene, not in the pattern of its files.
+    if (!files.Empty() && Get(p_SceneNameFormat) == files && Get(p_Scene) != scene)
+        Enter(p_Scene, Get(p_Scene));
 }
 
 // What the user has entered
