@@ -357,6 +357,22 @@ TEST_F(RunningFirstWork, HoldsUpOnlyItsOwnJob)
     EXPECT_EQ(m_Process, nullptr);
 }
 
+TEST_F(RunningFirstWork, IsNotRepeatedAfterACorrectionDuringTheWait)
+{
+    const String corrected = Shell("echo corrected");
+    const auto unit = RegisteredUnit(*m_Job);
+    const auto second = StartAsync(m_Job, unit);
+    ASSERT_TRUE(Eventually([this] { return m_Reports.Lock()->size() == 2; })) << "does not wait";
+    unit->Set(p_FirstWorkEvt, corrected);
+    KillCommand();
+    second.wait();
+
+    const auto third = RegisteredUnit(*m_Job);
+    third->Set(p_FirstWorkEvt, corrected);
+    Trigger<WorkStartedEvt>(m_Job, third);
+    EXPECT_THAT(Output(), ElementsAre("corrected", "WorkStartedEvt", "WorkStartedEvt"));
+}
+
 TEST_F(RunningFirstWork, ReleasesAUnitThatIsStopped)
 {
     const auto unit = RegisteredUnit(*m_Job);

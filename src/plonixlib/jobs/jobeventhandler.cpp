@@ -97,12 +97,14 @@ void MarkAsSucceeded(const String& command, const Path& marker)
 /// unit cannot start.
 bool RunJobsFirstWork(const Job& job, const std::shared_ptr<Job>& unit)
 {
-    const String command = unit->GetParameterString(p_FirstWorkEvt);
-    if (command.Empty())
+    // Read anew each time, because a user can correct it while the unit waits for another.
+    const auto currentCommand = [&] { return unit->GetParameterString(p_FirstWorkEvt); };
+    if (currentCommand().Empty())
         return true;
 
     const Path marker = job.GetJobLocalFolder() / localcopies::k_FirstWorkMarker;
     const auto run = [&] {
+        const String command = currentCommand();
         // Any report ends the master's wait for the start, and copying textures can take longer.
         unit->DoWorkParameterChange(p_Note, "Running the command for 'FirstWorkEvt'");
         RouteJobEvent(unit, Job::k_OnFirstWork);
@@ -110,7 +112,7 @@ bool RunJobsFirstWork(const Job& job, const std::shared_ptr<Job>& unit)
             MarkAsSucceeded(command, marker);
     };
     return CompleteFirstWork(
-        *unit, [&] { return HasSucceeded(command, marker); }, run);
+        *unit, [&] { return HasSucceeded(currentCommand(), marker); }, run);
 }
 
 void RouteWorkStarted(WorkStartedEvt& event)
