@@ -69,9 +69,13 @@ void _SetNoteAsTime(PlonixObject& job, const String& name, const String& value)
 bool ListHolds(const Parameter& list, const String& items, const Path& wanted)
 {
     const Path unquoted = wanted.Dequote();
-    // Most items are new, and searching a list of thousands of frames is cheaper than splitting it.
+    // Searching a list of thousands of images is much cheaper than splitting it. Most are new, but
+    // a worker that returns after an interruption repeats all that it could not report.
     if (!items.Contains(unquoted))
         return false;
+    const String separator = list.List_GetSeparator();
+    if ((separator + items + separator).Contains(separator + unquoted.Enquote() + separator))
+        return true;
     return std::ranges::any_of(list.List_Unpack(items),
                                [&](const Path& item) { return item.Dequote() == unquoted; });
 }
