@@ -87,6 +87,7 @@ TEST_F(EngineConnections, RestartedMasterAdoptsRunningUnitsBeforeTheEngineIsOnli
 {
     const UID job = Submit(NewSequenceJob("1", {{p_GPUs, "1"}}));
     const Unit unit = RunUnit(engine);
+    unit->SetStatus(JobStatus::InProgress);
     farm.Restart();
     WorkStartedEvt::AddHandler(&receiver,
                                [](WorkStartedEvt& event) { EXPECT_FALSE(event.engine.Online()); });
@@ -526,6 +527,20 @@ TEST_F(Overtime, StopsOneUnitOfAJobAtATime)
         RunChecksAfter(1h);
         EXPECT_EQ(engine.TakeStops().size() + other.TakeStops().size(), stopped);
     }
+}
+
+TEST_F(Overtime, BeginsWithTheRendererIfTheWorkerReturnsBefore)
+{
+    AddTry(Submit(NewSequenceJob("1", {{p_OvertimeKill, "2"}})), "2", JobStatus::Complete, 1min);
+    const Unit unit = SDuplicateJob(*Dispatch(engine).at(0), /*copyDistributor=*/false);
+    engine.Disconnect();
+    engine.Connect({unit});
+    RunChecksAfter(1h);
+    EXPECT_THAT(engine.TakeStops(), IsEmpty()) << "during the first work of the job";
+
+    engine.Start(unit);
+    RunChecksAfter(2h);
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::TimedOut));
 }
 
 TEST_F(Housekeeping, OvertimeIsMeasuredWithoutTheClock)

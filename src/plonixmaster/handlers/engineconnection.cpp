@@ -109,7 +109,11 @@ private:
             return reported;
 
         Book(*info->unit);
-        if (!info->started)
+        // Before a unit starts, it may run the first work of its job, which must not count as
+        // overtime. The unit was delivered, although the engine may have left at that moment.
+        if (reported->Status() == JobStatus::Assigned)
+            m_Farm.undeliveredWork.With([&](vector<UID>& units) { std::erase(units, id); });
+        else if (!info->started)
             m_Farm.work.WorkStarted(id, SteadyClock::now());
         AdoptImages(*info->unit, *reported);
         return info->unit;
