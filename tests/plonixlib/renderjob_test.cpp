@@ -167,6 +167,13 @@ TEST_F(Render, AUnitFailsIfItsOwnImagesShowThatAFrameIsMissing)
         {"1-2", {"L.1.exr", "L.2.exr", "contact_v1.jpg"}, JobStatus::Complete},
         {"1-2", {"L.0001.exr", "L.0002.exr", "sky_v001.exr"}, JobStatus::Complete},
         {"1-3", {"cam1.1.exr", "cam1.2.exr", "cam1.3.exr"}, JobStatus::Complete},
+        // The second layer has only each second frame, or begins later.
+        {"1-4",
+         {"L.0001.exr", "L.0002.exr", "L.0003.exr", "L.0004.exr", "R.0001.exr", "R.0003.exr"},
+         JobStatus::Complete},
+        {"10-11",
+         {"sh0010_L.0010.exr", "sh0010_L.0011.exr", "sh0010_R.0011.exr"},
+         JobStatus::Complete},
     };
     for (const auto& [range, images, status, detects] : cases) {
         const String script = WriteImages(images);

@@ -267,11 +267,13 @@ bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
 // A thumbnail or a background that all frames share is usually written earlier, or named otherwise.
 bool UnitImages::EndsEarly(const Sequence& sequence) const
 {
-    const auto isAsLikely = [&](const Sequence* rival) {
-        return HasAllFrames(*rival) && !IsSupersededBy(*rival, sequence);
+    const auto hasFrame = [&](int number) { return sequence.numbers.contains(number); };
+    const auto showsLastFrame = [&](const Sequence* rival) {
+        return rival->numbers.contains(m_Frames.tail()) && !IsSupersededBy(*rival, sequence);
     };
-    if (!sequence.numbers.contains(m_Frames.head()) || sequence.numbers.contains(m_Frames.tail())
-        || std::ranges::any_of(sequence.rivals, isAsLikely))
+    if (!hasFrame(m_Frames.head()) || hasFrame(m_Frames.tail())
+        || !std::ranges::is_partitioned(m_Frames, hasFrame)
+        || std::ranges::any_of(sequence.rivals, showsLastFrame))
         return false;
 
     return std::ranges::any_of(m_Sequences, [&](const auto& item) {
