@@ -11,11 +11,6 @@ constexpr int k_UsualLength = 4;
 constexpr const char* k_MovieExtensions[] = {"avi",  "m4v", "mkv", "mov",  "mp4",
                                              "mpeg", "mpg", "mxf", "webm", "wmv"};
 
-String ExtensionOf(const FramePattern& pattern)
-{
-    return Path(pattern.Text()).Extension();
-}
-
 String Unpadded(const FramePattern& pattern)
 {
     return pattern.ReplaceConversion([](int) { return "%d"; });
@@ -114,14 +109,20 @@ bool UnitImages::IsStill(const FramePattern& pattern) const
         return false;
 
     const Sequence& sequence = found->second;
-    // If the last of two frames lacks an eye, that has only one image too, but of the same type.
-    const auto isWhole = [&](const auto& other) {
-        return HasAllFrames(other.second)
-            && (m_Frames.size() > 2 || ExtensionOf(other.second.pattern) != ExtensionOf(pattern));
+    // If the last of two frames lacks an eye, that has only one image too, but is named alike.
+    const auto isWhole = [&](const auto& item) {
+        return HasAllFrames(item.second)
+            && (m_Frames.size() > 2 || !AreNamedAlike(item.second, sequence));
     };
     return sequence.numbers.size() == 1 && sequence.numbers.contains(m_Frames.head())
         && std::ranges::count(m_OfLastImage, &sequence) == 0
         && std::ranges::any_of(m_Sequences, isWhole);
+}
+
+bool UnitImages::AreNamedAlike(const Sequence& first, const Sequence& second)
+{
+    return first.numberLength == second.numberLength
+        && Path(first.pattern.Text()).Extension() == Path(second.pattern.Text()).Extension();
 }
 
 bool UnitImages::HasAllFrames(const Sequence& sequence) const
@@ -277,10 +278,8 @@ bool UnitImages::EndsEarly(const Sequence& sequence) const
         return false;
 
     return std::ranges::any_of(m_Sequences, [&](const auto& item) {
-        const Sequence& other = item.second;
-        const bool isNamedAlike = other.numberLength == sequence.numberLength
-            && ExtensionOf(other.pattern) == ExtensionOf(sequence.pattern);
-        return HasAllFrames(other) && (isNamedAlike || sequence.numbers.size() > 1);
+        return HasAllFrames(item.second)
+            && (sequence.numbers.size() > 1 || AreNamedAlike(item.second, sequence));
     });
 }
 

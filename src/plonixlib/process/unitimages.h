@@ -75,6 +75,8 @@ private:
     /// Returns the sequences in which the image has the number of a frame.
     vector<Sequence*> AddToSequences(const Path& image);
 
+    /// True for layers or eyes of the same images, but seldom for a thumbnail beside them.
+    static bool AreNamedAlike(const Sequence& first, const Sequence& second);
     bool HasAllFrames(const Sequence& sequence) const;
     /// True if each frame has an image with its number in this sequence's place. The sequence itself
     /// can lack some, if the names of these begin differently.
