@@ -16,8 +16,9 @@ class FramePattern;
 ///
 /// "ImageFormat" holds the patterns of these names. Those that a user has typed are always demanded.
 /// The others were learned from complete units. A unit must have their images only if it has written
-/// some of them or has named no numbered image, because the names can change while the job runs. They can
-/// also change within a unit, for example with the camera.
+/// some of them, because the names can change while the job runs. They can also change within a unit, for
+/// example with the camera. If the unit has named no numbered image, those that exist count as written,
+/// and if there are none, it must have all.
 ///
 /// A job class supplies CreateCommandLine, and calls ProcessNewFilename from ProcessLine. Its units
 /// are packets of frames unless it passes another distributor to the constructor.

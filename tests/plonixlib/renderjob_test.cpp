@@ -108,6 +108,7 @@ protected:
 TEST_F(Render, AUnitCompletesOnlyIfItsImagesExist)
 {
     const String formats = m_Directory + "/a.%04d.exr;" + m_Directory + "/a.%d.exr";
+    const String layers = "a.%04d.exr;fx.%04d.exr";
     const struct {
         const char* script;
         OptionMap values;
@@ -125,6 +126,8 @@ TEST_F(Render, AUnitCompletesOnlyIfItsImagesExist)
         {"write a.0003.exr",
          {{p_ImageFormat, "a.%04d.exr"}, {p_DetectedFormats, "a.%04d.exr"}},
          JobStatus::Complete},
+        // It has skipped existing images, and only other frames have the second layer.
+        {"", {{p_ImageFormat, layers}, {p_DetectedFormats, layers}}, JobStatus::Complete},
         {"", {{p_ImageFormat, formats}, {p_RenumberStart, "2"}}, JobStatus::Unsuccessful},
         {"write a.0004.exr",
          {{p_ImageFormat, formats}, {p_RenumberStart, "2"}},

@@ -30,6 +30,16 @@ vector<ExpectedFrame> FramesWithoutImage(vector<ExpectedFrame> frames, const Fra
     return frames;
 }
 
+vector<Path> FindExistingImages(const vector<FramePattern>& patterns, const FrameSet& numbers)
+{
+    vector<Path> images;
+    for (const FramePattern& pattern : patterns) {
+        for (const int number : numbers)
+            std::ranges::copy_if(pattern.Names(number), std::back_inserter(images), &File::Exists);
+    }
+    return images;
+}
+
 }
 
 int RenderJob::CheckResult(int exitCode)
@@ -116,7 +126,11 @@ vector<vector<FramePattern>> RenderJob::GetDemandedFormats(const FrameSet& numbe
         return demanded;
     }
 
-    const UnitImages images(ReadPathList(*this, p_ImageFileList), numbers);
+    vector<Path> names = ReadPathList(*this, p_ImageFileList);
+    // A renderer that skips existing images does not name them, and these frames may lack a layer.
+    if (UnitImages(names, numbers).ShowNoFrame())
+        names = FindExistingImages(learned, numbers);
+    const UnitImages images(names, numbers);
     for (const FramePattern& pattern : learned) {
         if (images.ShowNoFrame() || (images.HasAny(pattern) && !images.IsStill(pattern)))
             demanded.push_back(images.WithContinuations(pattern));
