@@ -1,6 +1,7 @@
 #include <wx/frame.h>
 #include <wx/menu.h>
 
+#include <plonix/parametervalues.h>
 #include <plonix/plonixapp.h>
 #include <plonix/rendernames.h>
 #include <plonix/sequencedistributor.h>
@@ -18,7 +19,6 @@
 #include "farm/pools.h"
 #include "farm/windows.h"
 #include "findwindow.h"
-#include "jobs/enginechecklist.h"
 #include "lists/enginelistctrl.h"
 #include "lists/joblistctrl.h"
 #include "lists/worklistctrl.h"
@@ -374,8 +374,7 @@ TEST_F(Commands, KeepTheEnginesThatOthersExcludeMeanwhile)
         list.Check(list.FindString("a"));
     });
     Run(k_ExcludeEngines);
-    EXPECT_THAT(Sent(),
-                ElementsAre("shot ExcludeEngines=" + EngineCheckList::Join({mine, theirs})));
+    EXPECT_THAT(Sent(), ElementsAre("shot ExcludeEngines=" + UIDsToString(set<UID>{mine, theirs})));
 }
 
 TEST_F(Commands, ExcludeOnlyTheEnginesThatTheUserTicks)
@@ -383,7 +382,7 @@ TEST_F(Commands, ExcludeOnlyTheEnginesThatTheUserTicks)
     const UID a = AddEngine("a")->ID(), b = AddEngine("b")->ID(), c = AddEngine("c")->ID();
     const UID removed(/*generate=*/true);
     const auto addJob = [this](const char* name, const set<UID>& excluded) {
-        return AddJob({{p_Name, name}, {p_ExcludeEngines, EngineCheckList::Join(excluded)}})->ID();
+        return AddJob({{p_Name, name}, {p_ExcludeEngines, UIDsToString(excluded)}})->ID();
     };
     const set<UID> jobs = {addJob("1", {a, removed}), addJob("2", {b, removed})};
     Select(*m_Jobs, jobs);
@@ -394,14 +393,14 @@ TEST_F(Commands, ExcludeOnlyTheEnginesThatTheUserTicks)
     };
     EXPECT_THAT(exclude([](wxpCheckListBox&) {}), IsEmpty());
     EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.Check(list.FindString("c")); }),
-                UnorderedElementsAre("1 ExcludeEngines=" + EngineCheckList::Join({a, c, removed}),
-                                     "2 ExcludeEngines=" + EngineCheckList::Join({b, c, removed})));
+                UnorderedElementsAre("1 ExcludeEngines=" + UIDsToString(set<UID>{a, c, removed}),
+                                     "2 ExcludeEngines=" + UIDsToString(set<UID>{b, c, removed})));
     EXPECT_THAT(exclude([](wxpCheckListBox& list) {
                     for (unsigned i = 0; i < list.GetCount(); i++)
                         list.Uncheck(i);
                 }),
                 UnorderedElementsAre("1 ExcludeEngines=", "2 ExcludeEngines="));
-    const String all = EngineCheckList::Join({a, b, c});
+    const String all = UIDsToString(set<UID>{a, b, c});
     EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.CheckAll(); }),
                 UnorderedElementsAre("1 ExcludeEngines=" + all, "2 ExcludeEngines=" + all));
 }
