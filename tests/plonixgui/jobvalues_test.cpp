@@ -68,6 +68,8 @@ protected:
             Write(name);
         Write("a.0001.mi", "output \"tif\" \"a.0001.tif\"\n");
         Write("b.nk", "Root {\n first_frame 5\n last_frame 7\n}\n");
+        Write("shot1.nk", "Root {\n first_frame 5\n last_frame 7\n}\n");
+        Write("shot2.nk", "Root {\n first_frame 8\n last_frame 9\n}\n");
     }
 
     /// A product that finds the scene of a shot, which the note names.
@@ -108,8 +110,8 @@ protected:
             Choose(value);
         else if (step == "update")
             m_Values.RestoreNames(m_Submitted);
-        else if (step == "replace 1 with")
-            m_Values.Replace("1", value, /*exact=*/true);
+        else if (step.StartsWith("replace "))
+            m_Values.Replace(step.RightFirst(" ").LeftFirst(" "), value, /*exact=*/true);
         else if (step != "submit")
             m_Values.Enter(step, Complete(value));
         DetectAll();
@@ -232,6 +234,26 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
          {"max1", {{p_Slices, "1"}}},
          {{"replace 1 with", "2"}},
          {{p_Slices, "2"}}},
+        {"another scene has other frames",
+         {"Nuke", {{p_Scene, m_Directory / "shot1.nk"}, {p_Range, "5-7"}, {p_Name, "my shot1"}}},
+         {{"replace shot1 with", "shot2"}},
+         {{p_Name, "my shot2"}, {p_Range, "8-9"}}},
+        {"but not if the user has entered them",
+         {"Nuke", {}},
+         {{p_Scene, "shot1.nk"}, {p_Range, "6"}, {"replace shot1 with", "shot2"}},
+         {{p_Name, "shot2"}, {p_Range, "6"}}},
+        {"and other files, even if only the engines have them",
+         {"MR", {{p_Scene, "/s1.0001.mi"}, {p_SceneNameFormat, "/s1.%04d.mi"}}},
+         {{"replace s1 with", "s2"}},
+         {{p_SceneNameFormat, "/s2.%04d.mi"}}},
+        {"and other images",
+         {"MR", {}},
+         {{p_Scene, "a.0001.mi"}, {"submit", ""}, {"replace a.0001 with", "one"}},
+         {{p_ImageFormat, ""}}},
+        {"unless the user has named them",
+         {"MR", {{p_Scene, m_Directory / "one.mi"}, {p_ImageFormat, "/one%d.tif"}}},
+         {{"replace one with", "a.0001"}},
+         {{p_ImageFormat, "/a.0001%d.tif"}, {p_SceneFormats, ""}}},
 
         // The names of the images
         {"the output names the images, not the scene",

@@ -178,8 +178,7 @@ void JobValues::Set(const String& name, const String& value)
 
 void JobValues::Replace(const String& from, const String& to, bool exact)
 {
-    const String scene = Get(p_Scene);
-    const String files = Get(p_SceneNameFormat);
+    const OptionMap before = GetAll(); // with the defaults
     vector<std::shared_ptr<const Product>> products = {m_Product};
     std::ranges::transform(JobFactory::ListProducts(), std::back_inserter(products),
                            JobFactory::GetProduct);
@@ -190,7 +189,7 @@ void JobValues::Replace(const String& from, const String& to, bool exact)
             value.Replace(from, to, exact);
     };
 
-    OptionMap shown = GetAll(); // with the defaults
+    OptionMap shown = before;
     for (auto& [name, value] : shown)
         replace(name, value);
     for (auto& [program, values] : m_Loaded) {
@@ -206,9 +205,17 @@ void JobValues::Replace(const String& from, const String& to, bool exact)
     }
     for (const auto& [name, value] : shown)
         Set(name, value);
-    // The text was only in the name of the scene, not in the pattern of its files.
-    if (!files.Empty() && Get(p_SceneNameFormat) == files && Get(p_Scene) != scene)
-        Enter(p_Scene, Get(p_Scene));
+
+    if (!shown.contains(p_Scene) || shown.at(p_Scene) == before.at(p_Scene))
+        return;
+    // Another scene has other frames. All else that was replaced counts as entered after it.
+    Enter(p_Scene, shown.at(p_Scene));
+    const bool hasGuess = !shown.at(p_SceneFormats).Empty();
+    for (const auto& [name, value] : shown) {
+        const bool isFound = hasGuess && IsOneOf(name, {p_ImageFormat, p_SceneFormats});
+        if (value != before.at(name) && !isFound && !(name %= p_Scene))
+            Enter(name, value);
+    }
 }
 
 // What the user has entered
