@@ -39,10 +39,13 @@ OptionMap DetectFrom(const UID& type, const String& source, const OptionMap& bef
                    + "' could not be detected: " + e.Message());
         return before;
     }
-    if (HasImageRule(type, source))
+    if (HasImageRule(type, source)) {
         values[p_SceneFormats].Clear();
-    else if (values[p_ImageFormat] != ValueOf(before, p_ImageFormat))
+        if (values[source].Empty()) // the rest of the pattern names no image
+            values[p_ImageFormat].Clear();
+    } else if (values[p_ImageFormat] != ValueOf(before, p_ImageFormat)) {
         values[p_SceneFormats] = values[p_ImageFormat];
+    }
     return values;
 }
 
