@@ -150,17 +150,28 @@ wxSizer* JobDlg::CreateButtons()
         column->Add(button, wxSizerFlags().Expand().Border(wxBOTTOM));
         return button;
     };
+    const auto addForJob = [&](const wxString& label, const wxString& help,
+                               void (JobDlg::*handler)()) {
+        auto* const button = add(wxID_ANY, label, help, nullptr);
+        button->Bind(wxEVT_BUTTON, [this, button, handler](wxCommandEvent&) {
+            if (HasFinalValues(*button))
+                (this->*handler)();
+        });
+        m_JobButtons.push_back(button);
+        return button;
+    };
 
     // The base class handles the first button and Cancel.
     m_SubmitAndClose =
         add(wxID_OK, _("Submit and Close"), _("Submit this job and close the window"), nullptr);
     m_SubmitAndClose->SetDefault();
-    m_Submit = add(wxID_ANY, _("Submit"), _("Submit this job but leave the window open"),
-                   &JobDlg::OnSubmit);
-    m_SubmitCopy = add(wxID_ANY, _("Su&bmit Copy"),
-                       _("Submit a new job with the settings exactly as the window has, but leave "
-                         "the window open in its current state"),
-                       &JobDlg::OnSubmitCopy);
+    m_JobButtons.push_back(m_SubmitAndClose);
+    m_Submit =
+        addForJob(_("Submit"), _("Submit this job but leave the window open"), &JobDlg::OnSubmit);
+    addForJob(_("Su&bmit Copy"),
+              _("Submit a new job with the settings exactly as the window has, but leave "
+                "the window open in its current state"),
+              &JobDlg::OnSubmitCopy);
     column->AddSpacer(7);
     add(wxID_CANCEL, _("Cancel"), _("Close this window without submiting or changing any jobs"),
         nullptr);
@@ -168,10 +179,9 @@ wxSizer* JobDlg::CreateButtons()
     add(wxID_ANY, _("Re&peat..."), _("Load the settings from a job you recently submitted"),
         &JobDlg::OnRepeat);
     add(wxID_ANY, _("&Load from File"), _("Load the settings from a job file"), &JobDlg::OnLoad);
-    add(wxID_ANY, _("&Save to File"), _("Save the current settings to a job file"),
-        &JobDlg::OnSave);
-    add(wxID_ANY, _("&Copy"), _("Open a new Job window with an exact copy of the current settings"),
-        &JobDlg::OnCopy);
+    addForJob(_("&Save to File"), _("Save the current settings to a job file"), &JobDlg::OnSave);
+    addForJob(_("&Copy"), _("Open a new Job window with an exact copy of the current settings"),
+              &JobDlg::OnCopy);
     column->AddSpacer(7);
     add(wxID_ANY, _("&Replace..."), _("Search for and replace text in every field of the job"),
         &JobDlg::OnReplace);
@@ -179,8 +189,8 @@ wxSizer* JobDlg::CreateButtons()
     add(wxID_ANY, _("Reset to Default"), _("Reset the settings to the current default"),
         &JobDlg::OnSetDefault);
     if (!IsRestricted("Save Default Job")) {
-        add(wxID_ANY, _("Save as Default"), _("Save the current settings as the default"),
-            &JobDlg::OnSaveDefault);
+        addForJob(_("Save as Default"), _("Save the current settings as the default"),
+                  &JobDlg::OnSaveDefault);
     }
     return column;
 }

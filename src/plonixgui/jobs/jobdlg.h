@@ -142,7 +142,7 @@ private:
     JobPages* m_Pages;
     wxpButton* m_SubmitAndClose;
     wxpButton* m_Submit;
-    wxpButton* m_SubmitCopy;
+    vector<wxpButton*> m_JobButtons; // those that need the final values
 
     std::shared_ptr<Job> m_Job; // the window's own copy of the job that it edits, or null
     Place m_Place;

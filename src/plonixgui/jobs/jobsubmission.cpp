@@ -230,8 +230,8 @@ bool JobDlg::HasFinalValues(wxpButton& button)
         return true;
 
     const auto enableButtons = [this](bool enable) {
-        for (wxpButton* const submit : {m_SubmitAndClose, m_Submit, m_SubmitCopy})
-            submit->Enable(enable);
+        for (wxpButton* const each : m_JobButtons)
+            each->Enable(enable);
     };
     enableButtons(false);
     m_Detector.WhenDone([&button, enableButtons] {
@@ -346,7 +346,7 @@ bool JobDlg::TransferDataFromWindow()
 
 void JobDlg::OnSubmit()
 {
-    if (!HasFinalValues(*m_Submit) || !ConfirmSubmission())
+    if (!ConfirmSubmission())
         return;
     Try([this] {
         if (IsEditing())
@@ -361,7 +361,7 @@ void JobDlg::OnSubmit()
 
 void JobDlg::OnSubmitCopy()
 {
-    if (!HasFinalValues(*m_SubmitCopy) || !ConfirmValues(/*isNew=*/true))
+    if (!ConfirmValues(/*isNew=*/true))
         return;
     const std::optional<UID> pool = ConfirmPool();
     if (!pool)
