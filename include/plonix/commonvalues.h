@@ -12,4 +12,8 @@ class Job;
 /// They are fixed while a unit runs, and while Job::Distributor::HasBegun is true.
 std::span<const char* const> CommonValues(const Job& job);
 
+/// Gives the slices of a new job names of their own, unless the user has named them. The products'
+/// defaults cannot do so, because jobs that an earlier version has begun must keep their names.
+void NameSlices(Job& job);
+
 }

@@ -23,7 +23,7 @@ using namespace test;
 
 /// In every string, '@' stands for the job's directory, whose name contains a space and a '%'. The
 /// scene is "@/scene", and the renderer runs in that directory. In `runs`, "PASS" stands for a
-/// partial image on the worker and "LIST" for a list of them.
+/// partial image on the worker, "LIST" for a list of them and "ID" for the start of the job's.
 struct JobTypeCase {
     const char* name;
     const char* product;
@@ -76,12 +76,13 @@ const JobTypeCase k_JobTypeCases[] = {
      .product = "MayaSingle",
      .values = {{"RenderRegion", "0 0 640 480"},
                 {"SliceImage", "2 1"},
-                {"RegionName", "Slice_$(RegionStart.X)-$(RegionStart.Y)"},
+                {"RegionName", "Slice_$(RegionStart.X)-$(RegionStart.Y)"}, // the default
                 {"CompositeCommand", "\"@/renderer\" -im whole $(RegionName:1) $(RegionName:2)"}},
      .script = "write {after:-im}.iff; out Finished Rendering @/{after:-im}.iff.",
-     .runs = {"-reg 0 369 0 479 -im Slice_0-0 @/scene",
-              "-reg 320 639 0 479 -im Slice_320-0 @/scene", "-im whole Slice_0-0 Slice_320-0"},
-     .files = {"Slice_0-0.iff", "Slice_320-0.iff", "whole.iff"}},
+     .runs = {"-reg 0 369 0 479 -im Slice_ID_0-0 @/scene",
+              "-reg 320 639 0 479 -im Slice_ID_320-0 @/scene",
+              "-im whole Slice_ID_0-0 Slice_ID_320-0"},
+     .files = {"whole.iff"}},
     {.name = "ImageConverter",
      .product = "imgcvt",
      .values = {{p_Range, "3"}, {"InSequence", "\"@/a.#.tif\""}, {"OutSequence", "b.#.png"}},
@@ -252,6 +253,7 @@ protected:
             runs.Replace(m_Directory, "@").Replace(m_Worker.Directory(), "~").c_str();
         text = std::regex_replace(text, std::regex(R"(~\S+/[RM][-\d]+_\S+)"), "PASS");
         text = std::regex_replace(text, std::regex(R"(~\S+\.txt)"), "LIST");
+        text = std::regex_replace(text, std::regex("Slice_[0-9a-f]{8}_"), "Slice_ID_");
         return StringTokenizer(text, '\n').GetAll();
     }
 

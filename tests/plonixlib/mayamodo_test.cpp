@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <plonix/commonvalues.h>
 #include <plonix/engine.h>
 #include <plonix/jobfile.h>
 #include <plonix/modules.h>
@@ -60,6 +61,7 @@ protected:
         job->Set(p_Executable, m_Renderer);
         for (const auto& [name, value] : values)
             EXPECT_TRUE(job->SetParameter(name, value)) << name.c_str();
+        NameSlices(*job);
         return job;
     }
 
@@ -275,6 +277,8 @@ TEST_F(MayaAndModo, SliceParametersDescribeAnySlice)
     const auto even = maya("0 0 640 480", "2 2", "10");
     const auto uneven = maya("10 20 110 70", "3 1", "0");
     const auto modo = Submit(k_ModoSlices, {{p_SliceImage, "3 2"}});
+    const auto ofEarlierVersion = maya("0 0 640 480", "2 2", "10");
+    ofEarlierVersion->Clear(p_RegionName);
 
     const struct {
         const Job& job;
@@ -287,6 +291,7 @@ TEST_F(MayaAndModo, SliceParametersDescribeAnySlice)
         {*even, "$(RegionStartPercent:2), $(RegionEndPercent:2), $(RegionSizePercent:2)",
          "0.5 x 0, 1 x 0.520833, 0.5 x 0.520833"},
         {*even, "$(RegionName:3) $(Slices) $(ImageSize)", "Slice_12345678_0-240 4 640 480"},
+        {*ofEarlierVersion, "$(RegionName:3)", "Slice_0-240"},
         {*uneven, "$(RegionStart:3), $(RegionEnd:3), $(RegionSize:3)",
          "76 x 20, 110 x 70, 34 x 50"},
         {*uneven, "$(RegionStart:4), $(RegionEnd), $(RegionEndPercent)",

@@ -1,5 +1,6 @@
 #include <plonix/commonvalues.h>
 
+#include <plonix/jobfactory.h>
 #include <plonix/modules.h>
 #include <plonix/rendernames.h>
 #include <plonix/repeatmergedistributor.h>
@@ -42,6 +43,19 @@ std::span<const char* const> CommonValues(const Job& job)
 
     const bool merges = job.GetParameterString(p_Repeat).Int() > 1;
     return std::span(k_OfPasses).first(merges ? std::size(k_OfPasses) : 1);
+}
+
+void NameSlices(Job& job)
+{
+    for (const char* name : {p_RegionName, p_SliceName}) {
+        const auto parameter = JobFactory::GetTypeParameterInfo(job.Type(), name);
+        const String given = job.Get(name);
+        // The client sends the default too.
+        if (parameter && (given.Empty() || given == parameter->GetDefault())) {
+            String own = parameter->GetDefault();
+            job.Set(name, own.Replace("Slice_", "Slice_$(Parent.Left:8)_"));
+        }
+    }
 }
 
 }

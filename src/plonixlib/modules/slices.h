@@ -12,6 +12,9 @@ inline constexpr const char* p_CompositeCommand = "CompositeCommand";
 inline constexpr const char* p_RenderRegion = "RenderRegion";
 inline constexpr const char* p_SliceImage = "SliceImage";
 
+inline constexpr const char* k_SliceNameHelp =
+    "The naming convention for each slice of the image. The job's ID is added to the default.";
+
 /// The flags of a parameter that is computed for each slice.
 inline constexpr int k_ComputedForSlice =
     Parameter::NoParamDefault | Parameter::JobParameter | Parameter::NoInputDisplay;

@@ -209,6 +209,7 @@ void OnJobMsg(Farm& farm, const std::shared_ptr<JobMsg>& message, const Client& 
     } else {
         LogInfo(sender + " sent New Job '" + job->Name() + "' (" + job->TypeString() + ")");
         ResetRunTimeValues(*job);
+        NameSlices(*job);
         ConformPool(farm, *job);
         AddJob(farm, job, client);
     }
