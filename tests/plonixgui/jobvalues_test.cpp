@@ -25,11 +25,10 @@ SingleImage = yes
 CommandLine = $(Scene.Enquote)
 )";
 
-/// A product whose images are named after its output.
-constexpr const char* k_Studio = R"(
-[Module]
-ID=5f0c7b52-9d0e-4b5c-9a55-0a6d0f0f2c11
-Name=Studio
+/// Returns the file of a product whose images are named after its output.
+std::string StudioProduct(const char* name, const char* id, const char* otherRules = "")
+{
+    return std::string("[Module]\nID=") + id + "\nName=" + name + R"(
 [PrimaryParameters]
 1=Output
 [Output]
@@ -37,30 +36,19 @@ Type=File
 Flags=Parameter
 [AutoDetect]
 Output=ImageFormat=$(Output.CutExtension)%04d.png
-)";
-
-/// The same, but its output is named after its scene.
-constexpr const char* k_Pipeline = R"(
-[Module]
-ID=9b3f2c1e-64a7-4a5e-8a0a-3b8f1f2d7e55
-Name=Pipeline
-[PrimaryParameters]
-1=Output
-[Output]
-Type=File
-Flags=Parameter
-[AutoDetect]
-Scene=Output=$(Scene.CutExtension).png
-Output=ImageFormat=$(Output.CutExtension)%04d.png
-)";
+)" + otherRules;
+}
 
 class JobValuesTest : public test::BuiltInJobs {
 protected:
     JobValuesTest()
     {
         m_Modules.Write("Maya.ini", k_MayaProducts);
-        m_Modules.Write("Studio.ppx", k_Studio);
-        m_Modules.Write("Pipeline.ppx", k_Pipeline);
+        m_Modules.Write("Studio.ppx",
+                        StudioProduct("Studio", "5f0c7b52-9d0e-4b5c-9a55-0a6d0f0f2c11"));
+        m_Modules.Write("Pipeline.ppx",
+                        StudioProduct("Pipeline", "9b3f2c1e-64a7-4a5e-8a0a-3b8f1f2d7e55",
+                                      "Scene=Output=$(Scene.CutExtension).png\n"));
         Reinstall();
         InstallShots();
         for (const char* name : {"walk.0001.mb", "walk.0002.mb", "walk.0004.mb", "run_0007.mxs",
