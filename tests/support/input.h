@@ -46,11 +46,11 @@ inline void MoveMouse(wxWindow& window, const wxPoint& point)
         arrived |= event.GetPosition() == point;
     };
     window.Bind(wxEVT_MOTION, notice);
-    wxPoint target = wxDefaultPosition;
     EXPECT_TRUE(PumpUntil([&] {
-        // The window manager can move a new window once more.
-        if (const wxPoint current = window.ClientToScreen(point); !arrived && current != target) {
-            target = current;
+        // GTK drops a motion that comes while it reports another one, and the window manager can move a
+        // new window once more.
+        if (!arrived) {
+            const wxPoint target = window.ClientToScreen(point);
             // The same position again would cause no event.
             wxUIActionSimulator().MouseMove(target + wxPoint(1, 0));
             wxUIActionSimulator().MouseMove(target);
