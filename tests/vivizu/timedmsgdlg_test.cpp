@@ -15,7 +15,9 @@ protected:
     void SetUp() override
     {
         Gui::SetUp();
-        new wxPlonixFrame("main window"); // all other frames close with the first one
+        // All other frames close with the first one, and appear over its center. In the corner of the
+        // screen, the window manager would first place them elsewhere.
+        (new wxPlonixFrame("main window"))->CentreOnScreen();
     }
 
     static size_t CountBoxes() { return wxTopLevelWindows.size() - 1; }
