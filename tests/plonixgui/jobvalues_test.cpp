@@ -242,6 +242,18 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
          {"MR", {{p_Scene, m_Directory / "one.mi"}, {p_ImageFormat, "/one%d.tif"}}},
          {{"replace one with", "a.0001"}},
          {{p_ImageFormat, "/a.0001%d.tif"}, {p_SceneFormats, ""}}},
+        {"also without the replaced text",
+         {"MR", {{p_Scene, m_Directory / "one.mi"}, {p_ImageFormat, "/mine%d.tif"}}},
+         {{"replace /one with", "/a.0001"}},
+         {{p_Name, "a.0001"}, {p_ImageFormat, "/mine%d.tif"}, {p_SceneFormats, ""}}},
+        {"an entered output stays",
+         {"Pipeline", {}},
+         {{p_Scene, "/s1.x"}, {p_Output, "/b.png"}, {"replace s1 with", "s2"}},
+         {{p_Output, "/b.png"}, {p_ImageFormat, "/b%04d.png"}}},
+        {"the next scene has its own name again",
+         {"Nuke", {}},
+         {{p_Scene, "shot1.nk"}, {"replace shot1 with", "shot2"}, {p_Scene, "b.nk"}},
+         {{p_Name, "b"}}},
 
         // The names of the images
         {"the output names the images, not the scene",

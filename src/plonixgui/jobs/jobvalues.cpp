@@ -208,13 +208,21 @@ void JobValues::Replace(const String& from, const String& to, bool exact)
 
     if (!shown.contains(p_Scene) || shown.at(p_Scene) == before.at(p_Scene))
         return;
-    // Another scene has other frames. All else that was replaced counts as entered after it.
+    // Another scene has other frames. What was replaced stays, and so does an output or a project that
+    // the user has chosen.
     Enter(p_Scene, shown.at(p_Scene));
+    shown.erase(p_Scene);
+    vector<String>& kept = m_Entered.back().kept;
     const bool hasGuess = !shown.at(p_SceneFormats).Empty();
     for (const auto& [name, value] : shown) {
-        const bool isFound = hasGuess && IsOneOf(name, {p_ImageFormat, p_SceneFormats});
-        if (value != before.at(name) && !isFound && !(name %= p_Scene))
-            Enter(name, value);
+        const bool isImage = IsOneOf(name, {p_ImageFormat, p_SceneFormats});
+        const bool isFound = IsOneOf(name, {p_Name, p_Range, p_SceneNameFormat});
+        if (value.Empty() || (isImage && hasGuess) || (isFound && value == before.at(name)))
+            continue;
+        Set(name, value);
+        kept.push_back(name);
+        if (isImage)
+            kept.push_back(p_SceneFormats); // they are no guess
     }
 }
 
@@ -253,6 +261,7 @@ void JobValues::Enter(const String& name, const String& value)
                          .value = {},
                          .program = GetProgramOf(name),
                          .product = Type(),
+                         .kept = {},
                          .detected = {}});
     Set(name, value);
 }
@@ -325,10 +334,13 @@ std::optional<Detection> JobValues::StartDetection(bool hasFixedName)
 
     source->detection = Entered::k_Running;
     source->id = ++m_LastID;
-    Detection detection = {
-        .id = source->id, .type = Type(), .source = source->name, .values = GetAll(), .kept = {}};
+    Detection detection = {.id = source->id,
+                           .type = Type(),
+                           .source = source->name,
+                           .values = GetAll(),
+                           .kept = source->kept};
     if (hasFixedName)
-        detection.kept = {p_Name, p_Range};
+        detection.kept.insert(detection.kept.end(), {p_Name, p_Range});
     for (auto other = m_Entered.begin(); other != m_Entered.end(); ++other) {
         // Another scene names the next job, but another product renders the same one.
         const bool stays = IsOneOf(other->name, {p_Name, p_Range}) && !other->value.Empty()

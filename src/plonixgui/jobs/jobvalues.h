@@ -69,6 +69,7 @@ private:
         bool isSubmitted = false;
         unsigned id = 0; // of the latest detection
         enum { k_Due, k_Running, k_Done } detection = k_Due;
+        vector<String> kept; // values that stay whatever is detected
         DetectedValues detected;
     };
 
