@@ -912,6 +912,29 @@ TEST_F(JobWindows, WaitForTheFramesOfASceneThatWasTypedAfterSubmit)
     dialog->Destroy();
 }
 
+TEST_F(JobWindows, SubmitNoJobThatWasLoadedWhileAnotherOneWaited)
+{
+    std::promise<void> loaded;
+    const UID type =
+        InstallSceneProduct([read = loaded.get_future().share()](OptionMap&) { read.wait(); });
+    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Status, "7"}}));
+    const auto isReady = [&] {
+        return FindIn(*dialog, [](wxWindow& window) {
+            return window.GetLabel() == "Su&bmit Copy" && window.IsEnabled();
+        });
+    };
+    const test::CountedMessages questions;
+    Edit(*dialog, p_Scene, "slow");
+    DiscardSent();
+    Press(*dialog, "Submit");
+    EXPECT_FALSE(isReady());
+    dialog->ShowCopyOf(*test::NewJob(type, {{p_Status, "7"}}));
+    EXPECT_TRUE(test::PumpUntil(isReady));
+    EXPECT_TRUE(TakeSent<JobMsg>().empty());
+    loaded.set_value();
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, CopyAJobWithTheFramesOfItsScene)
 {
     const UID type = InstallSceneProduct([](OptionMap& values) { values[k_Frames] = "1-9"; });

@@ -430,6 +430,7 @@ void JobDlg::ShowJob(const Job& job)
     }
     ShowValues();
     DetectNext(); // ends the wait for what was detected before
+    m_Detector.WhenDone([this] { EnableJobButtons(true); }); // one was pressed for the other job
 }
 
 void JobDlg::ShowCopyOf(const Job& job)

@@ -98,6 +98,7 @@ private:
     bool TransferDataFromWindow() override;
     void OnSubmit();
     void OnSubmitCopy();
+    void EnableJobButtons(bool enable);
     /// Returns false if values are still being detected. The button is then pressed again as soon as
     /// they are known.
     bool HasFinalValues(wxpButton& button);

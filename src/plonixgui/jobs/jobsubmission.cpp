@@ -222,6 +222,12 @@ bool JobDlg::Try(const std::function<void()>& submit)
     }
 }
 
+void JobDlg::EnableJobButtons(bool enable)
+{
+    for (wxpButton* const each : m_JobButtons)
+        each->Enable(enable);
+}
+
 bool JobDlg::HasFinalValues(wxpButton& button)
 {
     CommitEdits();
@@ -229,13 +235,9 @@ bool JobDlg::HasFinalValues(wxpButton& button)
     if (!m_Detector.IsBusy())
         return true;
 
-    const auto enableButtons = [this](bool enable) {
-        for (wxpButton* const each : m_JobButtons)
-            each->Enable(enable);
-    };
-    enableButtons(false);
-    m_Detector.WhenDone([&button, enableButtons] {
-        enableButtons(true);
+    EnableJobButtons(false);
+    m_Detector.WhenDone([this, &button] {
+        EnableJobButtons(true);
         // The focus was lost with the disabled button, and the window would ignore every key.
         if (!wxWindow::FindFocus())
             button.SetFocus();
