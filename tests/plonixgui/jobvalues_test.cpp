@@ -48,7 +48,8 @@ protected:
                         StudioProduct("Studio", "5f0c7b52-9d0e-4b5c-9a55-0a6d0f0f2c11"));
         m_Modules.Write("Pipeline.ppx",
                         StudioProduct("Pipeline", "9b3f2c1e-64a7-4a5e-8a0a-3b8f1f2d7e55",
-                                      "Scene=Output=$(Scene.CutExtension).png\n"));
+                                      "Scene=Output=$(Scene.CutExtension).png\n"
+                                      "Note=ImageFormat=$(Output.CutExtension)$(Note)%04d.png\n"));
         Reinstall();
         InstallShots();
         for (const char* name : {"walk.0001.mb", "walk.0002.mb", "walk.0004.mb", "run_0007.mxs",
@@ -264,6 +265,10 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
          {"Studio", {{p_Output, "/b.png"}, {p_ImageFormat, "/b%04d.png"}}},
          {{p_Output, ""}},
          {{p_ImageFormat, ""}}},
+        {"but another part of their names can be missing",
+         {"Pipeline", {}},
+         {{p_Output, "/b.png"}, {p_Note, "_v2"}, {p_Note, ""}},
+         {{p_ImageFormat, "/b%04d.png"}}},
         {"the scene gives the output, and that the images",
          {"Pipeline", {}},
          {{p_Scene, "/s.x"}},

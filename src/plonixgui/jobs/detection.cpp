@@ -17,14 +17,16 @@ String ValueOf(const OptionMap& values, const String& name)
     return found == values.end() ? String() : found->second;
 }
 
-/// True if a rule of the product names the images. The farm then waits for them, as for typed ones.
-bool HasImageRule(const UID& type, const String& source)
+/// Returns the rule of the product that names the images. The farm then waits for them, as for typed
+/// ones. Returns an empty string if there is none.
+String GetImageRule(const UID& type, const String& source)
 {
     const auto product = JobFactory::GetProduct(type);
     if (!product)
-        return false;
-    const auto rule = product->GetAutoDetectStrings().find(source);
-    return rule != product->GetAutoDetectStrings().end() && rule->second.contains(p_ImageFormat);
+        return {};
+    const auto rules = product->GetAutoDetectStrings().find(source);
+    return rules == product->GetAutoDetectStrings().end() ? String()
+                                                          : ValueOf(rules->second, p_ImageFormat);
 }
 
 /// Returns `before` with the values that follow from one of them.
@@ -39,9 +41,9 @@ OptionMap DetectFrom(const UID& type, const String& source, const OptionMap& bef
                    + "' could not be detected: " + e.Message());
         return before;
     }
-    if (HasImageRule(type, source)) {
+    if (const String rule = GetImageRule(type, source); !rule.Empty()) {
         values[p_SceneFormats].Clear();
-        if (values[source].Empty()) // the rest of the pattern names no image
+        if (values[source].Empty() && rule.StartsWith("$(" + source)) // the rest names no image
             values[p_ImageFormat].Clear();
     } else if (values[p_ImageFormat] != ValueOf(before, p_ImageFormat)) {
         values[p_SceneFormats] = values[p_ImageFormat];
