@@ -940,10 +940,9 @@ TEST_F(JobWindows, CopyAJobWithTheFramesOfItsScene)
     const UID type = InstallSceneProduct([](OptionMap& values) { values[k_Frames] = "1-9"; });
     auto* const dialog = new JobDlg(test::NewJob(type, {{p_Name, "shot"}, {p_Status, "0"}}));
     Edit(*dialog, p_Scene, "first");
-    const size_t windows = wxTopLevelWindows.size();
     Press(*dialog, "&Copy");
-    ASSERT_TRUE(test::PumpUntil([&] { return wxTopLevelWindows.size() > windows; }));
-    wxWindow* const copy = wxTopLevelWindows.GetLast()->GetData();
+    ASSERT_TRUE(test::PumpUntil([&] { return wxTopLevelWindows.back() != dialog; }));
+    wxWindow* const copy = wxTopLevelWindows.back();
     EXPECT_EQ(Submit(*copy)->Get(k_Frames), "1-9");
     copy->Destroy();
     dialog->Destroy();
