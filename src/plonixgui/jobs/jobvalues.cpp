@@ -339,6 +339,9 @@ std::optional<Detection> JobValues::StartDetection(bool hasFixedName)
                            .source = source->name,
                            .values = GetAll(),
                            .kept = source->kept};
+    std::erase_if(detection.kept, [this](const String& name) { // the output of another program
+        return Get((name %= p_SceneFormats) ? p_ImageFormat : name).Empty();
+    });
     if (hasFixedName)
         detection.kept.insert(detection.kept.end(), {p_Name, p_Range});
     for (auto other = m_Entered.begin(); other != m_Entered.end(); ++other) {
