@@ -101,6 +101,21 @@ TEST_F(WakePlannerTest, LeavesEnginesAsleepThatAreBarredFromTheProduct)
     EXPECT_THAT(Turn(), ElementsAre("unlucky"));
 }
 
+TEST_F(WakePlannerTest, WakesAnotherEngineForAJobThatTheOnlyOneAwakeMayNotRetry)
+{
+    farm->maxTypeFailures = 2;
+    const EnginePtr broken = AddEngine("broken");
+    AddSleeper("good");
+    const UID earlier = AddJob("earlier", {{p_Status, "7"}});
+    const UID job = AddJob("j", {{p_Range, "1"}});
+    AddTry(earlier, *broken, JobStatus::Unsuccessful);
+    AddTry(job, *broken, JobStatus::Unsuccessful);
+    Failures::EngineCompleted(*farm->jobs.Find(earlier), UID(true));
+
+    ASSERT_THAT(Dispatch(), IsEmpty());
+    EXPECT_THAT(Turn(), ElementsAre("good"));
+}
+
 TEST_F(WakePlannerTest, WaitsLongerAfterEachPacketAndLetsAnEngineSleepItsMinimum)
 {
     SetOption("MinOnlineEngines", "1");

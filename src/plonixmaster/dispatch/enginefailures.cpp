@@ -20,4 +20,11 @@ map<UID, EngineFault> FindEngineFaults(const Farm& farm, const UID& engine)
     return faults;
 }
 
+bool MayNotRetry(const Farm& farm, const EngineFault& fault, const UID& engine, const UID& job)
+{
+    return HasReachedLimit(fault.recentJobs, farm.maxTypeFailures)
+        && Failures::EngineJobFailuresCount(engine, job) > 0
+        && !farm.jobs.Histories().HasCompleted(job, engine);
+}
+
 }

@@ -25,6 +25,10 @@ struct EngineFault {
 /// Returns the faults by product.
 map<UID, EngineFault> FindEngineFaults(const Farm& farm, const UID& engine);
 
+/// True if the engine has failed on the job, and seems to be broken. Several broken engines would
+/// otherwise take each waiting job to its total limit, before any other engine has begun it.
+bool MayNotRetry(const Farm& farm, const EngineFault& fault, const UID& engine, const UID& job);
+
 /// A negative limit is none.
 inline bool HasReachedLimit(uint64 failures, int limit)
 {

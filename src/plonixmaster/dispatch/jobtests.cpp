@@ -113,10 +113,7 @@ Verdict TestEngineFailures(Trial& trial)
         return RefuseJob(
             trial, [&] { return SFormat("Hit Engine failure limit for this job (%d)", limit); });
     }
-    // Several broken engines would otherwise take each waiting job to its total limit, before any
-    // other engine has begun it.
-    if (failures > 0 && HasReachedLimit(fault.recentJobs, maxTypeFailures)
-        && !trial.pass.farm.jobs.Histories().HasCompleted(trial.row.id, visit.id)) {
+    if (MayNotRetry(trial.pass.farm, fault, visit.id, trial.row.id)) {
         return RefuseJob(trial, [&] {
             return SFormat("Engine has failed on it, and on %llu jobs since it last completed work "
                            "of this type",

@@ -60,11 +60,14 @@ const char* WhyEngineCannotTake(const Farm& farm, const Engine& engine, const Jo
         return " cannot work on jobs from this pool";
     if (job.Get(p_ExcludeEngines).Contains(engine.ID().ToString()))
         return " is excluded from working on this job";
-    if (HasReachedLimit(FindEngineFaults(farm, engine.ID())[job.Type()].jobs, farm.maxTypeFailures))
+    const EngineFault fault = FindEngineFaults(farm, engine.ID())[job.Type()];
+    if (HasReachedLimit(fault.jobs, farm.maxTypeFailures))
         return " has failed on this type of job too many times";
     if (HasReachedLimit(Failures::EngineJobFailuresCount(engine.ID(), job.ID()),
                         farm.maxJobFailures))
         return " has failed on this job too many times";
+    if (MayNotRetry(farm, fault, engine.ID(), job.ID()))
+        return " has failed on this job, and on others since it last completed work of this type";
     return "";
 }
 
