@@ -255,15 +255,22 @@ TEST_F(EngineConnections, RepeatedConnectionEndsOnlyTheUnitsThatHadStarted)
 
 TEST_F(EngineConnections, UnitThatWasSentOnAnOldConnectionEndsWithTheEnginesAnswer)
 {
-    const UID job = Submit(NewSequenceJob("1"));
-    const Unit unit = Dispatch(engine).at(0);
-    engine.Connect();
-    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::Lost));
-    EXPECT_THAT(Dispatch(engine), IsEmpty()) << "the engine may still have received it";
+    for (const bool masterRestarts : {false, true}) {
+        const UID job = Submit(NewSequenceJob("1"));
+        const Unit unit = Dispatch(engine).at(0);
+        if (masterRestarts) {
+            farm.Restart();
+            engine.Connect({unit});
+        }
+        engine.Connect();
+        EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::Lost));
+        EXPECT_THAT(Dispatch(engine), IsEmpty()) << "the engine may still have received it";
 
-    engine.Finish(unit, JobStatus::Lost);
-    EXPECT_EQ(StatusOf(job), JobStatus::Pending);
-    ExpectNothingBooked(engine);
+        engine.Finish(unit, JobStatus::Lost);
+        EXPECT_EQ(StatusOf(job), JobStatus::Pending);
+        ExpectNothingBooked(engine);
+        SetParameter(job, p_Status, "8");
+    }
 }
 
 TEST_F(EngineConnections, ReconnectionDoesNotRestartTheStartTimeout)

@@ -111,10 +111,13 @@ private:
         Book(*info->unit);
         // Before a unit starts, it may run the first work of its job, which must not count as
         // overtime. The unit was delivered, although the engine may have left at that moment.
-        if (reported->Status() == JobStatus::Assigned)
+        if (reported->Status() == JobStatus::Assigned) {
             m_Farm.undeliveredWork.With([&](vector<UID>& units) { std::erase(units, id); });
-        else if (!info->started)
+            // Another master can have sent it. If the engine returns without it, it must be asked.
+            static_cast<void>(m_Engine->SetConnectionOf(id, m_Client));
+        } else if (!info->started) {
             m_Farm.work.WorkStarted(id, SteadyClock::now());
+        }
         AdoptImages(*info->unit, *reported);
         return info->unit;
     }
