@@ -166,6 +166,9 @@ TEST_F(Render, AUnitFailsIfItsOwnImagesShowThatAFrameIsMissing)
         {"1-3", {"L.0001.exr", "L.0002.exr", "L.0003.exr", "R.0001.exr"}, JobStatus::Unsuccessful},
         {"1-2", {"cam1.0001.exr", "cam1.0002.exr", "cam2.0001.exr"}, JobStatus::Unsuccessful},
         {"1-2", {"L.1.exr", "L.2.exr", "R.1.exr"}, JobStatus::Unsuccessful},
+        {"9-10",
+         {"sh0010_L.0009.exr", "sh0010_L.0010.exr", "sh0010_R.0009.exr"},
+         JobStatus::Unsuccessful},
         {"1-2", {"thumb.0001.jpg", "L.0001.exr", "L.0002.exr"}, JobStatus::Complete},
         {"1-2", {"L.1.exr", "L.2.exr", "contact_v1.jpg"}, JobStatus::Complete},
         {"1-2", {"L.0001.exr", "L.0002.exr", "sky_v001.exr"}, JobStatus::Complete},
@@ -176,6 +179,9 @@ TEST_F(Render, AUnitFailsIfItsOwnImagesShowThatAFrameIsMissing)
          JobStatus::Complete},
         {"10-11",
          {"sh0010_L.0010.exr", "sh0010_L.0011.exr", "sh0010_R.0011.exr"},
+         JobStatus::Complete},
+        {"1-3",
+         {"sh0001_L.0001.exr", "sh0001_L.0002.exr", "sh0001_L.0003.exr", "sh0001_R.0002.exr"},
          JobStatus::Complete},
     };
     for (const auto& [range, images, status, detects] : cases) {

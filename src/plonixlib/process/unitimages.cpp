@@ -269,12 +269,12 @@ bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
 bool UnitImages::EndsEarly(const Sequence& sequence) const
 {
     const auto hasFrame = [&](int number) { return sequence.numbers.contains(number); };
-    const auto showsLastFrame = [&](const Sequence* rival) {
-        return rival->numbers.contains(m_Frames.tail()) && !IsSupersededBy(*rival, sequence);
+    const auto isAsLikely = [&](const Sequence* rival) {
+        return PlaceHasAllFrames(*rival) && !IsSupersededBy(*rival, sequence);
     };
     if (!hasFrame(m_Frames.head()) || hasFrame(m_Frames.tail())
         || !std::ranges::is_partitioned(m_Frames, hasFrame)
-        || std::ranges::any_of(sequence.rivals, showsLastFrame))
+        || std::ranges::any_of(sequence.rivals, isAsLikely))
         return false;
 
     return std::ranges::any_of(m_Sequences, [&](const auto& item) {
