@@ -339,7 +339,8 @@ std::optional<Detection> JobValues::StartDetection(bool hasFixedName)
                            .source = source->name,
                            .values = GetAll(),
                            .kept = source->kept};
-    std::erase_if(detection.kept, [this](const String& name) { // the output of another program
+    // Another program may still lack what was kept, such as an output.
+    std::erase_if(detection.kept, [this](const String& name) {
         return Get((name %= p_SceneFormats) ? p_ImageFormat : name).Empty();
     });
     if (hasFixedName)
