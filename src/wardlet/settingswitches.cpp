@@ -25,6 +25,26 @@ bool SetRestriction(SwitchArguments& arguments, WardletRequests& requests, bool 
     return true;
 }
 
+/// Reports an error after which nothing is changed.
+bool RefuseUserLimit(WardletRequests& requests, const String& error)
+{
+    requests.userLimitRefused = true;
+    return RefuseSwitch(error);
+}
+
+/// Returns false after reporting why. `action` is "set" or "remove".
+bool IsUserName(const String& user, const char* action, WardletRequests& requests)
+{
+    const String cannot = SFormat("Cannot %s limits for ", action);
+    if (user.Empty())
+        return RefuseUserLimit(requests, cannot + "empty Creator user names");
+    if (user.StartsWith("-")) {
+        return RefuseUserLimit(
+            requests, cannot + "'" + user + "', because no Creator user name begins with '-'");
+    }
+    return true;
+}
+
 }
 
 bool AddOption(SwitchArguments& arguments, WardletRequests& requests)
@@ -101,17 +121,21 @@ bool SetUserLimit(SwitchArguments& arguments, WardletRequests& requests)
     if (!arguments.Expect(2))
         return false;
     const String user = arguments.Take();
-    const int limit = arguments.Take().Int();
-    if (limit < 0)
-        return RefuseSwitch("Cannot set limits without a valid (positive) limit value");
-    if (user.Empty())
-        return RefuseSwitch("Cannot set limits for empty Creator user names");
-    if (!FitsUserLimits(user))
-        return RefuseSwitch(
+    const String limit = arguments.Take();
+    if (!limit.RegexMatch(R"(\d+)")) {
+        return RefuseUserLimit(requests,
+                               "Cannot set limits without a valid (positive) limit value");
+    }
+    if (!IsUserName(user, "set", requests))
+        return false;
+    if (!FitsUserLimits(user)) {
+        return RefuseUserLimit(
+            requests,
             "Cannot set limits for Creator user names that contain ';', '=' or an unmatched '\"'");
+    }
 
-    requests.userLimits.push_back({UserLimitRequest::Set, user, limit});
-    LogSystem("Setting user limit for '" + user + SFormat("' to: %d", limit));
+    requests.userLimits.push_back({UserLimitRequest::Set, user, limit.Int()});
+    LogSystem("Setting user limit for '" + user + "' to: " + limit);
     return true;
 }
 
@@ -124,8 +148,8 @@ bool RemoveUserLimit(SwitchArguments& arguments, WardletRequests& requests)
     }
 
     const String user = arguments.Take();
-    if (user.Empty())
-        return RefuseSwitch("Cannot remove limits for empty Creator user names");
+    if (!IsUserName(user, "remove", requests))
+        return false;
 
     requests.userLimits.push_back({UserLimitRequest::Remove, user});
     LogSystem("Removing user Limit for: " + user);

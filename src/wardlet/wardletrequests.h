@@ -29,6 +29,7 @@ struct WardletRequests {
     bool shutdown = false;
 
     bool productSwitchFailed = false;
+    bool userLimitRefused = false;
 };
 
 }
