@@ -317,7 +317,7 @@ TEST_F(PassJobs, DetectScenesThatAreNumberedWithFourDigits)
         {"Indigo", {"b0999.igs", "b1000.igs"}, "b", "999-1000", "b$(Frame.Pad:4).igs"},
         {"Maxwell", {"c_..0007.mxs", "c_..0008.mxs"}, "c_", "7-8", "c_..$(Frame.Pad:4).mxs"},
         {"Thea", {"d.0007.scn.thea", "d.0006.scn.thea"}, "d", "6-7", "d.$(Frame.Pad:4).scn.thea"},
-        {"Fry", {"e_0007.fry", "e_0009.fry"}, "e_0007", "7", "e_$(Frame.Pad:4).fry"},
+        {"Fry", {"e_0020.fry", "e_0010.fry", "e_0030.fry"}, "e_0020", "20"},
         {"Fry", {"f_007.fry", "f_008.fry"}, "f_007"},
         {"Fry", {"g_00007.fry", "g_00008.fry"}, "g_00007"},
         {"Fry", {"h.0010.b3.fry", "h.0011.b3.fry"}, "h.0010.b3"},
@@ -338,22 +338,13 @@ TEST_F(PassJobs, DetectScenesThatAreNumberedWithFourDigits)
     }
 }
 
-TEST_F(PassJobs, KeepTheRangeOfASceneWhoseOptionsDependOnTheFrame)
+TEST_F(PassJobs, KeepTheRangeOfScenesWithGaps)
 {
-    const Path scene = Write("sh0010.x");
-    const std::tuple<const char*, const char*, const char*> cases[] = {
-        {"Maxwell", "Extra", "-camera:cam$(Frame)"},
-        {"Indigo", "Settings", "o:/cam$(Frame.Pad:4).png"},
-        {"Thea", "RenderCommand", "-frame $(frame)"},
-    };
-    for (const auto& [product, option, value] : cases) {
-        const OptionMap values = {{p_Name, "sh0010"}, {p_Scene, scene}, {option, value}};
-        EXPECT_EQ(Detect(product, p_Scene, values), values);
-
-        OptionMap enteredLater = values;
-        enteredLater[p_Scene].Replace("0010", "$(Frame.Pad:4)");
-        EXPECT_EQ(Detect(product, option, enteredLater), values);
-    }
+    Write("e_0010.fry");
+    Write("e_0020.fry");
+    const OptionMap values = {
+        {p_Name, "e_0010"}, {p_Range, "10,20"}, {p_Scene, m_Directory / "e_$(Frame.Pad:4).fry"}};
+    EXPECT_EQ(Detect("Fry", p_Scene, values), values);
 }
 
 TEST_F(PassJobs, AreRefusedIfTheirFramesWouldBeWrittenIntoOneFile)

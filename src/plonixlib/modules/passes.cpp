@@ -8,8 +8,6 @@ namespace plonix {
 namespace {
 
 constexpr const char* k_FrameReference = "$(Frame.Pad:4)";
-/// With a reference to the frame, one scene can show all frames, for example from different cameras.
-constexpr const char* k_Options[] = {"Extra", "Settings", "RenderCommand"};
 
 /// Returns the lowest of the files that a scene with the reference stands for, or else the scene.
 Path FirstFileOf(const Path& scene)
@@ -26,33 +24,6 @@ Path FirstFileOf(const Path& scene)
             first = file.Name();
     }
     return first.Empty() ? scene : first;
-}
-
-bool OptionsDependOnFrame(const OptionMap& values)
-{
-    return std::ranges::any_of(k_Options, [&](const char* name) {
-        const auto option = values.find(name);
-        return option != values.end() && option->second.Contains("$(Frame", /*exact=*/false);
-    });
-}
-
-std::optional<SceneSequence> FindScenes(const Path& scene, bool needsNeighbour)
-{
-    return SceneSequence::Find(scene,
-                               {.minimumDigits = 4,
-                                .maximumDigits = 4,
-                                .trimFromName = ".",
-                                .needsNeighbour = needsNeighbour});
-}
-
-/// Names the only file of a numbered scene again, once its options can tell the frames apart.
-void KeepSceneForAllFrames(OptionMap& values)
-{
-    if (!OptionsDependOnFrame(values))
-        return;
-    const Path scene = FirstFileOf(values[p_Scene]);
-    if (!FindScenes(scene, /*needsNeighbour=*/true))
-        values[p_Scene] = scene;
 }
 
 }
@@ -82,8 +53,6 @@ std::shared_ptr<Product> PassProduct::Build(const ProductSection& section) const
 
 void AutoDetectPasses(const UID&, const String& changed, OptionMap& values)
 {
-    if (std::ranges::any_of(k_Options, [&](const char* name) { return changed %= name; }))
-        return KeepSceneForAllFrames(values);
     if (!(changed %= p_Scene))
         return;
 
@@ -93,15 +62,19 @@ void AutoDetectPasses(const UID&, const String& changed, OptionMap& values)
     values[p_Scene] = given;
     const Path scene = FirstFileOf(given);
     values[p_Name] = SceneName(scene);
-    // A corrected scene can be alone in its directory. With the range of the previous job, it would
-    // also be rendered into the images of other frames.
-    const bool canBeAlone = scene == given && !OptionsDependOnFrame(values);
-    const auto sequence = FindScenes(scene, /*needsNeighbour=*/!canBeAlone);
+    // A typed reference can stand for scenes with gaps, such as every tenth frame. Their range stays.
+    const auto sequence = SceneSequence::Find(scene,
+                                              {.minimumDigits = 4,
+                                               .maximumDigits = 4,
+                                               .trimFromName = ".",
+                                               .needsNeighbour = scene != given});
     if (!sequence)
         return;
 
     sequence->Describe(values);
-    values[p_Scene] = sequence->ReplaceFrame([](int) { return k_FrameReference; });
+    // One scene can also show all frames, for example from different cameras.
+    if (sequence->frames.first != sequence->frames.last)
+        values[p_Scene] = sequence->ReplaceFrame([](int) { return k_FrameReference; });
 }
 
 }

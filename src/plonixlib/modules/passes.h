@@ -41,7 +41,7 @@ struct PassProduct {
 };
 
 /// Names the job after its scene. If the scene is numbered with four digits, sets the range to that
-/// number and its neighbours, and replaces the number with a reference to the frame.
+/// number and its neighbours. If there are any, replaces the number with a reference to the frame.
 void AutoDetectPasses(const UID& type, const String& changed, OptionMap& values);
 
 }
