@@ -2,6 +2,9 @@
 
 #include <span>
 
+#include <plonix/distributornames.h>
+#include <plonix/plonixobject.h>
+
 namespace plonix {
 
 class Job;
@@ -11,6 +14,10 @@ class Job;
 /// transfer, these are the values that its only unit has read.
 /// They are fixed while a unit runs, and while Job::Distributor::HasBegun is true.
 std::span<const char* const> CommonValues(const Job& job);
+
+/// The values that the client detects from a scene. An update with another scene than the fixed one
+/// changes none of them, because the job would have the frames of the other scene.
+inline constexpr const char* k_ValuesOfScene[] = {p_Name, p_Range};
 
 /// Gives the slices of a new job names of their own, unless the user has named them. The products'
 /// defaults cannot do so, because jobs that an earlier version has begun must keep their names.

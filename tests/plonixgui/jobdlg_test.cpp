@@ -586,6 +586,8 @@ TEST_F(JobWindows, ShowTheValuesThatTheMasterHasKept)
         return TakeSent<JobMsg>().at(0)->m_Job;
     };
     Type(*dialog, p_RenumberStart, "100");
+    Type(*dialog, p_Range, "7-8"); // with another scene
+    Type(*dialog, p_Name, "run");
     update();
     Type(*dialog, p_Note, "not reported yet");
     EXPECT_EQ(update()->Get(p_RenumberStart), "100");
@@ -596,6 +598,8 @@ TEST_F(JobWindows, ShowTheValuesThatTheMasterHasKept)
     Receive(refusal);
     const auto next = update();
     EXPECT_EQ(next->Get(p_RenumberStart), "");
+    EXPECT_EQ(next->Get(p_Range), "1-4");
+    EXPECT_EQ(next->Name(), "shot");
     EXPECT_EQ(next->Note(), "not reported yet");
     dialog->Destroy();
 }

@@ -1046,6 +1046,38 @@ TEST_F(JobLifecycle, ValuesThatAllUnitsShareStayOnceOneHasBegun)
     }
 }
 
+TEST_F(StoppedPasses, KeepTheFramesOfTheirSceneIfAnotherOneIsRefused)
+{
+    const struct {
+        OptionMap edited;
+        const char *range, *name;
+        vector<const char*> refused;
+    } cases[] = {
+        {{{p_Scene, "b"}, {p_Range, "7-8"}, {p_Name, "b"}}, "1-2", "a", {"Scene", "Range", "Name"}},
+        {{{p_Range, "7-8"}, {p_Name, "b"}}, "7-8", "b", {}},
+    };
+    for (const auto& [values, range, name, refused] : cases) {
+        const UID id = Submit(NewPassJob({{p_Scene, "a"}, {p_Range, "1-2"}, {p_Name, "a"}}));
+        const Unit pass = RunUnit(engine);
+        const auto edited = farm->jobs.Find(id);
+        for (const auto& [changed, value] : values)
+            edited->Set(changed, value);
+        farm.host.Take(user);
+        Submit(edited);
+
+        const auto job = farm->jobs.Find(id);
+        EXPECT_EQ(job->Get(p_Scene), "a");
+        EXPECT_EQ(job->Get(p_Range), range);
+        EXPECT_EQ(job->Name(), name);
+        const auto refusals = farm.host.Take<RequestFailedMsg>(user);
+        ASSERT_THAT(refusals, SizeIs(!refused.empty()));
+        for (const char* value : refused)
+            EXPECT_THAT(refusals[0]->m_Reason, testing::HasSubstr(value));
+        engine.Finish(pass, JobStatus::Unsuccessful);
+        Delete(id, /*immediately=*/true);
+    }
+}
+
 TEST_F(JobLifecycle, FailureResetReachesTheEnginesThatFailed)
 {
     const UID job = Submit(NewSequenceJob("1"));

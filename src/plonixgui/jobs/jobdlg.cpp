@@ -307,9 +307,11 @@ void JobDlg::ForgetRefusedEdits()
     const std::shared_ptr<const Job> job = JobList::GetJobA(m_Job->ID());
     if (!job)
         return;
-    const auto kept = CommonValues(*job);
     for (const auto& [name, sent] : SentEdits(m_Unconfirmed)) {
-        if (std::ranges::any_of(kept, [&](const char* other) { return name %= other; }))
+        const auto isOneOf = [&](const auto& names) {
+            return std::ranges::any_of(names, [&](const char* other) { return name %= other; });
+        };
+        if (isOneOf(CommonValues(*job)) || isOneOf(k_ValuesOfScene))
             m_Unconfirmed.OnReported(name, sent.back()); // it is answered
     }
     FollowJob(*job);

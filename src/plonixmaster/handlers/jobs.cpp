@@ -11,6 +11,7 @@
 #include <plonix/parameter.h>
 #include <plonix/processnames.h>
 #include <plonix/renderjob.h>
+#include <plonix/rendernames.h>
 #include <plonix/repeatmergedistributor.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
@@ -88,9 +89,16 @@ vector<const char*> FixedValues(const LockedJob& job)
 vector<const char*> RestoreFixedValues(const LockedJob& job, Job& edited)
 {
     const Job::RawValuesScope raw;
+    const auto differs = [&](const char* name) {
+        return edited.GetParameterString(name) != job->GetParameterString(name);
+    };
+    vector<const char*> fixed = FixedValues(job);
+    if (std::ranges::count(fixed, std::string_view(p_Scene)) > 0 && differs(p_Scene))
+        fixed.insert(fixed.end(), std::begin(k_ValuesOfScene), std::end(k_ValuesOfScene));
+
     vector<const char*> restored;
-    for (const char* name : FixedValues(job)) {
-        if (edited.GetParameterString(name) == job->GetParameterString(name))
+    for (const char* name : fixed) {
+        if (!differs(name))
             continue;
         if (job->Has(name))
             edited.Set(name, job->Get(name));
