@@ -6,6 +6,8 @@ namespace plonix {
 inline constexpr const char* p_MergeExecutable = "MergeExecutable";
 inline constexpr const char* p_ImageOutput = "ImageOutput";
 inline constexpr const char* p_Output = "Output";
+/// What replaces settings of an Indigo scene. Its files are images that the renderer writes.
+inline constexpr const char* p_IndigoOverrides = "Settings";
 
 // Commands.
 inline constexpr const char* c_StopAllAndMerge = "Stop All Work and Merge";

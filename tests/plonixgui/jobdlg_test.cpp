@@ -18,11 +18,11 @@
 #include <plonix/jobfile.h>
 #include <plonix/jobnames.h>
 #include <plonix/jobstatus.h>
+#include <plonix/mergenames.h>
 #include <plonix/plonixapp.h>
 #include <plonix/poolmessages.h>
 #include <plonix/productmessages.h>
 #include <plonix/rendernames.h>
-#include <plonix/repeatmergejob.h>
 #include <plonix/sequencedistributor.h>
 #include <zelk/format.h>
 #include <zelk/optionsfile.h>
@@ -101,10 +101,9 @@ protected:
     /// Also tells the dialog, as the end of a real edit does.
     static void Edit(wxWindow& dialog, const String& name, const String& value)
     {
-        Type(dialog, name, value);
         EXPECT_TRUE(FindIn(dialog, [&](wxWindow& window) {
             auto* const grid = dynamic_cast<PropertyGrid*>(&window);
-            if (!grid)
+            if (!grid || !grid->SetParameter(name, value))
                 return false;
             PropertyChangedEvent event(*grid, name, value, /*checked=*/false);
             return grid->ProcessWindowEvent(event);
@@ -354,19 +353,26 @@ TEST_F(JobWindows, RefuseTypingErrorsInEditedRanges)
 
 TEST_F(JobWindows, RefuseEditsThatPutAllFramesIntoOneFile)
 {
-    const UID type = test::InstallProduct<test::JobWith<RepeatMerge::Distributor>>(
-        std::array{ParameterRow{.name = p_Range, .flags = Parameter::JobParameter},
-                   ParameterRow{.name = p_Output, .flags = Parameter::JobParameter}});
-    const auto job = test::NewJob(type, {{p_Range, "1-3"}, {p_Output, "a$(Frame).mxi"}});
-    Receive(JobMsg::Create(job));
-    auto* const dialog = new JobDlg(job);
-    Type(*dialog, p_Output, "a.mxi");
-    DiscardSent();
-    const test::CountedMessages messages;
-    Press(*dialog, "Update");
-    EXPECT_EQ(messages.count, 1);
-    EXPECT_TRUE(TakeSent<JobMsg>().empty());
-    dialog->Destroy();
+    const test::ModulesDirectory modules;
+    modules.InstallProducts();
+    UID type;
+    ASSERT_TRUE(JobFactory::FindType("Indigo", type));
+    const std::pair<const char*, const char*> edits[] = {{p_Output, "a.igi"}, {"o", "a.png"}};
+    for (const auto& [name, value] : edits) {
+        const auto job = test::NewJob(type,
+                                      {{p_Range, "1-3"},
+                                       {p_Output, "a$(Frame).igi"},
+                                       {p_IndigoOverrides, "o:a$(Frame).png"}});
+        Receive(JobMsg::Create(job));
+        auto* const dialog = new JobDlg(job);
+        Edit(*dialog, name, value);
+        DiscardSent();
+        const test::CountedMessages messages;
+        Press(*dialog, "Update");
+        EXPECT_TRUE(test::PumpUntil([&] { return messages.count == 1; })) << name;
+        EXPECT_TRUE(TakeSent<JobMsg>().empty()) << name;
+        dialog->Destroy();
+    }
 }
 
 TEST_F(JobWindows, RefuseToWaitForAnythingButTheIDsOfJobs)

@@ -355,6 +355,7 @@ TEST_F(PassJobs, AreRefusedIfTheirFramesWouldBeWrittenIntoOneFile)
     const struct {
         OptionMap values;
         const char* error = "";
+        const char* product = "Maxwell";
     } cases[] = {
         {{{p_Scene, "/s.mxs"}}},
         {{{p_Scene, "/s.mxs"}, {p_Range, "7"}}},
@@ -375,11 +376,25 @@ TEST_F(PassJobs, AreRefusedIfTheirFramesWouldBeWrittenIntoOneFile)
         {{{p_Scene, "/s.mxs"}, {p_Range, "1-2"}, {p_ImageOutput, "/$(Frame).png"}}},
         {{{p_Scene, "/s.mxs"}, {p_Range, "1-2"}, {p_ImageOutput, "/$(Frame).png"}, {p_Repeat, "2"}},
          k_SameFile},
+
+        {{{p_Scene, numbered}, {p_Range, "1-2"}, {p_IndigoOverrides, "halt:9 o:\"/a b/i.png\""}},
+         "its PNG Path needs",
+         "Indigo"},
+        {{{p_Scene, numbered},
+          {p_Range, "1-2"},
+          {p_IndigoOverrides, "o:/$(Frame.Pad:4).png texro:/i.exr"},
+          {p_Output, "/$(Frame).igi"},
+          {p_Repeat, "2"}},
+         "its Tone Mapped EXR needs",
+         "Indigo"},
+        {{{p_Scene, numbered}, {p_Range, "1-2"}, {p_IndigoOverrides, "uexro:/i$(Frame).exr"}},
+         "",
+         "Indigo"},
     };
     for (const auto& c : cases) {
         String error;
         try {
-            CheckFrames(*NewJob(TypeOf("Maxwell"), c.values));
+            CheckFrames(*NewJob(TypeOf(c.product), c.values));
         } catch (const Exception& e) {
             error = e.Message();
         }

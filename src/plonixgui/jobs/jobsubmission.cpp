@@ -271,7 +271,9 @@ void JobDlg::CheckFrames(bool isNew)
     };
     if (isNew || isEdited(p_Range))
         plonix::CheckFrames(*CreateJob());
-    else if (std::ranges::any_of(std::array{p_Repeat, p_Scene, p_Output, p_ImageOutput}, isEdited))
+    else if (std::ranges::any_of(
+                 std::array{p_Repeat, p_Scene, p_Output, p_ImageOutput, p_IndigoOverrides},
+                 isEdited))
         CheckFilesOfFrames(*CreateJob());
 }
 

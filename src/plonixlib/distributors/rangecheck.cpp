@@ -3,7 +3,9 @@
 #include <charconv>
 
 #include <plonix/genericdistributor.h>
+#include <plonix/jobfactory.h>
 #include <plonix/mergenames.h>
+#include <plonix/parameter.h>
 #include <plonix/rendernames.h>
 #include <plonix/repeatmergedistributor.h>
 #include <plonix/slicedistributor.h>
@@ -39,7 +41,7 @@ bool LacksSlices(const Job& job)
 /// What a frame's units read and write, as far as their names can depend on the frame.
 struct FrameFiles {
     String scene;
-    String output;
+    OptionMap written; // by what names them, in the words of the refusal
 };
 
 FrameFiles FilesOf(const Job& job, int frame)
@@ -52,13 +54,26 @@ FrameFiles FilesOf(const Job& job, int frame)
         return values[name] = Job::FormatStringWithParameters(value, values);
     };
 
-    const String scene = expand(p_Scene, job.Get(p_Scene));
-    const String output = expand(p_Output, job.GetParameterString(p_Output));
+    FrameFiles files = {.scene = expand(p_Scene, job.Get(p_Scene)), .written = {}};
+    String& result = files.written["the name of its output, or without one that of its scene,"];
+    result = expand(p_Output, job.GetParameterString(p_Output));
     const String image = expand(p_ImageOutput, job.GetParameterString(p_ImageOutput));
-    if (!output.Empty())
-        return {scene, output};
-    const bool isMerged = job.GetParameterString(p_Repeat).Int() > 1;
-    return {scene, isMerged || image.Empty() ? scene : image};
+    if (result.Empty() && job.GetParameterString(p_Repeat).Int() <= 1)
+        result = image;
+    if (result.Empty())
+        result = files.scene;
+
+    const auto overrides = JobFactory::GetTypeParameterInfo(job.Type(), p_IndigoOverrides);
+    if (!overrides)
+        return files;
+    OptionMap paths = overrides->SubParam_StringToMap(job.Get(p_IndigoOverrides));
+    for (const Parameter& each : overrides->GetSubParams()) {
+        if (each.GetType() == Parameter::File) {
+            files.written["its " + each.GetNiceName()] =
+                Job::FormatStringWithParameters(paths[each.GetName()], values);
+        }
+    }
+    return files;
 }
 
 /// Accepts "1.0", because some programs count frames in fractions.
@@ -114,12 +129,15 @@ void CheckFilesOfFrames(const Job& job)
     if (frames.size() < 2)
         return;
 
-    const String output = FilesOf(job, frames.head()).output;
-    if (!output.Empty() && output == FilesOf(job, *frames.item_after(1)).output) {
-        Refuse("The job '" + job.Name()
-               + "' would write all its frames into the same file. For a single image, clear its "
-                 "range. Otherwise the name of its output, or without one that of its scene, needs "
-                 "the frame number, such as $(Frame.Pad:4)");
+    OptionMap next = FilesOf(job, *frames.item_after(1)).written;
+    for (const auto& [name, file] : FilesOf(job, frames.head()).written) {
+        if (!file.Empty() && file == next[name]) {
+            Refuse(
+                "The job '" + job.Name()
+                + "' would write all its frames into the same file. For a single image, clear its "
+                  "range. Otherwise "
+                + name + " needs the frame number, such as $(Frame.Pad:4)");
+        }
     }
 }
 

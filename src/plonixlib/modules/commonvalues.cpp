@@ -1,6 +1,7 @@
 #include <plonix/commonvalues.h>
 
 #include <plonix/jobfactory.h>
+#include <plonix/mergenames.h>
 #include <plonix/modules.h>
 #include <plonix/rendernames.h>
 #include <plonix/repeatmergedistributor.h>
@@ -12,9 +13,8 @@
 namespace plonix {
 namespace {
 
-// The products' names for what replaces settings of the scene, such as the size of the image.
+/// Replaces settings of the scene, such as the size of the image.
 constexpr const char* p_Overrides = "Extra";
-constexpr const char* p_IndigoOverrides = "Settings";
 
 constexpr const char* k_OfSequence[] = {p_SequenceBy, p_RenumberStart, p_RenumberBy};
 /// The first one decides the number of slices. The last ones decide where they are, and the stitch

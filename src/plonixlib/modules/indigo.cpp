@@ -133,7 +133,7 @@ constexpr ParameterRow k_IndigoOverrides[] = {
 
 constexpr ParameterRow k_IndigoRows[] = {
     PassOptionsRow("Indigo Options"),
-    {.name = "Settings",
+    {.name = p_IndigoOverrides,
      .niceName = "Render Overrides",
      .type = Parameter::Parameters,
      .flags = Parameter::JobParameter,
