@@ -536,6 +536,39 @@ TEST_F(Overtime, StopsOneUnitOfAJobAtATime)
     }
 }
 
+TEST_F(Overtime, AStopIsNotAFailure)
+{
+    using namespace JobStatus;
+    const struct {
+        const char* what;
+        Duration runTime; // one minute is allowed
+        int result;
+        uint64 failures;
+    } k_Cases[] = {
+        {"stopped", 1h, TimedOut, 0},
+        {"the worker has found its renderer idle", 1s, TimedOut, 1},
+        {"it has failed before the stop arrived", 1h, Unsuccessful, 1},
+        {"the worker has crashed before the stop arrived", 1h, Lost, 1},
+    };
+    farm->watchers.AddWatch(WorkFinishedEvt::TYPE(), user);
+    for (const auto& [what, runTime, result, failures] : k_Cases) {
+        SCOPED_TRACE(what);
+        const UID job = Submit(NewSequenceJob("1", {{p_OvertimeKill, "1"}}));
+        AddTry(job, "2", Complete, 1min);
+        const Unit unit = RunUnit(engine);
+        RunChecksAfter(runTime);
+        farm.host.Take(user);
+        engine.Finish(unit, result);
+
+        EXPECT_EQ(Failures::JobFailureCount(job), failures);
+        const auto notices = farm.host.Take<FinishedWorkMsg>(user);
+        ASSERT_THAT(notices, SizeIs(1));
+        EXPECT_EQ(unit->IsFailed(notices[0]->m_Status), failures > 0) << "clients count too";
+        engine.Finish(RunUnit(engine));
+        EXPECT_EQ(StatusOf(job), Complete);
+    }
+}
+
 TEST_F(Overtime, BeginsWithTheRendererIfTheWorkerReturnsBefore)
 {
     AddTry(Submit(NewSequenceJob("1", {{p_OvertimeKill, "2"}})), "2", JobStatus::Complete, 1min);

@@ -110,7 +110,7 @@ bool Work::MarkOvertime(const UID& unit)
 {
     const auto tables = m_Tables.Lock();
     Entry* entry = tables->Find(unit);
-    return entry && !std::exchange(entry->overtime, true);
+    return entry && !std::exchange(entry->info.overtime, true);
 }
 
 void Work::Clear()

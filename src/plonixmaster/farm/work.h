@@ -28,6 +28,7 @@ struct WorkInfo {
     String name; ///< "<job>: <unit>"
     String creator;
     int cpus = 0; ///< The unit's "DispatchCPUs".
+    bool overtime = false; ///< The master stops it because it takes too long.
 };
 
 /// The units of work that are on engines, with the counts that limits are checked against.
@@ -77,7 +78,6 @@ private:
     struct Entry {
         WorkInfo info;
         bool ending = false;
-        bool overtime = false;
     };
 
     struct Tables {

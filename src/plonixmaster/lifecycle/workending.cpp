@@ -56,8 +56,8 @@ void RecordResult(Farm& farm, Job& unit, const UID& engineID)
     SendEngineHistoryElement(farm, engine, text, unit.Parent());
 }
 
-void AnnounceEnd(Farm& farm, const std::shared_ptr<Job>& unit, const Engine& engine,
-                 AddHistory history)
+void AnnounceEnd(Farm& farm, const WorkInfo& info, const std::shared_ptr<Job>& unit,
+                 const Engine& engine, AddHistory history)
 {
     const std::shared_ptr<Job> job = farm.jobs.Find(unit->Parent());
     LogStatus("Engine '" + engine.Name() + "' finished work '" + unit->Name() + "' from "
@@ -70,6 +70,11 @@ void AnnounceEnd(Farm& farm, const std::shared_ptr<Job>& unit, const Engine& eng
         if (history != AddHistory::No)
             PushHistoryElement(farm, unit, engine.ID());
     });
+
+    // That a unit takes too long is only a guess. So it counts as a failure neither here nor in the
+    // clients, unlike a renderer that its worker has found idle.
+    if (info.overtime && unit->Status() == JobStatus::TimedOut)
+        unit->SetStatus(JobStatus::AdministratorAbort);
     SendWorkFinishedEvent(farm, job, unit, engine);
 }
 
@@ -201,7 +206,8 @@ void FinishEnding(Farm& farm, const WorkInfo& info, int status, AddHistory histo
     unit->SetStatus(status);
 
     const Engine engine = EngineOrPlaceholder(farm, info.engine);
-    Attempt("announce the end of Work", *unit, [&] { AnnounceEnd(farm, unit, engine, history); });
+    Attempt("announce the end of Work", *unit,
+            [&] { AnnounceEnd(farm, info, unit, engine, history); });
     if (const String gpus = unit->Get(p_GPUs); !gpus.Empty() && gpus.Int() >= 0)
         LogInfo("Engine '" + engine.Name() + "' Releasing GPUs: " + gpus);
     ReleaseBooking(farm, unit->ID(), info.engine);
