@@ -4,7 +4,6 @@
 #include <plonix/distributionoptions.h>
 #include <plonix/jobevents.h>
 #include <plonix/machinemessages.h>
-#include <plonix/sequencedistributor.h>
 #include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
@@ -106,16 +105,6 @@ bool WasNeverBooked(const Farm& farm, const WorkInfo& info, TimePoint now)
     return !engine || (engine->Online() && !engine->GetRunningWork().contains(info.unit->ID()));
 }
 
-/// How many times more frames the unit has than any that is complete, or 1 if it has no more. The
-/// last packet of a range can be one frame, and end long before the others.
-double RelativeLength(const Job& job, const Job& unit, const TryStatistics& tries)
-{
-    if (!AsSequence(job))
-        return 1;
-    const int64 frames = FrameRange::Parse(unit.Name()).Size();
-    return std::max(1.0, static_cast<double>(frames) / tries.mostFrames);
-}
-
 /// While a unit that was stopped runs again, it and the others may take four times as long as it
 /// did, because it can be the first of many that need more time. While it waits, for example behind
 /// an urgent job, that does not count: units that hang together would stay hung.
@@ -155,8 +144,9 @@ void CheckForOvertime(Farm& farm, const Job& job, const vector<WorkInfo>& units,
         if (!info.started)
             continue;
 
+        // The last packet of a range can be one frame, and end long before the others.
         const double seconds = tries.longest.TotalMilliseconds() / 1000.0 * ratio
-            * RelativeLength(job, *info.unit, tries);
+            * tries.RelativeLength(info.unit->Name());
         const Time limit = std::max(Time(seconds), timeForRetries);
         const Time elapsed = now - *info.started;
         if (elapsed <= limit || !farm.work.MarkOvertime(info.unit->ID()))

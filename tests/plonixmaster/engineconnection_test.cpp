@@ -521,6 +521,20 @@ TEST_F(Overtime, TheTimeOfAUnitIsLimitedByOtherTriesOfItsJob)
     }
 }
 
+TEST_F(Overtime, TheNumberOfAnEngineIsNotALength)
+{
+    engine.Disconnect();
+    RemoteEngine numbered(farm, "render-50");
+    numbered.Connect();
+    const auto everywhere = NewPerEngineJob();
+    everywhere->SetOvertimeKill(2);
+    AddTry(Submit(everywhere), "Everywhere on render-7", JobStatus::Complete, 1h);
+    RunUnit(numbered);
+
+    RunChecksAfter(2h + 1min);
+    EXPECT_THAT(numbered.TakeStops(), ElementsAre(JobStatus::TimedOut));
+}
+
 TEST_F(Overtime, StopsOneUnitOfAJobAtATime)
 {
     RemoteEngine other(farm, "Other");

@@ -5,6 +5,17 @@
 #include <plonix/jobstatus.h>
 
 namespace plonix {
+namespace {
+
+/// The frames of a packet, which its name consists of. Empty for the units of other jobs, such as
+/// "Everywhere on render-50".
+FrameRange FramesOf(const String& unitName)
+{
+    return unitName.ContainsOneNotOf("-0123456789") ? FrameRange{0, -1}
+                                                    : FrameRange::Parse(unitName);
+}
+
+}
 
 TryStatistics::TryStatistics(const JobHistory& history)
 {
@@ -18,12 +29,17 @@ void TryStatistics::Add(const String& unitName, const UID& engine, int status, T
 {
     if (status == JobStatus::Complete) {
         longest = std::max(longest, runTime);
-        mostFrames = std::max(mostFrames, FrameRange::Parse(unitName).Size());
+        mostFrames = std::max(mostFrames, FramesOf(unitName).Size());
         engines.insert(engine);
     } else if (status == JobStatus::TimedOut) {
         Time& longestStopped = timedOut[unitName];
         longestStopped = std::max(longestStopped, runTime);
     }
+}
+
+double TryStatistics::RelativeLength(const String& unitName) const
+{
+    return std::max(1.0, static_cast<double>(FramesOf(unitName).Size()) / mostFrames);
 }
 
 }

@@ -21,6 +21,9 @@ struct TryStatistics {
     /// Adds a try that ended with this status. Ignores all others.
     void Add(const String& unitName, const UID& engine, int status, Time runTime);
 
+    /// How many times more frames the unit has than any that is complete, or 1 if it has no more.
+    double RelativeLength(const String& unitName) const;
+
     Time longest; ///< Of the tries that completed their unit; zero if there are none.
     int64 mostFrames = 1; ///< Of the complete units, if the job is a sequence.
     set<UID> engines; ///< Those that have completed a unit.
