@@ -111,11 +111,8 @@ bool WasNeverBooked(const Farm& farm, const WorkInfo& info, TimePoint now)
 Time TimeForRetries(const vector<WorkInfo>& units, const TryStatistics& tries)
 {
     Time longest;
-    for (const WorkInfo& info : units) {
-        if (const auto stopped = tries.timedOut.find(info.unit->Name());
-            stopped != tries.timedOut.end())
-            longest = std::max(longest, stopped->second);
-    }
+    for (const WorkInfo& info : units)
+        longest = std::max(longest, tries.LongestStop(info.unit->Name()));
     return Time(longest.TotalMilliseconds() * 4);
 }
 
@@ -131,7 +128,8 @@ void StopOvertimeUnit(Farm& farm, const WorkInfo& info, const String& warning)
     StopUnit(farm, info.unit->ID(), JobStatus::TimedOut, k_OvertimeCheck);
 }
 
-/// Stops at most one of the job's units. The others are then compared with it.
+/// Stops the job's units that take too long, but only one at a time until one that was stopped has
+/// completed: they can all be frames that need more time than the earlier ones.
 void CheckForOvertime(Farm& farm, const Job& job, const vector<WorkInfo>& units, TimePoint now)
 {
     const float ratio = job.OvertimeKill();
@@ -152,11 +150,13 @@ void CheckForOvertime(Farm& farm, const Job& job, const vector<WorkInfo>& units,
         if (elapsed <= limit || !farm.work.MarkOvertime(info.unit->ID()))
             continue;
 
-        return StopOvertimeUnit(farm, info,
-                                "Work '" + info.name + "' has gone overtime (elapsed "
-                                    + elapsed.FormatSpan() + ", limit " + limit.FormatSpan()
-                                    + ", longest finished " + tries.longest.FormatSpan()
-                                    + SFormat(", kill ratio %g)", ratio));
+        StopOvertimeUnit(farm, info,
+                         "Work '" + info.name + "' has gone overtime (elapsed "
+                             + elapsed.FormatSpan() + ", limit " + limit.FormatSpan()
+                             + ", longest finished " + tries.longest.FormatSpan()
+                             + SFormat(", kill ratio %g)", ratio));
+        if (!tries.retrySucceeded)
+            return;
     }
 }
 

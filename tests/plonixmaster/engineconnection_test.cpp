@@ -503,6 +503,7 @@ TEST_F(Overtime, TheTimeOfAUnitIsLimitedByOtherTriesOfItsJob)
         {"it had fewer frames", "1-50", {{"51", Complete, 1h}}, 100h},
         {"it had more frames", "1-50", {{"51-150", Complete, 1h}}, 2h},
         {"a stopped unit runs again", "1", {{"2", Complete, 1h}, {"", TimedOut, 3h}}, 12h},
+        {"in another packet", "1-50", {{"51-99", Complete, 1h}, {"41-60", TimedOut, 3h}}, 12h},
         {"a stopped unit waits", "1", {{"2", Complete, 1h}, {"3", TimedOut, 3h}}, 2h},
     };
     for (const auto& [what, range, tries, limit] : k_Cases) {
@@ -535,18 +536,37 @@ TEST_F(Overtime, TheNumberOfAnEngineIsNotALength)
     EXPECT_THAT(numbered.TakeStops(), ElementsAre(JobStatus::TimedOut));
 }
 
-TEST_F(Overtime, StopsOneUnitOfAJobAtATime)
+TEST_F(Overtime, StopsOneUnitOfAJobAtATimeUntilOneHasCompletedLater)
 {
+    using namespace JobStatus;
+    const struct {
+        const char* what;
+        vector<std::pair<String, int>> tries;
+        vector<size_t> stops;
+    } k_Cases[] = {
+        {"none was stopped", {{"3", Complete}}, {1, 1, 0}},
+        {"it has not completed", {{"3", Complete}, {"4", TimedOut}, {"5", Complete}}, {1, 1, 0}},
+        {"it had completed before", {{"3", Complete}, {"3", TimedOut}}, {1, 1, 0}},
+        {"it has completed", {{"3", TimedOut}, {"3", Complete}}, {2, 0}},
+        {"in other packets", {{"3-4", TimedOut}, {"4-5", Complete}}, {2, 0}},
+    };
     RemoteEngine other(farm, "Other");
     other.Connect();
-    AddTry(Submit(NewSequenceJob("1-2", {{p_OvertimeKill, "2"}})), "3", JobStatus::Complete, 1min);
-    RunUnit(engine);
-    for (const auto& message : other.Take<StartWorkMsg>())
-        other.Start(message->m_Work);
+    for (const auto& [what, tries, stops] : k_Cases) {
+        SCOPED_TRACE(what);
+        const UID job = Submit(NewSequenceJob("1-2", {{p_OvertimeKill, "2"}}));
+        for (const auto& [name, status] : tries)
+            AddTry(job, name, status, 1min);
+        const Unit first = RunUnit(engine);
+        const Unit second = other.Take<StartWorkMsg>().at(0)->m_Work;
+        other.Start(second);
 
-    for (const size_t stopped : {1, 1, 0}) {
-        RunChecksAfter(1h);
-        EXPECT_EQ(engine.TakeStops().size() + other.TakeStops().size(), stopped);
+        for (const size_t count : stops) {
+            RunChecksAfter(1h);
+            EXPECT_EQ(engine.TakeStops().size() + other.TakeStops().size(), count);
+        }
+        engine.Finish(first);
+        other.Finish(second);
     }
 }
 

@@ -15,14 +15,23 @@ FrameRange FramesOf(const String& unitName)
                                                     : FrameRange::Parse(unitName);
 }
 
+bool Overlap(const FrameRange& a, const FrameRange& b)
+{
+    return std::max(a.first, b.first) <= std::min(a.last, b.last);
+}
+
 }
 
 TryStatistics::TryStatistics(const JobHistory& history)
 {
+    vector<std::pair<const String*, const WorkRun*>> tries;
     for (const auto& [name, unit] : history) {
         for (const WorkRun& run : unit)
-            Add(name, run.EngineID(), run.LastStatus(), run.RunTime());
+            tries.emplace_back(&name, &run);
     }
+    std::ranges::stable_sort(tries, {}, [](const auto& each) { return each.second->FinishTime(); });
+    for (const auto& [name, run] : tries)
+        Add(*name, run->EngineID(), run->LastStatus(), run->RunTime());
 }
 
 void TryStatistics::Add(const String& unitName, const UID& engine, int status, Time runTime)
@@ -30,11 +39,23 @@ void TryStatistics::Add(const String& unitName, const UID& engine, int status, T
     if (status == JobStatus::Complete) {
         longest = std::max(longest, runTime);
         mostFrames = std::max(mostFrames, FramesOf(unitName).Size());
+        retrySucceeded = retrySucceeded || LongestStop(unitName);
         engines.insert(engine);
     } else if (status == JobStatus::TimedOut) {
         Time& longestStopped = timedOut[unitName];
         longestStopped = std::max(longestStopped, runTime);
     }
+}
+
+Time TryStatistics::LongestStop(const String& unitName) const
+{
+    const FrameRange frames = FramesOf(unitName);
+    Time longest;
+    for (const auto& [name, runTime] : timedOut) {
+        if (name == unitName || Overlap(FramesOf(name), frames))
+            longest = std::max(longest, runTime);
+    }
+    return longest;
 }
 
 double TryStatistics::RelativeLength(const String& unitName) const

@@ -21,6 +21,9 @@ struct TryStatistics {
     /// Adds a try that ended with this status. Ignores all others.
     void Add(const String& unitName, const UID& engine, int status, Time runTime);
 
+    /// The longest try of this unit that was stopped for its time, or zero. The frames of a stopped
+    /// unit can return in other packets, so each unit that shares frames with it counts as the same.
+    Time LongestStop(const String& unitName) const;
     /// How many times more frames the unit has than any that is complete, or 1 if it has no more.
     double RelativeLength(const String& unitName) const;
 
@@ -28,6 +31,7 @@ struct TryStatistics {
     int64 mostFrames = 1; ///< Of the complete units, if the job is a sequence.
     set<UID> engines; ///< Those that have completed a unit.
     map<String, Time> timedOut; ///< The longest try of each unit that was stopped for its time.
+    bool retrySucceeded = false; ///< One of these units has completed since.
 };
 
 }
