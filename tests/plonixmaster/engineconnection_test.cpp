@@ -603,6 +603,21 @@ TEST_F(Overtime, AStopIsNotAFailure)
     }
 }
 
+TEST_F(Overtime, AStopThatIsLostWithTheConnectionIsRepeated)
+{
+    const UID job = Submit(NewSequenceJob("1", {{p_OvertimeKill, "2"}}));
+    AddTry(job, "2", JobStatus::Complete, 1min);
+    const Unit unit = SDuplicateJob(*RunUnit(engine), /*copyDistributor=*/false);
+    unit->SetStatus(JobStatus::InProgress);
+    RunChecksAfter(1h);
+    engine.Disconnect();
+    engine.Connect({unit});
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::TimedOut));
+
+    engine.Finish(unit, JobStatus::TimedOut);
+    EXPECT_EQ(Failures::JobFailureCount(job), 0u);
+}
+
 TEST_F(Overtime, BeginsWithTheRendererIfTheWorkerReturnsBefore)
 {
     AddTry(Submit(NewSequenceJob("1", {{p_OvertimeKill, "2"}})), "2", JobStatus::Complete, 1min);

@@ -87,6 +87,7 @@ private:
             const std::shared_ptr<Job> unit = Register(reported);
             if (!m_IsRepeated || !running.contains(unit->ID()) || !IsOwner(*unit))
                 text += k_NL + ("\t" + ContinueOrStop(unit));
+            RepeatOvertimeStop(unit->ID());
         }
         return text;
     }
@@ -187,6 +188,13 @@ private:
                 + "}";
         return (continues ? "'" : "Already restarted: '") + unit->Name() + "' from Job '"
             + job->Name() + "'";
+    }
+
+    /// The periodic check gives the order only once, and it can be lost with the connection.
+    void RepeatOvertimeStop(const UID& unit) const
+    {
+        if (const auto info = m_Farm.work.Find(unit); info && info->overtime)
+            StopUnit(m_Farm, unit, JobStatus::TimedOut, "This work has gone overtime");
     }
 
     void Stop(const Job& unit, int status, const char* reason) const
