@@ -168,8 +168,10 @@ TEST_F(EngineWindow, ShowsNewOptionsAndDefaults)
 
     EXPECT_EQ(FindDevices()->GetValue(), "2");
     EXPECT_TRUE(test::FindIn(*m_Window, [](wxWindow& window) {
-        const auto* const grid = dynamic_cast<PropertyGrid*>(&window);
-        return grid && grid->GetCurrentValue("Threads") == "8";
+        OptionMap values;
+        if (const auto* const grid = dynamic_cast<PropertyGrid*>(&window))
+            grid->AddStoredValues(values);
+        return values["Threads"] == "8";
     }));
     PlonixObject::Erase(k_DefaultEngineID);
 }

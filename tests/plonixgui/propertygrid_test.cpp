@@ -51,6 +51,14 @@ constexpr ParameterRow k_GridRows[] = {
      .flags = k_GridFlags | Parameter::NoInputDisplay},
 };
 
+/// Ignores an open editor.
+String ValueIn(const PropertyGrid& grid, const char* name)
+{
+    OptionMap values;
+    grid.AddStoredValues(values);
+    return values[name];
+}
+
 class PropertyGrids : public test::Gui {
 protected:
     void SetUp() override
@@ -142,8 +150,8 @@ TEST_F(PropertyGrids, ForgetTheLastJobWhenTheyShowAnother)
 {
     m_Grid->FromJob(*test::NewJob(m_Type, {{"Scene", "old"}, {"Range", "5"}}));
     m_Grid->FromJob(*test::NewJob(m_Type));
-    EXPECT_EQ(m_Grid->GetCurrentValue("Scene"), "");
-    EXPECT_EQ(m_Grid->GetCurrentValue("Range"), "1-10");
+    EXPECT_EQ(ValueIn(*m_Grid, "Scene"), "");
+    EXPECT_EQ(ValueIn(*m_Grid, "Range"), "1-10");
 }
 
 TEST_F(PropertyGrids, ChangeOnlyTheEditedOptionOfAGroup)
@@ -203,7 +211,7 @@ TEST_F(PropertyGrids, TakeOverAChoiceThatWasMadeWithTheKeyboard)
     wxUIActionSimulator user;
     user.Char(WXK_UP);
     user.Char(WXK_RETURN);
-    EXPECT_TRUE(test::PumpUntil([&] { return m_Grid->GetCurrentValue(p_Status) == "-1"; }));
+    EXPECT_TRUE(test::PumpUntil([&] { return ValueIn(*m_Grid, p_Status) == "-1"; }));
     EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->IsDescendant(wxWindow::FindFocus()); }));
 }
 
@@ -220,7 +228,7 @@ TEST_F(PropertyGrids, KeepAListOpenWhileTheUserTypes)
         EXPECT_TRUE(IsListOpen()) << "Enter would now press the window's default button";
     }
     user.Char(WXK_RETURN);
-    EXPECT_TRUE(test::PumpUntil([&] { return m_Grid->GetCurrentValue(p_Status) == "-1"; }));
+    EXPECT_TRUE(test::PumpUntil([&] { return ValueIn(*m_Grid, p_Status) == "-1"; }));
 }
 
 TEST_F(PropertyGrids, LeaveAnotherWindowActiveWhenTheirOpenListCloses)
@@ -320,8 +328,8 @@ TEST_F(PropertyGrids, VisitEachControlOfAnEditorWithTab)
     user.Char(WXK_TAB);
     user.Text("next");
     user.Char(WXK_RETURN);
-    EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->GetCurrentValue("Quoted") == "next"; }));
-    EXPECT_EQ(m_Grid->GetCurrentValue("Scene"), "/shot");
+    EXPECT_TRUE(test::PumpUntil([this] { return ValueIn(*m_Grid, "Quoted") == "next"; }));
+    EXPECT_EQ(ValueIn(*m_Grid, "Scene"), "/shot");
 }
 
 /// The dialog belongs to the editor that has opened it.
@@ -375,8 +383,8 @@ TEST_F(PropertyGrids, EditAGroupInsideAGroup)
     test::Press(WXK_TAB); // not to the button again
     wxUIActionSimulator().Text("new");
     test::Press(WXK_RETURN);
-    EXPECT_TRUE(test::PumpUntil([&] { return grid->GetCurrentValue("-next") == "new"; }));
-    EXPECT_EQ(grid->GetCurrentValue("-filter"), "-x 2");
+    EXPECT_TRUE(test::PumpUntil([&] { return ValueIn(*grid, "-next") == "new"; }));
+    EXPECT_EQ(ValueIn(*grid, "-filter"), "-x 2");
     wxGetTopLevelParent(grid)->Destroy();
 }
 
@@ -405,8 +413,7 @@ TEST_F(PropertyGrids, ReachTheDateBelowASwitchWithTheKeyboard)
     test::Press(WXK_TAB);
     EXPECT_TRUE(test::PumpUntil([&] { return hasFocus(typeid(wxpTimePickerCtrl)); }));
     test::Press(WXK_RETURN);
-    EXPECT_TRUE(
-        test::PumpUntil([this] { return m_Grid->GetCurrentValue("Deadline").Int64() > 0; }));
+    EXPECT_TRUE(test::PumpUntil([this] { return ValueIn(*m_Grid, "Deadline").Int64() > 0; }));
 }
 
 TEST_F(PropertyGrids, LetTheirWindowBecomeSmallerAgain)
@@ -423,7 +430,7 @@ TEST_F(PropertyGrids, ToggleASwitchWithOneClickOnItsMark)
         ASSERT_TRUE(test::PumpUntil(
             [] { return dynamic_cast<wxpCheckBox*>(wxWindow::FindFocus()) != nullptr; }));
         m_Grid->Commit();
-        EXPECT_EQ(m_Grid->GetCurrentValue("Verbose"), value);
+        EXPECT_EQ(ValueIn(*m_Grid, "Verbose"), value);
     }
 }
 
@@ -435,7 +442,7 @@ TEST_F(PropertyGrids, OpenTheListOfANumberWithOneClick)
     test::Press(WXK_RETURN); // chooses the entry
     ASSERT_TRUE(test::PumpUntil([] { return !IsListOpen(); }));
     test::Press(WXK_RETURN); // ends the edit
-    EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->GetCurrentValue(p_CPUs) == "1"; }));
+    EXPECT_TRUE(test::PumpUntil([this] { return ValueIn(*m_Grid, p_CPUs) == "1"; }));
 }
 
 TEST_F(PropertyGrids, EditTheClickedOneOfSeveralFields)
@@ -445,7 +452,7 @@ TEST_F(PropertyGrids, EditTheClickedOneOfSeveralFields)
     ASSERT_TRUE(test::PumpUntil([this] { return m_Grid->IsEditing(); }));
     wxUIActionSimulator().Text("7");
     test::Press(WXK_RETURN);
-    EXPECT_TRUE(test::PumpUntil([this] { return m_Grid->GetCurrentValue("Slices") == "2 7"; }));
+    EXPECT_TRUE(test::PumpUntil([this] { return ValueIn(*m_Grid, "Slices") == "2 7"; }));
 }
 
 TEST_F(PropertyGrids, OfferToNameAFileThatWillBeWritten)
@@ -528,7 +535,7 @@ TEST_F(PropertyGrids, EditTheClickedValueAfterAnotherControlHadTheFocus)
     }));
     wxUIActionSimulator().Text("7");
     test::Press(WXK_RETURN);
-    EXPECT_TRUE(test::PumpUntil([&] { return grid->GetCurrentValue(p_Note) == "7"; }));
+    EXPECT_TRUE(test::PumpUntil([&] { return ValueIn(*grid, p_Note) == "7"; }));
     wxGetTopLevelParent(button)->Destroy();
 }
 

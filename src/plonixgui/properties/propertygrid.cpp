@@ -460,12 +460,6 @@ bool PropertyGrid::SetParameter(const String& name, const String& value)
     return row;
 }
 
-String PropertyGrid::GetCurrentValue(const String& name) const
-{
-    const Row* const row = const_cast<PropertyGrid*>(this)->FindRow(name);
-    return row ? row->value : String();
-}
-
 void PropertyGrid::AddMissing(vector<String>& names) const
 {
     for (const Row& row : m_Rows) {

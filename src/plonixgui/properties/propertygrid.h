@@ -94,8 +94,6 @@ public:
 
     /// Sends no event. Returns false if there is no such row. An open editor keeps what was typed.
     bool SetParameter(const String& name, const String& value);
-    /// Ignores an open editor. Returns an empty string if there is no such row.
-    String GetCurrentValue(const String& name) const;
     /// Adds the display names of required parameters without a value.
     void AddMissing(vector<String>& names) const;
     void ResetToDefault();
