@@ -21,6 +21,8 @@ using Names = std::initializer_list<const char*>;
 
 constexpr Names k_ProgramValues = {p_Executable,  p_MergeExecutable, p_CommandString, p_Output,
                                    p_ImageOutput, p_ImageFormat,     p_SceneFormats};
+/// What a scene tells about its job, unless the user has entered it.
+constexpr Names k_SceneValues = {p_Name, p_Range};
 /// Values of each job that no row shows.
 constexpr Names k_HiddenValues = {p_IncludeEngines, p_ExcludeEngines, p_SceneFormats};
 
@@ -48,6 +50,11 @@ bool HasRow(const Parameter& parameter)
         || (parameter.IsParameter() && !parameter.HasNoInputDisplay() && !IsGroup(parameter));
 }
 
+}
+
+String InOneLine(String options)
+{
+    return options.ReplaceAny("\r\n", " ");
 }
 
 // The product
@@ -173,7 +180,7 @@ void JobValues::Set(const String& name, const String& value)
     String& stored = old ? *old : m_Loaded[GetProgramOf(name)][name];
     stored = row && value == row->GetDefault() ? String() : value;
     if (row && row->GetType() == Parameter::Parameters)
-        stored.ReplaceAny("\r\n", " "); // a line break would become part of an argument
+        stored = InOneLine(stored);
 }
 
 void JobValues::Replace(const String& from, const String& to, bool exact)
@@ -216,7 +223,7 @@ void JobValues::Replace(const String& from, const String& to, bool exact)
     const bool hasGuess = !shown.at(p_SceneFormats).Empty();
     for (const auto& [name, value] : shown) {
         const bool isImage = IsOneOf(name, {p_ImageFormat, p_SceneFormats});
-        const bool isFound = IsOneOf(name, {p_Name, p_Range, p_SceneNameFormat});
+        const bool isFound = IsOneOf(name, k_SceneValues) || (name %= p_SceneNameFormat);
         if (value.Empty() || (isImage && hasGuess) || (isFound && value == before.at(name)))
             continue;
         Set(name, value);
@@ -275,7 +282,7 @@ bool JobValues::IsEntered(const String& name) const
 
 void JobValues::RestoreNames(const JobValues& submitted)
 {
-    for (const char* const name : {p_Name, p_Range}) {
+    for (const char* const name : k_SceneValues) {
         const String value = submitted.Get(name);
         if (submitted.IsEntered(name) && !value.Empty() && !IsEntered(name))
             Enter(name, value);
@@ -344,10 +351,10 @@ std::optional<Detection> JobValues::StartDetection(bool hasFixedName)
         return Get((name %= p_SceneFormats) ? p_ImageFormat : name).Empty();
     });
     if (hasFixedName)
-        detection.kept.insert(detection.kept.end(), {p_Name, p_Range});
+        detection.kept.insert(detection.kept.end(), k_SceneValues.begin(), k_SceneValues.end());
     for (auto other = m_Entered.begin(); other != m_Entered.end(); ++other) {
         // Another scene names the next job, but another product renders the same one.
-        const bool stays = IsOneOf(other->name, {p_Name, p_Range}) && !other->value.Empty()
+        const bool stays = IsOneOf(other->name, k_SceneValues) && !other->value.Empty()
             && (!other->isSubmitted || source->isSubmitted);
         if (IsVisible(*other) && (other > source || stays))
             detection.kept.push_back(other->name);

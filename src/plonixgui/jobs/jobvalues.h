@@ -11,6 +11,9 @@ class Job;
 class Parameter;
 class Product;
 
+/// Returns the options of a command line without line breaks, which would become part of an argument.
+String InOneLine(String options);
+
 /// The values of a job that the user fills in: what a loaded job has supplied, what the user has
 /// entered since, and what was detected from that. Detected values lie above those that they replace,
 /// and below everything that was entered later, so both return when their reason goes away.

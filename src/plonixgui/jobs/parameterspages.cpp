@@ -16,6 +16,7 @@
 #include <wx/wxpstring.h>
 #include <wx/wxptextctrl.h>
 
+#include "jobs/jobvalues.h"
 #include "properties/propertygrid.h"
 
 namespace plonix {
@@ -30,12 +31,6 @@ wxpButton* NewSmallButton(wxWindow* parent, const wxString& label, const wxStrin
         new wxpButton(parent, wxID_ANY, label, wxDefaultPosition, wxSize(20, 20), wxBU_EXACTFIT);
     button->SetToolTip(tip);
     return button;
-}
-
-/// A line break would become part of an argument.
-String InOneLine(String options)
-{
-    return options.ReplaceAny("\r\n", " ");
 }
 
 }

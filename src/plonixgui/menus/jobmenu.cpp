@@ -42,7 +42,6 @@
 #include "farm/submission.h"
 #include "farm/windows.h"
 #include "farm/worklist.h"
-#include "jobs/enginechecklist.h"
 #include "jobs/poolquestion.h"
 #include "jobs/repeatdlg.h"
 #include "jobs/replacedlg.h"
