@@ -12,6 +12,7 @@
 #include <wx/wxpchecklistbox.h>
 #include <wx/wxpcombobox.h>
 #include <wx/wxplonixapp.h>
+#include <wx/wxpstring.h>
 #include <wx/wxptextctrl.h>
 
 #include <plonix/clientmessages.h>
@@ -108,6 +109,18 @@ protected:
             PropertyChangedEvent event(*grid, name, value, /*checked=*/false);
             return grid->ProcessWindowEvent(event);
         }));
+    }
+
+    /// Returns a value as the window shows it, without what was typed into an open editor.
+    static String GetShown(wxWindow& dialog, const String& name)
+    {
+        OptionMap values;
+        FindIn(dialog, [&](wxWindow& window) {
+            if (const auto* const grid = dynamic_cast<PropertyGrid*>(&window))
+                grid->AddStoredValues(values);
+            return false;
+        });
+        return values[name];
     }
 
     /// Opens the editor of a value.
@@ -983,7 +996,7 @@ TEST_F(JobWindows, NameAJobAfterItsSceneUnlessTheUserHasNamedIt)
     dialog->Destroy();
 }
 
-TEST_F(JobWindows, ReadAFileAgainWhenItIsChosenAgain)
+TEST_F(JobWindows, ReadAFileAsSoonAsItIsChosen)
 {
     // Accepts the file that the dialog selects at first.
     struct User : wxModalDialogHook {
@@ -1008,15 +1021,26 @@ TEST_F(JobWindows, ReadAFileAgainWhenItIsChosenAgain)
     const Path scene = test::NewDirectory() + "/a.scene";
     test::WriteFile(scene, "");
     const UID type = InstallSceneProduct([](OptionMap& values) { values[k_Frames] = "1-9"; });
-    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Scene, scene}, {p_Status, "7"}}));
-    ASSERT_TRUE(test::PumpUntil([&] { return dialog->IsActive(); }));
-    EditCell(*dialog, p_Scene);
-    {
-        User user;
-        Press(*dialog, " ... ");
+    for (const String& before : {String(), String(scene)}) { // it can have other frames by now
+        auto* const dialog = new JobDlg(test::NewJob(type, {{p_Scene, before}, {p_Status, "7"}}));
+        ASSERT_TRUE(test::PumpUntil([&] { return dialog->IsActive(); }));
+        EditCell(*dialog, p_Scene);
+        wxpTextCtrl* text = nullptr;
+        ASSERT_TRUE(test::PumpUntil([&] {
+            text = dynamic_cast<wxpTextCtrl*>(wxWindow::FindFocus());
+            return text && text->GetValue() == ToWx(before);
+        }));
+        text->SetValue(ToWx(scene));
+        {
+            User user;
+            Press(*dialog, " ... ");
+        }
+        EXPECT_TRUE(test::PumpUntil([&] { return GetShown(*dialog, k_Frames) == "1-9"; }));
+        test::Press(WXK_ESCAPE);
+        EXPECT_TRUE(test::PumpUntil([] { return !FindFocusedEditor(); }));
+        EXPECT_EQ(Submit(*dialog)->Get(p_Scene), scene);
+        dialog->Destroy();
     }
-    EXPECT_EQ(Submit(*dialog)->Get(k_Frames), "1-9");
-    dialog->Destroy();
 }
 
 TEST_F(JobWindows, ReadTheSceneAgainForAnotherProduct)

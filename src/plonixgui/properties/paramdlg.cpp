@@ -23,6 +23,7 @@ ParamDlg::ParamDlg(wxWindow* parent, std::shared_ptr<const Parameter> parameter,
 
 String ParamDlg::GetValue() const
 {
+    m_Grid->Commit();
     return m_Grid->ToParametersString(*m_Parameter);
 }
 

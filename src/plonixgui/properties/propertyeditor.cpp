@@ -89,17 +89,20 @@ struct PropertyEditor::Builder {
 
     Show Text() { return ShowAndReadText(Fill(NewText(IsSecret(parameter) ? wxTE_PASSWORD : 0))); }
 
-    /// A text box with a button that opens a dialog for the value.
-    Show TextWithButton(std::function<void(wxpTextCtrl& text)> open)
+    /// A text box with a button that opens a dialog for the value. `open` returns false if the user
+    /// cancels.
+    Show TextWithButton(std::function<bool(wxpTextCtrl& text)> open)
     {
         wxpTextCtrl* const text = Fill(NewText());
         auto* const button = new wxpButton(&panel, wxID_ANY, _(" ... "), wxDefaultPosition,
                                            wxDefaultSize, wxBU_EXACTFIT);
         panel.GetSizer()->Add(button, wxSizerFlags().Expand());
-        button->Bind(wxEVT_BUTTON, [text, open, button](wxCommandEvent&) {
-            open(*text);
+        button->Bind(wxEVT_BUTTON, [this_panel = &panel, text, open, button](wxCommandEvent&) {
+            const bool chosen = open(*text);
             text->SetFocus();
             button->DisableFocusFromKeyboard(); // Tab now continues with the next row
+            if (chosen)
+                this_panel->EnterChosen();
         });
         return ShowAndReadText(text);
     }
@@ -107,13 +110,10 @@ struct PropertyEditor::Builder {
     Show File()
     {
         return TextWithButton([this_panel = &panel](wxpTextCtrl& text) {
-            // The same file can have other neighbours by now.
-            this_panel->m_Chosen |=
-                Browse(*this_panel->m_Parameter, this_panel->m_Options.section, text);
+            return Browse(*this_panel->m_Parameter, this_panel->m_Options.section, text);
         });
     }
 
-    /// Returns false if the user cancels.
     static bool Browse(const Parameter& parameter, const String& section, wxpTextCtrl& text);
 
     Show Parameters()
@@ -124,8 +124,10 @@ struct PropertyEditor::Builder {
                                                                      : 0](wxpTextCtrl& text) {
             ParamDlg dialog(text.GetParent(), this_parameter, FromWx(text.GetValue()), section,
                             style);
-            if (dialog.ShowModal())
-                text.SetValue(ToWx(dialog.GetValue()));
+            if (!dialog.ShowModal())
+                return false;
+            text.SetValue(ToWx(dialog.GetValue()));
+            return true;
         });
     }
 
@@ -454,6 +456,14 @@ void PropertyEditor::Follow(const String& value)
         return;
     m_Show(value);
     m_Shown = m_Read();
+}
+
+/// Nothing is left to commit or to cancel. Choosing the same file again counts too, because it can have
+/// other neighbours by now.
+void PropertyEditor::EnterChosen()
+{
+    m_Shown = m_Read();
+    m_Options.enter(m_Shown);
 }
 
 void PropertyEditor::Press(int x)

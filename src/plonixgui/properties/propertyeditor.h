@@ -15,6 +15,8 @@ struct PropertyEditorOptions {
     bool plainOverride = false; ///< BoolOverride parameters are plain switches.
     /// Called when a choice of the user ends the edit.
     std::function<void()> commit;
+    /// Called when the user has chosen a value in a dialog. The edit continues.
+    std::function<void(const String& value)> enter{};
 };
 
 /// The controls over a cell in which the user edits one value.
@@ -40,6 +42,8 @@ private:
     using Show = std::function<void(const String& value)>;
     using Read = std::function<String()>;
     struct Builder;
+
+    void EnterChosen();
 
     PropertyEditor(wxWindow* parent, std::shared_ptr<const Parameter> parameter,
                    PropertyEditorOptions options);

@@ -424,7 +424,7 @@ void PropertyGrid::FromParametersString(const Parameter& group, const String& va
 String PropertyGrid::ToParametersString(const Parameter& group)
 {
     OptionMap options;
-    ToMap(options);
+    AddStoredValues(options);
     const auto isRemoved = [&, all = options](const Parameter& option, const String& name) {
         const Row* const row = FindRow(option.GetName());
         return (row && !row->checked) || (m_GroupOptions.contains(name) && !all.contains(name));
@@ -672,13 +672,16 @@ void PropertyGrid::OpenEditor(int line)
         return;
 
     Commit();
-    const PropertyEditorOptions options{.section = m_OptionsSection,
-                                        .plainOverride = (m_GridStyle & k_NoOverride) != 0,
-                                        .commit = [this] {
-                                            // After the list of a choice has closed, no window has the focus.
-                                            GetBody()->SetFocus();
-                                            Commit();
-                                        }};
+    const PropertyEditorOptions options{
+        .section = m_OptionsSection,
+        .plainOverride = (m_GridStyle & k_NoOverride) != 0,
+        .commit =
+            [this] {
+                // After the list of a choice has closed, no window has the focus.
+                GetBody()->SetFocus();
+                Commit();
+            },
+        .enter = [this](const String& value) { Enter(*RowOnLine(m_EditedLine), value); }};
     m_EditedLine = line;
     m_Editor = PropertyEditor::Create(GetBody(), row->param, row->value,
                                       GetCellRect(line, k_ValueColumn).width, options);
@@ -700,11 +703,15 @@ void PropertyGrid::EndEdit(CellEditor::Result result)
     const String value = changed ? editor->GetValue() : String();
     Overlay(nullptr);
     DeselectAll();
-    if (!changed)
-        return;
-    SetValue(*row, value);
+    if (changed)
+        Enter(*row, value);
+}
+
+void PropertyGrid::Enter(Row& row, const String& value)
+{
+    SetValue(row, value);
     Redraw();
-    SendChangeEvent(*row);
+    SendChangeEvent(row);
 }
 
 /// Opens the editor of the next row that has one. Leaves the grid after the last.

@@ -89,7 +89,8 @@ public:
     void AddStoredValues(OptionMap& values) const;
     /// Shows the options in the value of a parameter of the kind Parameters.
     void FromParametersString(const Parameter& group, const String& value);
-    /// Returns that value with the changes that the user has made to its options.
+    /// Returns that value with the changes that the user has made to its options. Ignores an open
+    /// editor.
     String ToParametersString(const Parameter& group);
 
     /// Sends no event. Returns false if there is no such row. An open editor keeps what was typed.
@@ -144,6 +145,7 @@ private:
     void EndEdit(CellEditor::Result result);
     void EditNext(int line, int direction);
     void ShowContextMenu(int line, const wxPoint& position);
+    void Enter(Row& row, const String& value);
     void SendChangeEvent(const Row& row);
 
     const String m_OptionsSection;
