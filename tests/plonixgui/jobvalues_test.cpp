@@ -50,6 +50,9 @@ protected:
                         StudioProduct("Pipeline", "9b3f2c1e-64a7-4a5e-8a0a-3b8f1f2d7e55",
                                       "Scene=Output=$(Scene.CutExtension).png\n"
                                       "Note=ImageFormat=$(Output.CutExtension)$(Note)%04d.png\n"));
+        m_Modules.Write("Dailies.ppx",
+                        "[Module]\nID=2c3e8f0a-5b1d-4e6f-8a90-7d4c1b2e3f55\nName=Dailies\n"
+                        "CheckForMultipleFiles=yes\n[OverrideDefaults]\nRange=1-10\n");
         Reinstall();
         InstallShots();
         for (const char* name : {"walk.0001.mb", "walk.0002.mb", "walk.0004.mb", "run_0007.mxs",
@@ -135,6 +138,18 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
          {"Maxwell", {}},
          {{p_Name, "shot"}, {p_Name, ""}, {p_Scene, "run_0007.mxs"}},
          {{p_Name, "run"}}},
+        {"even if it is the default",
+         {"Dailies", {{p_Range, "3-4"}}},
+         {{p_Range, "1-10"}, {"replace x with", "y"}, {p_Scene, "run_0007.mxs"}},
+         {{p_Range, "1-10"}}},
+        {"also for a product that has another one",
+         {"Dailies", {{p_Range, "3-4"}}},
+         {{p_Range, "1-10"}, {"choose", "Maxwell"}, {p_Scene, "run_0007.mxs"}},
+         {{p_Range, "1-10"}}},
+        {"but not if the default is what remains",
+         {"Dailies", {{p_Range, "3-4"}}},
+         {{p_Range, ""}, {"replace x with", "y"}, {p_Scene, "run_0007.mxs"}},
+         {{p_Range, "7-8"}}},
         {"or the job is submitted",
          {"Maxwell", {}},
          {{p_Range, "3-4"},

@@ -464,16 +464,16 @@ void JobDlg::OnPropertyChanged(PropertyChangedEvent& event)
 {
     LogInfo("Property '" + event.m_Name + "' changed to: "
             + MaskSecret(event.m_Name, event.m_Value, m_Values.GetProduct().get()));
-    TakeEdits(event.m_Name);
+    TakeEdits({{event.m_Name, event.m_IsEmptied ? String() : event.m_Value}});
 }
 
-void JobDlg::TakeEdits(const String& confirmed)
+void JobDlg::TakeEdits(const OptionMap& entered)
 {
     // All of them before the first is entered, because that can change the others.
     OptionMap edits = m_Pages->GetValues();
-    std::erase_if(edits, [&](const auto& edit) {
-        return edit.second == m_Values.Get(edit.first) && !(edit.first %= confirmed);
-    });
+    std::erase_if(edits, [&](const auto& edit) { return edit.second == m_Values.Get(edit.first); });
+    for (const auto& [name, value] : entered)
+        edits[name] = value;
     if (edits.empty())
         return;
     for (const auto& [name, value] : edits)

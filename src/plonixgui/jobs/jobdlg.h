@@ -82,8 +82,8 @@ private:
     bool HasOldCreator() const;
     void OnPropertyChanged(PropertyChangedEvent& event);
     /// Takes over what the user has entered in the pages, and looks for what follows from it. The
-    /// value `confirmed` was entered even if it is the same as before. Ignores open editors.
-    void TakeEdits(const String& confirmed = k_Empty);
+    /// values `entered` count even if they are the same as before. Ignores open editors.
+    void TakeEdits(const OptionMap& entered = {});
     /// Takes over all edits, also that of an open editor.
     void CommitEdits();
     /// Looks for the values that follow from the next entered one.

@@ -175,6 +175,8 @@ String JobValues::Get(const String& name) const
 
 void JobValues::Set(const String& name, const String& value)
 {
+    if (value == Get(name))
+        return; // otherwise an entered default would no longer count as entered
     const Parameter* const row = FindRow(name);
     String* const old = Find(name);
     String& stored = old ? *old : m_Loaded[GetProgramOf(name)][name];
@@ -271,6 +273,8 @@ void JobValues::Enter(const String& name, const String& value)
                          .kept = {},
                          .detected = {}});
     Set(name, value);
+    if (value == Get(name))
+        m_Entered.back().value = value; // also the default, which can be another one later
 }
 
 bool JobValues::IsEntered(const String& name) const

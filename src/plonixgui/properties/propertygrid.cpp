@@ -494,9 +494,10 @@ bool PropertyGrid::IsAtDefault() const
     });
 }
 
-void PropertyGrid::SendChangeEvent(const Row& row)
+void PropertyGrid::SendChangeEvent(const Row& row, bool isEmptied)
 {
     PropertyChangedEvent event(*this, row.param->GetName(), row.value, row.checked);
+    event.m_IsEmptied = isEmptied;
     event.SetEventObject(this);
     HandleWindowEvent(event);
 }
@@ -660,7 +661,7 @@ void PropertyGrid::ToggleCheckBox(int line)
     row->checked = !row->checked;
     if (row->checked)
         SetValue(*row, GetShownValue(*row)); // an empty value would not be passed on
-    SendChangeEvent(*row);
+    SendChangeEvent(*row, /*isEmptied=*/false);
     RedrawItem(line);
 }
 
@@ -711,7 +712,7 @@ void PropertyGrid::Enter(Row& row, const String& value)
 {
     SetValue(row, value);
     Redraw();
-    SendChangeEvent(row);
+    SendChangeEvent(row, value.Empty());
 }
 
 /// Opens the editor of the next row that has one. Leaves the grid after the last.

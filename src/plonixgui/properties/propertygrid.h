@@ -30,6 +30,7 @@ public:
     String m_Value;
     PropertyGrid* m_Grid;
     bool m_Checked;
+    bool m_IsEmptied = false; ///< The value can still be the default.
 };
 
 wxDECLARE_EVENT(PROPERTY_CHANGED_EVENT, PropertyChangedEvent);
@@ -146,7 +147,7 @@ private:
     void EditNext(int line, int direction);
     void ShowContextMenu(int line, const wxPoint& position);
     void Enter(Row& row, const String& value);
-    void SendChangeEvent(const Row& row);
+    void SendChangeEvent(const Row& row, bool isEmptied);
 
     const String m_OptionsSection;
     const long m_GridStyle;
