@@ -59,11 +59,15 @@ constexpr const char* k_Frames = "Frames";
 UID InstallSceneProduct(std::function<void(OptionMap& values)> readScene)
 {
     struct SceneJob : test::TestJob {};
-    const UID type = test::InstallProduct<SceneJob>(std::array{
-        ParameterRow{.name = p_Scene, .type = Parameter::File, .flags = Parameter::JobParameter},
-        ParameterRow{
-            .name = p_ImageFormat, .type = Parameter::FileList, .flags = Parameter::JobParameter},
-        ParameterRow{.name = k_Frames, .flags = Parameter::JobParameter}});
+    // The window lists one product for each name.
+    const UID type = test::InstallProduct<SceneJob>(
+        std::array{ParameterRow{
+                       .name = p_Scene, .type = Parameter::File, .flags = Parameter::JobParameter},
+                   ParameterRow{.name = p_ImageFormat,
+                                .type = Parameter::FileList,
+                                .flags = Parameter::JobParameter},
+                   ParameterRow{.name = k_Frames, .flags = Parameter::JobParameter}},
+        UID(/*generate=*/true).ToString());
     JobFactory::InstallClass(
         typeid(SceneJob).name(), [](const UID&) { return std::make_shared<SceneJob>(); },
         [readScene](const UID&, const String& edited, OptionMap& values) {
@@ -1311,6 +1315,33 @@ TEST_F(JobWindows, AskBeforeTheyDiscardEdits)
     EXPECT_TRUE(JobDlg::MayCloseAll());
     EXPECT_TRUE(dialog->Close());
     EXPECT_EQ(messages.count, 4);
+}
+
+TEST_F(JobWindows, CloseWithoutAQuestionIfOtherProductsReadTheSubmittedScene)
+{
+    const UID type = InstallSceneProduct(
+        [](OptionMap& values) { values[p_Scene] = "pattern of " + values[p_Scene]; });
+    const auto other = test::NewProduct(type.ToString());
+    AddRows(*other,
+            std::array{ParameterRow{.name = p_Scene, .flags = Parameter::JobParameter},
+                       ParameterRow{.name = k_Frames, .flags = Parameter::JobParameter}});
+    other->SetAutoDetectStrings({{p_Scene, {{k_Frames, "of $(Scene)"}}}});
+    JobFactory::InstallProduct(other);
+
+    auto* const dialog = new JobDlg(test::NewJob(type, {{p_Status, "7"}}));
+    Edit(*dialog, p_Scene, "a");
+    const auto job = Submit(*dialog, "Submit");
+    job->SetFinished();
+    Receive(JobMsg::Create(job));
+    const test::CountedMessages messages;
+    ChooseProduct(*dialog, other->GetType());
+    EXPECT_TRUE(test::PumpUntil([&] { return GetShown(*dialog, k_Frames) == "of a"; }));
+    EXPECT_TRUE(JobDlg::MayCloseAll());
+    ChooseProduct(*dialog, type);
+    EXPECT_TRUE(test::PumpUntil([&] { return GetShown(*dialog, p_Scene) == "pattern of a"; }));
+    EXPECT_TRUE(JobDlg::MayCloseAll());
+    EXPECT_EQ(messages.count, 0);
+    dialog->Destroy();
 }
 
 TEST_F(JobWindows, CloseWithoutAQuestionIfNothingWasEntered)

@@ -507,6 +507,8 @@ void JobDlg::OnDetected(unsigned id, const DetectedValues& detected)
 {
     TakeEdits();
     const bool isNeeded = m_Values.AddDetected(id, detected);
+    if (isNeeded && !IsEditing()) // an update has to send it
+        m_Unedited.CopyDetected(m_Values, id);
     ShowValues();
     DetectNext();
     // A rule of the product can choose another one.

@@ -386,4 +386,15 @@ bool JobValues::AddDetected(unsigned id, DetectedValues detected)
     return true;
 }
 
+void JobValues::CopyDetected(const JobValues& edited, unsigned id)
+{
+    const auto source = std::ranges::find(edited.m_Entered, id, &Entered::id);
+    const auto same = std::ranges::find_if(m_Entered, [&](const Entered& each) {
+        return source->isSubmitted && (each.name %= source->name)
+            && each.program == source->program;
+    });
+    if (same != m_Entered.end())
+        same->detected = source->detected;
+}
+
 }

@@ -62,6 +62,9 @@ public:
     bool IsDetecting() const;
     /// Returns false if nobody needs these values any more.
     bool AddDetected(unsigned id, DetectedValues detected);
+    /// Takes over the result of a detection from `edited`, a later state of these values, unless the
+    /// user has entered its source since.
+    void CopyDetected(const JobValues& edited, unsigned id);
 
 private:
     struct Entered {
