@@ -1,5 +1,6 @@
 #include <plonix/distributornames.h>
 #include <plonix/jobnames.h>
+#include <plonix/jobstatus.h>
 #include <plonix/rendernames.h>
 #include <plonix/repeatmergejob.h>
 #include <support/application.h>
@@ -14,6 +15,8 @@ using namespace plonix;
 using namespace testing;
 
 namespace {
+
+constexpr const char* k_Lost = "lost values";
 
 constexpr const char* k_MayaProducts = R"(
 [8d1c5a52-6f0b-4c7e-9a43-2b7e51d0c6f4]
@@ -54,7 +57,8 @@ protected:
                         "[Module]\nID=2c3e8f0a-5b1d-4e6f-8a90-7d4c1b2e3f55\nName=Dailies\n"
                         "CheckForMultipleFiles=yes\n[OverrideDefaults]\nRange=1-10\n");
         Reinstall();
-        InstallShots();
+        InstallLikeMentalRay("Shots", {{p_Scene, "$(Note)"}}); // finds the scene of a shot
+        InstallLikeMentalRay("Noted", {{p_ImageFormat, "$(Note)%d.tif"}});
         for (const char* name : {"walk.0001.mb", "walk.0002.mb", "walk.0004.mb", "run_0007.mxs",
                                  "run_0008.mxs", "single.mb", "one.mi"})
             Write(name);
@@ -64,14 +68,14 @@ protected:
         Write("shot2.nk", "Root {\n first_frame 8\n last_frame 9\n}\n");
     }
 
-    /// A product that finds the scene of a shot, which the note names.
-    static void InstallShots()
+    /// Installs a product that detects values from a note.
+    static void InstallLikeMentalRay(const char* name, const OptionMap& fromNote)
     {
         const auto product = JobFactory::GetProduct(TypeOf("MR"))->DeepCopy();
         product->SetType(UID(/*generate=*/true));
-        product->SetName("Shots");
+        product->SetName(name);
         product->SetAliases({});
-        product->SetAutoDetectStrings({{p_Note, {{p_Scene, "$(Note)"}}}});
+        product->SetAutoDetectStrings({{p_Note, fromNote}});
         JobFactory::InstallProduct(product);
     }
 
@@ -95,11 +99,24 @@ protected:
             m_Values.AddDetected(next->id, plonix::Detect(*next));
     }
 
-    /// A step is the name of an entered value, or something that the user does.
+    /// Changes the shown product, as an administrator does.
+    void ChangeProduct(const std::function<void(Product&)>& change)
+    {
+        const auto changed = m_Values.GetProduct()->DeepCopy();
+        change(*changed);
+        m_Values.SetProduct(changed);
+    }
+
+    /// A step is the name of an entered value, or something that happens.
     void Do(const String& step, const String& value)
     {
         if (step == "choose")
             Choose(value);
+        else if (step == "move the program")
+            ChangeProduct(
+                [&](Product& each) { each.GetMutableParam(p_Executable).SetDefault(value); });
+        else if (step == "remove")
+            ChangeProduct([&](Product& each) { each.DeleteParam(value); });
         else if (step == "update")
             m_Values.RestoreNames(m_Submitted);
         else if (step.StartsWith("replace "))
@@ -180,6 +197,14 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
           {p_Scene, "single.mb"},
           {"update", ""}},
          {{p_Name, "single"}}},
+        {"and have not emptied them",
+         {"Maxwell", {{p_Name, "old"}}},
+         {{p_Name, ""}, {"submit", ""}, {p_Scene, "run_0007.mxs"}, {"update", ""}},
+         {{p_Name, "run"}}},
+        {"an update can also empty them",
+         {"Maxwell", {}},
+         {{p_Name, "shot"}, {"submit", ""}, {p_Name, ""}, {"update", ""}},
+         {{p_Name, ""}}},
         {"another scene undoes what the first one has changed",
          {"Maxwell", {{p_Range, "1-240"}}},
          {{p_Scene, "run_0007.mxs"}, {p_Scene, "single.mb"}},
@@ -214,6 +239,18 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
          {"Large File Transfer", {{"Source", "/a"}, {"Target", "/b"}}},
          {{"choose", "Generic Script"}, {"choose", "Large File Transfer"}},
          {{"Source", "/a"}, {"Target", "/b"}}},
+        {"an administrator can move the program",
+         {"Nuke", {{"Extra", "-c 4G"}}},
+         {{"move the program", "/opt/nuke"}},
+         {{"Extra", "-c 4G"}}},
+        {"a value of a removed parameter is lost",
+         {"Nuke", {}},
+         {{"Extra", "-c 4G"}, {"remove", "Extra"}},
+         {{k_Lost, "Extra"}}},
+        {"once",
+         {"Nuke", {}},
+         {{"Extra", "-c 4G"}, {"remove", "Extra"}, {"submit", ""}},
+         {{k_Lost, ""}}},
         {"the images of an older job are safe",
          {"Maxwell", {{p_ImageOutput, "/a.png"}, {p_Output, "/a.mxi"}}},
          {{"choose", "Fryrender"}, {p_Scene, "one.mi"}},
@@ -275,6 +312,13 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
          {{p_Scene, "shot1.nk"}, {"replace shot1 with", "shot2"}, {p_Scene, "b.nk"}},
          {{p_Name, "b"}}},
 
+        // Another job
+        {"it does not start as an ended one",
+         {"Nuke", {{p_Status, std::to_string(JobStatus::Complete)}}},
+         {},
+         {{p_Status, "0"}}},
+        {"options are in one line", {"Nuke", {{"Extra", "-c\n4G"}}}, {}, {{"Extra", "-c 4G"}}},
+
         // The names of the images
         {"the output names the images, not the scene",
          {"Studio", {}},
@@ -316,6 +360,10 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
          {"MR", {}},
          {{p_Scene, "a.0001.mi"}, {p_ImageFormat, "a.%04d.tif"}},
          {{p_ImageFormat, "a.%04d.tif"}, {p_SceneFormats, ""}}},
+        {"nor are those that a rule of the product gives",
+         {"Noted", {}},
+         {{p_Scene, "a.0001.mi"}, {p_Note, "/b"}},
+         {{p_ImageFormat, "/b%d.tif"}, {p_SceneFormats, ""}}},
         {"another scene has other images",
          {"MR", {{p_ImageFormat, "a"}, {p_SceneFormats, "a"}}},
          {{p_Scene, "one.mi"}},
@@ -347,8 +395,11 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
         Load(*test::NewJob(m_Values.Type(), last.second));
         for (const auto& [step, value] : steps)
             Do(step, value);
-        for (const auto& [name, value] : expected)
-            EXPECT_EQ(m_Values.Get(name), value) << name;
+        for (const auto& [name, value] : expected) {
+            EXPECT_EQ(name == k_Lost ? JoinStrings(m_Values.GetLost(), ",") : m_Values.Get(name),
+                      value)
+                << name;
+        }
     }
 }
 
@@ -461,32 +512,59 @@ TEST_F(JobValuesTest, ReplaceTextButNotIDsStatesAndTimes)
 
 TEST_F(JobValuesTest, IgnoreWhatWasDetectedForOldOnes)
 {
-    Choose("Maxwell");
     const struct {
         const char* reason;
-        vector<std::pair<const char*, const char*>> steps; // while the scene is read
-        const char *name, *range;
+        const char* product;
+        std::pair<const char*, const char*> source;
+        vector<std::pair<const char*, const char*>> steps; // while the source is looked at
+        OptionMap expected;
     } k_Cases[] = {
-        {"nothing has changed", {}, "run", "7-8"},
-        {"the range was entered", {{p_Range, "3"}}, "run", "3"},
-        {"another scene was entered", {{p_Scene, "single.mb"}}, "single", ""},
-        {"another product was chosen", {{"choose", "Maya"}, {"choose", "Studio"}}, "run_0007", ""},
+        {"nothing has changed",
+         "Maxwell",
+         {p_Scene, "run_0007.mxs"},
+         {},
+         {{p_Name, "run"}, {p_Range, "7-8"}}},
+        {"the range was entered",
+         "Maxwell",
+         {p_Scene, "run_0007.mxs"},
+         {{p_Range, "3"}},
+         {{p_Name, "run"}, {p_Range, "3"}}},
+        {"another scene was entered",
+         "Maxwell",
+         {p_Scene, "run_0007.mxs"},
+         {{p_Scene, "single.mb"}},
+         {{p_Name, "single"}, {p_Range, ""}}},
+        {"another product was chosen",
+         "Maxwell",
+         {p_Scene, "run_0007.mxs"},
+         {{"choose", "Maya"}, {"choose", "Studio"}},
+         {{p_Name, "run_0007"}, {p_Range, ""}}},
+        {"text was replaced",
+         "Studio",
+         {p_Output, "/b.png"},
+         {{"replace b with", "c"}},
+         {{p_ImageFormat, "/c%04d.png"}}},
+        {"these are the images of the other scene",
+         "Shots",
+         {p_Note, "a.0001.mi"},
+         {{p_Scene, "one.mi"}},
+         {{p_ImageFormat, ""}}},
     };
-    for (const auto& [reason, steps, name, range] : k_Cases) {
+    for (const auto& [reason, product, source, steps, expected] : k_Cases) {
         SCOPED_TRACE(reason);
-        Choose("Maxwell");
+        Choose(product);
         Load(*test::NewJob(m_Values.Type()));
-        m_Values.Enter(p_Scene, Complete("run_0007.mxs"));
-        const auto scene = m_Values.StartDetection(/*hasFixedName=*/false);
-        ASSERT_TRUE(scene);
+        m_Values.Enter(source.first, Complete(source.second));
+        const auto detection = m_Values.StartDetection(/*hasFixedName=*/false);
+        ASSERT_TRUE(detection);
         EXPECT_FALSE(m_Values.StartDetection(/*hasFixedName=*/false));
         EXPECT_TRUE(m_Values.IsDetecting());
         for (const auto& [step, value] : steps)
             Do(step, value);
-        m_Values.AddDetected(scene->id, plonix::Detect(*scene));
+        m_Values.AddDetected(detection->id, plonix::Detect(*detection));
         EXPECT_FALSE(m_Values.IsDetecting());
-        EXPECT_EQ(m_Values.Get(p_Name), name);
-        EXPECT_EQ(m_Values.Get(p_Range), range);
+        for (const auto& [name, value] : expected)
+            EXPECT_EQ(m_Values.Get(name), value) << name;
     }
 
     Choose("MR");
@@ -496,15 +574,6 @@ TEST_F(JobValuesTest, IgnoreWhatWasDetectedForOldOnes)
     m_Values.Load({{p_Scene, "a.0001.mi"}, {p_SceneNameFormat, "a.%04d.mi"}});
     m_Values.Replace("a.0", "b.0", /*exact=*/true);
     EXPECT_EQ(m_Values.Get(p_SceneNameFormat), "") << "it still has the files of the other scene";
-
-    Choose("Shots");
-    Load(*test::NewJob(m_Values.Type()));
-    m_Values.Enter(p_Note, Complete("a.0001.mi"));
-    const auto note = m_Values.StartDetection(/*hasFixedName=*/false);
-    ASSERT_TRUE(note);
-    Do(p_Scene, "one.mi");
-    m_Values.AddDetected(note->id, plonix::Detect(*note));
-    EXPECT_EQ(m_Values.Get(p_ImageFormat), "") << "these are the images of the other scene";
 }
 
 }
