@@ -338,13 +338,17 @@ TEST_F(PassJobs, DetectScenesThatAreNumberedWithFourDigits)
     }
 }
 
-TEST_F(PassJobs, KeepTheRangeOfScenesWithGaps)
+TEST_F(PassJobs, KeepTheRangeOfATypedReferenceOnlyIfItsScenesHaveGaps)
 {
+    const Path scene = m_Directory / "e_$(Frame.Pad:4).fry";
+    OptionMap values = {{p_Name, "e_0010"}, {p_Range, "10,20"}, {p_Scene, scene}};
     Write("e_0010.fry");
-    Write("e_0020.fry");
-    const OptionMap values = {
-        {p_Name, "e_0010"}, {p_Range, "10,20"}, {p_Scene, m_Directory / "e_$(Frame.Pad:4).fry"}};
+    const Path second = Write("e_0020.fry");
     EXPECT_EQ(Detect("Fry", p_Scene, values), values);
+
+    File::Delete(second);
+    values[p_Range] = "10";
+    EXPECT_EQ(Detect("Fry", p_Scene, {{p_Range, "1-3"}, {p_Scene, scene}}), values);
 }
 
 TEST_F(PassJobs, AreRefusedIfTheirFramesWouldBeWrittenIntoOneFile)

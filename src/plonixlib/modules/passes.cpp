@@ -9,21 +9,16 @@ namespace {
 
 constexpr const char* k_FrameReference = "$(Frame.Pad:4)";
 
-/// Returns the lowest of the files that a scene with the reference stands for, or else the scene.
-Path FirstFileOf(const Path& scene)
+/// Returns the files that a scene with the reference stands for, or else the scene.
+set<Path> FilesOf(const Path& scene)
 {
     Path pattern = scene;
     pattern.Replace(k_FrameReference, "????");
-    if (pattern == scene)
-        return scene;
-
-    Path first;
+    set<Path> files;
     FileFinder file;
-    for (bool found = file.Find(pattern); found; found = file.Next()) {
-        if (first.Empty() || file.Name() < first)
-            first = file.Name();
-    }
-    return first.Empty() ? scene : first;
+    for (bool found = pattern != scene && file.Find(pattern); found; found = file.Next())
+        files.insert(file.Name());
+    return files.empty() ? set<Path>{scene} : files;
 }
 
 }
@@ -60,14 +55,15 @@ void AutoDetectPasses(const UID&, const String& changed, OptionMap& values)
     // end up within their names.
     const Path given = Path(values[p_Scene]).Dequote();
     values[p_Scene] = given;
-    const Path scene = FirstFileOf(given);
+    const set<Path> files = FilesOf(given);
+    const Path& scene = *files.begin();
     values[p_Name] = SceneName(scene);
     // A typed reference can stand for scenes with gaps, such as every tenth frame. Their range stays.
     const auto sequence = SceneSequence::Find(scene,
                                               {.minimumDigits = 4,
                                                .maximumDigits = 4,
                                                .trimFromName = ".",
-                                               .needsNeighbour = scene != given});
+                                               .needsNeighbour = files.size() > 1});
     if (!sequence)
         return;
 
