@@ -394,6 +394,11 @@ TEST_F(PassJobs, AreRefusedIfTheirFramesWouldBeWrittenIntoOneFile)
         {{{p_Scene, numbered}, {p_Range, "1-2"}, {p_IndigoOverrides, "uexro:/i$(Frame).exr"}},
          "",
          "Indigo"},
+        {{{p_Scene, numbered},
+          {p_Range, "1-2"},
+          {p_IndigoOverrides, "o:$(RealOutput.CutExtension).png"}},
+         "",
+         "Indigo"},
     };
     for (const auto& c : cases) {
         String error;
@@ -405,6 +410,15 @@ TEST_F(PassJobs, AreRefusedIfTheirFramesWouldBeWrittenIntoOneFile)
         EXPECT_THAT(error.c_str(), testing::HasSubstr(c.error)) << testing::PrintToString(c.values);
         EXPECT_EQ(error.Empty(), c.error[0] == '\0') << error;
     }
+}
+
+TEST_F(PassJobs, AreRefusedIfADefaultPutsTheirFramesIntoOneFile)
+{
+    m_Modules.Write("Indigo.ini",
+                    "[" + TypeOf("Indigo").ToString() + "]\nOverrideDefault=Settings=o:/i.png\n");
+    Reinstall();
+    const OptionMap values = {{p_Scene, "/s_$(Frame.Pad:4).igs"}, {p_Range, "1-2"}};
+    EXPECT_THROW(CheckFrames(*NewJob(TypeOf("Indigo"), values)), Exception);
 }
 
 TEST_F(PassJobs, TakeTheirProgramsFromTheModuleFile)

@@ -7,7 +7,7 @@
 #include <plonix/mergenames.h>
 #include <plonix/parameter.h>
 #include <plonix/rendernames.h>
-#include <plonix/repeatmergedistributor.h>
+#include <plonix/repeatmergejob.h>
 #include <plonix/slicedistributor.h>
 #include <zelk/tokenizer.h>
 
@@ -48,7 +48,7 @@ FrameFiles FilesOf(const Job& job, int frame)
 {
     // References to a map have no effects. Those to a unit could copy files on this machine.
     OptionMap values = job.GetValues().ToMap();
-    for (const char* differsInUnits : {p_Frame, p_ID, p_Name, p_Seed})
+    for (const char* differsInUnits : {p_Frame, p_ID, p_Name, p_Seed, p_RealOutput})
         values[differsInUnits] = std::to_string(frame);
     const auto expand = [&values](const char* name, const String& value) {
         return values[name] = Job::FormatStringWithParameters(value, values);
@@ -66,7 +66,7 @@ FrameFiles FilesOf(const Job& job, int frame)
     const auto overrides = JobFactory::GetTypeParameterInfo(job.Type(), p_IndigoOverrides);
     if (!overrides)
         return files;
-    OptionMap paths = overrides->SubParam_StringToMap(job.Get(p_IndigoOverrides));
+    OptionMap paths = overrides->SubParam_StringToMap(job.GetParameterString(p_IndigoOverrides));
     for (const Parameter& each : overrides->GetSubParams()) {
         if (each.GetType() == Parameter::File) {
             files.written["its " + each.GetNiceName()] =
