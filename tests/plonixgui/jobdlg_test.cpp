@@ -597,34 +597,39 @@ TEST_F(JobWindows, KeepEditsThatTheMasterHasNotConfirmed)
 
 TEST_F(JobWindows, ShowTheValuesThatTheMasterHasKept)
 {
-    const UID type = test::InstallProduct<test::JobWith<SequenceDistributor>>(
-        std::array{ParameterRow{.name = p_Range, .flags = Parameter::JobParameter},
-                   ParameterRow{.name = p_RenumberStart, .flags = Parameter::JobParameter}});
-    const auto job = test::NewJob(type, {{p_Name, "shot"}, {p_Range, "1-4"}});
-    Receive(JobMsg::Create(job));
-    auto* const dialog = new JobDlg(job);
-    const auto update = [&] {
-        DiscardSent();
-        Press(*dialog, "Update");
-        return TakeSent<JobMsg>().at(0)->m_Job;
-    };
-    Type(*dialog, p_RenumberStart, "100");
-    Type(*dialog, p_Range, "7-8"); // with another scene
-    Type(*dialog, p_Name, "run");
-    update();
-    Type(*dialog, p_Note, "not reported yet");
-    EXPECT_EQ(update()->Get(p_RenumberStart), "100");
+    const test::ModulesDirectory modules;
+    modules.InstallProducts();
+    UID type;
+    ASSERT_TRUE(JobFactory::FindType("Maxwell", type));
+    const struct {
+        const char *refused, *value;
+        const char *name,
+            *range; // which belong to a refused scene, but otherwise to a later report
+    } cases[] = {{p_Scene, "b$(Frame).mxs", "shot", "1-4"}, {p_Repeat, "5", "run", "7-8"}};
+    for (const auto& [refused, value, name, range] : cases) {
+        const auto job = test::NewJob(
+            type,
+            {{p_Name, "shot"}, {p_Range, "1-4"}, {p_Scene, "a$(Frame).mxs"}, {p_Repeat, "2"}});
+        Receive(JobMsg::Create(job));
+        auto* const dialog = new JobDlg(job);
+        Type(*dialog, refused, value);
+        Type(*dialog, p_Range, "7-8");
+        Type(*dialog, p_Name, "run");
+        Submit(*dialog, "Update");
+        Type(*dialog, p_Note, "not reported yet");
+        EXPECT_EQ(Submit(*dialog, "Update")->Get(refused), value);
 
-    Receive(JobMsg::Create(SDuplicateJob(*job, /*copyDistributor=*/true)));
-    const auto refusal = RequestFailedMsg::Create("kept");
-    refusal->SetSyncID(job->ID());
-    Receive(refusal);
-    const auto next = update();
-    EXPECT_EQ(next->Get(p_RenumberStart), "");
-    EXPECT_EQ(next->Get(p_Range), "1-4");
-    EXPECT_EQ(next->Name(), "shot");
-    EXPECT_EQ(next->Note(), "not reported yet");
-    dialog->Destroy();
+        Receive(JobMsg::Create(SDuplicateJob(*job, /*copyDistributor=*/true)));
+        const auto refusal = RequestFailedMsg::Create("kept");
+        refusal->SetSyncID(job->ID());
+        Receive(refusal);
+        const auto next = Submit(*dialog, "Update");
+        EXPECT_EQ(next->Get(refused), job->Get(refused));
+        EXPECT_EQ(next->Name(), name);
+        EXPECT_EQ(next->Get(p_Range), range);
+        EXPECT_EQ(next->Note(), "not reported yet");
+        dialog->Destroy();
+    }
 }
 
 TEST_F(JobWindows, AskBeforeAnUpdateBecomesANewJob)

@@ -307,11 +307,12 @@ void JobDlg::ForgetRefusedEdits()
     const std::shared_ptr<const Job> job = JobList::GetJobA(m_Job->ID());
     if (!job)
         return;
+    const bool hasOtherScene = m_Unconfirmed.Contains(p_Scene);
     for (const auto& [name, sent] : SentEdits(m_Unconfirmed)) {
         const auto isOneOf = [&](const auto& names) {
             return std::ranges::any_of(names, [&](const char* other) { return name %= other; });
         };
-        if (isOneOf(CommonValues(*job)) || isOneOf(k_ValuesOfScene))
+        if (isOneOf(CommonValues(*job)) || (hasOtherScene && isOneOf(k_ValuesOfScene)))
             m_Unconfirmed.OnReported(name, sent.back()); // it is answered
     }
     FollowJob(*job);
