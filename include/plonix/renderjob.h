@@ -10,15 +10,14 @@ namespace plonix {
 
 struct ExpectedFrames;
 class FramePattern;
+class ImageCounts;
 
 /// A job whose units run a renderer. It installs the scene's fonts, learns the names of the images
 /// from the renderer's output, and fails a unit whose images are missing or too small.
 ///
 /// "ImageFormat" holds the patterns of these names. Those that a user has typed are always demanded.
-/// The others were learned from complete units. A unit must have their images only if it has written
-/// some of them, because the names can change while the job runs. They can also change within a unit, for
-/// example with the camera. If the unit has named no numbered image, those that exist count as written,
-/// and if there are none, it must have all.
+/// The others were learned from complete units. They are demanded only from units that name no image,
+/// because the names can change while the job runs.
 ///
 /// A job class supplies CreateCommandLine, and calls ProcessNewFilename from ProcessLine. Its units
 /// are packets of frames unless it passes another distributor to the constructor.
@@ -27,6 +26,8 @@ class FramePattern;
 class RenderJob : public ProcessJob {
 public:
     enum class SequenceRows { Omit, Include };
+
+    ~RenderJob() override;
 
     /// Appends the parameters and commands of rendernames.h, and those of ProcessJob.
     static void FillProduct(Product& product, SequenceRows sequence);
@@ -46,11 +47,10 @@ public:
     void UpdateFromParent(const Job& parent) override;
 
     /// Learns "ImageFormat" from a unit that has completed. Call it before the distributor gets the
-    /// result. Returns false if the unit's frames have to be rendered again, because it has not named
-    /// all images and could not know which to expect.
+    /// result. Returns false if the unit's frames have to be rendered again, because other units have
+    /// named more images. Frames that have finished can become pending for the same reason.
     ///
-    /// Such frames are accepted while the job does not know the names either, and become pending when
-    /// it learns more.
+    /// Adds the frames to the job's "Note" if they have no more images after that.
     [[nodiscard]] bool ReviewCompletedUnit(const Job& unit);
 
     bool PreExecute() override;
@@ -61,6 +61,7 @@ public:
     /// Checks that each frame of this unit or job has its images. A whole job's frame needs an image of
     /// only one learned pattern. Returns the frames that failed, as a range string.
     ///
+    /// A unit that has named no image reports those that it finds, because its renderer has skipped them.
     /// With "DeleteBadImages", a unit also deletes the files that are too short, because many renderers
     /// skip frames whose files exist.
     virtual String CheckExpectedFiles(int minimumSize);
@@ -97,13 +98,14 @@ private:
     Path GetImageDirectory() const;
     /// Returns lists of patterns. Each frame must have an image of one pattern from each list.
     vector<vector<FramePattern>> GetDemandedFormats(const FrameSet& numbers) const;
-    /// Adds the patterns to "ImageFormat" that it lacks. Returns false if there are none.
-    bool AddLearnedFormats(const vector<FramePattern>& patterns, const FrameSet& numbers);
+    /// Adds the patterns to "ImageFormat" that it lacks.
+    void AddLearnedFormats(const vector<FramePattern>& patterns, const FrameSet& numbers);
     bool CheckFile(const Path& file, int minimumSize, BadFile action);
     /// Returns the viewer's program and arguments; empty if none is configured.
     vector<String> FindViewer(const char* parameter);
 
     const std::unique_ptr<Distributor> m_Distributor;
+    std::unique_ptr<ImageCounts> m_ImageCounts; // of the units that the master has reviewed
 };
 
 }

@@ -57,10 +57,8 @@ public:
     void KeepImageNumbers(const Job& job, PlonixObject& copy) const override;
     bool ConvertChildToParent(Job& job, const Job& unit) override;
 
-    /// Remembers frames whose images nobody could check. Call it before their unit finishes.
-    void MarkDoubtful(const FrameSet& frames) { m_State.Lock()->doubtful.insert(frames); }
-    /// Makes these frames pending again, if they have finished.
-    void RepeatDoubtful();
+    /// Makes frames that have finished pending again.
+    void Repeat(const FrameSet& frames);
 
     /// The number of frames that were pending when the sets were last built.
     uint64 RangeCount() const { return m_State.Lock()->rangeCount; }
@@ -83,7 +81,6 @@ private:
         bool hasBegun = false; // a unit was handed out, so the first frame is fixed
         int step = 1;
         bool isOutdated = false; // the sets must be rebuilt
-        FrameSet doubtful; // finished frames that may have to be repeated
 
         bool IsBuiltFrom(const String& range, int wholeStep) const;
         void Rebuild(const String& range, const FrameSet& numbers, bool tooWide, int wholeStep);

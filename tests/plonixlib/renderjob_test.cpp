@@ -1,3 +1,4 @@
+#include <deque>
 #include <fstream>
 #include <thread>
 
@@ -91,7 +92,8 @@ protected:
     {
         const auto product = NewProduct<ScriptedRender>();
         RenderJob::FillProduct(*product, RenderJob::SequenceRows::Include);
-        AddRow(*product, {.name = p_RenumberStart, .flags = Parameter::JobParameter});
+        for (const char* name : {p_RenumberStart, p_NthFrame})
+            AddRow(*product, {.name = name, .flags = Parameter::JobParameter});
         JobFactory::InstallProduct(product);
         return product->GetType();
     }
@@ -162,27 +164,12 @@ TEST_F(Render, AUnitFailsIfItsOwnImagesShowThatAFrameIsMissing)
         {"1-4", {"a.0003.exr", "a.0004.exr", "a.0005.exr", "a.0006.exr"}, JobStatus::Complete},
         {"1-3", {"hall.0001.exr", "hall.0002.exr", "bath.0003.exr"}, JobStatus::Complete},
         {"1-3", {"sh0001_0001.exr", "sh0002_0001.exr", "sh0003_0001.exr"}, JobStatus::Complete},
-        // One layer is written after the other.
-        {"1-3", {"L.0001.exr", "L.0002.exr", "L.0003.exr", "R.0001.exr"}, JobStatus::Unsuccessful},
-        {"1-2", {"cam1.0001.exr", "cam1.0002.exr", "cam2.0001.exr"}, JobStatus::Unsuccessful},
-        {"1-2", {"L.1.exr", "L.2.exr", "R.1.exr"}, JobStatus::Unsuccessful},
-        {"9-10",
-         {"sh0010_L.0009.exr", "sh0010_L.0010.exr", "sh0010_R.0009.exr"},
-         JobStatus::Unsuccessful},
-        {"1-2", {"thumb.0001.jpg", "L.0001.exr", "L.0002.exr"}, JobStatus::Complete},
-        {"1-2", {"L.1.exr", "L.2.exr", "contact_v1.jpg"}, JobStatus::Complete},
-        {"1-2", {"L.0001.exr", "L.0002.exr", "sky_v001.exr"}, JobStatus::Complete},
         {"1-3", {"cam1.1.exr", "cam1.2.exr", "cam1.3.exr"}, JobStatus::Complete},
-        // The second layer has only each second frame, or begins later.
-        {"1-4",
-         {"L.0001.exr", "L.0002.exr", "L.0003.exr", "L.0004.exr", "R.0001.exr", "R.0003.exr"},
-         JobStatus::Complete},
-        {"10-11",
-         {"sh0010_L.0010.exr", "sh0010_L.0011.exr", "sh0010_R.0011.exr"},
-         JobStatus::Complete},
-        {"1-3",
-         {"sh0001_L.0001.exr", "sh0001_L.0002.exr", "sh0001_L.0003.exr", "sh0001_R.0002.exr"},
-         JobStatus::Complete},
+        // Only some frames may have the second layer.
+        {"1-3", {"L.0001.exr", "L.0002.exr", "L.0003.exr", "R.0001.exr"}, JobStatus::Complete},
+        // An image without a number can be that of a frame.
+        {"1-3", {"floor_0001.png", "floor_0002.png", "roof.png"}, JobStatus::Complete},
+        {"1-4", {"floor_0001.png", "floor_0002.png", "thumb.png"}, JobStatus::Unsuccessful},
     };
     for (const auto& [range, images, status, detects] : cases) {
         const String script = WriteImages(images);
@@ -193,6 +180,20 @@ TEST_F(Render, AUnitFailsIfItsOwnImagesShowThatAFrameIsMissing)
         const WorkReports reports(*unit);
         EXPECT_EQ(unit->Execute(), status) << script << reports.Last(p_LastError);
     }
+}
+
+TEST_F(Render, ReportsTheImagesThatItsRendererSkips)
+{
+    for (const char* image : {"a.0001.exr", "a.0002.exr", "fx.0002.exr"})
+        WriteImage(image);
+    const String layers = "a.%04d.exr;fx.%04d.exr";
+    const auto unit = NewUnit(
+        *NewRender({{p_Range, "1-2"}, {p_ImageFormat, layers}, {p_DetectedFormats, layers}}));
+    const WorkReports reports(*unit);
+    EXPECT_EQ(unit->Execute(), JobStatus::Complete);
+    EXPECT_THAT(reports.Of(p_ImageFile),
+                ElementsAre(m_Directory + "/a.0001.exr", m_Directory + "/a.0002.exr",
+                            m_Directory + "/fx.0002.exr"));
 }
 
 TEST_F(Render, DeletesEveryBadImageWhenAsked)
@@ -281,50 +282,93 @@ TEST_F(Render, ForgetsPatternsThatChangeWithEachFrame)
     EXPECT_EQ(unit->Execute(), JobStatus::Unsuccessful) << "it has named no image";
 }
 
-/// Ends a unit whose renderer has exited with 0, and returns its name.
-String EndWithImages(Job& job, Job& unit, const std::vector<const char*>& images)
+/// Ends a unit whose renderer has exited with 0.
+void EndWithImages(Job& job, Job& unit, const std::vector<const char*>& images)
 {
     for (const char* image : images)
         unit.SetParameter(p_ImageFile, image);
     const bool accepted = static_cast<RenderJob&>(job).ReviewCompletedUnit(unit);
     EndUnit(job, unit, accepted ? JobStatus::Complete : JobStatus::Lost);
-    return unit.Name();
 }
 
-TEST_F(Render, RepeatsFramesThatEndedWithoutAnImageBeforeAnyWasKnown)
+void EndWithImages(Job& job, Job& unit, int count)
 {
-    auto job = NewRender({{p_Range, "1-8"}, {p_PacketSize, "2"}, {p_DistributeMode, "1"}});
-    const auto end = [&](Job& unit, const std::vector<const char*>& images = {}) {
-        return EndWithImages(*job, unit, images);
-    };
-    const auto early = TakeUnit(*job);
-    EXPECT_EQ(end(*TakeUnit(*job), {"/o/thumb.jpg"}), "0003-0004");
-    // The scene has numbers of its own.
-    EXPECT_EQ(end(*TakeUnit(*job), {"/o/a.0099.exr", "/o/a.0100.exr"}), "0005-0006");
-    job = Reloaded(*job);
-    EXPECT_TRUE(Resume(*job, *early));
-    EXPECT_EQ(end(*TakeUnit(*job), {"/o/a.0007.exr", "/o/a.0008.exr"}), "0007-0008");
-    EXPECT_EQ(end(*TakeUnit(*job)), "0003-0004") << "its engine has known what to check";
-
-    // This unit has begun before there was a pattern.
-    EXPECT_FALSE(job->WorkAvailable());
-    end(*early);
-    EXPECT_EQ(end(*TakeUnit(*job)), "0001-0002");
-    EXPECT_FALSE(job->WorkAvailable());
+    std::vector<const char*> images = {"/o/a.exr", "/o/b.exr", "/o/c.exr", "/o/d.exr", "/o/e.exr"};
+    images.resize(count);
+    EndWithImages(job, unit, images);
 }
 
-TEST_F(Render, RepeatsFramesWhoseImagesWereRenamedAndAreMissing)
+/// Renders the job on several workers. The units end in the order in which they have begun, with these
+/// numbers of images. Returns their frames.
+String RenderWithImages(Job& job, const std::vector<int>& counts, size_t workers)
 {
-    const auto job = NewRender({{p_Range, "1-8"}, {p_PacketSize, "2"}, {p_DistributeMode, "1"}});
-    const auto end = [&](Job& unit, const std::vector<const char*>& images) {
-        return EndWithImages(*job, unit, images);
+    String ended;
+    std::deque<std::shared_ptr<Job>> running;
+    for (const int count : counts) {
+        while (running.size() < workers && job.WorkAvailable())
+            running.push_back(TakeUnit(job));
+        if (running.empty())
+            return ended + "(no unit is left)";
+        ended += running.front()->Get(p_SubRange) + " ";
+        EndWithImages(job, *running.front(), count);
+        running.pop_front();
+    }
+    return running.empty() && !job.WorkAvailable() ? ended.Trim() : ended + "(units are left)";
+}
+
+TEST_F(Render, RepeatsUnitsWithFewerImagesThanOthers)
+{
+    const OptionMap pairs = {{p_PacketSize, "2"}};
+    const struct {
+        const char* reason;
+        const char* range;
+        std::vector<int> counts;
+        const char* ended;
+        const char* doubtful = "";
+        OptionMap values = {};
+    } cases[] = {
+        {"all are alike", "1-4", {2, 2, 2, 2}, "1 2 3 4"},
+        {"one image was missing", "1-5", {2, 1, 2, 2, 2, 2}, "1 2 3 4 2 5"},
+        {"the unit that ends first has none", "1-4", {0, 1, 1, 1, 1}, "1 2 3 4 1"},
+        {"the last unit lacks one", "1-2", {2, 1, 2}, "1 2 2"},
+        {"the repeat still lacks one", "1-5", {2, 0, 2, 2, 1, 2, 2}, "1 2 3 4 2 5 2"},
+        {"the others that lack one follow",
+         "1-9",
+         {1, 1, 1, 1, 1, 0, 0, 1, 1, 1, 1},
+         "1 2 3 4 5 6 7 8 6 9 7"},
+        {"a frame has no second light", "1-5", {2, 1, 2, 2, 1, 0}, "1 2 3 4 2 5", "2"},
+        {"the second light begins later", "1-5", {1, 1, 1, 2, 2, 1}, "1 2 3 4 5 1", "1-3"},
+        {"the repeat has failed earlier", "1-4", {2, 1, 2, 2, 0, 2}, "1 2 3 4 2 2"},
+        {"and fails each time", "1-4", {2, 1, 2, 2, 0, 0}, "1 2 3 4 2 2", "2"},
+        {"the scene was saved with another layer", "1-5", {1, 1, 1, 2, 2, 2}, "1 2 3 4 5 1", "2-3"},
+        {"most units had no licence", "1-5", {0, 0, 0, 1, 1, 1, 1, 1}, "1 2 3 4 5 1 2 3"},
+        {"the last packet is short", "1-5", {4, 4, 2}, "1-2 3-4 5", "", pairs},
+        {"the last packet is short and lacks one", "1-5", {4, 4, 1, 2}, "1-2 3-4 5 5", "", pairs},
+        {"each packet also has a thumbnail", "1-5", {3, 3, 2}, "1-2 3-4 5", "", pairs},
+        {"each packet is a movie", "1-5", {1, 1, 1}, "1-2 3-4 5", "", pairs},
+        {"each second frame is rendered",
+         "1-5",
+         {4, 1, 2},
+         "1-3 5 5",
+         "",
+         {{p_PacketSize, "4"}, {p_NthFrame, "2"}}},
+        {"they are not checked", "1-3", {2, 0, 2}, "1 2 3", "", {{p_CheckImages, "no"}}},
+        {"they are not detected", "1-3", {2, 0, 2}, "1 2 3", "", {{p_DetectFormat, "no"}}},
+        {"their names were typed",
+         "1-3",
+         {2, 0, 2},
+         "1 2 3",
+         "",
+         {{p_ImageFormat, "/o/a.exr"}, {p_DetectedFormats, ""}}},
     };
-    end(*TakeUnit(*job), {"/o/old.0001.exr", "/o/old.0002.exr"});
-    const auto early = TakeUnit(*job);
-    EXPECT_EQ(end(*TakeUnit(*job), {"/o/new.0005.exr"}), "0005-0006");
-    EXPECT_EQ(end(*TakeUnit(*job), {"/o/new.0007.exr", "/o/new.0008.exr"}), "0007-0008");
-    end(*early, {"/o/new.0003.exr"});
-    EXPECT_EQ(TakeNames(*job), "0003-0004 0005-0006");
+    for (const auto& c : cases) {
+        OptionMap values = c.values;
+        values.insert({{p_Range, c.range}, {p_DistributeMode, "1"}, {p_Note, "Night"}});
+        const auto job = NewRender(values);
+        EXPECT_EQ(RenderWithImages(*job, c.counts, 3), c.ended) << c.reason;
+        const String added = String("; ") + k_FewerImages + c.doubtful;
+        EXPECT_EQ(job->Note(), "Night" + (*c.doubtful ? added : String())) << c.reason;
+    }
 }
 
 TEST_F(Render, RepeatsNoFramesBecauseTheCameraHasChanged)
@@ -335,14 +379,25 @@ TEST_F(Render, RepeatsNoFramesBecauseTheCameraHasChanged)
     EXPECT_EQ(TakeNames(*job), "");
 }
 
-TEST_F(Render, RepeatsFramesWithoutAnImageIfAUserTypesAPattern)
+TEST_F(Render, ComparesAnewIfARepeatedUnitIsNotRenderedAsItWas)
 {
-    const auto job =
-        NewRender({{p_Range, "1-3"}, {p_DistributeMode, "1"}, {p_DetectedFormats, ""}});
-    EndWithImages(*job, *TakeUnit(*job), {});
-    job->Set(p_ImageFormat, "/o/a.%04d.exr");
-    EndWithImages(*job, *TakeUnit(*job), {"/o/a.0002.exr"});
-    EXPECT_EQ(TakeNames(*job), "0001 0003");
+    const struct {
+        const char *name, *value;
+        std::vector<int> counts;
+        const char* ended;
+    } cases[] = {
+        {p_PacketSize, "1", {2, 1, 2, 2, 2, 2, 2}, "3 4 4 5 6 7 8"},
+        {p_Range, "1-2,5-8", {4, 3, 4}, "5-6 7-8 7-8"},
+    };
+    for (const auto& c : cases) {
+        const auto job =
+            NewRender({{p_Range, "1-8"}, {p_PacketSize, "2"}, {p_DistributeMode, "1"}});
+        EndWithImages(*job, *TakeUnit(*job), 4);
+        EndWithImages(*job, *TakeUnit(*job), 3);
+        job->Set(c.name, c.value);
+        EXPECT_EQ(RenderWithImages(*job, c.counts, 1), c.ended) << c.name;
+        EXPECT_EQ(job->Note(), "");
+    }
 }
 
 TEST_F(Render, ANewJobInheritsOnlyThePatternsThatWereNotDetected)
@@ -359,7 +414,7 @@ TEST_F(Render, ANewJobInheritsOnlyThePatternsThatWereNotDetected)
     EXPECT_FALSE(copy->Has(p_DetectedFormats));
 }
 
-TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatUseThem)
+TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatNameNoImage)
 {
     const struct {
         const char *format, *learned; // null in jobs of earlier versions
@@ -371,7 +426,7 @@ TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatUseThem)
         {"a.%04d.exr", "", "1-2", {"b.0001.exr", "b.0002.exr"}, JobStatus::Unsuccessful},
         {"a.%04d.exr", "a.%04d.exr", "1-2", {"a.0001.exr"}, JobStatus::Unsuccessful},
         {"a.%04d.exr", "a.%04d.exr", "1-2", {}, JobStatus::Unsuccessful},
-        {"a.%04d.exr", "a.%04d.exr", "1", {"thumb.jpg"}, JobStatus::Unsuccessful},
+        {"a.%04d.exr", "a.%04d.exr", "1", {"thumb.jpg"}, JobStatus::Complete},
         {"a.%d.exr", "a.%d.exr", "999", {"a.0999.exr"}, JobStatus::Complete},
         {"comp%03d.mov", nullptr, "11", {"comp010.mov"}, JobStatus::Complete},
         {"a.%04d.mov", "a.%04d.mov", "0-9", {"a.0000.mov"}, JobStatus::Complete},
@@ -386,12 +441,12 @@ TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatUseThem)
         {"a.%04d.exr", "a.%04d.exr", "1-2", {"b.0001.exr", "c.0002.exr"}, JobStatus::Complete},
         {"a.%04d.exr", "a.%04d.exr", "1-2", {"a.0001.exr", "b.0002.exr"}, JobStatus::Complete},
         {"a.%04d.exr", "", "1-2", {"a.0001.exr", "b.0002.exr"}, JobStatus::Unsuccessful},
-        // The first pass of frame 2 is missing.
+        // Only some frames have the first layer.
         {"a.%04d.exr",
          "a.%04d.exr",
          "1-2",
          {"a.0001.exr", "b.0001.exr", "b.0002.exr"},
-         JobStatus::Unsuccessful},
+         JobStatus::Complete},
         // A unit of one frame has taught the names of thumbnails.
         {"t.%04d.exr",
          "t.%04d.exr",

@@ -713,18 +713,34 @@ TEST_F(JobLifecycle, ClientsLearnWhichImageFormatsWereDetected)
     EXPECT_EQ(changed[0]->m_Job->Get(p_DetectedFormats), "/o/a.%04d.exr");
 }
 
-TEST_F(JobLifecycle, ClientsLearnThatFramesWithoutAnImageAreRepeated)
+TEST_F(JobLifecycle, AJobRepeatsAUnitWithFewerImagesBeforeItEnds)
 {
-    const UID job = Submit(NewRenderJob({{p_Range, "1-3"}}));
-    engine.Finish(RunUnit(engine));
-    SetParameter(job, p_ImageFormat, "/o/a.%04d.exr");
-
+    const auto job = NewRenderJob({{p_Range, "1-2"}});
+    Submit(job);
     const Client watcher = farm.host.AddClient("Watcher");
-    farm->watchers.AddWatch(job, watcher);
+    farm->watchers.AddWatch(job->ID(), watcher);
+    const auto lastReport = [&] {
+        const auto reports = farm.host.Take<JobMsg>(watcher);
+        return reports.empty() ? nullptr : reports.back()->m_Job;
+    };
+
     engine.Finish(RunUnit(engine));
-    const auto changed = farm.host.Take<JobMsg>(watcher);
-    ASSERT_THAT(changed, SizeIs(1));
-    EXPECT_EQ(changed[0]->m_Job->PercentDone(), 0);
+    EXPECT_FALSE(lastReport());
+    const Unit last = RunUnit(engine);
+    engine.Send(WorkParameterChangedMsg::Create(last->ID(), p_ImageFile, "/o/a.exr"));
+    engine.Finish(last);
+    EXPECT_NE(StatusOf(job->ID()), JobStatus::Complete);
+    const auto repeating = lastReport();
+    ASSERT_TRUE(repeating);
+    EXPECT_EQ(repeating->PercentDone(), 0);
+
+    job->SetPriority(60); // the edited copy knows nothing about the images
+    Submit(job);
+    engine.Finish(RunUnit(engine));
+    EXPECT_EQ(StatusOf(job->ID()), JobStatus::Complete);
+    const auto noted = lastReport();
+    ASSERT_TRUE(noted);
+    EXPECT_EQ(noted->Note(), "Fewer images than others: frames 1");
 }
 
 TEST_F(JobLifecycle, UnitWithTooManyImagesSurvivesARestartOfTheMaster)

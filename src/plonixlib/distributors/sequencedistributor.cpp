@@ -20,7 +20,7 @@ namespace {
 constexpr signed char k_SequenceRevision = 6;
 // Since then, the status has
 constexpr signed char k_FirstFrameRevision = 5;
-constexpr signed char k_DoubtfulRevision = 6;
+constexpr signed char k_UnusedFieldRevision = 6;
 
 /// A get handler may reshape the sub-range for the renderer, for example into fractional frames.
 bool GetDispatchedSubRange(const Job& unit, String& subRange)
@@ -124,10 +124,8 @@ void SequenceDistributor::State::Begin(int first)
 void SequenceDistributor::State::UpdateAllFinished()
 {
     allFinished = frames.IsDone() && !rangeTooWide;
-    if (allFinished) {
+    if (allFinished)
         frames.finished.clear();
-        doubtful.clear();
-    }
 }
 
 SequenceDistributor::State SequenceDistributor::InitializeItemsSets(const Job& job) const
@@ -344,12 +342,9 @@ void SequenceDistributor::Requeue(const Job& job, const Job& unit, const String&
     }
 }
 
-void SequenceDistributor::RepeatDoubtful()
+void SequenceDistributor::Repeat(const FrameSet& frames)
 {
-    m_State.With([](State& held) {
-        held.isOutdated |= held.frames.finished.erase(held.doubtful) > 0;
-        held.doubtful.clear();
-    });
+    m_State.With([&](State& held) { held.isOutdated |= held.frames.finished.erase(frames) > 0; });
 }
 
 bool SequenceDistributor::HasBegun(const Job& job) const
@@ -424,7 +419,7 @@ void SequenceDistributor::PackStatus(const Job& job, OutStream& out) const
     }
     out.Put(state.hasBegun);
     out.Put(state.firstFrame);
-    out.Put(state.doubtful.as_string());
+    out.Put(k_Empty); // earlier versions stored frames here that they might repeat
 }
 
 void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
@@ -448,9 +443,8 @@ void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
         in.Get(hasBegun);
         in.Get(firstFrame);
     }
-    String doubtful;
-    if (block.Revision() >= k_DoubtfulRevision)
-        in.Get(doubtful);
+    if (String unused; block.Revision() >= k_UnusedFieldRevision)
+        in.Get(unused);
 
     m_State.With([&](State& held) {
         if (held.allFinished && !allFinished)
@@ -470,7 +464,6 @@ void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
     FrameSet finished;
     finished.InsertRanges(text);
     m_State.With([&](State& held) {
-        held.doubtful.InsertRanges(doubtful);
         finished = held.Distributed(finished);
         held.frames.Finish(finished);
         held.frames.finished.insert(finished);

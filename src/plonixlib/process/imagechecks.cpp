@@ -20,22 +20,13 @@ bool IsImage(const Path& file, int minimumSize)
     return File::Exists(file) && !File::IsDirectory(file) && File::Size(file) > minimumSize;
 }
 
-vector<ExpectedFrame> FramesWithoutImage(vector<ExpectedFrame> frames, const FramePattern& pattern,
-                                         int minimumSize)
-{
-    std::erase_if(frames, [&](const ExpectedFrame& frame) {
-        return std::ranges::any_of(pattern.Names(frame.number),
-                                   [&](const Path& name) { return IsImage(name, minimumSize); });
-    });
-    return frames;
-}
-
-vector<Path> FindExistingImages(const vector<FramePattern>& patterns, const FrameSet& numbers)
+/// Returns those of the frame's images that exist.
+vector<Path> FindImages(const vector<FramePattern>& patterns, int frame, int minimumSize)
 {
     vector<Path> images;
     for (const FramePattern& pattern : patterns) {
-        for (const int number : numbers)
-            std::ranges::copy_if(pattern.Names(number), std::back_inserter(images), &File::Exists);
+        std::ranges::copy_if(pattern.Names(frame), std::back_inserter(images),
+                             [&](const Path& name) { return IsImage(name, minimumSize); });
     }
     return images;
 }
@@ -119,26 +110,16 @@ vector<vector<FramePattern>> RenderJob::GetDemandedFormats(const FrameSet& numbe
     vector<vector<FramePattern>> demanded;
     for (const FramePattern& pattern : typed)
         demanded.push_back({pattern});
-    if (!Parent()) {
+    const vector<Path> images = ReadPathList(*this, p_ImageFileList);
+    if (images.empty() || !Parent()) {
         // The names may have changed while the job ran.
         if (!learned.empty())
             demanded.push_back(learned);
-        return demanded;
-    }
-
-    vector<Path> names = ReadPathList(*this, p_ImageFileList);
-    // A renderer that skips existing images does not name them, and these frames may lack a layer.
-    if (UnitImages(names, numbers).ShowNoFrame())
-        names = FindExistingImages(learned, numbers);
-    const UnitImages images(names, numbers);
-    for (const FramePattern& pattern : learned) {
-        if (images.ShowNoFrame() || (images.HasAny(pattern) && !images.IsStill(pattern)))
-            demanded.push_back(images.WithContinuations(pattern));
-    }
-    // The master learns a pattern only when a unit has completed.
-    if (demanded.empty() && GetParameterOrOption(p_DetectFormat).Bool()) {
+    } else if (demanded.empty() && GetParameterOrOption(p_DetectFormat).Bool()) {
         using enum UnitImages::EarlierImages;
-        if (const auto broken = images.FindBrokenSequence(learned.empty() ? Unknown : HaveFrames))
+        const auto broken =
+            UnitImages(images, numbers).FindBrokenSequence(learned.empty() ? Unknown : HaveFrames);
+        if (broken)
             demanded.push_back({*broken});
     }
     return demanded;
@@ -160,14 +141,19 @@ String RenderJob::CheckExpectedFiles(int minimumSize)
     // The patterns of jobs from earlier versions can name files of other jobs.
     const bool deletes =
         Parent() && Has(p_DetectedFormats) && GetParameterOrOption(p_DeleteBadImages).Bool();
+    // A renderer that skips existing images does not name them.
+    const bool reportsImages = Parent() && !HasTypedFormats() && Get(p_ImageFileList).Empty();
     vector<FrameRange> missing;
     for (const vector<FramePattern>& patterns : GetDemandedFormats(expected.Numbers())) {
-        vector<ExpectedFrame> without = frames;
-        for (const FramePattern& pattern : patterns) {
+        for (const FramePattern& pattern : patterns)
             LogDebug("Checking for: " + pattern.Text());
-            without = FramesWithoutImage(std::move(without), pattern, minimumSize);
-        }
-        for (const auto& [number, scene] : without) {
+        for (const auto& [number, scene] : frames) {
+            const vector<Path> images = FindImages(patterns, number, minimumSize);
+            if (reportsImages)
+                std::ranges::for_each(images, [this](auto& image) { ProcessNewFilename(image); });
+            if (!images.empty())
+                continue;
+
             const vector<Path> names = patterns.front().Names(number);
             const auto found = std::ranges::find_if(names, &File::Exists);
             CheckFile(found == names.end() ? names[0] : *found, minimumSize,

@@ -10,6 +10,7 @@
 #include <plonix/sequencedistributor.h>
 #include <zelk/log.h>
 
+#include "process/imagecounts.h"
 #include "process/unitimages.h"
 
 namespace plonix {
@@ -17,18 +18,6 @@ namespace {
 
 /// If a job's images have more, their names contain something else that changes, such as a time.
 constexpr size_t k_MostPatterns = 100;
-
-/// Returns whether a complete unit that had to write `expected` has certainly written all frames.
-bool HaveShownAllFrames(const UnitImages& images, const ImageFormats& expected)
-{
-    if (!expected.typed.empty())
-        return true;
-    if (images.ShowNoFrame())
-        return !expected.Empty();
-    return !images.HasOnlySomeFrames()
-        || std::ranges::any_of(expected.learned,
-                               [&](const FramePattern& pattern) { return images.HasAny(pattern); });
-}
 
 }
 
@@ -66,35 +55,42 @@ bool RenderJob::ReviewCompletedUnit(const Job& unit)
     SequenceDistributor* const sequence = AsSequence(*this);
     FrameSet frames;
     frames.InsertRanges(unit.Get(p_SubRange));
-    if (!sequence || frames.empty())
+    if (!sequence || frames.empty() || unit.Has(p_ImagesLeftOut)
+        || !GetParameterOrOption(p_DetectFormat).Bool())
         return true;
 
+    const vector<Path> images = ReadPathList(unit, p_ImageFileList);
     const FrameSet numbers = ListOwnFrames(unit).Numbers();
-    const UnitImages images(ReadPathList(unit, p_ImageFileList), numbers);
-    const bool areListed = !unit.Has(p_ImagesLeftOut);
-    const bool hasLearned = areListed && GetParameterOrOption(p_DetectFormat).Bool()
-        && AddLearnedFormats(images.FindPatterns(), numbers);
-    if (hasLearned || !ImageFormats::Of(*this).typed.empty())
-        sequence->RepeatDoubtful();
-
-    // The engine knew all images, and has checked them.
-    if (!areListed)
+    AddLearnedFormats(UnitImages(images, numbers).FindPatterns(), numbers);
+    if (!GetParameterOrOption(p_CheckImages).Bool() || HasTypedFormats())
+        return true;
+    // Its engine knew what to look for, and has found it, but does not report images.
+    if (images.empty() && !ImageFormats::Of(unit).Empty())
         return true;
 
-    const ImageFormats expected = ImageFormats::Of(unit);
-    if (!GetParameterOrOption(p_CheckImages).Bool() || HaveShownAllFrames(images, expected))
-        return true;
-    if (unit.Get(p_ImageFormat) != Get(p_ImageFormat))
-        return false;
-    sequence->MarkDoubtful(frames);
-    return true;
+    frames.KeepSteps(frames.head(), GetWholeFrameStep(unit));
+    if (!m_ImageCounts)
+        m_ImageCounts = std::make_unique<ImageCounts>();
+    const auto [repeat, doubtful] =
+        m_ImageCounts->Add(frames, images.size(), sequence->Frames(*this));
+    if (!doubtful.empty()) {
+        String note = Note();
+        AppendSeparated(note, "; ", k_FewerImages + doubtful.as_string());
+        SetNote(note);
+    }
+    if (!repeat.empty()) {
+        LogWarning("Job '" + Name() + "' has fewer images for the frames " + repeat.as_string()
+                   + " than for others: rendering them again");
+        sequence->Repeat(repeat);
+    }
+    return !repeat.has(frames.head());
 }
 
-bool RenderJob::AddLearnedFormats(const vector<FramePattern>& patterns, const FrameSet& numbers)
+void RenderJob::AddLearnedFormats(const vector<FramePattern>& patterns, const FrameSet& numbers)
 {
     const auto list = JobFactory::GetTypeParameterInfo(Type(), p_ImageFormat);
     if (!list)
-        return false;
+        return;
 
     const auto [typed, learned] = ImageFormats::Of(*this);
     const auto isKnown = [&](const FramePattern& pattern) {
@@ -110,7 +106,6 @@ bool RenderJob::AddLearnedFormats(const vector<FramePattern>& patterns, const Fr
     if (!Has(p_DetectedFormats))
         Set(p_DetectedFormats, Get(p_ImageFormat));
     size_t count = GetDetectedFormats(*this).size();
-    bool hasAdded = false;
     for (const FramePattern& pattern : patterns) {
         if (isKnown(pattern) || count > k_MostPatterns)
             continue;
@@ -122,10 +117,8 @@ bool RenderJob::AddLearnedFormats(const vector<FramePattern>& patterns, const Fr
             Set(name, formats);
         }
         LogInfo("Adding Job '" + Name() + "' image format to '" + text + "'");
-        hasAdded = true;
         ++count;
     }
-    return hasAdded;
 }
 
 }

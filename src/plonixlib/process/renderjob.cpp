@@ -7,6 +7,7 @@
 #include <zelk/format.h>
 #include <zelk/log.h>
 
+#include "process/imagecounts.h"
 #include "process/imageformats.h"
 
 namespace plonix {
@@ -37,6 +38,8 @@ RenderJob::RenderJob(std::unique_ptr<Distributor> distributor)
     : m_Distributor(std::move(distributor))
 {
 }
+
+RenderJob::~RenderJob() = default;
 
 bool RenderJob::PreExecute()
 {

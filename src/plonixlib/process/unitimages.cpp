@@ -25,16 +25,16 @@ bool IsMovie(const Path& file)
                                [&](const char* movie) { return extension %= movie; });
 }
 
-UnitImages::UnitImages(const vector<Path>& images, FrameSet frames)
-    : m_Frames(std::move(frames)),
-      m_Images(images.begin(), images.end())
+UnitImages::UnitImages(const vector<Path>& images, FrameSet frames) : m_Frames(std::move(frames))
 {
-    for (const String& image : m_Images) {
+    const auto isFrame = [this](const FramePattern::Match& match) {
+        return m_Frames.has(match.frame);
+    };
+    for (const String& image : std::set<String>(images.begin(), images.end())) {
         if (IsMovie(image))
-            continue;
-        vector<Sequence*> sequences = AddToSequences(image);
-        if (image == images.back())
-            m_OfLastImage = std::move(sequences);
+            m_HasNumberedMovie |= std::ranges::any_of(FindNumbers(image), isFrame);
+        else if (!AddToSequences(image))
+            ++m_ImagesWithoutFrame;
     }
 }
 
@@ -42,16 +42,6 @@ vector<FramePattern::Match> UnitImages::FindNumbers(const Path& image) const
 {
     using enum FramePattern::Minus;
     return FramePattern::AllFromName(image, m_Frames.head() < 0 ? IsSign : IsSeparator);
-}
-
-bool UnitImages::HasNumberedMovie() const
-{
-    const auto isFrame = [this](const FramePattern::Match& match) {
-        return m_Frames.has(match.frame);
-    };
-    return std::ranges::any_of(m_Images, [&](const Path& image) {
-        return IsMovie(image) && std::ranges::any_of(FindNumbers(image), isFrame);
-    });
 }
 
 UnitImages::Sequence& UnitImages::SequenceOf(const FramePattern::Match& match)
@@ -69,7 +59,7 @@ UnitImages::Sequence& UnitImages::SequenceOf(const FramePattern::Match& match)
     return sequence;
 }
 
-vector<UnitImages::Sequence*> UnitImages::AddToSequences(const Path& image)
+bool UnitImages::AddToSequences(const Path& image)
 {
     vector<Sequence*> ofFrames;
     for (const FramePattern::Match& match : FindNumbers(image)) {
@@ -86,43 +76,7 @@ vector<UnitImages::Sequence*> UnitImages::AddToSequences(const Path& image)
         sequence->rivals.insert(ofFrames.begin(), ofFrames.end());
         sequence->rivals.erase(sequence);
     }
-    return ofFrames;
-}
-
-bool UnitImages::ShowNoFrame() const
-{
-    return m_Sequences.empty() && std::ranges::none_of(m_Images, &IsMovie);
-}
-
-bool UnitImages::HasAny(const FramePattern& pattern) const
-{
-    return std::ranges::any_of(m_Frames, [&](int number) {
-        return std::ranges::any_of(pattern.Names(number),
-                                   [&](const Path& name) { return m_Images.contains(name); });
-    });
-}
-
-bool UnitImages::IsStill(const FramePattern& pattern) const
-{
-    const auto found = m_Sequences.find(Unpadded(pattern));
-    if (found == m_Sequences.end())
-        return false;
-
-    const Sequence& sequence = found->second;
-    // If the last of two frames lacks an eye, that has only one image too, but is named alike.
-    const auto isWhole = [&](const auto& item) {
-        return HasAllFrames(item.second)
-            && (m_Frames.size() > 2 || !AreNamedAlike(item.second, sequence));
-    };
-    return sequence.numbers.size() == 1 && sequence.numbers.contains(m_Frames.head())
-        && std::ranges::count(m_OfLastImage, &sequence) == 0
-        && std::ranges::any_of(m_Sequences, isWhole);
-}
-
-bool UnitImages::AreNamedAlike(const Sequence& first, const Sequence& second)
-{
-    return first.numberLength == second.numberLength
-        && Path(first.pattern.Text()).Extension() == Path(second.pattern.Text()).Extension();
+    return !ofFrames.empty();
 }
 
 bool UnitImages::HasAllFrames(const Sequence& sequence) const
@@ -164,7 +118,7 @@ vector<FramePattern> UnitImages::FindPatterns() const
 {
     // If each unit writes a movie that is named after its first frame, its still looks like one of a
     // sequence once a unit has only one frame.
-    if (m_Frames.size() == 1 && HasNumberedMovie())
+    if (m_Frames.size() == 1 && m_HasNumberedMovie)
         return {};
 
     vector<FramePattern> patterns;
@@ -198,26 +152,6 @@ bool UnitImages::ContinuesElsewhere(const Sequence& sequence) const
     return !std::ranges::includes(sequence.numbers, sequence.framesInPlace);
 }
 
-vector<FramePattern> UnitImages::WithContinuations(const FramePattern& pattern) const
-{
-    vector<FramePattern> patterns = {pattern};
-    const auto found = m_Sequences.find(Unpadded(pattern));
-    if (found == m_Sequences.end())
-        return patterns;
-
-    const Sequence& sequence = found->second;
-    // "-0001", from which the pattern may have been learned, does not tell how 0 is written.
-    if (sequence.pattern.Text() != pattern.Text())
-        patterns.push_back(sequence.pattern);
-    for (const auto& [unpadded, other] : m_Sequences) {
-        const auto isShared = [&](int number) { return sequence.numbers.contains(number); };
-        if (other.place == sequence.place && !sequence.rivals.contains(&other)
-            && std::ranges::none_of(other.numbers, isShared))
-            patterns.push_back(other.pattern);
-    }
-    return patterns;
-}
-
 bool UnitImages::HasNeighbours(const Sequence& sequence) const
 {
     bool hasPrevious = false;
@@ -246,6 +180,9 @@ bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
 {
     if (PlaceHasAllFrames(sequence) || GoesBeyond(sequence) || ContinuesElsewhere(sequence))
         return false;
+    // "roof.png" can be the missing one after "floor_9.png".
+    if (m_Frames.size() - sequence.framesInPlace.size() <= m_ImagesWithoutFrame)
+        return false;
 
     const bool areNumbered = earlier == EarlierImages::HaveFrames;
     const bool hasUsualLength = sequence.numberLength >= k_UsualLength;
@@ -261,34 +198,8 @@ bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
            });
 }
 
-// If the unit has the frames 1-4, its last images show that the second layer lacks some:
-//
-//   left.0001.exr ... left.0004.exr right.0001.exr right.0002.exr
-//
-// A thumbnail or a background that all frames share is usually written earlier, or named otherwise.
-bool UnitImages::EndsEarly(const Sequence& sequence) const
-{
-    const auto hasFrame = [&](int number) { return sequence.numbers.contains(number); };
-    const auto isAsLikely = [&](const Sequence* rival) {
-        return PlaceHasAllFrames(*rival) && !IsSupersededBy(*rival, sequence);
-    };
-    if (!hasFrame(m_Frames.head()) || hasFrame(m_Frames.tail())
-        || !std::ranges::is_partitioned(m_Frames, hasFrame)
-        || std::ranges::any_of(sequence.rivals, isAsLikely))
-        return false;
-
-    return std::ranges::any_of(m_Sequences, [&](const auto& item) {
-        return HasAllFrames(item.second)
-            && (sequence.numbers.size() > 1 || AreNamedAlike(item.second, sequence));
-    });
-}
-
 std::optional<FramePattern> UnitImages::FindBrokenSequence(EarlierImages earlier) const
 {
-    for (const Sequence* sequence : m_OfLastImage) {
-        if (EndsEarly(*sequence))
-            return sequence->pattern;
-    }
     if (!HasOnlySomeFrames())
         return std::nullopt;
     for (const auto& [unpadded, sequence] : m_Sequences) {

@@ -31,25 +31,11 @@ public:
     UnitImages(const UnitImages&) = delete;
     UnitImages& operator=(const UnitImages&) = delete;
 
-    /// True if no name tells anything about frames. "thumb.jpg" alone does not, but a movie can have all.
-    bool ShowNoFrame() const;
-    /// True if an image has this pattern and the number of a frame.
-    bool HasAny(const FramePattern& pattern) const;
-    /// True if the unit has only one image of this pattern, such as a thumbnail, beside a whole sequence.
-    /// A unit of a single frame can have taught the pattern nevertheless.
-    bool IsStill(const FramePattern& pattern) const;
-
-    /// Returns this pattern, and those of images that only other frames have. Once the camera has
-    /// changed from "hall" to "bath", for example, "hall.%04d.exr" is followed by "bath.%04d.exr".
-    vector<FramePattern> WithContinuations(const FramePattern& pattern) const;
-
     /// Returns the patterns whose digits are certain to be the frame's number: each frame has such an
     /// image, the numbers just beyond have none, and no other digits of these names fit as well.
     vector<FramePattern> FindPatterns() const;
-    /// True if images have the numbers of frames, but not of all frames.
-    bool HasOnlySomeFrames() const;
-    /// Returns the pattern of a sequence that is certain to lack images. If another one is complete, only
-    /// the sequence of the last image can lack some, because the renderer has ended within it.
+    /// Returns the pattern of a sequence that is certain to lack images, because some frames have one and
+    /// others none at all.
     ///
     /// If earlier units have numbered their images by frame, fewer images are enough to tell.
     std::optional<FramePattern> FindBrokenSequence(EarlierImages earlier) const;
@@ -68,15 +54,11 @@ private:
 
     /// Returns each number in the image's name, with the pattern of its sequence.
     vector<FramePattern::Match> FindNumbers(const Path& image) const;
-    /// True if a movie has the number of a frame in its name.
-    bool HasNumberedMovie() const;
     /// Returns the sequence of such names, which is new if this is the first one.
     Sequence& SequenceOf(const FramePattern::Match& match);
-    /// Returns the sequences in which the image has the number of a frame.
-    vector<Sequence*> AddToSequences(const Path& image);
+    /// Returns whether the image has the number of a frame.
+    bool AddToSequences(const Path& image);
 
-    /// True for layers or eyes of the same images, but seldom for a thumbnail beside them.
-    static bool AreNamedAlike(const Sequence& first, const Sequence& second);
     bool HasAllFrames(const Sequence& sequence) const;
     /// True if each frame has an image with its number in this sequence's place. The sequence itself
     /// can lack some, if the names of these begin differently.
@@ -105,16 +87,16 @@ private:
     bool ContinuesElsewhere(const Sequence& sequence) const;
     /// True if it has two frames that follow each other.
     bool HasNeighbours(const Sequence& sequence) const;
+    /// True if images have the numbers of frames, but not of all frames.
+    bool HasOnlySomeFrames() const;
     bool IsBroken(const Sequence& sequence, EarlierImages earlier) const;
-    /// Whether this sequence of the last image lacks some, although another one is complete.
-    bool EndsEarly(const Sequence& sequence) const;
 
     const FrameSet m_Frames;
-    const std::set<String> m_Images;
+    bool m_HasNumberedMovie = false; // with the number of a frame
+    size_t m_ImagesWithoutFrame = 0; // such as "thumb.jpg"
     std::map<int, std::set<int>> m_FramesByPlace;
     /// By their patterns without padding, since a sequence can reach numbers that need none.
     std::map<String, Sequence> m_Sequences;
-    vector<Sequence*> m_OfLastImage; // the likeliest first
 };
 
 }

@@ -103,22 +103,22 @@ String ReturnToDistributor(LockedJob& job, Job& unit)
     return progress;
 }
 
-/// Lets a render job learn the names of its images from a unit that has completed.
+/// Lets a render job learn the names of its images from a unit that has completed, and compare how many
+/// it has with those of other units.
 void ReviewImages(Farm& farm, LockedJob& job, Job& unit)
 {
     auto* render = dynamic_cast<RenderJob*>(&*job);
     if (!render || unit.Status() != JobStatus::Complete)
         return;
 
-    const String formats = render->Get(p_DetectedFormats);
-    const float done = render->PercentDone();
-    if (!render->ReviewCompletedUnit(unit)) {
-        LogWarning("Work '" + unit.Name() + "' of Job '" + job->Name()
-                   + "' has not named all images: rendering its frames again");
+    const auto state = [&] {
+        return std::tuple(render->Get(p_DetectedFormats), render->Note(), render->PercentDone());
+    };
+    const auto before = state();
+    if (!render->ReviewCompletedUnit(unit))
         unit.SetStatus(JobStatus::Lost);
-    }
     // Earlier frames may be pending again.
-    if (render->Get(p_DetectedFormats) == formats && render->PercentDone() == done)
+    if (state() == before)
         return;
     job.Save(LockedJob::Relay::Yes);
     NotifyJob(farm, job, JobUpdatedEvt::TYPE()); // also tells the engines which images to expect
