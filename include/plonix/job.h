@@ -123,7 +123,7 @@ public:
     bool IsPaused() const { return IsPaused(Status()); }
     String StatusAsString() const { return StatusAsString(Status()); }
 
-    // Standard parameters: jobvalues.cpp
+    // Standard parameters: jobaccessors.cpp
 
     String Creator() const;
     void SetCreator(const String& creator);
@@ -170,7 +170,7 @@ public:
     void SetStaggerStart(float seconds);
     int StaggerMode() const;
 
-    // Dependencies: jobvalues.cpp
+    // Dependencies: jobaccessors.cpp
 
     /// Every value other than `k_WholeJob` waits for the matching work.
     enum DependencyType : int { k_MatchingWork = 0, k_WholeJob = 1 };
