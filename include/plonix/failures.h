@@ -32,19 +32,10 @@ public:
         uint64 failures = 0;
     };
 
-    /// What an engine's failures on the jobs of one product tell about the engine. They are recent
-    /// until it completes a unit of the product, or until the table is loaded.
-    struct Suspicion {
-        vector<UID> jobs; ///< On which the engine has failed recently, or more than once.
-        uint64 recentJobs = 0; ///< Those with recent failures, after which others completed units.
-    };
-
     Failures() = delete;
 
     /// Counts one failure for the parent job of `unit`.
     static void Add(const Job& unit, const UID& engine);
-    /// Must be called when the engine has completed a unit, for SuspicionsAgainst.
-    static void EngineCompleted(const Job& unit, const UID& engine);
 
     /// Both resets remove the rows of jobs that the program no longer knows. They call
     /// PlonixApp::GetJobByID.
@@ -57,9 +48,6 @@ public:
     static map<UID, vector<FailureItem>> AllEngineFailures(const UID& engine);
     static vector<UID> JobsFailedOnEngine(const UID& engine);
     static vector<UID> EnginesFailedOnJob(const UID& job);
-
-    /// Keyed by product type.
-    static map<UID, Suspicion> SuspicionsAgainst(const UID& engine);
 
     static EngineCounts EngineFailureCounts(const UID& engine);
     static uint64 EngineJobFailuresCount(const UID& engine, const UID& job);

@@ -79,8 +79,8 @@ Runs the master of a render farm, or a mirror if there already is one.
 
 -MasterDatabase <directory>   Where to keep the farm's data
 -MaxJobFailures <count>       Failures of one job that bar an engine from it
--MaxTypeFailures <count>      Jobs of one product on which only this engine fails that
-                              bar it from the product
+-MaxTypeFailures <count>      Failures on jobs that other engines complete, after which an
+                              engine gets no work of their product for a while
 -NoSleep                      Never send idle engines to sleep
 -noudp                        Do not answer programs that search for a master, nor look for
                               another one: after a network split, both stay the primary

@@ -131,7 +131,6 @@ public:
         std::filesystem::permissions(m_Renderer.c_str(), std::filesystem::perms::owner_all);
         // Lost units count as failures.
         m_Farm.Master().SetOption("Distribution", "MaxJobFailures", "-1");
-        m_Farm.Master().SetOption("Distribution", "MaxTypeFailures", "-1");
         m_Farm.Master().SetOption("Distribution", "MaxTotalJobFailures", "0");
         m_Farm.StartMaster();
         EXPECT_TRUE(JobFactory::FindType("Nuke", m_Type));

@@ -100,16 +100,6 @@ protected:
         EndUnit(*farm, unit, status, AddHistory::Yes);
     }
 
-    /// Adds a try of a unit to the job's history and, if it has failed, to the failures.
-    void AddTry(const UID& job, const Engine& engine, int status)
-    {
-        const auto unit = NewUnit(*farm->jobs.Find(job));
-        for (const int each : {+JobStatus::InProgress, status})
-            farm->jobs.Histories().PushHistoryElement(*unit, engine.ID(), {each, now.date});
-        if (unit->IsFailed(status))
-            Failures::Add(*unit, engine.ID());
-    }
-
     void FinishAll()
     {
         for (const WorkInfo& info : farm->work.GetAll())

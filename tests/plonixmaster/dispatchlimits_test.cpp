@@ -1,3 +1,4 @@
+#include <plonix/enginemessages.h>
 #include <plonix/jobevents.h>
 #include <plonix/workevents.h>
 
@@ -95,77 +96,37 @@ TEST_F(DispatchLimits, FailuresStopAnEngineAndThenTheJob)
     EXPECT_THAT(units, SizeIs(1));
 }
 
-TEST_F(DispatchLimits, FailuresBarAnEngineFromAProductIfOnlyOthersFinishTheSameJob)
+TEST_F(DispatchLimits, AnEngineThatHasFailedRepeatsTheJobOnlyAfterAPause)
 {
-    using enum JobStatus::Code;
-    farm->maxTypeFailures = 1;
-    const EnginePtr a = AddEngine("a"), b = AddEngine("b");
-    const struct {
-        const char* whoHasFinishedUnits;
-        vector<std::pair<EnginePtr, int>> tries;
-        const char* sent;
-    } k_Cases[] = {
-        {"nobody", {{a, Unsuccessful}, {b, Unsuccessful}, {b, PermanentlyCanceled}}, "k@a"},
-        {"it and others", {{a, Complete}, {a, Unsuccessful}, {b, Complete}}, "k@a"},
-        {"others", {{a, Unsuccessful}, {b, Complete}}, "k@b"},
+    UID engine, job;
+    const std::pair<const char*, std::function<void()>> k_Ends[] = {
+        {"a person resets the engine's failures",
+         [&] { farm.Receive(watcher, ResetEngineFailuresMsg::Create(engine)); }},
+        {"a person resets the job's failures",
+         [&] { farm.Receive(watcher, ResetJobFailuresMsg::Create(job)); }},
+        {"the engine completes other work",
+         [&] {
+             AddJob("k", {{p_Range, "1"}});
+             ASSERT_THAT(Dispatch(), ElementsAre("k@e")) << "it has not failed on this job";
+             FinishAll();
+         }},
+        {"there are no pauses", [&] { farm->maxTypeFailures = -1; }},
+        {"it has passed", [&] { now += 1h; }},
     };
-    for (const auto& [who, tries, sent] : k_Cases) {
-        const UID earlier = AddJob("earlier", {{p_Status, "7"}});
-        for (const auto& [engine, status] : tries)
-            AddTry(earlier, *engine, status);
-        AddJob("k", {{p_Range, "1"}});
-        EXPECT_THAT(Dispatch(), ElementsAre(sent)) << who;
+    for (const auto& [reason, end] : k_Ends) {
+        SCOPED_TRACE(reason);
+        Reset();
+        farm->maxTypeFailures = 5;
+        engine = AddEngine("e", {{p_MaxCores, "1"}})->ID();
+        job = AddJob("j");
+        ASSERT_THAT(Dispatch(), ElementsAre("j@e"));
+        Finish(units[0]->ID(), JobStatus::Unsuccessful);
+        EXPECT_THAT(Explain(job), HasSubstr("has failed, and it gets this job after "));
+        EXPECT_THAT(units, IsEmpty());
+
+        end();
+        EXPECT_THAT(Dispatch(), ElementsAre("j@e"));
     }
-}
-
-TEST_F(DispatchLimits, SingleFailuresDoNotAddUpOnAnEngineThatCompletesOtherJobs)
-{
-    farm->maxTypeFailures = 2;
-    const EnginePtr a = AddEngine("a"), b = AddEngine("b");
-    const auto failOnlyHere = [&](int times) {
-        const UID job = AddJob("earlier", {{p_Status, "7"}});
-        AddTry(job, *b, JobStatus::Complete);
-        while (times-- > 0)
-            AddTry(job, *a, JobStatus::Unsuccessful);
-    };
-
-    for (const int failures : {1, 1, 2}) {
-        failOnlyHere(failures);
-        AddJob("k", {{p_Range, "1"}});
-        ASSERT_THAT(Dispatch(), ElementsAre("k@a"));
-        FinishAll();
-    }
-    failOnlyHere(1);
-    AddJob("k", {{p_Range, "1"}});
-    EXPECT_THAT(Dispatch(), ElementsAre("k@b")) << "repeated failures still count";
-}
-
-TEST_F(DispatchLimits, AnEngineThatOnlyFailsGetsOneTryOfEachJobWhileOthersCompleteWork)
-{
-    farm->maxTypeFailures = 2;
-    const EnginePtr engine = AddEngine("e");
-    const UID earlier = AddJob("earlier", {{p_Status, "7"}});
-    AddTry(earlier, *engine, JobStatus::Unsuccessful);
-    const auto tryNext = [&](int status) {
-        const Names sent = Dispatch();
-        for (const auto& unit : units)
-            Finish(unit->ID(), status);
-        return sent;
-    };
-
-    AddJob("j", {{p_CPUs, "8"}});
-    for (int i = 0; i < 2; ++i)
-        EXPECT_THAT(tryNext(JobStatus::Unsuccessful), ElementsAre("j@e")) << "others do nothing";
-
-    Failures::EngineCompleted(*farm->jobs.Find(earlier), UID(true));
-    EXPECT_THAT(Dispatch(), IsEmpty());
-    AddJob("k", {{p_CPUs, "8"}});
-    EXPECT_THAT(tryNext(JobStatus::Unsuccessful), ElementsAre("k@e"));
-    EXPECT_THAT(Dispatch(), IsEmpty());
-
-    AddJob("l", {{p_CPUs, "8"}, {p_Range, "1"}});
-    EXPECT_THAT(tryNext(JobStatus::Complete), ElementsAre("l@e"));
-    EXPECT_THAT(Dispatch(), ElementsAre("j@e")) << "the engine works after all";
 }
 
 TEST_F(DispatchLimits, AJobStartsOnceItsTimeHasComeAndItsDependencyHasFinished)

@@ -89,28 +89,14 @@ TEST_F(WakePlannerTest, CountsAvailableEnginesBeforeItWakesEligibleOnes)
     EXPECT_THAT(Turn(), IsEmpty());
 }
 
-TEST_F(WakePlannerTest, LeavesEnginesAsleepThatAreBarredFromTheProduct)
+TEST_F(WakePlannerTest, WakesAnotherEngineForAJobThatTheOnlyOneAwakeMustNotRepeatYet)
 {
-    farm->maxTypeFailures = 1;
-    const EnginePtr broken = AddSleeper("broken"), unlucky = AddSleeper("unlucky");
-    const UID earlier = AddJob("earlier", {{p_Status, "7"}});
-    AddTry(earlier, *broken, JobStatus::Unsuccessful);
-    AddTry(earlier, *unlucky, JobStatus::Unsuccessful);
-    AddTry(earlier, *unlucky, JobStatus::Complete);
-    AddJob("j");
-    EXPECT_THAT(Turn(), ElementsAre("unlucky"));
-}
-
-TEST_F(WakePlannerTest, WakesAnotherEngineForAJobThatTheOnlyOneAwakeMayNotRetry)
-{
-    farm->maxTypeFailures = 2;
-    const EnginePtr broken = AddEngine("broken");
+    farm->maxTypeFailures = 5;
+    AddEngine("broken");
     AddSleeper("good");
-    const UID earlier = AddJob("earlier", {{p_Status, "7"}});
-    const UID job = AddJob("j", {{p_Range, "1"}});
-    AddTry(earlier, *broken, JobStatus::Unsuccessful);
-    AddTry(job, *broken, JobStatus::Unsuccessful);
-    Failures::EngineCompleted(*farm->jobs.Find(earlier), UID(true));
+    AddJob("j", {{p_Range, "1"}});
+    ASSERT_THAT(Dispatch(), ElementsAre("j@broken"));
+    Finish(units[0]->ID(), JobStatus::Unsuccessful);
 
     ASSERT_THAT(Dispatch(), IsEmpty());
     EXPECT_THAT(Turn(), ElementsAre("good"));

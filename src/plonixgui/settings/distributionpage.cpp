@@ -88,11 +88,10 @@ const DistributionPage::Row DistributionPage::k_Rows[] = {
      .rule = k_FailureLimit},
     {.key = "MaxTypeFailures",
      .label = wxTRANSLATE("Maximum times an Engine can fail on a Product"),
-     .help = wxTRANSLATE("Maximum number of Jobs that a single Engine can fail on from a single "
-                         "Product before the Master won't try to send work from any Job of that "
-                         "Product to that Engine anymore (until you reset the failure counts). "
-                         "Counts only Jobs that other Engines have finished work from, and this "
-                         "one has not"),
+     .help = wxTRANSLATE("Maximum number of times a single Engine can fail on Jobs from a single "
+                         "Product before the Master sends it no work from that Product for a "
+                         "while. Counts only Jobs that other Engines have finished work from "
+                         "since. -1 also turns off the pauses before an Engine repeats a Job"),
      .add = &DistributionPage::AddNumber,
      .rule = k_FailureLimit},
     {.key = "MaxTotalJobFailures",

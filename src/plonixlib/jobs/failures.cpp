@@ -28,21 +28,14 @@ struct FailureRow {
     // Mutable because they are not part of any key.
     mutable unsigned int failures = 0;
     mutable unsigned int resetFailures = 0;
-    // Not saved:
-    mutable bool recent = false; // since the engine last completed a unit of this type
-    mutable uint64 unitsBefore = 0; // the type's completedUnits at the latest failure
 
     void Reset() const { resetFailures += std::exchange(failures, 0); }
 };
 
-using FailureIndexes = multi::multi_index_container<
+using FailureRows = multi::multi_index_container<
     FailureRow,
     multi::indexed_by<multi::ordered_unique<multi::key<&FailureRow::engine, &FailureRow::job>>,
                       multi::ordered_non_unique<multi::key<&FailureRow::job>>>>;
-
-struct FailureRows : FailureIndexes {
-    map<UID, uint64> completedUnits; // by type, on all engines; not saved
-};
 
 enum FailureIndex { ByEngineAndJob, ByJob };
 
@@ -159,24 +152,8 @@ void Failures::Add(const Job& unit, const UID& engine)
     LogStatus("FAILURE... Job: " + row.job.ToString() + " Type: " + row.type.ToString()
               + " Engine: " + engine.ToString());
 
-    FailureTable().With([&](FailureRows& rows) {
-        const FailureRow& counted = *rows.insert(row).first;
-        ++counted.failures;
-        counted.recent = true;
-        counted.unitsBefore = rows.completedUnits[row.type];
-    });
+    FailureTable().With([&](FailureRows& rows) { ++rows.insert(row).first->failures; });
     FailureFile::Instance().SaveSoon();
-}
-
-void Failures::EngineCompleted(const Job& unit, const UID& engine)
-{
-    const UID type = unit.Type();
-    const auto rows = FailureTable().Lock();
-    ++rows->completedUnits[type];
-    for (const FailureRow& row : RowsOf<ByEngineAndJob>(*rows, engine)) {
-        if (row.type == type)
-            row.recent = false;
-    }
 }
 
 void Failures::ResetEngineFailures(const UID& engine)
@@ -234,22 +211,6 @@ vector<UID> Failures::EnginesFailedOnJob(const UID& job)
     for (const FailureRow& row : RowsOf<ByJob>(*rows, job))
         engines.push_back(row.engine);
     return engines;
-}
-
-map<UID, Failures::Suspicion> Failures::SuspicionsAgainst(const UID& engine)
-{
-    map<UID, Suspicion> byType;
-    const auto rows = FailureTable().Read();
-    for (const FailureRow& row : RowsOf<ByEngineAndJob>(*rows, engine)) {
-        if (row.failures == 0 || (row.failures == 1 && !row.recent))
-            continue;
-        Suspicion& suspicion = byType[row.type];
-        suspicion.jobs.push_back(row.job);
-        const auto units = rows->completedUnits.find(row.type);
-        if (row.recent && units != rows->completedUnits.end() && units->second > row.unitsBefore)
-            ++suspicion.recentJobs;
-    }
-    return byType;
 }
 
 Failures::EngineCounts Failures::EngineFailureCounts(const UID& engine)

@@ -8,7 +8,6 @@
 #include <zelk/format.h>
 
 #include "base/attempt.h"
-#include "dispatch/enginefailures.h"
 
 namespace plonix {
 namespace {
@@ -98,26 +97,35 @@ Verdict TestReadyToSend(Trial& trial)
 Verdict TestEngineFailures(Trial& trial)
 {
     const EngineVisit& visit = trial.visit;
-    const auto ofProduct = visit.faults.find(trial.row.type);
-    const EngineFault fault = ofProduct == visit.faults.end() ? EngineFault() : ofProduct->second;
-    const int maxTypeFailures = trial.pass.farm.maxTypeFailures;
-    if (HasReachedLimit(fault.jobs, maxTypeFailures)) {
-        return RefuseKind(trial, [&] {
-            return SFormat("Hit Engine failure limit for this type of job (%d)", maxTypeFailures);
-        });
-    }
-
     const uint64 failures =
         visit.hasFailures ? Failures::EngineJobFailuresCount(visit.id, trial.row.id) : 0;
     if (const int limit = trial.pass.farm.maxJobFailures; HasReachedLimit(failures, limit)) {
         return RefuseJob(
             trial, [&] { return SFormat("Hit Engine failure limit for this job (%d)", limit); });
     }
-    if (MayNotRetry(trial.pass.farm, fault, visit.id, trial.row.id)) {
+    return Verdict::Accepted;
+}
+
+Verdict TestBackoff(Trial& trial)
+{
+    const EngineVisit& visit = trial.visit;
+    if (!visit.failingProducts.contains(trial.row.type))
+        return Verdict::Accepted;
+
+    const Farm& farm = trial.pass.farm;
+    const auto [ofProduct, ofJob] = farm.failureBackoff.GetNextTry(
+        visit.id, trial.row.type, trial.row.id, farm.maxTypeFailures);
+    const TimePoint now = trial.pass.now.steady;
+    if (ofProduct > now) {
+        return RefuseKind(trial, [&] {
+            return "Engine often fails on this type of job, and gets the next one after "
+                + FormatTimePoint(ofProduct);
+        });
+    }
+    if (ofJob > now) {
         return RefuseJob(trial, [&] {
-            return SFormat("Engine has failed on it, and on %llu jobs since it last completed work "
-                           "of this type",
-                           fault.recentJobs);
+            return "Engine's latest work of this type has failed, and it gets this job after "
+                + FormatTimePoint(ofJob);
         });
     }
     return Verdict::Accepted;
@@ -271,15 +279,15 @@ using DispatchTest = Verdict (*)(Trial&);
 
 /// The first refusal in this order is the one that the log gives.
 constexpr DispatchTest k_LoggedOrder[] = {
-    TestWorkAvailable, TestProductEnabled, TestReadyToSend, TestEngineFailures, TestNotExcluded,
-    TestPool,          TestRoom,           TestTypeLimit,   TestPoolLimit,      TestJobLimit,
-    TestStagger,       TestEventHandlers,  TestUserLimits};
+    TestWorkAvailable, TestProductEnabled, TestReadyToSend,   TestEngineFailures, TestBackoff,
+    TestNotExcluded,   TestPool,           TestRoom,          TestTypeLimit,      TestPoolLimit,
+    TestJobLimit,      TestStagger,        TestEventHandlers, TestUserLimits};
 
 /// TestStagger and TestEventHandlers have side effects, so the same tests must precede them.
-constexpr DispatchTest k_QuickOrder[] = {TestProductEnabled, TestPool,        TestNotExcluded,
-                                         TestEngineFailures, TestTypeLimit,   TestPoolLimit,
-                                         TestJobLimit,       TestReadyToSend, TestStagger,
-                                         TestEventHandlers,  TestUserLimits};
+constexpr DispatchTest k_QuickOrder[] = {TestProductEnabled, TestPool,          TestNotExcluded,
+                                         TestEngineFailures, TestBackoff,       TestTypeLimit,
+                                         TestPoolLimit,      TestJobLimit,      TestReadyToSend,
+                                         TestStagger,        TestEventHandlers, TestUserLimits};
 
 constexpr DispatchTest k_RepeatedTests[] = {TestWorkAvailable, TestReadyToSend, TestNotExcluded,
                                             TestRoom, TestJobLimit};

@@ -171,7 +171,7 @@ EngineVisit::EngineVisit(const Pass& pass, std::shared_ptr<ClientEngine> record)
       pools(engine->GetAllPools()),
       disabledProducts(engine->DisabledProducts()),
       hasFailures(Failures::EngineFailureCounts(id).failures > 0),
-      faults(FindEngineFaults(pass.farm, id)),
+      failingProducts(pass.farm.failureBackoff.FailingProducts(id, pass.farm.maxTypeFailures)),
       room(*engine, pass.farm.work, pass.options, pass.now.date)
 {
 }

@@ -4,7 +4,6 @@
 
 #include "dispatch/commandthreads.h"
 #include "dispatch/dispatchlog.h"
-#include "dispatch/enginefailures.h"
 #include "dispatch/jobrows.h"
 #include "dispatch/passlimits.h"
 #include "farm/farm.h"
@@ -41,7 +40,7 @@ struct EngineVisit {
     const vector<UID> pools;
     const set<UID> disabledProducts;
     const bool hasFailures;
-    const map<UID, EngineFault> faults; ///< By product.
+    const set<UID> failingProducts; ///< See FailureBackoff.
     EngineRoom room;
 
     set<UID> failedJobs; ///< Those that could not be sent to the engine in this pass.

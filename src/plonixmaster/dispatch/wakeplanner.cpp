@@ -11,7 +11,6 @@
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 
-#include "dispatch/enginefailures.h"
 #include "dispatch/jobrows.h"
 #include "farm/farm.h"
 
@@ -52,7 +51,7 @@ bool CannotUseEnginesNow(const Job& job)
         || !job.MustWaitForJob().Empty();
 }
 
-const char* WhyEngineCannotTake(const Farm& farm, const Engine& engine, const Job& job)
+String WhyEngineCannotTake(const Farm& farm, const Engine& engine, const Job& job, TimePoint now)
 {
     if (!engine.CanWorkOnType(job.Type()))
         return " cannot work on this type of job";
@@ -60,14 +59,13 @@ const char* WhyEngineCannotTake(const Farm& farm, const Engine& engine, const Jo
         return " cannot work on jobs from this pool";
     if (job.Get(p_ExcludeEngines).Contains(engine.ID().ToString()))
         return " is excluded from working on this job";
-    const EngineFault fault = FindEngineFaults(farm, engine.ID())[job.Type()];
-    if (HasReachedLimit(fault.jobs, farm.maxTypeFailures))
-        return " has failed on this type of job too many times";
     if (HasReachedLimit(Failures::EngineJobFailuresCount(engine.ID(), job.ID()),
                         farm.maxJobFailures))
         return " has failed on this job too many times";
-    if (MayNotRetry(farm, fault, engine.ID(), job.ID()))
-        return " has failed on this job, and on others since it last completed work of this type";
+    const auto [ofProduct, ofJob] =
+        farm.failureBackoff.GetNextTry(engine.ID(), job.Type(), job.ID(), farm.maxTypeFailures);
+    if (const TimePoint next = std::max(ofProduct, ofJob); next > now)
+        return " has failed, and gets this job after " + FormatTimePoint(next);
     return "";
 }
 
@@ -251,7 +249,7 @@ String WakePlanner::WhyNotEligible(const EngineInfo& info, TimePoint now) const
         return " WOL sent recently, will be ready for another " + FormatTimePoint(info.nextWake);
     if (!engine.Enabled())
         return " Engine is disabled, so it is unavailable for WOL";
-    return m_CurrentJob ? WhyEngineCannotTake(m_Farm, engine, *m_CurrentJob) : "";
+    return m_CurrentJob ? WhyEngineCannotTake(m_Farm, engine, *m_CurrentJob, now) : "";
 }
 
 /// Online engines come first, and within each group those of higher priority.

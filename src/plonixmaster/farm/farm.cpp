@@ -50,6 +50,7 @@ void Farm::ClearData()
     Flush();
     masterInfo.Exchange({});
     work.Clear();
+    failureBackoff.Clear();
     lostWork.Clear();
     undeliveredWork.Exchange({});
     for (Store* store : Stores())

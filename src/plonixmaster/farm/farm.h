@@ -7,6 +7,7 @@
 #include "base/watchers.h"
 #include "farm/dispatcher.h"
 #include "farm/enginechangelog.h"
+#include "farm/failurebackoff.h"
 #include "farm/lostworkmap.h"
 #include "farm/messagehandlers.h"
 #include "farm/work.h"
@@ -76,6 +77,7 @@ struct Farm {
     Products products{database, host, masters};
 
     Work work{masters};
+    FailureBackoff failureBackoff;
     LostWorkMap lostWork;
     /// Units that their engine has left without receiving. The next periodic check takes them back.
     Guarded<vector<UID>> undeliveredWork;

@@ -131,10 +131,12 @@ void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine)
         return;
 
     // First, so that a failure limit already applies when the work becomes available again.
-    if (unit.IsFailed())
+    if (unit.IsFailed()) {
         Failures::Add(unit, engine);
-    else if (unit.Status() == JobStatus::Complete)
-        Failures::EngineCompleted(unit, engine);
+        farm.failureBackoff.UnitFailed(unit, engine, SteadyClock::now());
+    } else if (unit.Status() == JobStatus::Complete) {
+        farm.failureBackoff.UnitCompleted(unit, engine);
+    }
     Attempt("review the images of Work", unit, [&] { ReviewImages(farm, job, unit); });
     const String progress = ReturnToDistributor(job, unit);
     if (progress.Empty()) {

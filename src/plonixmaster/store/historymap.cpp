@@ -38,8 +38,7 @@ struct HistoryRecord {
     void AppendTo(JobHistory& history, const Job& job, TryStatistics& tries) const
     {
         history.Append(job, unitName, work, engine, element);
-        tries.Add(unitName, engine, element.Status(),
-                  runTime.value_or(history.FindWork(work).RunTime()));
+        tries.Add(unitName, element.Status(), runTime.value_or(history.FindWork(work).RunTime()));
     }
 
     bool IsIn(const JobHistory& history) const
@@ -380,22 +379,6 @@ TryStatistics HistoryMap::GetTryStatistics(const UID& job) const
     return tries;
 }
 
-bool HistoryMap::HasCompleted(const UID& job, const UID& engine) const
-{
-    bool hasCompleted = false;
-    With(job, [&](const State& state) { hasCompleted = state.tries.engines.contains(engine); });
-    return hasCompleted;
-}
-
-bool HistoryMap::OnlyOthersCompleted(const UID& job, const UID& engine) const
-{
-    bool onlyOthers = false;
-    With(job, [&](const State& state) {
-        onlyOthers = !state.tries.engines.empty() && !state.tries.engines.contains(engine);
-    });
-    return onlyOthers;
-}
-
 HistoryMap::PendingLoad* HistoryMap::EnsureLoaded(const UID& job, State& state)
 {
     if (state.loaded || state.load)
@@ -436,7 +419,7 @@ void HistoryMap::Load(const Job& job, const std::shared_ptr<PendingLoad>& load)
         if (state.load != load)
             return;
 
-        if (state.tries.engines.empty())
+        if (!state.tries.longest)
             state.tries = TryStatistics(history);
         for (const HistoryRecord& record : load->laterRecords)
             record.AppendTo(history, job, state.tries);

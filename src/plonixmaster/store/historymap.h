@@ -48,10 +48,6 @@ public:
     uint64 GetFinishedWorkCount(const UID& job);
     Time GetAverageWorkTime(const UID& job) const;
     TryStatistics GetTryStatistics(const UID& job) const;
-    bool HasCompleted(const UID& job, const UID& engine) const;
-    /// True if the engine has completed none of the job's units, but others have. False until the
-    /// history has been in memory.
-    bool OnlyOthersCompleted(const UID& job, const UID& engine) const;
 
     /// Drops the records of idle histories. Does nothing if it ran less than 15 seconds ago.
     void Prune(TimePoint now, const std::function<bool(const UID& job)>& hasWorkOut);

@@ -31,16 +31,15 @@ TryStatistics::TryStatistics(const JobHistory& history)
     }
     std::ranges::stable_sort(tries, {}, [](const auto& each) { return each.second->FinishTime(); });
     for (const auto& [name, run] : tries)
-        Add(*name, run->EngineID(), run->LastStatus(), run->RunTime());
+        Add(*name, run->LastStatus(), run->RunTime());
 }
 
-void TryStatistics::Add(const String& unitName, const UID& engine, int status, Time runTime)
+void TryStatistics::Add(const String& unitName, int status, Time runTime)
 {
     if (status == JobStatus::Complete) {
         longest = std::max(longest, runTime);
         mostFrames = std::max(mostFrames, FramesOf(unitName).Size());
         retrySucceeded = retrySucceeded || LongestStop(unitName);
-        engines.insert(engine);
     } else if (status == JobStatus::TimedOut) {
         Time& longestStopped = timedOut[unitName];
         longestStopped = std::max(longestStopped, runTime);

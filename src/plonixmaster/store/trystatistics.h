@@ -9,8 +9,8 @@ using namespace zelk;
 
 class JobHistory;
 
-/// What the ended tries of a job tell about its other units and about the engines. The statistics
-/// of a JobHistory cannot, because they count a canceled try as finished.
+/// What the ended tries of a job tell about its other units. The statistics of a JobHistory cannot,
+/// because they count a canceled try as finished.
 ///
 /// Not thread-safe.
 struct TryStatistics {
@@ -19,7 +19,7 @@ struct TryStatistics {
     explicit TryStatistics(const JobHistory& history);
 
     /// Adds a try that ended with this status. Ignores all others.
-    void Add(const String& unitName, const UID& engine, int status, Time runTime);
+    void Add(const String& unitName, int status, Time runTime);
 
     /// The longest try of this unit that was stopped for its time, or zero. The frames of a stopped
     /// unit can return in other packets, so each unit that shares frames with it counts as the same.
@@ -29,7 +29,6 @@ struct TryStatistics {
 
     Time longest; ///< Of the tries that completed their unit; zero if there are none.
     int64 mostFrames = 1; ///< Of the complete units, if the job is a sequence.
-    set<UID> engines; ///< Those that have completed a unit.
     map<String, Time> timedOut; ///< The longest try of each unit that was stopped for its time.
     bool retrySucceeded = false; ///< One of these units has completed since.
 };

@@ -1,0 +1,206 @@
+#include <plonixlib/distributedjobs.h>
+
+#include "farm/failurebackoff.h"
+
+namespace {
+
+using namespace plonix;
+using namespace std::chrono_literals;
+using namespace test;
+using testing::Each;
+using testing::Lt;
+
+constexpr int k_MaxJobFailures = 5;
+constexpr int k_MaxTypeFailures = 5;
+constexpr int k_MaxTotalJobFailures = 25;
+
+using Seconds = std::chrono::seconds;
+constexpr Seconds k_Step = 5s;
+using Fault = std::function<bool(Seconds now)>;
+
+Fault Between(Seconds begin, Seconds end)
+{
+    return [=](Seconds now) { return now >= begin && now < end; };
+}
+
+const Fault k_Never = Between(0s, 0s);
+const Fault k_Always = Between(0s, Seconds::max());
+
+struct TestJobs {
+    int count = 1;
+    int frames = 1;
+    Seconds frameTime = 1min;
+    Seconds interval = 0s; ///< Between the submissions.
+    bool isBad = false;
+};
+
+/// Engines that run one unit at a time, in virtual time. A unit that fails does so at once.
+class Simulation {
+public:
+    explicit Simulation(const vector<Fault>& faults)
+    {
+        for (const Fault& fault : faults)
+            m_Engines.push_back({.engine = NewEngine(), .hasFault = fault});
+    }
+
+    void Submit(const TestJobs& jobs)
+    {
+        for (int i = 0; i < jobs.count; ++i) {
+            const auto job = NewJobWith<SequenceDistributor>(
+                {{p_Range, "1-" + std::to_string(jobs.frames)}, {p_PacketSize, "1"}});
+            m_Jobs.push_back({jobs, job, jobs.interval * i});
+        }
+    }
+
+    /// Returns when the last good job has ended, or the limit.
+    Seconds Run(Seconds limit)
+    {
+        for (m_Now = 0s; m_Now < limit && !IsDone(); m_Now += k_Step) {
+            for (Node& node : m_Engines) {
+                if (node.unit && m_Now >= node.end)
+                    EndUnit(node);
+            }
+            for (Node& node : m_Engines) {
+                if (!node.unit)
+                    FindWork(node);
+            }
+        }
+        return m_Now;
+    }
+
+    vector<int> FailuresOfGoodJobs() const
+    {
+        vector<int> failures;
+        for (const Submission& job : m_Jobs) {
+            if (!job.values.isBad)
+                failures.push_back(job.failures);
+        }
+        return failures;
+    }
+
+private:
+    struct Submission {
+        TestJobs values;
+        std::shared_ptr<Job> job;
+        Seconds time;
+        int failures = 0;
+        map<UID, int> failuresByEngine = {};
+    };
+
+    struct Node {
+        Engine engine;
+        Fault hasFault;
+        Submission* submission = nullptr;
+        std::shared_ptr<Job> unit = nullptr;
+        Seconds end = 0s;
+        bool fails = false;
+    };
+
+    TimePoint Now() const { return TimePoint() + m_Now; }
+
+    bool IsDone() const
+    {
+        return std::ranges::all_of(m_Jobs, [](const Submission& each) {
+            return each.values.isBad || each.job->PercentDone() == 100;
+        });
+    }
+
+    void FindWork(Node& node)
+    {
+        const UID& engine = node.engine.ID();
+        for (Submission& next : m_Jobs) {
+            if (next.time > m_Now || next.failures >= k_MaxTotalJobFailures
+                || next.failuresByEngine[engine] >= k_MaxJobFailures || !next.job->WorkAvailable())
+                continue;
+            const auto [ofProduct, ofJob] =
+                m_Backoff.GetNextTry(engine, next.job->Type(), next.job->ID(), k_MaxTypeFailures);
+            if (std::max(ofProduct, ofJob) > Now())
+                continue;
+
+            node.unit = TakeUnit(*next.job, node.engine);
+            node.unit->SetParent(next.job->ID());
+            node.submission = &next;
+            node.fails = next.values.isBad || node.hasFault(m_Now);
+            node.end = m_Now + (node.fails ? k_Step : next.values.frameTime);
+            return m_Backoff.UnitSent(*next.job, engine, Now());
+        }
+    }
+
+    void EndUnit(Node& node)
+    {
+        const auto unit = std::exchange(node.unit, nullptr);
+        const UID& engine = node.engine.ID();
+        test::EndUnit(*node.submission->job, *unit,
+                      node.fails ? JobStatus::Unsuccessful : JobStatus::Complete);
+        if (!node.fails)
+            return m_Backoff.UnitCompleted(*unit, engine);
+
+        ++node.submission->failures;
+        ++node.submission->failuresByEngine[engine];
+        m_Backoff.UnitFailed(*unit, engine, Now());
+    }
+
+    FailureBackoff m_Backoff;
+    vector<Node> m_Engines;
+    std::deque<Submission> m_Jobs;
+    Seconds m_Now = 0s;
+};
+
+vector<Fault> Engines(int count, int faulty, const Fault& fault)
+{
+    vector<Fault> faults(count, k_Never);
+    std::fill_n(faults.begin(), faulty, fault); // they are asked first
+    return faults;
+}
+
+/// Each engine fails once, one after the other.
+vector<Fault> EnginesThatFailByChance(int count)
+{
+    vector<Fault> faults;
+    for (int i = 0; i < count; ++i) {
+        faults.push_back([unit = 0, i](Seconds) mutable { return unit++ == i; });
+    }
+    return faults;
+}
+
+TEST(FailureBackoffTest, NeitherBrokenEnginesNorBadJobsStopGoodJobs)
+{
+    const Fault outage = Between(0s, 20min);
+    const struct {
+        const char* name;
+        vector<Fault> engines;
+        vector<TestJobs> jobs;
+        Seconds limit; ///< The work alone takes about half of this.
+    } k_Cases[] = {
+        {"failures by chance", EnginesThatFailByChance(24), {{.frames = 720}}, 35min},
+        {"one job of a night", Engines(8, 5, k_Always), {{.frames = 1500}}, 10h},
+        {"stills", Engines(8, 5, k_Always), {{.count = 40, .interval = 10s}}, 30min},
+        {"waiting jobs", Engines(8, 5, k_Always), {{.count = 40, .frames = 6}}, 3h},
+        {"engines that break during a job",
+         Engines(8, 5, Between(1h, 24h)),
+         {{.frames = 1500}},
+         10h},
+        {"engines that are repaired", Engines(8, 8, Between(0s, 1h)), {{.frames = 400}}, 4h},
+        {"20 minutes without licenses", Engines(8, 8, outage), {{.count = 20, .frames = 10}}, 1h},
+        {"the same with one engine", Engines(1, 1, outage), {{.count = 3, .frames = 10}}, 2h},
+        {"the same with one job", Engines(8, 8, outage), {{.frames = 100}}, 2h},
+        {"bad jobs that are more urgent",
+         Engines(8, 0, k_Never),
+         {{.count = 50, .frames = 100, .isBad = true}, {.count = 4, .frames = 40}},
+         1h},
+        {"bad jobs and broken engines",
+         Engines(8, 5, k_Always),
+         {{.count = 3, .frames = 100, .isBad = true}, {.frames = 300}},
+         4h},
+    };
+    for (const auto& [name, engines, jobs, limit] : k_Cases) {
+        Simulation farm(engines);
+        for (const TestJobs& each : jobs)
+            farm.Submit(each);
+        const Seconds end = farm.Run(limit);
+        EXPECT_LT(end, limit) << name;
+        EXPECT_THAT(farm.FailuresOfGoodJobs(), Each(Lt(k_MaxTotalJobFailures))) << name;
+    }
+}
+
+}
