@@ -75,6 +75,24 @@ public:
             engine->DisableProducts({m_JobType});
     }
 
+    /// Puts every engine and every job into a long pause after failures.
+    void FailEverywhere()
+    {
+        m_Farm->maxTypeFailures = DistributionOptions().maxTypeFailures;
+        const auto engines = m_Farm->engines.GetAllEngines();
+        const TimePoint now = SteadyClock::now();
+        for (const auto& engine : engines) {
+            const auto unit = test::NewUnit(*m_Farm->jobs.FindPublished(m_LastJob));
+            m_Farm->failureBackoff.UnitFailed(*unit, engine->ID(), now);
+        }
+        for (const UID& id : m_Farm->jobs.GetAllJobs()) {
+            const auto job = m_Farm->jobs.FindPublished(id);
+            m_Farm->failureBackoff.UnitFailed(*test::NewUnit(*job), engines.front()->ID(), now);
+            for (int i = 0; i < 10; ++i)
+                m_Farm->failureBackoff.UnitSent(*job, engines.front()->ID(), now);
+        }
+    }
+
     /// Times the passes that follow the first, which must start `units` units.
     void Measure(benchmark::State& state, size_t units)
     {
@@ -177,6 +195,14 @@ void UserLimitReached(benchmark::State& state)
     farm.Measure(state, 10);
 }
 
+void AllJobsAndEnginesFail(benchmark::State& state)
+{
+    LargeFarm farm;
+    farm.AddJobs(k_Jobs, {});
+    farm.FailEverywhere();
+    farm.Measure(state, 0);
+}
+
 BENCHMARK(AllEnginesFull)->Unit(benchmark::kMillisecond);
 BENCHMARK(AllJobsWaitForATime)->Unit(benchmark::kMillisecond);
 BENCHMARK(AllJobsWaitForAJob)->Unit(benchmark::kMillisecond);
@@ -186,6 +212,7 @@ BENCHMARK_CAPTURE(NoJobFits, gpus, p_GPUs, "4")->Unit(benchmark::kMillisecond);
 BENCHMARK(NoJobFitsByProduct)->Unit(benchmark::kMillisecond);
 BENCHMARK(NoJobFitsByPool)->Unit(benchmark::kMillisecond);
 BENCHMARK(UserLimitReached)->Unit(benchmark::kMillisecond);
+BENCHMARK(AllJobsAndEnginesFail)->Unit(benchmark::kMillisecond);
 
 }
 
