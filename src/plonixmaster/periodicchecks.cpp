@@ -128,8 +128,8 @@ void StopOvertimeUnit(Farm& farm, const WorkInfo& info, const String& warning)
     StopUnit(farm, info.unit->ID(), JobStatus::TimedOut, k_OvertimeCheck);
 }
 
-/// Stops the job's units that take too long, but only one at a time until one that was stopped has
-/// completed: they can all be frames that need more time than the earlier ones.
+/// Stops the job's units that take too long, but only one at a time: they can all be frames that need
+/// more time than the earlier ones. Those that still run when it has run again and completed hang.
 void CheckForOvertime(Farm& farm, const Job& job, const vector<WorkInfo>& units, TimePoint now)
 {
     const float ratio = job.OvertimeKill();
@@ -155,7 +155,7 @@ void CheckForOvertime(Farm& farm, const Job& job, const vector<WorkInfo>& units,
                              + elapsed.FormatSpan() + ", limit " + limit.FormatSpan()
                              + ", longest finished " + tries.longest.FormatSpan()
                              + SFormat(", kill ratio %g)", ratio));
-        if (!tries.retrySucceeded)
+        if (*info.started >= tries.latestRetry)
             return;
     }
 }

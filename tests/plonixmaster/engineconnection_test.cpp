@@ -536,30 +536,32 @@ TEST_F(Overtime, TheNumberOfAnEngineIsNotALength)
     EXPECT_THAT(numbered.TakeStops(), ElementsAre(JobStatus::TimedOut));
 }
 
-TEST_F(Overtime, StopsOneUnitOfAJobAtATimeUntilOneHasCompletedLater)
+TEST_F(Overtime, StopsOneUnitOfAJobAtATimeUntilOneHasRunAgain)
 {
     using namespace JobStatus;
     const struct {
         const char* what;
-        vector<std::pair<String, int>> tries;
+        vector<std::tuple<String, int, Time>> tries; // while the units run
         vector<size_t> stops;
     } k_Cases[] = {
-        {"none was stopped", {{"3", Complete}}, {1, 1, 0}},
-        {"it has not completed", {{"3", Complete}, {"4", TimedOut}, {"5", Complete}}, {1, 1, 0}},
-        {"it had completed before", {{"3", Complete}, {"3", TimedOut}}, {1, 1, 0}},
-        {"it has completed", {{"3", TimedOut}, {"3", Complete}}, {2, 0}},
-        {"in other packets", {{"3-4", TimedOut}, {"4-5", Complete}}, {2, 0}},
+        {"none was stopped", {}, {1, 1, 0}},
+        {"it has not completed", {{"4", TimedOut, 1min}, {"5", Complete, 0s}}, {1, 1, 0}},
+        {"it had completed before", {{"3", TimedOut, 1min}}, {1, 1, 0}},
+        {"it began before these", {{"4", TimedOut, 1min}, {"4", Complete, 1min}}, {1, 1, 0}},
+        {"it began later", {{"4", TimedOut, 1min}, {"4", Complete, 0s}}, {2, 0}},
+        {"in other packets", {{"4-5", TimedOut, 1min}, {"5-6", Complete, 0s}}, {2, 0}},
     };
     RemoteEngine other(farm, "Other");
     other.Connect();
     for (const auto& [what, tries, stops] : k_Cases) {
         SCOPED_TRACE(what);
         const UID job = Submit(NewSequenceJob("1-2", {{p_OvertimeKill, "2"}}));
-        for (const auto& [name, status] : tries)
-            AddTry(job, name, status, 1min);
+        AddTry(job, "3", Complete, 1min);
         const Unit first = RunUnit(engine);
         const Unit second = other.Take<StartWorkMsg>().at(0)->m_Work;
         other.Start(second);
+        for (const auto& [name, status, runTime] : tries)
+            AddTry(job, name, status, runTime);
 
         for (const size_t count : stops) {
             RunChecksAfter(1h);

@@ -62,27 +62,6 @@ TEST_F(HistoryMapTest, RunTimesDoNotDependOnCorrectionsOfTheClock)
     EXPECT_EQ(Histories().GetTryStatistics(job).longest, Time(24h)) << "only the records are left";
 }
 
-TEST_F(HistoryMapTest, KnowsAfterARestartWhetherAStoppedUnitHasCompletedLater)
-{
-    const auto addTry = [&](const String& name, int status) {
-        const auto each = NewUnit(*farm->jobs.Find(job));
-        each->SetName(name);
-        Record(*each, InProgress);
-        Record(*each, status);
-    };
-    const auto expectSuccess = [&](bool expected) {
-        EXPECT_EQ(Histories().GetTryStatistics(job).retrySucceeded, expected);
-        farm.Restart();
-        Histories().Flush();
-        EXPECT_EQ(Histories().GetTryStatistics(job).retrySucceeded, expected) << "restarted";
-    };
-    addTry("3", Complete);
-    addTry("2-3", TimedOut);
-    expectSuccess(false);
-    addTry("2", Complete);
-    expectSuccess(true);
-}
-
 TEST_F(HistoryMapTest, PrunesOnlyIdleHistoriesAndReloadsThemOnDemand)
 {
     Record(*unit, InProgress);

@@ -24,14 +24,11 @@ bool Overlap(const FrameRange& a, const FrameRange& b)
 
 TryStatistics::TryStatistics(const JobHistory& history)
 {
-    vector<std::pair<const String*, const WorkRun*>> tries;
     for (const auto& [name, unit] : history) {
         for (const WorkRun& run : unit)
-            tries.emplace_back(&name, &run);
+            Add(name, run.LastStatus(), run.RunTime());
     }
-    std::ranges::stable_sort(tries, {}, [](const auto& each) { return each.second->FinishTime(); });
-    for (const auto& [name, run] : tries)
-        Add(*name, run->LastStatus(), run->RunTime());
+    latestRetry = {}; // the records do not tell when it began on this clock
 }
 
 void TryStatistics::Add(const String& unitName, int status, Time runTime)
@@ -39,7 +36,8 @@ void TryStatistics::Add(const String& unitName, int status, Time runTime)
     if (status == JobStatus::Complete) {
         longest = std::max(longest, runTime);
         mostFrames = std::max(mostFrames, FramesOf(unitName).Size());
-        retrySucceeded = retrySucceeded || LongestStop(unitName);
+        if (LongestStop(unitName))
+            latestRetry = SteadyClock::now() - runTime.ToDuration();
     } else if (status == JobStatus::TimedOut) {
         Time& longestStopped = timedOut[unitName];
         longestStopped = std::max(longestStopped, runTime);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <plonix/clock.h>
 #include <zelk/time.h>
 #include <zelk/uid.h>
 
@@ -30,7 +31,7 @@ struct TryStatistics {
     Time longest; ///< Of the tries that completed their unit; zero if there are none.
     int64 mostFrames = 1; ///< Of the complete units, if the job is a sequence.
     map<String, Time> timedOut; ///< The longest try of each unit that was stopped for its time.
-    bool retrySucceeded = false; ///< One of these units has completed since.
+    TimePoint latestRetry; ///< When the latest try that completed one of these units began.
 };
 
 }
