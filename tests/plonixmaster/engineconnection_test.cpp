@@ -572,6 +572,25 @@ TEST_F(Overtime, StopsOneUnitOfAJobAtATimeUntilOneHasRunAgain)
     }
 }
 
+TEST_F(Overtime, AnotherEngineGetsAUnitThatIsStoppedTwice)
+{
+    farm->maxTypeFailures = 5;
+    const UID job = Submit(NewSequenceJob("1", {{p_OvertimeKill, "2"}}));
+    AddTry(job, "2", JobStatus::Complete, 1min);
+    for (const Duration limit : {2min, 8min}) {
+        const Unit unit = RunUnit(engine);
+        RunChecksAfter(limit + 1min);
+        AddTry(job, unit->Name(), JobStatus::TimedOut, limit);
+        engine.Finish(unit, JobStatus::TimedOut);
+    }
+    EXPECT_THAT(Dispatch(engine), IsEmpty());
+    EXPECT_EQ(Failures::JobFailureCount(job), 0u);
+
+    RemoteEngine other(farm, "Other");
+    other.Connect();
+    EXPECT_THAT(Dispatch(other), SizeIs(1));
+}
+
 TEST_F(Overtime, AStopIsNotAFailure)
 {
     using namespace JobStatus;
