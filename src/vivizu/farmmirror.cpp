@@ -231,7 +231,8 @@ void FarmMirror::OnFinishedWorkMsg(const std::shared_ptr<FinishedWorkMsg>& messa
 
     LogDebug("Work '" + work->Name() + "' Finished");
     m_Report(RuleEvent::WorkFinished, work);
-    const bool failed = work->IsFailed(message->m_Status);
+    // The master aborts units that take too long, for example.
+    const bool failed = work->IsFailed(message->m_Status) || work->IsCanceled(message->m_Status);
     m_Report(failed ? RuleEvent::WorkFailed : RuleEvent::WorkSucceeded, work);
 }
 

@@ -103,7 +103,8 @@ TEST_F(FarmMirrorTest, FollowsWork)
     EXPECT_THAT(finish(unit->ID(), JobStatus::Complete), IsEmpty());
     EXPECT_THAT(EventsOf<WorkParameterChangedMsg>(unit->ID(), p_Note, "late"), IsEmpty());
 
-    for (const int status : {JobStatus::Unsuccessful, JobStatus::Lost, JobStatus::TimedOut}) {
+    for (const int status : {JobStatus::Unsuccessful, JobStatus::Lost, JobStatus::TimedOut,
+                             JobStatus::AdministratorAbort}) {
         EventsOf<StartedWorkMsg>(unit);
         EXPECT_THAT(finish(unit->ID(), status), ElementsAre(WorkFinished, WorkFailed)) << status;
     }
