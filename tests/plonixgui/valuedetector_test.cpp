@@ -1,6 +1,9 @@
+#include <future>
+#include <thread>
+
 #include <wx/dialog.h>
 #include <wx/frame.h>
-#include <wx/timer.h>
+#include <wx/runlater.h>
 #include <wx/wxplonixdlg.h>
 
 #include <plonix/jobnames.h>
@@ -16,29 +19,33 @@ namespace {
 
 using ValueDetection = test::Gui;
 
-TEST_F(ValueDetection, DoesNotEndTheWaitDuringAQuestion)
+/// A result can replace the editor that has opened the dialog.
+TEST_F(ValueDetection, WaitsForTheEndOfADialog)
 {
+    std::promise<void> end;
+    struct Scene : test::TestJob {};
+    const UID type = test::InstallProduct<Scene>();
+    JobFactory::InstallClass(
+        typeid(Scene).name(), [](const UID&) { return std::make_shared<Scene>(); },
+        [&end](const UID&, const String&, OptionMap&) { end.set_value_at_thread_exit(); });
+
     wxFrame frame(nullptr, wxID_ANY, "Job");
     ValueDetector detector(frame);
-    bool done = false;
+    std::string calls;
+    detector.Start({.id = 1, .type = type, .source = p_Name, .values = {}, .kept = {}},
+                   [&](const DetectedValues&) { calls += "apply "; });
+    detector.WhenDone([&] { calls += "done"; });
     EXPECT_FALSE(wxPlonixDlg::IsModalShown());
-
-    detector.Start(
-        {.id = 1, .type = test::InstallProduct(), .source = p_Name, .values = {}, .kept = {}},
-        [](const DetectedValues&) {});
-    detector.WhenDone([&] { done = true; });
-    wxDialog question(&frame, wxID_ANY, "Discard?");
-    wxTimer answer;
-    answer.Bind(wxEVT_TIMER, [&](wxTimerEvent&) {
-        if (detector.IsBusy())
-            return;
-        answer.Stop();
-        question.EndModal(wxID_NO);
+    wxDialog dialog(&frame, wxID_ANY, "Discard?");
+    std::thread user([&, window = WindowRef(&frame)] {
+        end.get_future().wait();
+        CallInWindow(window, [&] { dialog.CallAfter([&] { dialog.EndModal(wxID_NO); }); });
     });
-    answer.Start(1);
-    question.ShowModal();
-    EXPECT_FALSE(done);
-    EXPECT_TRUE(test::PumpUntil([&] { return done; }));
+    dialog.ShowModal();
+    user.join();
+    EXPECT_EQ(calls, "");
+    EXPECT_TRUE(detector.IsBusy());
+    EXPECT_TRUE(test::PumpUntil([&] { return calls == "apply done"; })) << calls;
 }
 
 }
