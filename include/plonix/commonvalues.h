@@ -1,5 +1,6 @@
 #pragma once
 
+#include <initializer_list>
 #include <span>
 
 #include <plonix/distributornames.h>
@@ -17,7 +18,7 @@ std::span<const char* const> CommonValues(const Job& job);
 
 /// The values that the client detects from a scene. An update with another scene than the fixed one
 /// changes none of them, because the job would have the frames of the other scene.
-inline constexpr const char* k_ValuesOfScene[] = {p_Name, p_Range};
+inline constexpr std::initializer_list<const char*> k_ValuesOfScene = {p_Name, p_Range};
 
 /// Gives the slices of a new job names of their own, unless the user has named them. The products'
 /// defaults cannot do so, because jobs that an earlier version has begun must keep their names.

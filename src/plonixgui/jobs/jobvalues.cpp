@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include <plonix/commonvalues.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobnames.h>
@@ -21,8 +22,6 @@ using Names = std::initializer_list<const char*>;
 
 constexpr Names k_ProgramValues = {p_Executable,  p_MergeExecutable, p_CommandString, p_Output,
                                    p_ImageOutput, p_ImageFormat,     p_SceneFormats};
-/// What a scene tells about its job, unless the user has entered it.
-constexpr Names k_SceneValues = {p_Name, p_Range};
 /// Values of each job that no row shows.
 constexpr Names k_HiddenValues = {p_IncludeEngines, p_ExcludeEngines, p_SceneFormats};
 
@@ -225,7 +224,7 @@ void JobValues::Replace(const String& from, const String& to, bool exact)
     const bool hasGuess = !shown.at(p_SceneFormats).Empty();
     for (const auto& [name, value] : shown) {
         const bool isImage = IsOneOf(name, {p_ImageFormat, p_SceneFormats});
-        const bool isFound = IsOneOf(name, k_SceneValues) || (name %= p_SceneNameFormat);
+        const bool isFound = IsOneOf(name, k_ValuesOfScene) || (name %= p_SceneNameFormat);
         if (value.Empty() || (isImage && hasGuess) || (isFound && value == before.at(name)))
             continue;
         Set(name, value);
@@ -286,7 +285,7 @@ bool JobValues::IsEntered(const String& name) const
 
 void JobValues::RestoreNames(const JobValues& submitted)
 {
-    for (const char* const name : k_SceneValues) {
+    for (const char* const name : k_ValuesOfScene) {
         const String value = submitted.Get(name);
         if (submitted.IsEntered(name) && !value.Empty() && !IsEntered(name))
             Enter(name, value);
@@ -355,10 +354,10 @@ std::optional<Detection> JobValues::StartDetection(bool hasFixedName)
         return Get((name %= p_SceneFormats) ? p_ImageFormat : name).Empty();
     });
     if (hasFixedName)
-        detection.kept.insert(detection.kept.end(), k_SceneValues.begin(), k_SceneValues.end());
+        detection.kept.insert(detection.kept.end(), k_ValuesOfScene.begin(), k_ValuesOfScene.end());
     for (auto other = m_Entered.begin(); other != m_Entered.end(); ++other) {
         // Another scene names the next job, but another product renders the same one.
-        const bool stays = IsOneOf(other->name, k_SceneValues) && !other->value.Empty()
+        const bool stays = IsOneOf(other->name, k_ValuesOfScene) && !other->value.Empty()
             && (!other->isSubmitted || source->isSubmitted);
         if (IsVisible(*other) && (other > source || stays))
             detection.kept.push_back(other->name);
