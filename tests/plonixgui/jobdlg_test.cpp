@@ -110,7 +110,7 @@ protected:
             auto* const grid = dynamic_cast<PropertyGrid*>(&window);
             if (!grid || !grid->SetParameter(name, value))
                 return false;
-            PropertyChangedEvent event(*grid, name, value, /*checked=*/false);
+            PropertyChangedEvent event(name, value, /*isEmptied=*/value.Empty());
             return grid->ProcessWindowEvent(event);
         }));
     }

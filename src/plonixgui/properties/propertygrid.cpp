@@ -72,13 +72,11 @@ bool IsEnter(const wxKeyEvent& event)
 
 wxDEFINE_EVENT(PROPERTY_CHANGED_EVENT, PropertyChangedEvent);
 
-PropertyChangedEvent::PropertyChangedEvent(PropertyGrid& grid, const String& name,
-                                           const String& value, bool checked)
+PropertyChangedEvent::PropertyChangedEvent(const String& name, const String& value, bool isEmptied)
     : wxEvent(0, PROPERTY_CHANGED_EVENT),
       m_Name(name),
       m_Value(value),
-      m_Grid(&grid),
-      m_Checked(checked)
+      m_IsEmptied(isEmptied)
 {
     m_propagationLevel = wxEVENT_PROPAGATE_MAX;
 }
@@ -496,8 +494,7 @@ bool PropertyGrid::IsAtDefault() const
 
 void PropertyGrid::SendChangeEvent(const Row& row, bool isEmptied)
 {
-    PropertyChangedEvent event(*this, row.param->GetName(), row.value, row.checked);
-    event.m_IsEmptied = isEmptied;
+    PropertyChangedEvent event(row.param->GetName(), row.value, isEmptied);
     event.SetEventObject(this);
     HandleWindowEvent(event);
 }

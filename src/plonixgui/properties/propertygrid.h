@@ -15,22 +15,19 @@ class Engine;
 class Job;
 class Product;
 class PropertyEditor;
-class PropertyGrid;
 class wxpCheckBox;
 class wxpTextCtrl;
 
 /// The user has changed a value or its check mark. Travels up through all parent windows.
 class PropertyChangedEvent : public wxEvent {
 public:
-    PropertyChangedEvent(PropertyGrid& grid, const String& name, const String& value, bool checked);
+    PropertyChangedEvent(const String& name, const String& value, bool isEmptied);
 
     wxEvent* Clone() const override { return new PropertyChangedEvent(*this); }
 
     String m_Name;
     String m_Value;
-    PropertyGrid* m_Grid;
-    bool m_Checked;
-    bool m_IsEmptied = false; ///< The value can still be the default.
+    bool m_IsEmptied; ///< The value can still be the default.
 };
 
 wxDECLARE_EVENT(PROPERTY_CHANGED_EVENT, PropertyChangedEvent);
