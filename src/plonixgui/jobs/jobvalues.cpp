@@ -286,9 +286,8 @@ bool JobValues::IsEntered(const String& name) const
 void JobValues::RestoreNames(const JobValues& submitted)
 {
     for (const char* const name : k_ValuesOfScene) {
-        const String value = submitted.Get(name);
-        if (submitted.IsEntered(name) && !value.Empty() && !IsEntered(name))
-            Enter(name, value);
+        if (submitted.IsEntered(name) && !submitted.Find(name)->Empty() && !IsEntered(name))
+            Enter(name, submitted.Get(name));
     }
 }
 
