@@ -9,6 +9,11 @@ inline constexpr const char* p_Output = "Output";
 /// What replaces settings of an Indigo scene. Its files are images that the renderer writes.
 inline constexpr const char* p_IndigoOverrides = "Settings";
 
+// Computed on the engine: the files that a unit writes and merges.
+inline constexpr const char* p_RealOutput = "RealOutput";
+inline constexpr const char* p_RealFileL = "RealFileL";
+inline constexpr const char* p_RealFileR = "RealFileR";
+
 // Commands.
 inline constexpr const char* c_StopAllAndMerge = "Stop All Work and Merge";
 inline constexpr const char* c_StopAndMerge = "Stop and Merge";

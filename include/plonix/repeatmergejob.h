@@ -10,11 +10,6 @@ namespace plonix {
 
 struct FileReceivedEvt;
 
-// Computed on the engine: the files that a unit writes and merges.
-inline constexpr const char* p_RealOutput = "RealOutput";
-inline constexpr const char* p_RealFileL = "RealFileL";
-inline constexpr const char* p_RealFileR = "RealFileR";
-
 }
 
 namespace plonix::RepeatMerge {

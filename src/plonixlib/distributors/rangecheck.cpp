@@ -7,7 +7,7 @@
 #include <plonix/mergenames.h>
 #include <plonix/parameter.h>
 #include <plonix/rendernames.h>
-#include <plonix/repeatmergejob.h>
+#include <plonix/repeatmergedistributor.h>
 #include <plonix/slicedistributor.h>
 #include <zelk/tokenizer.h>
 
