@@ -743,6 +743,26 @@ TEST_F(JobLifecycle, AJobRepeatsAUnitWithFewerImagesBeforeItEnds)
     EXPECT_EQ(noted->Note(), "Fewer images than others: frames 1");
 }
 
+TEST_F(JobLifecycle, AUnitIsRepeatedThatEndsTogetherWithOneThatHasMoreImages)
+{
+    const UID job = Submit(NewRenderJob({{p_Range, "1-2"}}));
+    RemoteEngine other(farm, "Other");
+    other.Connect();
+    const Unit first = RunUnit(engine);
+    Unit second = RunUnit(other);
+    WorkFinishedParameterEvt::AddHandler(&receiver, [&](WorkFinishedParameterEvt&) {
+        if (const Unit unit = std::exchange(second, nullptr)) {
+            other.Send(WorkParameterChangedMsg::Create(unit->ID(), p_ImageFile, "/o/a.exr"));
+            other.Finish(unit);
+        }
+    });
+    engine.Finish(first);
+    EXPECT_NE(StatusOf(job), JobStatus::Complete);
+    other.Disconnect(); // or it might get the repeated unit
+    engine.Finish(RunUnit(engine));
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+}
+
 TEST_F(JobLifecycle, UnitWithTooManyImagesSurvivesARestartOfTheMaster)
 {
     const UID job = Submit(NewRenderJob({{p_Range, "1-4"}, {p_PacketSize, "2"}}));

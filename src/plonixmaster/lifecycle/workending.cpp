@@ -9,6 +9,7 @@
 #include <plonix/mergenames.h>
 #include <plonix/renderjob.h>
 #include <plonix/repeatmergedistributor.h>
+#include <plonix/sequencedistributor.h>
 #include <plonix/workevents.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
@@ -124,6 +125,21 @@ void ReviewImages(Farm& farm, LockedJob& job, Job& unit)
     NotifyJob(farm, job, JobUpdatedEvt::TYPE()); // also tells the engines which images to expect
 }
 
+/// False if another unit, which has ended since, has made some of the frames pending again.
+bool AreStillFinished(const LockedJob& job, const String& frames)
+{
+    const SequenceDistributor* sequence = AsSequence(*job);
+    if (!sequence)
+        return true;
+    const Progress progress = sequence->Frames(*job);
+    FrameSet repeated = progress.pending;
+    repeated.insert(progress.inProgress);
+    FrameSet ended;
+    ended.InsertRanges(frames);
+    repeated.intersect(ended);
+    return repeated.empty();
+}
+
 void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine)
 {
     LockedJob job = farm.jobs.FindAndLock(unit.Parent());
@@ -145,7 +161,8 @@ void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine)
     }
 
     job.Unlock();
-    SendJobParameterEvent(farm, unit.Parent(), p_WorkFinished, progress);
+    SendJobParameterEvent(farm, unit.Parent(), p_WorkFinished, progress,
+                          [&](const auto& current) { return AreStillFinished(current, progress); });
 }
 
 bool IsWaitingForEngines(const LockedJob& job)
