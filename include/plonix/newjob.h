@@ -13,9 +13,6 @@ class PlonixObject;
 /// quotes.
 set<String> GetDetectedFormats(const Job& job);
 
-/// Removes what the master has added to the note about images of another job.
-void RemoveImageNote(PlonixObject& job);
-
 /// Removes what the farm has added to the values of `original`, which `job` has taken over.
 ///
 /// Call it for a copy that is submitted as a new job or stored in a file, but not for one that

@@ -3,7 +3,6 @@
 #include <thread>
 
 #include <gmock/gmock.h>
-#include <plonix/framenumbering.h>
 #include <plonix/framepattern.h>
 #include <plonix/jobmessages.h>
 #include <plonix/modules.h>
@@ -401,11 +400,9 @@ TEST_F(Render, ComparesAnewIfARepeatedUnitIsNotRenderedAsItWas)
     }
 }
 
-TEST_F(Render, ANewJobInheritsNothingThatWasLearnedFromImages)
+TEST_F(Render, ANewJobInheritsOnlyThePatternsThatWereNotDetected)
 {
-    const auto job = NewRender({{p_ImageFormat, "/o/typed.%d.exr"},
-                                {p_DetectedFormats, ""},
-                                {p_Note, String("Night; ") + k_FewerImages + "-1-2,5; late"}});
+    const auto job = NewRender({{p_ImageFormat, "/o/typed.%d.exr"}, {p_DetectedFormats, ""}});
     EXPECT_TRUE(Review(*job, "1", {"/o/a.0001.exr", "/o/b;c.0001.exr"}));
     const String all = "/o/typed.%d.exr;/o/a.%04d.exr;\"/o/b;c.%04d.exr\"";
     EXPECT_EQ(job->Get(p_ImageFormat), all);
@@ -415,8 +412,6 @@ TEST_F(Render, ANewJobInheritsNothingThatWasLearnedFromImages)
     BeginAnew(*copy, *job);
     EXPECT_EQ(copy->Get(p_ImageFormat), "/o/typed.%d.exr");
     EXPECT_FALSE(copy->Has(p_DetectedFormats));
-    EXPECT_EQ(copy->Note(), "Night; late");
-    EXPECT_EQ(CreateRepeatedJob(*job)->Note(), "Night; late");
 }
 
 TEST_F(Render, DemandsLearnedPatternsOnlyFromUnitsThatNameNoImage)

@@ -51,8 +51,11 @@ TEST_F(JobLifecycle, NewJobLosesItsRunTimeValuesAndGetsItsPoolID)
 {
     const UID pool(true);
     farm->pools.Insert(pool, "Fast");
-    const auto job =
-        NewSequenceJob("1", {{p_Pool, "Fast"}, {p_Status, "7"}, {p_FinishedTime, "5"}});
+    const auto job = NewSequenceJob("1",
+                                    {{p_Pool, "Fast"},
+                                     {p_Status, "7"},
+                                     {p_FinishedTime, "5"},
+                                     {p_Note, String("Night; ") + k_FewerImages + "-1-2,5; late"}});
     const Time created(2020, 1, 1, 0, 0, 0, 0);
     job->SetCreated(-created);
 
@@ -60,6 +63,7 @@ TEST_F(JobLifecycle, NewJobLosesItsRunTimeValuesAndGetsItsPoolID)
     EXPECT_EQ(held->Status(), JobStatus::Pending);
     EXPECT_EQ(held->FinishedTime(), Time());
     EXPECT_EQ(held->Created(), created);
+    EXPECT_EQ(held->Note(), "Night; late");
     EXPECT_EQ(held->Pool(), pool);
     EXPECT_EQ(StatusOf(Submit(NewSequenceJob("1", {{p_Status, "-1"}}))), JobStatus::Paused);
 }

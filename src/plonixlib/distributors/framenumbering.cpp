@@ -5,7 +5,6 @@
 #include <plonix/distributornames.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
-#include <plonix/newjob.h>
 #include <plonix/sequencedistributor.h>
 
 namespace plonix {
@@ -47,7 +46,6 @@ std::shared_ptr<Job> CreateNewJobLike(const Job& job)
     copy->SetID(UID(/*generate=*/true));
     copy->SetCreated(Time::CurrentTime());
     copy->SetStatus(JobStatus::Pending);
-    RemoveImageNote(*copy);
     return copy;
 }
 

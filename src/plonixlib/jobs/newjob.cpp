@@ -45,18 +45,8 @@ set<String> GetDetectedFormats(const Job& job)
     return GetFormats(job, p_DetectedFormats);
 }
 
-void RemoveImageNote(PlonixObject& job)
-{
-    String note = job.Note();
-    if (!note.Contains(k_FewerImages))
-        return;
-    note.RegexReplace(String("(; )?") + k_FewerImages + "[-,0-9]*", k_Empty);
-    job.SetNote(note);
-}
-
 void BeginAnew(PlonixObject& job, const Job& original)
 {
-    RemoveImageNote(job);
     RemoveDetectedFormats(job, original);
     if (job.Get(p_Scene) == original.Get(p_Scene)) // else its images are others
         original.GetDistributor().KeepImageNumbers(original, job);
