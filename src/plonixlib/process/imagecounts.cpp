@@ -14,8 +14,11 @@ ImageCounts::Decision ImageCounts::Add(const FrameSet& frames, size_t images, co
     std::erase_if(m_Finished, [](const auto& units) { return units.second.empty(); });
     m_Finished[{frames.size(), images}].insert(frames);
 
-    if (IsRepeating(frames, job))
-        return {};
+    if (m_Repeat) {
+        const int first = m_Repeat->frames.head();
+        if (!frames.has(first) && (job.pending.has(first) || job.inProgress.has(first)))
+            return {}; // it has not ended yet
+    }
     const auto repeat = std::exchange(m_Repeat, std::nullopt);
     // Its frames may have returned in other units, or have left the range.
     if (!repeat || repeat->frames.as_string() != frames.as_string())
@@ -33,19 +36,6 @@ ImageCounts::Decision ImageCounts::Add(const FrameSet& frames, size_t images, co
     for (const auto& [size, some] : FindTooFew())
         decision.doubtful.insert(some);
     return decision;
-}
-
-bool ImageCounts::IsRepeating(const FrameSet& ended, const Progress& job) const
-{
-    if (!m_Repeat)
-        return false;
-
-    FrameSet unfinished = job.pending;
-    unfinished.insert(job.inProgress);
-    unfinished.erase(ended);
-    FrameSet others = m_Repeat->frames;
-    others.erase(unfinished);
-    return others.empty();
 }
 
 ImageCounts::Units ImageCounts::FindTooFew() const
@@ -73,9 +63,7 @@ ImageCounts::Decision ImageCounts::RepeatOne()
     if (tooFew.empty())
         return {};
 
-    // First one without any, because these are certainly missing once it has some.
-    const auto hasSome = [](const auto& units) { return units.first.images > 0; };
-    const auto& [size, frames] = *std::ranges::min_element(tooFew, {}, hasSome);
+    const auto& [size, frames] = *tooFew.begin();
     FrameSet unit;
     for (const int frame : frames | std::views::take(size.frames))
         unit.insert(frame);

@@ -39,8 +39,6 @@ private:
         bool isSecond = false;
     };
 
-    /// True if others than the unit that has just ended have yet to render all frames of the repeat.
-    bool IsRepeating(const FrameSet& ended, const Progress& job) const;
     /// Returns the units of which others have more.
     Units FindTooFew() const;
     Decision RepeatOne();

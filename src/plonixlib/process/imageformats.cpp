@@ -64,9 +64,6 @@ bool RenderJob::ReviewCompletedUnit(const Job& unit)
     AddLearnedFormats(UnitImages(images, numbers).FindPatterns(), numbers);
     if (!GetParameterOrOption(p_CheckImages).Bool() || HasTypedFormats())
         return true;
-    // Its engine knew what to look for, and has found it, but does not report images.
-    if (images.empty() && !ImageFormats::Of(unit).Empty())
-        return true;
 
     frames.KeepSteps(frames.head(), GetWholeFrameStep(unit));
     if (!m_ImageCounts)
