@@ -20,11 +20,16 @@ bool IsImage(const Path& file, int minimumSize)
     return File::Exists(file) && !File::IsDirectory(file) && File::Size(file) > minimumSize;
 }
 
+enum class Limit { None, OnePattern };
+
 /// Returns those of the frame's images that exist.
-vector<Path> FindImages(const vector<FramePattern>& patterns, int frame, int minimumSize)
+vector<Path> FindImages(const vector<FramePattern>& patterns, int frame, int minimumSize,
+                        Limit limit)
 {
     vector<Path> images;
     for (const FramePattern& pattern : patterns) {
+        if (limit == Limit::OnePattern && !images.empty())
+            break;
         std::ranges::copy_if(pattern.Names(frame), std::back_inserter(images),
                              [&](const Path& name) { return IsImage(name, minimumSize); });
     }
@@ -116,10 +121,7 @@ vector<vector<FramePattern>> RenderJob::GetDemandedFormats(const FrameSet& numbe
         if (!learned.empty())
             demanded.push_back(learned);
     } else if (demanded.empty() && GetParameterOrOption(p_DetectFormat).Bool()) {
-        using enum UnitImages::EarlierImages;
-        const auto broken =
-            UnitImages(images, numbers).FindBrokenSequence(learned.empty() ? Unknown : HaveFrames);
-        if (broken)
+        if (const auto broken = UnitImages(images, numbers).FindBrokenSequence(learned))
             demanded.push_back({*broken});
     }
     return demanded;
@@ -148,7 +150,8 @@ String RenderJob::CheckExpectedFiles(int minimumSize)
         for (const FramePattern& pattern : patterns)
             LogDebug("Checking for: " + pattern.Text());
         for (const auto& [number, scene] : frames) {
-            const vector<Path> images = FindImages(patterns, number, minimumSize);
+            const vector<Path> images = FindImages(patterns, number, minimumSize,
+                                                   reportsImages ? Limit::None : Limit::OnePattern);
             if (reportsImages)
                 std::ranges::for_each(images, [this](auto& image) { ProcessNewFilename(image); });
             if (!images.empty())

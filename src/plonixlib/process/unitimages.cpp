@@ -168,7 +168,6 @@ bool UnitImages::HasNeighbours(const Sequence& sequence) const
 //
 //   a.0001.exr a.0002.exr            the renderer has ended early
 //   v2.1.exr v2.3.exr v2.4.exr       frame 2 was left out
-//   b.0001.exr                       the same as the first, if earlier images had the numbers of frames
 //
 // These do not:
 //
@@ -176,7 +175,7 @@ bool UnitImages::HasNeighbours(const Sequence& sequence) const
 //   a.0003.exr ... a.0006.exr        the scene has numbers of its own
 //   hall.0001.exr bath.0002.exr      each frame shows another camera
 //   cam1.exr cam2.exr cam3.exr       the numbers may be those of cameras
-bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
+bool UnitImages::IsBroken(const Sequence& sequence, const vector<FramePattern>& learned) const
 {
     if (PlaceHasAllFrames(sequence) || GoesBeyond(sequence) || ContinuesElsewhere(sequence))
         return false;
@@ -184,26 +183,27 @@ bool UnitImages::IsBroken(const Sequence& sequence, EarlierImages earlier) const
     if (m_Frames.size() - sequence.framesInPlace.size() <= m_ImagesWithoutFrame)
         return false;
 
-    const bool areNumbered = earlier == EarlierImages::HaveFrames;
-    const bool hasUsualLength = sequence.numberLength >= k_UsualLength;
     const bool hasFirst = sequence.numbers.contains(m_Frames.head());
-    if (sequence.numbers.size() < 2) // most sequences are single images
-        return areNumbered && hasUsualLength && hasFirst;
-
     const bool hasLast = sequence.numbers.contains(m_Frames.tail());
-    const bool hasEnds = areNumbered || hasUsualLength ? hasFirst || hasLast : hasFirst && hasLast;
+    const bool hasUsualLength = sequence.numberLength >= k_UsualLength;
+    if (hasFirst && hasUsualLength
+        && std::ranges::count(learned, sequence.pattern.Text(), &FramePattern::Text) > 0)
+        return true;
+
+    const bool hasEnds = hasUsualLength ? hasFirst || hasLast : hasFirst && hasLast;
     return hasEnds && HasNeighbours(sequence)
         && std::ranges::none_of(sequence.rivals, [&](const Sequence* rival) {
                return rival->numberLength >= sequence.numberLength && rival->numbers.size() > 1;
            });
 }
 
-std::optional<FramePattern> UnitImages::FindBrokenSequence(EarlierImages earlier) const
+std::optional<FramePattern>
+UnitImages::FindBrokenSequence(const vector<FramePattern>& learned) const
 {
     if (!HasOnlySomeFrames())
         return std::nullopt;
     for (const auto& [unpadded, sequence] : m_Sequences) {
-        if (IsBroken(sequence, earlier))
+        if (IsBroken(sequence, learned))
             return sequence.pattern;
     }
     return std::nullopt;

@@ -24,8 +24,6 @@ bool IsMovie(const Path& file);
 /// Not thread-safe.
 class UnitImages {
 public:
-    enum class EarlierImages { Unknown, HaveFrames };
-
     /// `images` are those that the unit has reported, and `frames` the numbers that they should have.
     UnitImages(const vector<Path>& images, FrameSet frames);
     UnitImages(const UnitImages&) = delete;
@@ -37,8 +35,8 @@ public:
     /// Returns the pattern of a sequence that is certain to lack images, because some frames have one and
     /// others none at all.
     ///
-    /// If earlier units have numbered their images by frame, fewer images are enough to tell.
-    std::optional<FramePattern> FindBrokenSequence(EarlierImages earlier) const;
+    /// A single image is enough to tell if its pattern is among those that were learned from other units.
+    std::optional<FramePattern> FindBrokenSequence(const vector<FramePattern>& learned) const;
 
 private:
     struct Sequence {
@@ -89,7 +87,7 @@ private:
     bool HasNeighbours(const Sequence& sequence) const;
     /// True if images have the numbers of frames, but not of all frames.
     bool HasOnlySomeFrames() const;
-    bool IsBroken(const Sequence& sequence, EarlierImages earlier) const;
+    bool IsBroken(const Sequence& sequence, const vector<FramePattern>& learned) const;
 
     const FrameSet m_Frames;
     bool m_HasNumberedMovie = false; // with the number of a frame
