@@ -767,6 +767,24 @@ TEST_F(JobLifecycle, AUnitIsRepeatedThatEndsTogetherWithOneThatHasMoreImages)
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);
 }
 
+TEST_F(JobLifecycle, ARepeatedUnitCanBeGivenUp)
+{
+    const UID job = Submit(NewRenderJob({{p_Range, "1-4"}, {p_DistributeMode, "1"}}));
+    const auto finish = [&](const char* frame, const char* image, int status) {
+        const Unit unit = RunUnit(engine);
+        EXPECT_EQ(unit->Get(p_SubRange), frame);
+        if (*image)
+            engine.Send(WorkParameterChangedMsg::Create(unit->ID(), p_ImageFile, image));
+        engine.Finish(unit, status);
+    };
+    finish("1", "", JobStatus::Complete);
+    finish("2", "/o/a.exr", JobStatus::Complete);
+    finish("1", "", JobStatus::PermanentlyCanceled);
+    finish("3", "/o/a.exr", JobStatus::Complete);
+    finish("4", "/o/a.exr", JobStatus::Complete);
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+}
+
 TEST_F(JobLifecycle, UnitWithTooManyImagesSurvivesARestartOfTheMaster)
 {
     const UID job = Submit(NewRenderJob({{p_Range, "1-4"}, {p_PacketSize, "2"}}));

@@ -14,6 +14,15 @@ ImageCounts::Decision ImageCounts::Add(const FrameSet& frames, size_t images, co
     std::erase_if(m_Finished, [](const auto& units) { return units.second.empty(); });
     m_Finished[{frames.size(), images}].insert(frames);
 
+    const Decision decision = Decide(frames, images, job);
+    for (auto& [size, finished] : m_Finished)
+        finished.erase(decision.repeat); // a user may give them up
+    return decision;
+}
+
+ImageCounts::Decision ImageCounts::Decide(const FrameSet& frames, size_t images,
+                                          const Progress& job)
+{
     if (m_Repeat) {
         const int first = m_Repeat->frames.head();
         if (!frames.has(first) && (job.pending.has(first) || job.inProgress.has(first)))

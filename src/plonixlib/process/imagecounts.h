@@ -39,6 +39,7 @@ private:
         bool isSecond = false;
     };
 
+    Decision Decide(const FrameSet& frames, size_t images, const Progress& job);
     /// Returns the units of which others have more.
     Units FindTooFew() const;
     Decision RepeatOne();
