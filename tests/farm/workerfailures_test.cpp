@@ -23,6 +23,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+using testing::SizeIs;
 
 class WorkerFailure : public FailureTest {
 protected:
@@ -251,6 +252,21 @@ TEST_F(WorkerFailure, AJobThatFailsOnOneWorkerFinishesOnTheOthers)
     Release({1, 2});
     ExpectComplete(job, {{1, 1}, {2, 4}});
     EXPECT_THAT(TriesOf(job, 2), ElementsAre(Unsuccessful, Unsuccessful, Unsuccessful, Complete));
+}
+
+TEST_F(WorkerFailure, AWorkerDoesOtherWorkBeforeItRepeatsAFailedUnit)
+{
+    m_Farm.Master().SetOption("Distribution", "MaxTypeFailures", ""); // the default
+    StartFarm();
+    Submit("1", "wait " + FileNamed("fail") + ";exit 1");
+    AwaitRun(1);
+    Submit("2");
+    m_Farm.Touch("fail");
+
+    AwaitRun(2);
+    EXPECT_THAT(RunsOf(1), SizeIs(1));
+    Release({2});
+    AwaitRun(1, 2);
 }
 
 TEST_F(WorkerFailure, AJobAtItsFailureLimitWaitsWhileOthersContinue)
