@@ -14,12 +14,12 @@ constexpr Duration k_LongestPause = 24h;
 
 }
 
-TimePoint FailureBackoff::JobRecord::NextTry(int ownFailures) const
+TimePoint FailureBackoff::JobRecord::NextTry(int ownFailures, int blame) const
 {
     if (completes && ownFailures == 0)
         return TimePoint::min();
 
-    const double growth = std::pow(2, retries + ownFailures);
+    const double growth = std::pow(2, retries + ownFailures + blame);
     return latest
         + (growth < k_LongestPause / k_ShortestPause
                ? std::chrono::duration_cast<Duration>(k_ShortestPause * growth)
@@ -41,11 +41,11 @@ FailureBackoff::NextTry FailureBackoff::GetNextTry(const UID& engineID, const UI
     if (const auto job = records->jobs.find(jobID); job != records->jobs.end()) {
         const auto own = job->second.engines.find(engineID);
         if (own == job->second.engines.end())
-            next.ofJob = job->second.NextTry(0);
+            next.ofJob = job->second.NextTry(0, record.attributable);
         else if (job->second.IsOpenTo(record))
             next.ofJob = record.latest + k_ShortestPause;
         else
-            next.ofJob = job->second.NextTry(own->second.count);
+            next.ofJob = job->second.NextTry(own->second.count, record.attributable);
     }
     return next;
 }
@@ -54,7 +54,7 @@ TimePoint FailureBackoff::GetFirstTry(const UID& job) const
 {
     const auto records = m_Records.Lock();
     const auto record = records->jobs.find(job);
-    return record == records->jobs.end() ? TimePoint::min() : record->second.NextTry(0);
+    return record == records->jobs.end() ? TimePoint::min() : record->second.NextTry(0, 0);
 }
 
 set<UID> FailureBackoff::FailingProducts(const UID& engine, int maxTypeFailures) const

@@ -23,8 +23,8 @@ class Job;
 ///   engine has tried it;
 /// - gets a job that others complete again after 20 seconds, if it has failed only once;
 /// - gets any other job after a pause that all failing engines share, because the job's failures
-///   are counted together. It doubles with each retry, and with each failure of the engine itself, so
-///   that the other engines go first;
+///   are counted together. It doubles with each retry, with each failure of the engine itself, and
+///   with each failure after which others have completed units, so that broken engines go last;
 /// - gets nothing for as long as it has been failing, once others have completed units of jobs after
 ///   "MaxTypeFailures" of its failures on them.
 ///
@@ -68,8 +68,9 @@ private:
             bool othersCompleted = false;
         };
 
-        /// For a failing engine that has failed on this job so many times.
-        TimePoint NextTry(int ownFailures) const;
+        /// For a failing engine that has failed on this job so many times. `blame` is its number of
+        /// attributable failures.
+        TimePoint NextTry(int ownFailures, int blame) const;
         /// True if the engine may repeat the job soon. On a large farm, some engine fails by chance all
         /// the time, and must not wait for the others that have.
         bool IsOpenTo(const EngineRecord& engine) const { return completes && engine.count == 1; }
