@@ -46,9 +46,10 @@ void ResetRunTimeValues(Job& job)
     if (dynamic_cast<const RenderJob*>(&job) && !job.Has(p_DetectedFormats))
         job.Set(p_DetectedFormats, k_Empty);
     // The job may be a copy, or render these frames again.
-    String note = job.Note();
-    note.RegexReplace(String("(; )?") + k_FewerImages + "[-,0-9]*", k_Empty);
-    job.SetNote(note);
+    if (String note = job.Note(); note.Contains(k_FewerImages)) {
+        note.RegexReplace(String("(; )?") + k_FewerImages + "[-,0-9]*", k_Empty);
+        job.SetNote(note);
+    }
     job.SetFinishedTime(Time());
     if (!job.IsPaused())
         job.SetStatus(JobStatus::Pending);
