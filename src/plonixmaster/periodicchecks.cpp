@@ -271,7 +271,8 @@ void PeriodicChecks::CheckPartialImages(TimePoint now)
     // After a pause, for example as a mirror, engines have the whole time again to return.
     if (now - std::exchange(m_LastImageCheck, now) > 1min)
         m_OfflineSince.clear();
-    for (const auto& engine : *m_Farm.engines.GetIndex()) {
+    const auto engines = m_Farm.engines.GetIndex(); // the loop alone would not keep it
+    for (const auto& engine : *engines) {
         if (engine->Online())
             m_OfflineSince.erase(engine->ID());
         else
