@@ -817,18 +817,17 @@ TEST_F(JobWindows, KeepTheEditorThatTheFirstClickHasOpened)
 TEST_F(JobWindows, KeepTheirEditorOverItsCell)
 {
     auto* const dialog = new JobDlg(NewJob({{p_Name, "shot"}}));
-    const auto isOverCell = [dialog] {
+    const auto fillsCellWiderThan = [dialog](int width) {
         const wxWindow* const editor = FindFocusedEditor();
         auto* const grid = editor ? dynamic_cast<PropertyGrid*>(editor->GetGrandParent()) : nullptr;
-        return grid && dialog->IsDescendant(grid)
+        return grid && dialog->IsDescendant(grid) && editor->GetSize().x > width
             && editor->GetRect() == grid->GetCellRect(/*row=*/1, /*column=*/1);
     };
-    EXPECT_TRUE(test::PumpUntil(isOverCell));
-    const int width = dialog->GetSize().x + 100;
-    dialog->SetSize(width, dialog->GetSize().y);
-    wxWindow* const editor = wxWindow::FindFocus();
-    const int before = editor->GetSize().x;
-    EXPECT_TRUE(test::PumpUntil([&] { return isOverCell() && editor->GetSize().x > before; }));
+    // On a busy machine, a new window is active before it has its size.
+    ASSERT_TRUE(test::PumpUntil([&] { return fillsCellWiderThan(200); }));
+    const int before = FindFocusedEditor()->GetSize().x;
+    dialog->SetSize(dialog->GetSize().x + 100, dialog->GetSize().y);
+    EXPECT_TRUE(test::PumpUntil([&] { return fillsCellWiderThan(before); }));
     dialog->Destroy();
 }
 
