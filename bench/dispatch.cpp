@@ -17,6 +17,7 @@
 namespace {
 
 using namespace plonix;
+using namespace std::chrono_literals;
 
 constexpr int k_Engines = 1'200;
 constexpr int k_Cores = 8;
@@ -75,7 +76,7 @@ public:
             engine->DisableProducts({m_JobType});
     }
 
-    /// Puts every engine and every job into a long pause after failures.
+    /// Lets every engine wait for every job after failures.
     void FailEverywhere()
     {
         m_Farm->maxTypeFailures = DistributionOptions().maxTypeFailures;
@@ -87,9 +88,9 @@ public:
         }
         for (const UID& id : m_Farm->jobs.GetAllJobs()) {
             const auto job = m_Farm->jobs.FindPublished(id);
-            m_Farm->failureBackoff.UnitFailed(*test::NewUnit(*job), engines.front()->ID(), now);
-            for (int i = 0; i < 10; ++i)
-                m_Farm->failureBackoff.UnitSent(*job, engines.front()->ID(), now);
+            const auto unit = test::NewUnit(*job);
+            m_Farm->failureBackoff.UnitFailed(*unit, engines.front()->ID(), now - 1h);
+            m_Farm->failureBackoff.UnitFailed(*unit, engines.front()->ID(), now);
         }
     }
 

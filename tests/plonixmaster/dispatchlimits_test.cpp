@@ -78,7 +78,7 @@ TEST_F(DispatchLimits, BadUserPatternsDoNotStopDispatching)
     EXPECT_THAT(Dispatch(), ElementsAre("plain@e", "complex@e", "complex@e"));
 }
 
-TEST_F(DispatchLimits, FailuresStopAnEngineAndThenTheJob)
+TEST_F(DispatchLimits, FailuresLetAnEngineAndThenTheJobWaitButOnlyItsOwnLimitStopsIt)
 {
     farm->maxJobFailures = 1;
     AddThreeEngines();
@@ -92,11 +92,18 @@ TEST_F(DispatchLimits, FailuresStopAnEngineAndThenTheJob)
     Edit(job, p_FailureLimit, "0");
     EXPECT_THAT(
         Explain(job),
-        HasSubstr("b: \t\tCannot start Job 'j': Hit Engine failure limit for this job (1)"));
-    EXPECT_THAT(units, SizeIs(1));
+        HasSubstr("b: \t\tCannot start Job 'j': Engine has failed, and gets this job after "));
+    ASSERT_THAT(units, SizeIs(1));
+    Finish(units[0]->ID(), JobStatus::Unsuccessful);
+
+    farm->maxJobFailures = -1;
+    SetOption("MaxTotalJobFailures", "3");
+    EXPECT_THAT(Explain(job), HasSubstr("Job keeps failing, and is tried again after "));
+    now += 1min;
+    EXPECT_THAT(Dispatch(), SizeIs(1)) << "a single try";
 }
 
-TEST_F(DispatchLimits, AnEngineThatHasFailedRepeatsTheJobOnlyAfterAPause)
+TEST_F(DispatchLimits, AfterTwoFailuresAnEngineRepeatsTheJobOnlyAfterAPause)
 {
     UID engine, job;
     const std::pair<const char*, std::function<void()>> k_Ends[] = {
@@ -104,10 +111,14 @@ TEST_F(DispatchLimits, AnEngineThatHasFailedRepeatsTheJobOnlyAfterAPause)
          [&] { farm.Receive(watcher, ResetEngineFailuresMsg::Create(engine)); }},
         {"a person resets the job's failures",
          [&] { farm.Receive(watcher, ResetJobFailuresMsg::Create(job)); }},
+        {"a person changes the job",
+         [&] { farm.Receive(watcher, JobParameterMsg::Create(job, p_Note, "Corrected")); }},
+        {"a person sends a changed copy",
+         [&] { farm.Receive(watcher, JobMsg::Create(farm->jobs.Find(job))); }},
         {"the engine completes other work",
          [&] {
              AddJob("k", {{p_Range, "1"}});
-             ASSERT_THAT(Dispatch(), ElementsAre("k@e")) << "it has not failed on this job";
+             ASSERT_THAT(Dispatch(), ElementsAre("k@e"));
              FinishAll();
          }},
         {"there are no pauses", [&] { farm->maxTypeFailures = -1; }},
@@ -119,9 +130,11 @@ TEST_F(DispatchLimits, AnEngineThatHasFailedRepeatsTheJobOnlyAfterAPause)
         farm->maxTypeFailures = 5;
         engine = AddEngine("e", {{p_MaxCores, "1"}})->ID();
         job = AddJob("j");
-        ASSERT_THAT(Dispatch(), ElementsAre("j@e"));
-        Finish(units[0]->ID(), JobStatus::Unsuccessful);
-        EXPECT_THAT(Explain(job), HasSubstr("has failed, and it gets this job after "));
+        for (int i = 0; i < 2; ++i) {
+            ASSERT_THAT(Dispatch(), ElementsAre("j@e"));
+            Finish(units[0]->ID(), JobStatus::Unsuccessful);
+        }
+        EXPECT_THAT(Explain(job), HasSubstr("Engine has failed, and gets this job after "));
         EXPECT_THAT(units, IsEmpty());
 
         end();

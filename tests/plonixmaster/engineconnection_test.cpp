@@ -187,6 +187,34 @@ TEST_F(EngineConnections, UnreportedUnitIsAskedForAndEndsEvenWithoutAnAnswer)
     ExpectNothingBooked(engine);
 }
 
+TEST_F(EngineConnections, ACrashCountsAsOneFailureOfEachJobAndOnlyRepeatedOnesCauseAPause)
+{
+    farm->maxJobFailures = 3;
+    farm->watchers.AddWatch(WorkFinishedEvt::TYPE(), user);
+    const UID job = Submit(NewSequenceJob("1-4", {{p_CPUs, "1"}}));
+    for (const uint64 crash : {1, 2, 3}) {
+        const vector<Unit> units = Dispatch(engine);
+        ASSERT_THAT(units, SizeIs(4));
+        for (const Unit& unit : units)
+            engine.Start(unit);
+        engine.Disconnect();
+        engine.Connect();
+        farm.host.Take(user);
+        for (const Unit& unit : units)
+            engine.Finish(unit, JobStatus::Lost);
+
+        EXPECT_EQ(Failures::JobFailureCount(job), crash);
+        int counted = 0; // by the clients
+        for (const auto& notice : farm.host.Take<FinishedWorkMsg>(user))
+            counted += units[0]->IsFailed(notice->m_Status);
+        EXPECT_EQ(counted, 1);
+    }
+    EXPECT_THAT(Dispatch(engine), IsEmpty());
+    RemoteEngine other(farm, "Other");
+    other.Connect();
+    EXPECT_THAT(Dispatch(other), SizeIs(4));
+}
+
 TEST_F(EngineConnections, OnlyUnitsThatCannotHaveReachedALeavingEngineAreRequeuedAtOnce)
 {
     struct Case {

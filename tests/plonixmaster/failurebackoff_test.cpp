@@ -7,12 +7,6 @@ namespace {
 using namespace plonix;
 using namespace std::chrono_literals;
 using namespace test;
-using testing::Each;
-using testing::Lt;
-
-constexpr int k_MaxJobFailures = 5;
-constexpr int k_MaxTypeFailures = 5;
-constexpr int k_MaxTotalJobFailures = 25;
 
 using Seconds = std::chrono::seconds;
 constexpr Seconds k_Step = 5s;
@@ -68,23 +62,11 @@ public:
         return m_Now;
     }
 
-    vector<int> FailuresOfGoodJobs() const
-    {
-        vector<int> failures;
-        for (const Submission& job : m_Jobs) {
-            if (!job.values.isBad)
-                failures.push_back(job.failures);
-        }
-        return failures;
-    }
-
 private:
     struct Submission {
         TestJobs values;
         std::shared_ptr<Job> job;
         Seconds time;
-        int failures = 0;
-        map<UID, int> failuresByEngine = {};
     };
 
     struct Node {
@@ -105,16 +87,18 @@ private:
         });
     }
 
+    bool MayStart(const Job& job, const UID& engine) const
+    {
+        const FailureBackoff::Limits limits;
+        const auto [ofProduct, ofJob] = m_Backoff.GetNextTry(engine, job.Type(), job.ID(), limits);
+        return std::max({m_Backoff.GetNextTry(job.ID(), limits.ofAll), ofProduct, ofJob}) <= Now();
+    }
+
     void FindWork(Node& node)
     {
         const UID& engine = node.engine.ID();
         for (Submission& next : m_Jobs) {
-            if (next.time > m_Now || next.failures >= k_MaxTotalJobFailures
-                || next.failuresByEngine[engine] >= k_MaxJobFailures || !next.job->WorkAvailable())
-                continue;
-            const auto [ofProduct, ofJob] =
-                m_Backoff.GetNextTry(engine, next.job->Type(), next.job->ID(), k_MaxTypeFailures);
-            if (std::max(ofProduct, ofJob) > Now())
+            if (next.time > m_Now || !next.job->WorkAvailable() || !MayStart(*next.job, engine))
                 continue;
 
             node.unit = TakeUnit(*next.job, node.engine);
@@ -132,12 +116,10 @@ private:
         const UID& engine = node.engine.ID();
         test::EndUnit(*node.submission->job, *unit,
                       node.fails ? JobStatus::Unsuccessful : JobStatus::Complete);
-        if (!node.fails)
-            return m_Backoff.UnitCompleted(*unit, engine);
-
-        ++node.submission->failures;
-        ++node.submission->failuresByEngine[engine];
-        m_Backoff.UnitFailed(*unit, engine, Now());
+        if (node.fails)
+            m_Backoff.UnitFailed(*unit, engine, Now());
+        else
+            m_Backoff.UnitCompleted(*unit, engine);
     }
 
     FailureBackoff m_Backoff;
@@ -163,7 +145,7 @@ vector<Fault> EnginesThatFailByChance(int count)
     return faults;
 }
 
-TEST(FailureBackoffTest, NeitherBrokenEnginesNorBadJobsStopGoodJobs)
+TEST(FailureBackoffTest, NeitherBrokenEnginesNorBadJobsHoldUpGoodJobs)
 {
     const Fault outage = Between(0s, 20min);
     const struct {
@@ -202,9 +184,7 @@ TEST(FailureBackoffTest, NeitherBrokenEnginesNorBadJobsStopGoodJobs)
         Simulation farm(engines);
         for (const TestJobs& each : jobs)
             farm.Submit(each);
-        const Seconds end = farm.Run(limit);
-        EXPECT_LT(end, limit) << name;
-        EXPECT_THAT(farm.FailuresOfGoodJobs(), Each(Lt(k_MaxTotalJobFailures))) << name;
+        EXPECT_LT(farm.Run(limit), limit) << name;
     }
 }
 

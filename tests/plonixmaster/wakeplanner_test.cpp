@@ -95,11 +95,28 @@ TEST_F(WakePlannerTest, WakesAnotherEngineForAJobThatTheOnlyOneAwakeMustNotRepea
     AddEngine("broken");
     AddSleeper("good");
     AddJob("j", {{p_Range, "1"}});
-    ASSERT_THAT(Dispatch(), ElementsAre("j@broken"));
-    Finish(units[0]->ID(), JobStatus::Unsuccessful);
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_THAT(Dispatch(), ElementsAre("j@broken"));
+        Finish(units[0]->ID(), JobStatus::Unsuccessful);
+    }
 
     ASSERT_THAT(Dispatch(), IsEmpty());
     EXPECT_THAT(Turn(), ElementsAre("good"));
+}
+
+TEST_F(WakePlannerTest, WakesEnginesForAJobThatKeepsFailingOnceItsPauseHasPassed)
+{
+    SetOption("MaxTotalJobFailures", "1");
+    const auto engine = AddEngine("e");
+    AddJob("j", {{p_Range, "1"}});
+    ASSERT_THAT(Dispatch(), ElementsAre("j@e"));
+    Finish(units[0]->ID(), JobStatus::Unsuccessful);
+    engine->SetStatus(Engine::k_Asleep);
+    engine->Set(p_MinSleepTime, "1");
+
+    EXPECT_THAT(Turn(), IsEmpty());
+    now += 2min;
+    EXPECT_THAT(Turn(), ElementsAre("e"));
 }
 
 TEST_F(WakePlannerTest, WaitsLongerAfterEachPacketAndLetsAnEngineSleepItsMinimum)

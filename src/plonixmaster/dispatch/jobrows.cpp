@@ -1,6 +1,7 @@
 #include "dispatch/jobrows.h"
 
 #include <plonix/distributionoptions.h>
+#include <plonix/failures.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
 #include <zelk/calltrace.h>
@@ -67,9 +68,9 @@ bool JobRow::IsWaitingForAnother(const Jobs& jobs)
     return false;
 }
 
-unsigned int TotalFailureLimit(int ownLimit, const DistributionOptions& options)
+bool HasReachedFailureLimit(const UID& job, int failureLimit)
 {
-    return ownLimit == -1 ? options.maxTotalJobFailures : static_cast<unsigned int>(ownLimit);
+    return failureLimit > 0 && std::cmp_greater_equal(Failures::JobFailureCount(job), failureLimit);
 }
 
 bool JobRows::ProductsChanged() const

@@ -26,8 +26,6 @@ struct JobRow {
 
     /// Set if no engine can get the job for the rest of the current pass.
     bool closed = false;
-    /// Set if no engine can get it whose latest unit of the product has failed.
-    bool closedToFailing = false;
 
     std::shared_ptr<const JobEntry> entry;
     std::shared_ptr<const Job> job;
@@ -53,14 +51,8 @@ private:
     void ReadValues();
 };
 
-/// Resolves a job's "FailureLimit". The result 0 means no limit.
-unsigned int TotalFailureLimit(int ownLimit, const DistributionOptions& options);
-
-/// A negative limit is none.
-inline bool HasReachedLimit(uint64 failures, int limit)
-{
-    return limit >= 0 && std::cmp_greater_equal(failures, limit);
-}
+/// True if the job has a "FailureLimit" of its own, and must wait until somebody resets its failures.
+bool HasReachedFailureLimit(const UID& job, int failureLimit);
 
 /// The rows of the jobs that are neither finished nor paused, kept from one pass to the next.
 ///

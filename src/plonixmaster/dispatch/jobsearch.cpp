@@ -107,7 +107,6 @@ JobSearch::Candidates JobSearch::Select(const vector<JobRow*>& rows, Selection s
             row->closed = !JobWorkAvailable(m_Pass, *row);
             if (row->closed)
                 continue;
-            row->closedToFailing = MustFailingEnginesWait(*row);
         }
         const int priority = GetEffectivePriority(m_Pass, *row);
         candidates.push_back({row->needs, priority, row, KindNumber(*row), alwaysVisited});
@@ -119,11 +118,6 @@ JobSearch::Candidates JobSearch::Select(const vector<JobRow*>& rows, Selection s
 unsigned int JobSearch::KindNumber(const JobRow& row)
 {
     return m_Kinds.try_emplace(KindOf(row), m_Kinds.size()).first->second;
-}
-
-bool JobSearch::MustFailingEnginesWait(const JobRow& row) const
-{
-    return m_Pass.farm.failureBackoff.GetFirstTry(row.id) > m_Pass.now.steady;
 }
 
 bool JobSearch::EndsWalk(const JobRow& row) const
@@ -141,8 +135,7 @@ Choice JobSearch::Walk(const EngineVisit& visit, const Candidates& candidates)
             break;
         JobRow& row = *candidate.row;
         if (!candidate.alwaysVisited
-            && (!visit.room.Fits(candidate.needs) || m_RefusedKinds[candidate.kind] || row.closed
-                || (row.closedToFailing && visit.failingProducts.contains(row.type))))
+            && (!visit.room.Fits(candidate.needs) || m_RefusedKinds[candidate.kind] || row.closed))
             continue;
 
         m_Pass.log.SetJob(row.id);
@@ -198,7 +191,6 @@ void JobSearch::Reconsider(JobRow& row)
     row.Update();
     const bool leftPool = m_LatestKey.first != UID::Full && m_LatestKey.first != row.pool;
     row.closed = leftPool || !JobWorkAvailable(m_Pass, row);
-    row.closedToFailing = MustFailingEnginesWait(row);
 
     // The unit can have used up the job's priority boost.
     const int priority = GetEffectivePriority(m_Pass, row);

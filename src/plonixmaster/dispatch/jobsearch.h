@@ -40,7 +40,6 @@ private:
     Choice Examine(const EngineVisit& visit, const Candidate& candidate, const Choice& best);
     bool JobIsLessRecentlySent(const JobRow& candidate, const JobRow& best);
     bool EndsWalk(const JobRow& row) const;
-    bool MustFailingEnginesWait(const JobRow& row) const;
     Selection SelectionFor(const EngineVisit& visit) const;
     Candidates Select(const vector<JobRow*>& rows, Selection selection);
     unsigned int KindNumber(const JobRow& row);

@@ -48,13 +48,17 @@ bool HasStartableWork(Pass& pass, JobRow& row, auto log)
             [&] { return "Job is scheduled to start in the future: " + row.startAfter.Format(); });
     }
 
-    const unsigned int limit = TotalFailureLimit(row.failureLimit, pass.options);
-    if (const uint64 failures = Failures::JobFailureCount(row.id);
-        limit != 0 && failures >= limit) {
+    if (HasReachedFailureLimit(row.id, row.failureLimit)) {
         return refuse([&] {
-            return SFormat("Job failures count (%llu) reached maximum total job failure limit (%u)",
-                           failures, limit);
+            return SFormat("Job failures count (%llu) reached maximum total job failure limit (%d)",
+                           Failures::JobFailureCount(row.id), row.failureLimit);
         });
+    }
+    if (const TimePoint next =
+            pass.farm.failureBackoff.GetNextTry(row.id, pass.failureLimits.ofAll);
+        next > pass.now.steady) {
+        return refuse(
+            [&] { return "Job keeps failing, and is tried again after " + FormatTimePoint(next); });
     }
     if (row.IsWaitingForAnother(pass.farm.jobs)) {
         log([&] { return job.MustWaitForJob(); });
@@ -94,38 +98,20 @@ Verdict TestReadyToSend(Trial& trial)
     return RefuseJob(trial, [] { return "Job reports not ready to send work to this Engine"; });
 }
 
-Verdict TestEngineFailures(Trial& trial)
+Verdict TestFailures(Trial& trial)
 {
-    const EngineVisit& visit = trial.visit;
-    const uint64 failures =
-        visit.hasFailures ? Failures::EngineJobFailuresCount(visit.id, trial.row.id) : 0;
-    if (const int limit = trial.pass.farm.maxJobFailures; HasReachedLimit(failures, limit)) {
-        return RefuseJob(
-            trial, [&] { return SFormat("Hit Engine failure limit for this job (%d)", limit); });
-    }
-    return Verdict::Accepted;
-}
-
-Verdict TestBackoff(Trial& trial)
-{
-    const EngineVisit& visit = trial.visit;
-    if (!visit.failingProducts.contains(trial.row.type))
-        return Verdict::Accepted;
-
-    const Farm& farm = trial.pass.farm;
-    const auto [ofProduct, ofJob] = farm.failureBackoff.GetNextTry(
-        visit.id, trial.row.type, trial.row.id, farm.maxTypeFailures);
-    const TimePoint now = trial.pass.now.steady;
-    if (ofProduct > now) {
+    const Pass& pass = trial.pass;
+    const auto [ofProduct, ofJob] = pass.farm.failureBackoff.GetNextTry(
+        trial.visit.id, trial.row.type, trial.row.id, pass.failureLimits);
+    if (ofProduct > pass.now.steady) {
         return RefuseKind(trial, [&] {
-            return "Engine often fails on this type of job, and gets the next one after "
+            return "Engine keeps failing on this type of job, and gets the next one after "
                 + FormatTimePoint(ofProduct);
         });
     }
-    if (ofJob > now) {
+    if (ofJob > pass.now.steady) {
         return RefuseJob(trial, [&] {
-            return "Engine's latest work of this type has failed, and it gets this job after "
-                + FormatTimePoint(ofJob);
+            return "Engine has failed, and gets this job after " + FormatTimePoint(ofJob);
         });
     }
     return Verdict::Accepted;
@@ -279,15 +265,15 @@ using DispatchTest = Verdict (*)(Trial&);
 
 /// The first refusal in this order is the one that the log gives.
 constexpr DispatchTest k_LoggedOrder[] = {
-    TestWorkAvailable, TestProductEnabled, TestReadyToSend,   TestEngineFailures, TestBackoff,
-    TestNotExcluded,   TestPool,           TestRoom,          TestTypeLimit,      TestPoolLimit,
-    TestJobLimit,      TestStagger,        TestEventHandlers, TestUserLimits};
+    TestWorkAvailable, TestProductEnabled, TestReadyToSend, TestFailures,  TestNotExcluded,
+    TestPool,          TestRoom,           TestTypeLimit,   TestPoolLimit, TestJobLimit,
+    TestStagger,       TestEventHandlers,  TestUserLimits};
 
 /// TestStagger and TestEventHandlers have side effects, so the same tests must precede them.
-constexpr DispatchTest k_QuickOrder[] = {TestProductEnabled, TestPool,          TestNotExcluded,
-                                         TestEngineFailures, TestBackoff,       TestTypeLimit,
-                                         TestPoolLimit,      TestJobLimit,      TestReadyToSend,
-                                         TestStagger,        TestEventHandlers, TestUserLimits};
+constexpr DispatchTest k_QuickOrder[] = {TestProductEnabled, TestPool,        TestNotExcluded,
+                                         TestFailures,       TestTypeLimit,   TestPoolLimit,
+                                         TestJobLimit,       TestReadyToSend, TestStagger,
+                                         TestEventHandlers,  TestUserLimits};
 
 constexpr DispatchTest k_RepeatedTests[] = {TestWorkAvailable, TestReadyToSend, TestNotExcluded,
                                             TestRoom, TestJobLimit};

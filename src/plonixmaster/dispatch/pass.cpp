@@ -1,6 +1,5 @@
 #include "dispatch/pass.h"
 
-#include <plonix/failures.h>
 #include <plonix/product.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
@@ -170,8 +169,6 @@ EngineVisit::EngineVisit(const Pass& pass, std::shared_ptr<ClientEngine> record)
       idText(id.ToString()),
       pools(engine->GetAllPools()),
       disabledProducts(engine->DisabledProducts()),
-      hasFailures(Failures::EngineFailureCounts(id).failures > 0),
-      failingProducts(pass.farm.failureBackoff.FailingProducts(id, pass.farm.maxTypeFailures)),
       room(*engine, pass.farm.work, pass.options, pass.now.date)
 {
 }

@@ -15,6 +15,7 @@ struct Pass {
     Farm& farm;
     const Moment now;
     const DistributionOptions& options;
+    const FailureBackoff::Limits failureLimits;
     const JobRows& rows;
     JobLastDispatchMap& lastDispatches;
     GlobalStagger& globalStagger;
@@ -39,8 +40,6 @@ struct EngineVisit {
     const String idText;
     const vector<UID> pools;
     const set<UID> disabledProducts;
-    const bool hasFailures;
-    const set<UID> failingProducts; ///< See FailureBackoff.
     EngineRoom room;
 
     set<UID> failedJobs; ///< Those that could not be sent to the engine in this pass.

@@ -5,7 +5,6 @@
 
 #include <plonix/distributionoptions.h>
 #include <plonix/distributornames.h>
-#include <plonix/failures.h>
 #include <plonix/framenumbering.h>
 #include <plonix/sequencedistributor.h>
 #include <zelk/calltrace.h>
@@ -44,10 +43,10 @@ uint64 RemainingPackets(const Job& job)
     return (count + framesPerPacket - 1) / framesPerPacket;
 }
 
-bool CannotUseEnginesNow(const Job& job)
+bool CannotUseEnginesNow(const Farm& farm, const Job& job, TimePoint now)
 {
-    const unsigned int limit = TotalFailureLimit(job.FailureLimit(), *Distribution());
-    return job.IsPaused() || (limit != 0 && Failures::JobFailureCount(job.ID()) >= limit)
+    return job.IsPaused() || HasReachedFailureLimit(job.ID(), job.FailureLimit())
+        || farm.failureBackoff.GetNextTry(job.ID(), farm.FailureLimits().ofAll) > now
         || !job.MustWaitForJob().Empty();
 }
 
@@ -59,11 +58,8 @@ String WhyEngineCannotTake(const Farm& farm, const Engine& engine, const Job& jo
         return " cannot work on jobs from this pool";
     if (job.Get(p_ExcludeEngines).Contains(engine.ID().ToString()))
         return " is excluded from working on this job";
-    if (HasReachedLimit(Failures::EngineJobFailuresCount(engine.ID(), job.ID()),
-                        farm.maxJobFailures))
-        return " has failed on this job too many times";
     const auto [ofProduct, ofJob] =
-        farm.failureBackoff.GetNextTry(engine.ID(), job.Type(), job.ID(), farm.maxTypeFailures);
+        farm.failureBackoff.GetNextTry(engine.ID(), job.Type(), job.ID(), farm.FailureLimits());
     if (const TimePoint next = std::max(ofProduct, ofJob); next > now)
         return " has failed, and gets this job after " + FormatTimePoint(next);
     return "";
@@ -167,7 +163,7 @@ void WakePlanner::OfflineCleanup()
     });
 }
 
-void WakePlanner::FindNextJob()
+void WakePlanner::FindNextJob(TimePoint now)
 {
     m_CurrentJob.reset();
     while (!m_Pending.empty()) {
@@ -178,7 +174,7 @@ void WakePlanner::FindNextJob()
 
         if (job->IsFinished() || !job->WorkAvailable()) {
             Write("WOL:  Removing finished job: " + job->Name());
-        } else if (CannotUseEnginesNow(*job)) {
+        } else if (CannotUseEnginesNow(m_Farm, *job, now)) {
             m_Processed.push_back(job->ID());
         } else {
             m_CurrentJob = job;
@@ -296,7 +292,7 @@ void WakePlanner::BeginCycle(TimePoint now)
     if (m_CurrentJob)
         Write("WOL:  Finished with current job: " + m_CurrentJob->Name());
 
-    FindNextJob();
+    FindNextJob(now);
     UpdateData(now);
     m_CurrentCount = EnginesWanted();
     Write("WOL: " + Subject("Job ") + SFormat(" count: %llu", m_CurrentCount));

@@ -57,7 +57,7 @@ private:
     void QueueLoadedJobs();
     void QueueArrivals(TimePoint now);
     void OfflineCleanup();
-    void FindNextJob();
+    void FindNextJob(TimePoint now);
 
     // The engines
     void ForgetRemovedEngines();

@@ -1,6 +1,6 @@
 #include "farm/failurebackoff.h"
 
-#include <cmath>
+#include <algorithm>
 
 #include <plonix/job.h>
 
@@ -10,128 +10,122 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr Duration k_ShortestPause = 20s;
-constexpr Duration k_LongestPause = 24h;
+constexpr Duration k_LongestPause = 1h;
+constexpr Duration k_LongestPauseOfJob = 24h;
+
+/// In a row, of any engines.
+constexpr int k_FailuresOfDoubtfulJob = 2;
+/// After so many failures on jobs that others complete, the next ones tell nothing about their jobs.
+constexpr int k_FailuresOfBrokenEngine = 2;
 
 }
 
-TimePoint FailureBackoff::JobRecord::NextTry(int ownFailures, int blame) const
+void FailureBackoff::Streak::Add(TimePoint now)
 {
-    if (completes && ownFailures == 0)
-        return TimePoint::min();
+    if (count++ == 0)
+        first = now;
+    latest = now;
+}
 
-    const double growth = std::pow(2, retries + ownFailures + blame);
-    return latest
-        + (growth < k_LongestPause / k_ShortestPause
-               ? std::chrono::duration_cast<Duration>(k_ShortestPause * growth)
-               : k_LongestPause);
+TimePoint FailureBackoff::Streak::NextTry(Duration longest, int factor) const
+{
+    return latest + factor * std::clamp(latest - first, k_ShortestPause, longest);
+}
+
+TimePoint FailureBackoff::GetNextTry(const UID& jobID, unsigned int limit) const
+{
+    const auto records = m_Records.Lock();
+    const auto job = records->jobs.find(jobID);
+    if (job == records->jobs.end() || !job->second.all.HasReached(limit))
+        return TimePoint::min();
+    return job->second.all.NextTry(k_LongestPauseOfJob);
 }
 
 FailureBackoff::NextTry FailureBackoff::GetNextTry(const UID& engineID, const UID& type,
-                                                   const UID& jobID, int maxTypeFailures) const
+                                                   const UID& jobID, const Limits& limits) const
 {
+    NextTry next;
     const auto records = m_Records.Lock();
     const auto engine = records->engines.find({engineID, type});
-    if (engine == records->engines.end() || maxTypeFailures < 0)
-        return {};
+    const bool isInDoubt = engine != records->engines.end() && limits.ofProduct > 0;
+    if (isInDoubt && engine->second.streak.HasReached(limits.ofProduct))
+        next.ofProduct = engine->second.streak.NextTry(k_LongestPause);
 
-    NextTry next;
-    const EngineRecord& record = engine->second;
-    if (record.attributable >= maxTypeFailures)
-        next.ofProduct = record.latest + std::max(k_ShortestPause, record.latest - record.first);
-    if (const auto job = records->jobs.find(jobID); job != records->jobs.end()) {
-        const auto own = job->second.engines.find(engineID);
-        if (own == job->second.engines.end())
-            next.ofJob = job->second.NextTry(0, record.attributable);
-        else if (job->second.IsOpenTo(record))
-            next.ofJob = record.latest + k_ShortestPause;
-        else
-            next.ofJob = job->second.NextTry(own->second.count, record.attributable);
+    const auto found = records->jobs.find(jobID);
+    if (found == records->jobs.end())
+        return next;
+    const JobRecord& job = found->second;
+    const auto own = job.engines.find(engineID);
+    const bool hasFailed = own != job.engines.end();
+    if (hasFailed && own->second.HasReached(limits.ofJob))
+        next.ofJob = own->second.NextTry(k_LongestPause);
+    if (isInDoubt && job.all.count >= k_FailuresOfDoubtfulJob) {
+        const bool isLast = hasFailed || job.all.HasReached(limits.ofAll);
+        next.ofJob = std::max(next.ofJob, job.all.NextTry(k_LongestPauseOfJob, isLast ? 2 : 1));
     }
     return next;
 }
 
-TimePoint FailureBackoff::GetFirstTry(const UID& job) const
-{
-    const auto records = m_Records.Lock();
-    const auto record = records->jobs.find(job);
-    return record == records->jobs.end() ? TimePoint::min() : record->second.NextTry(0, 0);
-}
-
-set<UID> FailureBackoff::FailingProducts(const UID& engine, int maxTypeFailures) const
-{
-    set<UID> products;
-    if (maxTypeFailures < 0)
-        return products;
-
-    const auto records = m_Records.Lock();
-    auto record = records->engines.lower_bound({engine, UID()});
-    for (; record != records->engines.end() && record->first.first == engine; ++record)
-        products.insert(record->first.second);
-    return products;
-}
-
 void FailureBackoff::UnitSent(const Job& job, const UID& engine, TimePoint now)
 {
-    const bool completes = job.PercentDone() > 0;
     const auto records = m_Records.Lock();
     const auto failing = records->engines.find({engine, job.Type()});
-    if (failing == records->engines.end())
+    if (failing != records->engines.end())
+        failing->second.streak.latest = now;
+    const auto found = records->jobs.find(job.ID());
+    if (found == records->jobs.end())
         return;
-
-    const auto [position, isNew] = records->jobs.try_emplace(job.ID());
-    JobRecord& record = position->second;
-    if (isNew)
-        record.completes = completes;
-    if (record.IsOpenTo(failing->second))
-        return;
-    record.latest = now;
-    if (!record.engines.empty())
-        ++record.retries;
+    found->second.all.latest = now;
+    if (const auto own = found->second.engines.find(engine); own != found->second.engines.end())
+        own->second.latest = now;
 }
 
 void FailureBackoff::UnitFailed(const Job& unit, const UID& engine, TimePoint now)
 {
     const auto records = m_Records.Lock();
-    const std::pair key(engine, unit.Type());
-    EngineRecord& record = records->engines.try_emplace(key, EngineRecord{now, now}).first->second;
-    record.latest = now;
-    ++record.count;
+    const Streak begin{.first = now};
+    EngineRecord& record =
+        records->engines.try_emplace({engine, unit.Type()}, EngineRecord{begin}).first->second;
+    record.streak.latest = now;
+    ++record.unattributed[unit.Parent()];
 
-    const auto [position, isNew] = records->jobs.try_emplace(unit.Parent());
-    JobRecord& job = position->second;
-    if (isNew || !job.IsOpenTo(record))
-        job.latest = now;
-    job.completes = false;
-    JobRecord::Failures& failures = job.engines[engine];
-    failures = {.count = failures.count + 1};
+    JobRecord& job = records->jobs[unit.Parent()];
+    job.engines[engine].Add(now);
+    if (record.streak.count < k_FailuresOfBrokenEngine)
+        job.all.Add(now);
+}
+
+bool FailureBackoff::UnitLost(const Job& unit, const UID& engine, TimePoint sent, TimePoint now)
+{
+    const auto records = m_Records.Lock();
+    OwnStreak& own = records->jobs[unit.Parent()].engines[engine];
+    if (own.count > 0 && sent <= own.latestCrash)
+        return false;
+    own.Add(now);
+    own.latestCrash = now;
+    return true;
 }
 
 void FailureBackoff::UnitCompleted(const Job& unit, const UID& engine)
 {
     const UID type = unit.Type();
     const auto records = m_Records.Lock();
-    const bool wasFailing = records->engines.erase({engine, type}) > 0;
+    records->engines.erase({engine, type});
     const auto found = records->jobs.find(unit.Parent());
     if (found == records->jobs.end())
         return;
 
     JobRecord& job = found->second;
     job.engines.erase(engine);
-    if (job.engines.empty()) {
-        records->jobs.erase(found);
-        return;
-    }
-
-    job.completes = true;
-    if (wasFailing)
-        job.retries = 0;
-    for (auto& [other, failures] : job.engines) {
-        if (std::exchange(failures.othersCompleted, true))
-            continue;
+    job.all = {};
+    for (const auto& [other, failures] : job.engines) {
         if (const auto record = records->engines.find({other, type});
             record != records->engines.end())
-            ++record->second.attributable;
+            record->second.streak.count +=
+                std::exchange(record->second.unattributed[unit.Parent()], 0);
     }
+    if (job.engines.empty())
+        records->jobs.erase(found);
 }
 
 void FailureBackoff::ResetEngine(const UID& engine)
@@ -145,7 +139,10 @@ void FailureBackoff::ResetEngine(const UID& engine)
 
 void FailureBackoff::ResetJob(const UID& job)
 {
-    m_Records.Lock()->jobs.erase(job);
+    const auto records = m_Records.Lock();
+    records->jobs.erase(job);
+    for (auto& [id, engine] : records->engines)
+        engine.unattributed.erase(job);
 }
 
 void FailureBackoff::Clear()

@@ -14,39 +14,47 @@ using namespace zelk;
 
 class Job;
 
-/// Decides when an engine gets work after its latest unit of a product has failed.
+/// Decides when an engine gets work after failures.
 ///
-/// Either the engine or the job can be at fault. Broken engines fail at once and are free again at
-/// once, so without pauses a few of them would take every job to its failure limit. Until it
-/// completes a unit of the product, such a failing engine
-/// - gets a job at once if it has not failed on it, and others complete units of it or no failing
-///   engine has tried it;
-/// - gets a job that others complete again after 20 seconds, if it has failed only once;
-/// - gets any other job after a pause that all failing engines share, because the job's failures
-///   are counted together. It doubles with each retry, with each failure of the engine itself, and
-///   with each failure after which others have completed units, so that broken engines go last;
-/// - gets nothing for as long as it has been failing, once others have completed units of jobs after
-///   "MaxTypeFailures" of its failures on them.
+/// What has only failed since its last complete unit gets single tries, with pauses as long as it has
+/// been failing. That holds for
+/// - a job, once its failures in a row have reached "MaxTotalJobFailures";
+/// - an engine on one job, once they have reached "MaxJobFailures";
+/// - an engine on a product, once they have reached "MaxTypeFailures". Only those count after which
+///   others have completed units of the same job.
+///
+/// Before that, either the engine or the job can be at fault. So an engine whose latest unit of the
+/// product has failed waits in the same way for each job whose latest two units have failed. It waits
+/// twice as long if it has failed on this job too, or if the job has reached its limit, so that others
+/// come first.
 ///
 /// Nothing is stored. Thread-safe; its lock is a leaf.
 class FailureBackoff {
 public:
+    /// The numbers of failures after which the pauses begin. Those that are not above 0 mean never.
+    struct Limits {
+        unsigned int ofAll = 25; ///< Of all engines on one job.
+        int ofJob = 5; ///< Of one engine on one job.
+        /// Of one engine on one product. If never, there are no pauses before the limits either.
+        int ofProduct = 5;
+    };
+
     /// When an engine may get work of a product at all, and of one of its jobs.
     struct NextTry {
         TimePoint ofProduct = TimePoint::min();
         TimePoint ofJob = TimePoint::min();
     };
 
-    /// A negative `maxTypeFailures` turns all pauses off.
+    /// For any engine.
+    TimePoint GetNextTry(const UID& job, unsigned int limit) const;
     NextTry GetNextTry(const UID& engine, const UID& type, const UID& job,
-                       int maxTypeFailures) const;
-    /// When the first failing engine may get the job.
-    TimePoint GetFirstTry(const UID& job) const;
-    /// The products for which the engine may have to wait.
-    set<UID> FailingProducts(const UID& engine, int maxTypeFailures) const;
+                       const Limits& limits) const;
 
     void UnitSent(const Job& job, const UID& engine, TimePoint now);
     void UnitFailed(const Job& unit, const UID& engine, TimePoint now);
+    /// `sent` is when the engine got the unit. Returns false if the loss does not count, because the
+    /// same crash has already cost another unit of the job.
+    bool UnitLost(const Job& unit, const UID& engine, TimePoint sent, TimePoint now);
     void UnitCompleted(const Job& unit, const UID& engine);
 
     void ResetEngine(const UID& engine);
@@ -54,36 +62,35 @@ public:
     void Clear();
 
 private:
-    /// The failures of one engine on one product since it last completed a unit.
-    struct EngineRecord {
+    /// Failures since the last complete unit.
+    struct Streak {
+        void Add(TimePoint now);
+        bool HasReached(int64 limit) const { return limit > 0 && count >= limit; }
+        TimePoint NextTry(Duration longest, int factor = 1) const;
+
         TimePoint first;
-        TimePoint latest;
+        TimePoint latest; // failure or start
         int count = 0;
-        int attributable = 0; // after which others completed units of the same job
+    };
+
+    struct OwnStreak : Streak {
+        TimePoint latestCrash; // that counted
     };
 
     struct JobRecord {
-        struct Failures {
-            int count = 0;
-            bool othersCompleted = false;
-        };
+        Streak all;
+        map<UID, OwnStreak> engines; // without those that have completed a unit since
+    };
 
-        /// For a failing engine that has failed on this job so many times. `blame` is its number of
-        /// attributable failures.
-        TimePoint NextTry(int ownFailures, int blame) const;
-        /// True if the engine may repeat the job soon. On a large farm, some engine fails by chance all
-        /// the time, and must not wait for the others that have.
-        bool IsOpenTo(const EngineRecord& engine) const { return completes && engine.count == 1; }
-
-        TimePoint latest; // start or failure on a failing engine
-        int retries = 0; // by failing engines, since one of them completed a unit
-        bool completes = false; // units, since the latest failure
-        map<UID, Failures> engines; // that have failed since they last completed a unit of the job
+    /// An engine whose latest unit of a product has failed.
+    struct EngineRecord {
+        Streak streak; // counts the failures on jobs of which others have completed units since
+        map<UID, int> unattributed; // the other failures, by job
     };
 
     struct Records {
-        map<std::pair<UID, UID>, EngineRecord> engines; // by engine and product
         std::unordered_map<UID, JobRecord> jobs;
+        map<std::pair<UID, UID>, EngineRecord> engines; // by engine and product
     };
 
     Guarded<Records, AdaptiveMutex> m_Records;

@@ -43,6 +43,13 @@ void Farm::Flush()
     SaveUnwrittenOptions();
 }
 
+FailureBackoff::Limits Farm::FailureLimits() const
+{
+    return {.ofAll = Distribution()->maxTotalJobFailures,
+            .ofJob = maxJobFailures,
+            .ofProduct = maxTypeFailures};
+}
+
 void Farm::ClearData()
 {
     LogStatus("XXXXXXXXXXXXXX      Cleared All Data      XXXXXXXXXXXXXX");

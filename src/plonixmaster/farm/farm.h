@@ -49,7 +49,9 @@ struct Farm {
     Host& host;
     std::atomic<Role> role = Role::Searching; ///< Only the main thread changes it.
 
-    // The failures that an engine may have with one job and with one product. Negative: no limit.
+    FailureBackoff::Limits FailureLimits() const;
+
+    // See FailureBackoff::Limits.
     std::atomic<int> maxJobFailures = -1;
     std::atomic<int> maxTypeFailures = -1;
 

@@ -57,6 +57,18 @@ void RecordResult(Farm& farm, Job& unit, const UID& engineID)
     SendEngineHistoryElement(farm, engine, text, unit.Parent());
 }
 
+/// Decides about a unit that did not fail by itself.
+bool IsExcused(Farm& farm, const WorkInfo& info, int status)
+{
+    // That a unit takes too long is only a guess, unlike a renderer that its worker has found idle.
+    if (status == JobStatus::TimedOut)
+        return info.overtime;
+    // An engine that crashes loses all its units for the same reason.
+    return status == JobStatus::Lost
+        && !farm.failureBackoff.UnitLost(*info.unit, info.engine, info.registered,
+                                         SteadyClock::now());
+}
+
 void AnnounceEnd(Farm& farm, const WorkInfo& info, const std::shared_ptr<Job>& unit,
                  const Engine& engine, AddHistory history)
 {
@@ -72,10 +84,8 @@ void AnnounceEnd(Farm& farm, const WorkInfo& info, const std::shared_ptr<Job>& u
             PushHistoryElement(farm, unit, engine.ID());
     });
 
-    // That a unit takes too long is only a guess. So it counts as a failure neither here nor in the
-    // clients, unlike a renderer that its worker has found idle.
-    if (info.overtime && unit->Status() == JobStatus::TimedOut)
-        unit->SetStatus(JobStatus::AdministratorAbort);
+    if (IsExcused(farm, info, unit->Status()))
+        unit->SetStatus(JobStatus::AdministratorAbort); // which the clients do not count either
     SendWorkFinishedEvent(farm, job, unit, engine);
 }
 
@@ -149,7 +159,8 @@ void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine)
     // First, so that a failure limit already applies when the work becomes available again.
     if (unit.IsFailed()) {
         Failures::Add(unit, engine);
-        farm.failureBackoff.UnitFailed(unit, engine, SteadyClock::now());
+        if (unit.Status() != JobStatus::Lost)
+            farm.failureBackoff.UnitFailed(unit, engine, SteadyClock::now());
     } else if (unit.Status() == JobStatus::Complete) {
         farm.failureBackoff.UnitCompleted(unit, engine);
     }
