@@ -26,6 +26,8 @@ struct JobRow {
 
     /// Set if no engine can get the job for the rest of the current pass.
     bool closed = false;
+    /// The same for engines in doubt: see FailureBackoff.
+    bool closedInDoubt = false;
 
     std::shared_ptr<const JobEntry> entry;
     std::shared_ptr<const Job> job;

@@ -104,7 +104,7 @@ JobSearch::Candidates JobSearch::Select(const vector<JobRow*>& rows, Selection s
         if (!alwaysVisited) {
             if (selection == Selection::StartableWithoutCores && row->needs.cpus >= 0)
                 continue;
-            row->closed = !JobWorkAvailable(m_Pass, *row);
+            UpdateClosed(*row);
             if (row->closed)
                 continue;
         }
@@ -113,6 +113,12 @@ JobSearch::Candidates JobSearch::Select(const vector<JobRow*>& rows, Selection s
     }
     std::sort(candidates.begin(), candidates.end());
     return candidates;
+}
+
+void JobSearch::UpdateClosed(JobRow& row) const
+{
+    row.closed = !JobWorkAvailable(m_Pass, row);
+    row.closedInDoubt = m_Pass.farm.failureBackoff.GetNextTryInDoubt(row.id) > m_Pass.now.steady;
 }
 
 unsigned int JobSearch::KindNumber(const JobRow& row)
@@ -135,7 +141,8 @@ Choice JobSearch::Walk(const EngineVisit& visit, const Candidates& candidates)
             break;
         JobRow& row = *candidate.row;
         if (!candidate.alwaysVisited
-            && (!visit.room.Fits(candidate.needs) || m_RefusedKinds[candidate.kind] || row.closed))
+            && (!visit.room.Fits(candidate.needs) || m_RefusedKinds[candidate.kind] || row.closed
+                || (row.closedInDoubt && visit.productsInDoubt.contains(row.type))))
             continue;
 
         m_Pass.log.SetJob(row.id);
@@ -189,8 +196,9 @@ bool JobSearch::JobIsLessRecentlySent(const JobRow& candidate, const JobRow& bes
 void JobSearch::Reconsider(JobRow& row)
 {
     row.Update();
+    UpdateClosed(row);
     const bool leftPool = m_LatestKey.first != UID::Full && m_LatestKey.first != row.pool;
-    row.closed = leftPool || !JobWorkAvailable(m_Pass, row);
+    row.closed |= leftPool;
 
     // The unit can have used up the job's priority boost.
     const int priority = GetEffectivePriority(m_Pass, row);

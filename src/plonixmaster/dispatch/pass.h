@@ -40,6 +40,7 @@ struct EngineVisit {
     const String idText;
     const vector<UID> pools;
     const set<UID> disabledProducts;
+    const set<UID> productsInDoubt; ///< See FailureBackoff.
     EngineRoom room;
 
     set<UID> failedJobs; ///< Those that could not be sent to the engine in this pass.

@@ -13,8 +13,6 @@ constexpr Duration k_ShortestPause = 20s;
 constexpr Duration k_LongestPause = 1h;
 constexpr Duration k_LongestPauseOfJob = 24h;
 
-/// In a row, of any engines.
-constexpr int k_FailuresOfDoubtfulJob = 2;
 /// After so many failures on jobs that others complete, the next ones tell nothing about their jobs.
 constexpr int k_FailuresOfBrokenEngine = 2;
 
@@ -59,11 +57,24 @@ FailureBackoff::NextTry FailureBackoff::GetNextTry(const UID& engineID, const UI
     const bool hasFailed = own != job.engines.end();
     if (hasFailed && own->second.HasReached(limits.ofJob))
         next.ofJob = own->second.NextTry(k_LongestPause);
-    if (isInDoubt && job.all.count >= k_FailuresOfDoubtfulJob) {
+    if (isInDoubt && job.all.HasReached(k_DoubtfulJob)) {
         const bool isLast = hasFailed || job.all.HasReached(limits.ofAll);
         next.ofJob = std::max(next.ofJob, job.all.NextTry(k_LongestPauseOfJob, isLast ? 2 : 1));
     }
     return next;
+}
+
+set<UID> FailureBackoff::ProductsInDoubt(const UID& engine, const Limits& limits) const
+{
+    set<UID> products;
+    if (limits.ofProduct <= 0)
+        return products;
+
+    const auto records = m_Records.Lock();
+    auto record = records->engines.lower_bound({engine, UID()});
+    for (; record != records->engines.end() && record->first.first == engine; ++record)
+        products.insert(record->first.second);
+    return products;
 }
 
 void FailureBackoff::UnitSent(const Job& job, const UID& engine, TimePoint now)
@@ -83,9 +94,10 @@ void FailureBackoff::UnitSent(const Job& job, const UID& engine, TimePoint now)
 void FailureBackoff::UnitFailed(const Job& unit, const UID& engine, TimePoint now)
 {
     const auto records = m_Records.Lock();
-    const Streak begin{.first = now};
-    EngineRecord& record =
-        records->engines.try_emplace({engine, unit.Type()}, EngineRecord{begin}).first->second;
+    const auto [position, isNew] = records->engines.try_emplace({engine, unit.Type()});
+    EngineRecord& record = position->second;
+    if (isNew)
+        record.streak.first = now;
     record.streak.latest = now;
     ++record.unattributed[unit.Parent()];
 

@@ -50,6 +50,14 @@ public:
     NextTry GetNextTry(const UID& engine, const UID& type, const UID& job,
                        const Limits& limits) const;
 
+    // Because an outage can put all engines in doubt, a search asks once for each of them, and once for
+    // each job, before it asks about both.
+
+    /// The products of which the engine's latest unit has failed.
+    set<UID> ProductsInDoubt(const UID& engine, const Limits& limits) const;
+    /// When the first engine in doubt may get the job.
+    TimePoint GetNextTryInDoubt(const UID& job) const { return GetNextTry(job, k_DoubtfulJob); }
+
     void UnitSent(const Job& job, const UID& engine, TimePoint now);
     void UnitFailed(const Job& unit, const UID& engine, TimePoint now);
     /// `sent` is when the engine got the unit. Returns false if the loss does not count, because the
@@ -62,6 +70,9 @@ public:
     void Clear();
 
 private:
+    /// The failures in a row after which engines in doubt wait for a job.
+    static constexpr unsigned int k_DoubtfulJob = 2;
+
     /// Failures since the last complete unit.
     struct Streak {
         void Add(TimePoint now);
