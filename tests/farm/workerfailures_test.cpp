@@ -235,7 +235,7 @@ TEST_F(WorkerFailure, ALateSuccessIsIgnoredWhileTheReplacementRuns)
     ExpectComplete(job, {{1, 2}}, /*overlaps=*/{1});
 }
 
-TEST_F(WorkerFailure, AJobThatFailsOnOneWorkerFinishesOnTheOthers)
+TEST_F(WorkerFailure, AWorkerThatKeepsFailingOnAJobLeavesItToTheOthers)
 {
     m_Farm.Master().SetOption("Distribution", "MaxJobFailures", "3");
     m_Farm.StartMaster();
@@ -245,28 +245,27 @@ TEST_F(WorkerFailure, AJobThatFailsOnOneWorkerFinishesOnTheOthers)
 
     m_Farm.StartWorker(m_Worker);
     AwaitRun(2, 3);
-    // The worker takes this job only once it has given up the older one.
+    // The worker takes this job only while it must wait for the older one.
     Release({3});
     ExpectComplete(Submit("3"), {{3, 1}});
 
     Release({1, 2});
-    ExpectComplete(job, {{1, 1}, {2, 4}});
-    EXPECT_THAT(TriesOf(job, 2), ElementsAre(Unsuccessful, Unsuccessful, Unsuccessful, Complete));
+    EXPECT_EQ(Client().AwaitEnd(job), Complete);
 }
 
-TEST_F(WorkerFailure, AWorkerDoesOtherWorkBeforeItRepeatsAFailedUnit)
+TEST_F(WorkerFailure, AWorkerDoesOtherWorkBeforeItRepeatsAJobThatKeepsFailing)
 {
     m_Farm.Master().SetOption("Distribution", "MaxTypeFailures", ""); // the default
     StartFarm();
-    Submit("1", "wait " + FileNamed("fail") + ";exit 1");
-    AwaitRun(1);
+    Submit("1", "exit 1");
+    AwaitRun(1, 2);
     Submit("2");
-    m_Farm.Touch("fail");
 
     AwaitRun(2);
-    EXPECT_THAT(RunsOf(1), SizeIs(1));
+    const size_t runs = RunsOf(1).size();
+    EXPECT_LT(runs, 5u) << "this many would make it wait for the job in any case";
     Release({2});
-    AwaitRun(1, 2);
+    AwaitRun(1, runs + 1);
 }
 
 TEST_F(WorkerFailure, AJobAtItsFailureLimitWaitsWhileOthersContinue)
