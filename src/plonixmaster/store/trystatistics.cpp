@@ -20,28 +20,32 @@ bool Overlap(const FrameRange& a, const FrameRange& b)
     return std::max(a.first, b.first) <= std::min(a.last, b.last);
 }
 
+void AddRunTime(TryStatistics& tries, const String& unitName, int status, Time runTime)
+{
+    if (status == JobStatus::Complete) {
+        tries.longest = std::max(tries.longest, runTime);
+        tries.mostFrames = std::max(tries.mostFrames, FramesOf(unitName).Size());
+    } else if (status == JobStatus::TimedOut) {
+        Time& longestStopped = tries.timedOut[unitName];
+        longestStopped = std::max(longestStopped, runTime);
+    }
+}
+
 }
 
 TryStatistics::TryStatistics(const JobHistory& history)
 {
     for (const auto& [name, unit] : history) {
         for (const WorkRun& run : unit)
-            Add(name, run.LastStatus(), run.RunTime());
+            AddRunTime(*this, name, run.LastStatus(), run.RunTime());
     }
-    latestRetry = {}; // the records do not tell when it began on this clock
 }
 
 void TryStatistics::Add(const String& unitName, int status, Time runTime)
 {
-    if (status == JobStatus::Complete) {
-        longest = std::max(longest, runTime);
-        mostFrames = std::max(mostFrames, FramesOf(unitName).Size());
-        if (LongestStop(unitName))
-            latestRetry = SteadyClock::now() - runTime.ToDuration();
-    } else if (status == JobStatus::TimedOut) {
-        Time& longestStopped = timedOut[unitName];
-        longestStopped = std::max(longestStopped, runTime);
-    }
+    if (status == JobStatus::Complete && LongestStop(unitName))
+        latestRetry = SteadyClock::now() - runTime.ToDuration();
+    AddRunTime(*this, unitName, status, runTime);
 }
 
 Time TryStatistics::LongestStop(const String& unitName) const

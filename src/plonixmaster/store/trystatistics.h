@@ -16,7 +16,8 @@ class JobHistory;
 /// Not thread-safe.
 struct TryStatistics {
     TryStatistics() = default;
-    /// Takes the recorded times, which depend on corrections of the clock.
+    /// Takes the recorded times, which depend on corrections of the clock. They do not tell how
+    /// the tries followed each other.
     explicit TryStatistics(const JobHistory& history);
 
     /// Adds a try that ended with this status. Ignores all others.
