@@ -374,6 +374,70 @@ TEST(Sequence, WaitsForTheMatchingFramesOfEveryDependency)
     EXPECT_EQ(TakeSubRanges(*job), "2");
 }
 
+/// Returns the next units that a single engine gets, if all fail that contain one of these frames.
+String RunWithBadFrames(Job& job, const FrameSet& bad, int count, int status = JobStatus::Lost)
+{
+    String names;
+    for (std::shared_ptr<Job> unit; count-- > 0 && (unit = TakeUnit(job));) {
+        names += unit->Get(p_SubRange) + " ";
+        const bool fails = !bad.Runs(FrameRange::Parse(unit->Get(p_SubRange))).empty();
+        EndUnit(job, *unit, fails ? status : JobStatus::Complete);
+    }
+    return names.Trim();
+}
+
+TEST(Sequence, FramesThatHaveFailedTwiceComeLastAndTakeTurns)
+{
+    const struct {
+        const char* range;
+        int mode, packetSize;
+        const char* usageLimit;
+        FrameSet bad;
+        const char* expected;
+    } cases[] = {
+        {"1-5", 1, 1, "0", FrameSet({2, 2}), "1 2 2 3 4 5 2 2"},
+        {"1-5", 1, 1, "0", FrameSet({2, 3}), "1 2 2 3 3 4 5 2 3 2"},
+        {"1-5", 2, 1, "0", FrameSet({2, 3}), "5 4 3 3 2 2 1 2 3 2"},
+        {"1-16", 3, 1, "0", FrameSet({1, 1}), "1 1 2 3 4 5 6 7 8 9 16"},
+        {"1001-1010", 1, 5, "0", FrameSet({1002, 1002}),
+         "1001-1005 1001-1005 1006-1010 1001 1002 1003 1004 1005 1002"},
+        {"1-5", 1, 5, "0", FrameSet({2, 2}), "1-5 1-5 1-5"}, // possibly a movie
+        {"1-5", 1, 1, "1", FrameSet({2, 2}), "1 2 2 2 2"}, // possibly a simulation
+        {"1-5", 1, 1, "-1", FrameSet({2, 2}), "1 2 2 3 4 5 2 2"}, // one unit on each engine
+    };
+    for (const auto& c : cases) {
+        const auto job = NewSequence(c.range, c.mode, c.packetSize);
+        job->SetParameter(p_UsageLimit, c.usageLimit);
+        const int count = ParseRanges(String(c.expected).Replace(" ", ",")).size();
+        EXPECT_EQ(RunWithBadFrames(*job, c.bad, count), c.expected)
+            << c.range << " in mode " << c.mode << " with limit " << c.usageLimit;
+    }
+}
+
+TEST(Sequence, OnlyFailuresDeferAFrame)
+{
+    using namespace JobStatus;
+    for (const int status : {Unsuccessful, Lost, TimedOut})
+        EXPECT_EQ(RunWithBadFrames(*NewSequence("1-2"), FrameSet({1, 1}), 3, status), "1 1 2");
+    for (const int status : {UserAborted, AdministratorAbort})
+        EXPECT_EQ(RunWithBadFrames(*NewSequence("1-2"), FrameSet({1, 1}), 3, status), "1 1 1");
+}
+
+TEST(Sequence, ADeferredFrameIsTriedWhileTheOthersWaitForAnotherJob)
+{
+    FakeProgram program(FakeProgram::k_Master);
+    const auto other = NewSequence("1-3");
+    program.Add(other);
+    const auto job = NewSequence("1-3");
+    job->Set(p_WaitForJobID, other->ID().ToString());
+    job->Set(p_WaitForWholeJob, "0");
+
+    other->SetParameter(p_WorkFinished, "1");
+    EXPECT_EQ(RunWithBadFrames(*job, FrameSet({1, 1}), 4), "1 1 1 1");
+    other->SetParameter(p_WorkFinished, "2");
+    EXPECT_EQ(RunWithBadFrames(*job, FrameSet({1, 1}), 2), "2 1");
+}
+
 TEST(Sequence, AUnitCanBecomeAJob)
 {
     const auto job = NewSequence("1-10", 2, 2);

@@ -99,6 +99,7 @@ void SequenceDistributor::State::Rebuild(const String& range, const FrameSet& nu
     step = wholeStep;
     isOutdated = false;
 
+    failed = deferred = {}; // somebody may have corrected them
     frames.pending = Distributed(numbers);
     frames.pending.erase(frames.finished);
     frames.pending.erase(frames.inProgress);
@@ -113,6 +114,12 @@ FrameSet SequenceDistributor::State::Distributed(FrameSet numbers) const
     if (rangeText)
         numbers.KeepSteps(firstFrame, step);
     return numbers;
+}
+
+FrameRange SequenceDistributor::State::NextTurn(const FrameSet& available) const
+{
+    const int frame = available.NextFrom(int64{latestFrame} + 1).value_or(available.head());
+    return {frame, frame};
 }
 
 void SequenceDistributor::State::Begin(int first)
@@ -206,12 +213,17 @@ std::shared_ptr<Job> SequenceDistributor::GetNextChildJob(Job& job, const Engine
     const int packetSize = std::max(1, job.GetParameterString(p_PacketSize).Int());
     const PacketOrder order{ModeOf(job),    packetSize,       FrameLimitFor(engine, packetSize),
                             state.popCount, state.rangeCount, state.step};
-    const FrameRange packet = order.Choose(available);
+    FrameSet preferred = available;
+    if (job.UsageLimit() != 1)
+        preferred.erase(state.deferred);
+    const FrameRange packet =
+        preferred.empty() ? state.NextTurn(available) : order.Choose(preferred);
 
     // Making the unit can throw, and its frames must then stay pending.
     const std::shared_ptr<Job> unit = AllocateChild(job, packet, state);
     m_State.With([&](State& held) {
         held.frames.Start(FrameSet(available.Runs(packet)));
+        held.latestFrame = packet.first;
         ++held.popCount;
         if (packet.last != k_WholeSequence)
             held.Begin(state.firstFrame);
@@ -325,6 +337,13 @@ void SequenceDistributor::Requeue(const Job& job, const Job& unit, const String&
         if (!subRange.Empty())
             --held.popCount;
         const FrameSet requeued = held.frames.Requeue(frames);
+        // A unit with all frames must stay whole, because it may write them into one file.
+        if (unit.IsFailed() && requeued.size() < held.frames.Total()) {
+            FrameSet again = requeued;
+            again.intersect(held.failed);
+            held.deferred.insert(again);
+            held.failed.insert(requeued);
+        }
         held.frames.pending = held.Distributed(held.frames.pending);
         return requeued;
     });
