@@ -619,6 +619,24 @@ TEST_F(Overtime, AnotherEngineGetsAUnitThatIsStoppedTwice)
     EXPECT_THAT(Dispatch(other), SizeIs(1));
 }
 
+TEST_F(Overtime, AFrameThatIsStoppedTwiceComesAfterTheOthers)
+{
+    const UID job = Submit(NewSequenceJob("1-3", {{p_OvertimeKill, "2"}}));
+    AddTry(job, "4", JobStatus::Complete, 1min);
+    for (const Duration limit : {2min, 8min}) {
+        const Unit unit = RunUnit(engine);
+        EXPECT_EQ(unit->Get(p_SubRange), "1");
+        RunChecksAfter(limit + 1min);
+        AddTry(job, unit->Name(), JobStatus::TimedOut, limit);
+        engine.Finish(unit, JobStatus::TimedOut);
+    }
+
+    engine.Disconnect();
+    RemoteEngine other(farm, "Other");
+    other.Connect();
+    EXPECT_EQ(RunUnit(other)->Get(p_SubRange), "2");
+}
+
 TEST_F(Overtime, AStopIsNotAFailure)
 {
     using namespace JobStatus;

@@ -165,6 +165,10 @@ void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine)
         farm.failureBackoff.UnitCompleted(unit, engine);
     }
     Attempt("review the images of Work", unit, [&] { ReviewImages(farm, job, unit); });
+    // Only the distributor counts a stop for overtime as a failure.
+    if (const auto info = farm.work.Find(unit.ID());
+        info && info->overtime && unit.Status() == JobStatus::AdministratorAbort)
+        unit.SetStatus(JobStatus::TimedOut);
     const String progress = ReturnToDistributor(job, unit);
     if (progress.Empty()) {
         return LogStatus("Work: " + unit.Name() + " Job: " + job->Name()
