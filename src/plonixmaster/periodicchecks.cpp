@@ -107,10 +107,11 @@ bool WasNeverBooked(const Farm& farm, const WorkInfo& info, TimePoint now)
 
 /// While a unit that was stopped runs again, it and the others may take four times as long as it
 /// did, because it can be the first of many that need more time. While it waits, for example behind
-/// an urgent job, that does not count: units that hang together would stay hung.
+/// an urgent job, that does not count: units that hang together would stay hung. But a unit that was
+/// stopped twice waits for all others of its job, and these may need as much time.
 Time TimeForRetries(const vector<WorkInfo>& units, const TryStatistics& tries)
 {
-    Time longest;
+    Time longest = tries.deferredStop;
     for (const WorkInfo& info : units)
         longest = std::max(longest, tries.LongestStop(info.unit->Name()));
     return Time(longest.TotalMilliseconds() * 4);

@@ -533,6 +533,14 @@ TEST_F(Overtime, TheTimeOfAUnitIsLimitedByOtherTriesOfItsJob)
         {"a stopped unit runs again", "1", {{"2", Complete, 1h}, {"", TimedOut, 3h}}, 12h},
         {"in another packet", "1-50", {{"51-99", Complete, 1h}, {"41-60", TimedOut, 3h}}, 12h},
         {"a stopped unit waits", "1", {{"2", Complete, 1h}, {"3", TimedOut, 3h}}, 2h},
+        {"one was stopped again, and waits for the others",
+         "1",
+         {{"2", Complete, 1h}, {"3", TimedOut, 3h}, {"3", TimedOut, 12h}},
+         48h},
+        {"one of these has completed",
+         "1",
+         {{"3", TimedOut, 3h}, {"3", TimedOut, 12h}, {"2", Complete, 1h}},
+         2h},
     };
     for (const auto& [what, range, tries, limit] : k_Cases) {
         SCOPED_TRACE(what);

@@ -43,8 +43,13 @@ TryStatistics::TryStatistics(const JobHistory& history)
 
 void TryStatistics::Add(const String& unitName, int status, Time runTime)
 {
-    if (status == JobStatus::Complete && LongestStop(unitName))
-        latestRetry = SteadyClock::now() - runTime.ToDuration();
+    if (status == JobStatus::Complete) {
+        deferredStop = {};
+        if (LongestStop(unitName))
+            latestRetry = SteadyClock::now() - runTime.ToDuration();
+    } else if (status == JobStatus::TimedOut && LongestStop(unitName)) {
+        deferredStop = std::max(deferredStop, runTime);
+    }
     AddRunTime(*this, unitName, status, runTime);
 }
 
