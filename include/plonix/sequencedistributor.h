@@ -13,9 +13,8 @@ namespace plonix {
 /// counted from the first frame. That is the lowest one, until a unit is handed out; from then on a
 /// change of "Range" does not change it, because it also decides which image belongs to which frame.
 ///
-/// Frames that have failed twice come after all others. They then take turns one by one, because a
-/// single frame can make its packet fail. If "UsageLimit" is 1, the order stays the same, because each
-/// frame may need the one before.
+/// Frames that have failed twice come after all others, and then take turns. If "UsageLimit" is 1, the
+/// order stays the same, because each frame may need the one before.
 ///
 /// The frame sets are built on first use, and rebuilt whenever "Range" has changed. A range that is
 /// too wide keeps the job open, without handing out work, until it is corrected.
@@ -76,7 +75,7 @@ private:
         Progress frames;
         FrameSet failed; // at least once since the sets were built
         FrameSet deferred; // because they have failed again
-        int latestFrame = 0; // the first of the latest packet
+        int latestFrame = 0; // the last of the latest packet
         Values values; // of the job, when the sets were last compared with them
         std::shared_ptr<const String> rangeText; // that the sets were built from; null if empty
         bool rangeTooWide = false;
@@ -93,8 +92,6 @@ private:
         void Rebuild(const String& range, const FrameSet& numbers, bool tooWide, int wholeStep);
         /// Returns those of the frames that the steps reach.
         FrameSet Distributed(FrameSet numbers) const;
-        /// Chooses from frames that are all deferred.
-        FrameRange NextTurn(const FrameSet& available) const;
         void Begin(int first);
         void UpdateAllFinished();
     };

@@ -116,12 +116,6 @@ FrameSet SequenceDistributor::State::Distributed(FrameSet numbers) const
     return numbers;
 }
 
-FrameRange SequenceDistributor::State::NextTurn(const FrameSet& available) const
-{
-    const int frame = available.NextFrom(int64{latestFrame} + 1).value_or(available.head());
-    return {frame, frame};
-}
-
 void SequenceDistributor::State::Begin(int first)
 {
     hasBegun = true;
@@ -211,19 +205,23 @@ std::shared_ptr<Job> SequenceDistributor::GetNextChildJob(Job& job, const Engine
         return nullptr;
 
     const int packetSize = std::max(1, job.GetParameterString(p_PacketSize).Int());
-    const PacketOrder order{ModeOf(job),    packetSize,       FrameLimitFor(engine, packetSize),
-                            state.popCount, state.rangeCount, state.step};
+    PacketOrder order{ModeOf(job),    packetSize,       FrameLimitFor(engine, packetSize),
+                      state.popCount, state.rangeCount, state.step};
     FrameSet preferred = available;
     if (job.UsageLimit() != 1)
         preferred.erase(state.deferred);
-    const FrameRange packet =
-        preferred.empty() ? state.NextTurn(available) : order.Choose(preferred);
+    if (preferred.empty()) {
+        order.mode = Mode::Forward;
+        preferred = available;
+        preferred.erase(available.head(), state.latestFrame);
+    }
+    const FrameRange packet = order.Choose(preferred.empty() ? available : preferred);
 
     // Making the unit can throw, and its frames must then stay pending.
     const std::shared_ptr<Job> unit = AllocateChild(job, packet, state);
     m_State.With([&](State& held) {
         held.frames.Start(FrameSet(available.Runs(packet)));
-        held.latestFrame = packet.first;
+        held.latestFrame = packet.last;
         ++held.popCount;
         if (packet.last != k_WholeSequence)
             held.Begin(state.firstFrame);
@@ -337,8 +335,7 @@ void SequenceDistributor::Requeue(const Job& job, const Job& unit, const String&
         if (!subRange.Empty())
             --held.popCount;
         const FrameSet requeued = held.frames.Requeue(frames);
-        // A unit with all frames must stay whole, because it may write them into one file.
-        if (unit.IsFailed() && requeued.size() < held.frames.Total()) {
+        if (unit.IsFailed()) {
             FrameSet again = requeued;
             again.intersect(held.failed);
             held.deferred.insert(again);

@@ -150,7 +150,7 @@ bool AreStillFinished(const LockedJob& job, const String& frames)
     return repeated.empty();
 }
 
-void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine)
+void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine, int result)
 {
     LockedJob job = farm.jobs.FindAndLock(unit.Parent());
     if (!job || !job.IsOwner(unit.ID()))
@@ -165,10 +165,9 @@ void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine)
         farm.failureBackoff.UnitCompleted(unit, engine);
     }
     Attempt("review the images of Work", unit, [&] { ReviewImages(farm, job, unit); });
-    // Only the distributor counts a stop for overtime as a failure.
-    if (const auto info = farm.work.Find(unit.ID());
-        info && info->overtime && unit.Status() == JobStatus::AdministratorAbort)
-        unit.SetStatus(JobStatus::TimedOut);
+    // What is excused elsewhere is a failure for the order of the frames.
+    if (unit.Status() == JobStatus::AdministratorAbort)
+        unit.SetStatus(result);
     const String progress = ReturnToDistributor(job, unit);
     if (progress.Empty()) {
         return LogStatus("Work: " + unit.Name() + " Job: " + job->Name()
@@ -245,7 +244,8 @@ void FinishEnding(Farm& farm, const WorkInfo& info, int status, AddHistory histo
     if (const String gpus = unit->Get(p_GPUs); !gpus.Empty() && gpus.Int() >= 0)
         LogInfo("Engine '" + engine.Name() + "' Releasing GPUs: " + gpus);
     ReleaseBooking(farm, unit->ID(), info.engine);
-    Attempt("apply the result of Work", *unit, [&] { ApplyResultToJob(farm, *unit, info.engine); });
+    Attempt("apply the result of Work", *unit,
+            [&] { ApplyResultToJob(farm, *unit, info.engine, status); });
     Attempt("continue the Job of Work", *unit, [&] { ForgetUnit(farm, *unit); });
 }
 
