@@ -104,19 +104,27 @@ TEST_F(WakePlannerTest, WakesAnotherEngineForAJobThatTheOnlyOneAwakeMustNotRepea
     EXPECT_THAT(Turn(), ElementsAre("good"));
 }
 
-TEST_F(WakePlannerTest, WakesEnginesForAJobThatKeepsFailingOnceItsPauseHasPassed)
+TEST_F(WakePlannerTest, WakesOneEngineForEachTryOfAJobThatKeepsFailing)
 {
     SetOption("MaxTotalJobFailures", "1");
-    const auto engine = AddEngine("e");
-    AddJob("j", {{p_Range, "1"}});
-    ASSERT_THAT(Dispatch(), ElementsAre("j@e"));
-    Finish(units[0]->ID(), JobStatus::Unsuccessful);
-    engine->SetStatus(Engine::k_Asleep);
-    engine->Set(p_MinSleepTime, "1");
+    const auto engine = AddEngine("e", {{p_MaxCores, "1"}, {p_MinSleepTime, "1"}});
+    AddJob("j");
+    for (int attempt = 0; attempt < 3; ++attempt) {
+        ASSERT_THAT(Dispatch(), ElementsAre("j@e"));
+        EXPECT_THAT(Turn(), IsEmpty());
+        Finish(units[0]->ID(), JobStatus::Unsuccessful);
+        engine->SetStatus(Engine::k_Asleep);
+        if (attempt == 0)
+            AddSleeper("other");
+        EXPECT_THAT(Turn(), IsEmpty());
 
-    EXPECT_THAT(Turn(), IsEmpty());
-    now += 2min;
-    EXPECT_THAT(Turn(), ElementsAre("e"));
+        now += 10min;
+        Names woken;
+        for (int turn = 0; turn < 5; ++turn)
+            std::ranges::copy(Turn(), std::back_inserter(woken));
+        EXPECT_THAT(woken, SizeIs(1));
+        engine->SetStatus(Engine::k_Online);
+    }
 }
 
 TEST_F(WakePlannerTest, WaitsLongerAfterEachPacketAndLetsAnEngineSleepItsMinimum)

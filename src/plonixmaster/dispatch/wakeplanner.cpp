@@ -43,11 +43,15 @@ uint64 RemainingPackets(const Job& job)
     return (count + framesPerPacket - 1) / framesPerPacket;
 }
 
-bool CannotUseEnginesNow(const Farm& farm, const Job& job, TimePoint now)
+/// The least time point if the job may have any number of engines.
+TimePoint GetNextSingleTry(const Farm& farm, const Job& job)
 {
-    return job.IsPaused() || HasReachedFailureLimit(job.ID(), job.FailureLimit())
-        || farm.failureBackoff.GetNextTry(job.ID(), farm.FailureLimits().ofAll) > now
-        || !job.MustWaitForJob().Empty();
+    return farm.failureBackoff.GetNextTry(job.ID(), farm.FailureLimits().ofAll);
+}
+
+bool GetsSingleTries(const Farm& farm, const Job& job)
+{
+    return GetNextSingleTry(farm, job) > TimePoint::min();
 }
 
 String WhyEngineCannotTake(const Farm& farm, const Engine& engine, const Job& job, TimePoint now)
@@ -163,6 +167,13 @@ void WakePlanner::OfflineCleanup()
     });
 }
 
+bool WakePlanner::CannotUseEnginesNow(const Job& job, TimePoint now) const
+{
+    return job.IsPaused() || HasReachedFailureLimit(job.ID(), job.FailureLimit())
+        || GetNextSingleTry(m_Farm, job) > now || (GetsSingleTries(m_Farm, job) && IsWakingOne(now))
+        || !job.MustWaitForJob().Empty();
+}
+
 void WakePlanner::FindNextJob(TimePoint now)
 {
     m_CurrentJob.reset();
@@ -174,7 +185,7 @@ void WakePlanner::FindNextJob(TimePoint now)
 
         if (job->IsFinished() || !job->WorkAvailable()) {
             Write("WOL:  Removing finished job: " + job->Name());
-        } else if (CannotUseEnginesNow(m_Farm, *job, now)) {
+        } else if (CannotUseEnginesNow(*job, now)) {
             m_Processed.push_back(job->ID());
         } else {
             m_CurrentJob = job;
@@ -219,10 +230,20 @@ void WakePlanner::UpdateData(TimePoint now)
     }
 }
 
+bool WakePlanner::IsWakingOne(TimePoint now) const
+{
+    return std::ranges::any_of(m_Engines, [now](const auto& known) {
+        const EngineInfo& info = known.second;
+        return !info.engine->Online() && info.wakeCount > 0 && info.nextWake > now;
+    });
+}
+
 uint64 WakePlanner::EnginesWanted() const
 {
     if (!m_CurrentJob)
         return std::min<uint64>(Distribution()->minOnlineEngines, m_Engines.size());
+    if (GetsSingleTries(m_Farm, *m_CurrentJob))
+        return 1;
 
     uint64 wanted =
         std::ranges::count_if(m_Engines, [pool = m_CurrentJob->Pool()](const auto& known) {
@@ -289,8 +310,11 @@ String WakePlanner::Subject(const char* jobPrefix) const
 
 void WakePlanner::BeginCycle(TimePoint now)
 {
-    if (m_CurrentJob)
+    if (m_CurrentJob) {
         Write("WOL:  Finished with current job: " + m_CurrentJob->Name());
+        if (GetsSingleTries(m_Farm, *m_CurrentJob))
+            m_Processed.push_back(m_CurrentJob->ID()); // it may need an engine again
+    }
 
     FindNextJob(now);
     UpdateData(now);
@@ -311,9 +335,9 @@ bool WakePlanner::WakeGoodEngines(int& budget, const Moment& now)
     const vector<EngineInfo*> engines = GetEnginesForCurrentJob(now.steady);
     if (engines.empty()) {
         m_CurrentCount = 0;
-        if (m_CurrentJob)
-            m_Processed.push_back(m_CurrentJob->ID());
         Write("WOL:  No more engines to wake for " + Subject("job: "));
+        if (m_CurrentJob)
+            m_Processed.push_back(std::exchange(m_CurrentJob, nullptr)->ID());
         return false;
     }
 

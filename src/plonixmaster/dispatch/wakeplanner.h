@@ -57,11 +57,14 @@ private:
     void QueueLoadedJobs();
     void QueueArrivals(TimePoint now);
     void OfflineCleanup();
+    bool CannotUseEnginesNow(const Job& job, TimePoint now) const;
     void FindNextJob(TimePoint now);
 
     // The engines
     void ForgetRemovedEngines();
     void UpdateData(TimePoint now);
+    /// True if an engine was sent a packet shortly before, and is not online yet.
+    bool IsWakingOne(TimePoint now) const;
     uint64 EnginesWanted() const;
     vector<EngineInfo*> GetEnginesForCurrentJob(TimePoint now);
     String WhyNotEligible(const EngineInfo& info, TimePoint now) const;
