@@ -164,7 +164,7 @@ TEST_F(Example, FailsWithTheLastErrorAndKeepsTheJobAcrossRestarts)
     File::Delete(m_Scenes / "orbit.pov");
     EXPECT_EQ(RunFarm({m_Scenes / "orbit.pj"}), 1);
     EXPECT_THAT(Output(),
-                HasSubstr("failure limit. Last error: >>>Parse Error:<<< Cannot open input"));
+                HasSubstr("keeps failing. Last error: >>>Parse Error:<<< Cannot open input"));
 
     const std::unique_ptr<Process> farm = StartFarm({});
     ASSERT_TRUE(WaitFor([&] { return Output().find("Job List") != std::string::npos; }))
