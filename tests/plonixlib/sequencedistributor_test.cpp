@@ -413,6 +413,14 @@ TEST(Sequence, FramesThatHaveFailedTwiceComeLastAndTakeTurns)
     }
 }
 
+TEST(Sequence, ABadFrameStaysLastIfAGoodOneIsRepeated)
+{
+    const auto job = NewSequence("1-4");
+    EXPECT_EQ(RunWithBadFrames(*job, FrameSet({1, 1}), 3), "1 1 2");
+    AsSequence(*job)->Repeat(FrameSet({2, 2}));
+    EXPECT_EQ(RunWithBadFrames(*job, FrameSet({1, 1}), 2), "2 3");
+}
+
 TEST(Sequence, OnlyFailuresDeferAFrame)
 {
     using namespace JobStatus;

@@ -92,6 +92,8 @@ bool SequenceDistributor::State::IsBuiltFrom(const String& range, int wholeStep)
 void SequenceDistributor::State::Rebuild(const String& range, const FrameSet& numbers, bool tooWide,
                                          int wholeStep)
 {
+    if (!rangeText || *rangeText != range)
+        failed = deferred = {}; // somebody may have corrected them
     rangeText = range.Empty() ? nullptr : std::make_shared<String>(range);
     rangeTooWide = tooWide;
     if (!hasBegun)
@@ -99,7 +101,6 @@ void SequenceDistributor::State::Rebuild(const String& range, const FrameSet& nu
     step = wholeStep;
     isOutdated = false;
 
-    failed = deferred = {}; // somebody may have corrected them
     frames.pending = Distributed(numbers);
     frames.pending.erase(frames.finished);
     frames.pending.erase(frames.inProgress);
