@@ -157,9 +157,9 @@ void CheckForOvertime(Farm& farm, const Job& job, const vector<WorkInfo>& units,
                              + ", longest finished " + tries.longest.FormatSpan()
                              + SFormat(", kill ratio %g)", ratio));
         // Otherwise an engine on which every renderer hangs gets the same unit again and again, if it
-        // is the only one that is free at that moment. The first stop did not count.
+        // is the only one that is free at that moment. Only after two failures does it have to wait.
         if (tries.LongestStop(info.unit->Name())) {
-            farm.failureBackoff.UnitFailed(*info.unit, info.engine, *info.started);
+            farm.failureBackoff.UnitFailed(*info.unit, info.engine, now);
             farm.failureBackoff.UnitFailed(*info.unit, info.engine, now);
         }
         if (*info.started >= tries.latestRetry)

@@ -103,6 +103,23 @@ TEST_F(DispatchLimits, FailuresLetAnEngineAndThenTheJobWaitButOnlyItsOwnLimitSto
     EXPECT_THAT(Dispatch(), SizeIs(1)) << "a single try";
 }
 
+TEST_F(DispatchLimits, ATryThatSomebodyStopsCostsNoPause)
+{
+    SetOption("MaxTotalJobFailures", "1");
+    AddEngine("e", {{p_MaxCores, "1"}});
+    AddJob("j");
+    ASSERT_THAT(Dispatch(), SizeIs(1));
+    Finish(units[0]->ID(), JobStatus::Unsuccessful);
+    for (int i = 0; i < 2; ++i) {
+        now += 1min;
+        ASSERT_THAT(Dispatch(), SizeIs(1));
+        now += 10min;
+        Finish(units[0]->ID(), JobStatus::UserAborted);
+        EXPECT_THAT(Dispatch(), SizeIs(1));
+        Finish(units[0]->ID(), JobStatus::UserAborted);
+    }
+}
+
 TEST_F(DispatchLimits, AfterTwoFailuresAnEngineRepeatsTheJobOnlyAfterAPause)
 {
     UID engine, job;

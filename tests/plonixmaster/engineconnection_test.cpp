@@ -192,8 +192,15 @@ TEST_F(EngineConnections, ACrashCountsAsOneFailureOfEachJobAndOnlyRepeatedOnesCa
     farm->maxJobFailures = 3;
     farm->watchers.AddWatch(WorkFinishedEvt::TYPE(), user);
     const UID job = Submit(NewSequenceJob("1-4", {{p_CPUs, "1"}}));
+    const auto dispatchAfter = [&](Duration delay) {
+        farm->dispatcher.ProcessJobs(Moment::Now() + delay);
+        vector<Unit> units;
+        for (const auto& message : engine.Take<StartWorkMsg>())
+            units.push_back(message->m_Work);
+        return units;
+    };
     for (const uint64 crash : {1, 2, 3}) {
-        const vector<Unit> units = Dispatch(engine);
+        const vector<Unit> units = dispatchAfter(3s);
         ASSERT_THAT(units, SizeIs(4));
         for (const Unit& unit : units)
             engine.Start(unit);
@@ -208,8 +215,9 @@ TEST_F(EngineConnections, ACrashCountsAsOneFailureOfEachJobAndOnlyRepeatedOnesCa
         for (const auto& notice : farm.host.Take<FinishedWorkMsg>(user))
             counted += units[0]->IsFailed(notice->m_Status);
         EXPECT_EQ(counted, 1);
+        EXPECT_THAT(dispatchAfter(0s), IsEmpty()) << "another engine comes first";
     }
-    EXPECT_THAT(Dispatch(engine), IsEmpty());
+    EXPECT_THAT(dispatchAfter(3s), IsEmpty());
     RemoteEngine other(farm, "Other");
     other.Connect();
     EXPECT_THAT(Dispatch(other), SizeIs(4));

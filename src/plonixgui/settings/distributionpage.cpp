@@ -16,7 +16,7 @@
 namespace plonix {
 namespace {
 
-/// Engines with as many failures get no work, so that 0 would stop the farm. -1 means no limit.
+/// -1 means no limit. An earlier master would give no engine any work with 0.
 constexpr NumberRule k_FailureLimit{.lowest = -1, .zero = false};
 constexpr NumberRule k_Seconds{.fractions = true};
 constexpr NumberRule k_OneOrMore{.lowest = 1};

@@ -12,7 +12,12 @@ using namespace std::chrono_literals;
 constexpr Duration k_ShortestPause = 20s;
 constexpr Duration k_LongestPause = 1h;
 constexpr Duration k_LongestPauseOfJob = 24h;
+constexpr Duration k_LongestPauseInDoubt = 1min;
+/// An engine that has just crashed lets others have the units that it has lost.
+constexpr Duration k_PauseAfterCrash = 2s;
 
+/// After so many failures in a row, engines in doubt wait for a job.
+constexpr int k_DoubtfulJob = 2;
 /// After so many failures on jobs that others complete, the next ones tell nothing about their jobs.
 constexpr int k_FailuresOfBrokenEngine = 2;
 
@@ -22,21 +27,31 @@ void FailureBackoff::Streak::Add(TimePoint now)
 {
     if (count++ == 0)
         first = now;
-    latest = now;
+    latest = latestTry = now;
 }
 
 TimePoint FailureBackoff::Streak::NextTry(Duration longest, int factor) const
 {
-    return latest + factor * std::clamp(latest - first, k_ShortestPause, longest);
+    return latestTry + std::min(factor * std::max(latest - first, k_ShortestPause), longest);
 }
 
-TimePoint FailureBackoff::GetNextTry(const UID& jobID, unsigned int limit) const
+TimePoint FailureBackoff::GetNextTry(const UID& job, unsigned int limit) const
+{
+    return GetNextTry(job, limit, k_LongestPauseOfJob);
+}
+
+TimePoint FailureBackoff::GetNextTryInDoubt(const UID& job) const
+{
+    return GetNextTry(job, k_DoubtfulJob, k_LongestPauseInDoubt);
+}
+
+TimePoint FailureBackoff::GetNextTry(const UID& jobID, unsigned int limit, Duration longest) const
 {
     const auto records = m_Records.Lock();
     const auto job = records->jobs.find(jobID);
     if (job == records->jobs.end() || !job->second.all.HasReached(limit))
         return TimePoint::min();
-    return job->second.all.NextTry(k_LongestPauseOfJob);
+    return job->second.all.NextTry(longest);
 }
 
 FailureBackoff::NextTry FailureBackoff::GetNextTry(const UID& engineID, const UID& type,
@@ -55,11 +70,17 @@ FailureBackoff::NextTry FailureBackoff::GetNextTry(const UID& engineID, const UI
     const JobRecord& job = found->second;
     const auto own = job.engines.find(engineID);
     const bool hasFailed = own != job.engines.end();
-    if (hasFailed && own->second.HasReached(limits.ofJob))
-        next.ofJob = own->second.NextTry(k_LongestPause);
+    if (hasFailed && limits.ofJob > 0) {
+        next.ofJob = own->second.latestCrash + k_PauseAfterCrash;
+        if (own->second.HasReached(limits.ofJob))
+            next.ofJob = std::max(next.ofJob, own->second.NextTry(k_LongestPause));
+    }
     if (isInDoubt && job.all.HasReached(k_DoubtfulJob)) {
-        const bool isLast = hasFailed || job.all.HasReached(limits.ofAll);
-        next.ofJob = std::max(next.ofJob, job.all.NextTry(k_LongestPauseOfJob, isLast ? 2 : 1));
+        const bool isAtLimit = job.all.HasReached(limits.ofAll);
+        next.ofJob =
+            std::max(next.ofJob,
+                     job.all.NextTry(isAtLimit ? k_LongestPauseOfJob : k_LongestPauseInDoubt,
+                                     isAtLimit || hasFailed ? 2 : 1));
     }
     return next;
 }
@@ -82,13 +103,13 @@ void FailureBackoff::UnitSent(const Job& job, const UID& engine, TimePoint now)
     const auto records = m_Records.Lock();
     const auto failing = records->engines.find({engine, job.Type()});
     if (failing != records->engines.end())
-        failing->second.streak.latest = now;
+        failing->second.streak.latestTry = now;
     const auto found = records->jobs.find(job.ID());
     if (found == records->jobs.end())
         return;
-    found->second.all.latest = now;
+    found->second.all.latestTry = now;
     if (const auto own = found->second.engines.find(engine); own != found->second.engines.end())
-        own->second.latest = now;
+        own->second.latestTry = now;
 }
 
 void FailureBackoff::UnitFailed(const Job& unit, const UID& engine, TimePoint now)
@@ -98,7 +119,7 @@ void FailureBackoff::UnitFailed(const Job& unit, const UID& engine, TimePoint no
     EngineRecord& record = position->second;
     if (isNew)
         record.streak.first = now;
-    record.streak.latest = now;
+    record.streak.latest = record.streak.latestTry = now;
     ++record.unattributed[unit.Parent()];
 
     JobRecord& job = records->jobs[unit.Parent()];
@@ -138,6 +159,13 @@ void FailureBackoff::UnitCompleted(const Job& unit, const UID& engine)
     }
     if (job.engines.empty())
         records->jobs.erase(found);
+}
+
+void FailureBackoff::UnitStopped(const Job& unit)
+{
+    const auto records = m_Records.Lock();
+    if (const auto job = records->jobs.find(unit.Parent()); job != records->jobs.end())
+        job->second.all.latestTry = job->second.all.latest;
 }
 
 void FailureBackoff::ResetEngine(const UID& engine)

@@ -24,9 +24,9 @@ class Job;
 ///   others have completed units of the same job.
 ///
 /// Before that, either the engine or the job can be at fault. So an engine whose latest unit of the
-/// product has failed waits in the same way for each job whose latest two units have failed. It waits
-/// twice as long if it has failed on this job too, or if the job has reached its limit, so that others
-/// come first.
+/// product has failed waits in the same way, but at most a minute, for each job whose latest two units
+/// have failed. It waits twice as long if it has failed on this job too, or if the job has reached its
+/// limit, so that others come first.
 ///
 /// Nothing is stored. Thread-safe; its lock is a leaf.
 class FailureBackoff {
@@ -56,7 +56,7 @@ public:
     /// The products of which the engine's latest unit has failed.
     set<UID> ProductsInDoubt(const UID& engine, const Limits& limits) const;
     /// When the first engine in doubt may get the job.
-    TimePoint GetNextTryInDoubt(const UID& job) const { return GetNextTry(job, k_DoubtfulJob); }
+    TimePoint GetNextTryInDoubt(const UID& job) const;
 
     void UnitSent(const Job& job, const UID& engine, TimePoint now);
     void UnitFailed(const Job& unit, const UID& engine, TimePoint now);
@@ -64,15 +64,14 @@ public:
     /// same crash has already cost another unit of the job.
     bool UnitLost(const Job& unit, const UID& engine, TimePoint sent, TimePoint now);
     void UnitCompleted(const Job& unit, const UID& engine);
+    /// For a unit that somebody has stopped. It may be tried again as if it had not begun.
+    void UnitStopped(const Job& unit);
 
     void ResetEngine(const UID& engine);
     void ResetJob(const UID& job);
     void Clear();
 
 private:
-    /// The failures in a row after which engines in doubt wait for a job.
-    static constexpr unsigned int k_DoubtfulJob = 2;
-
     /// Failures since the last complete unit.
     struct Streak {
         void Add(TimePoint now);
@@ -80,7 +79,8 @@ private:
         TimePoint NextTry(Duration longest, int factor = 1) const;
 
         TimePoint first;
-        TimePoint latest; // failure or start
+        TimePoint latest;
+        TimePoint latestTry; // begun or failed
         int count = 0;
     };
 
@@ -98,6 +98,8 @@ private:
         Streak streak; // counts the failures on jobs of which others have completed units since
         map<UID, int> unattributed; // the other failures, by job
     };
+
+    TimePoint GetNextTry(const UID& job, unsigned int limit, Duration longest) const;
 
     struct Records {
         std::unordered_map<UID, JobRecord> jobs;

@@ -163,6 +163,8 @@ void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine, int result)
             farm.failureBackoff.UnitFailed(unit, engine, SteadyClock::now());
     } else if (unit.Status() == JobStatus::Complete) {
         farm.failureBackoff.UnitCompleted(unit, engine);
+    } else if (unit.IsCanceled(result)) {
+        farm.failureBackoff.UnitStopped(unit);
     }
     Attempt("review the images of Work", unit, [&] { ReviewImages(farm, job, unit); });
     // What is excused elsewhere is a failure for the order of the frames.

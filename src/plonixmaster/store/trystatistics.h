@@ -32,7 +32,7 @@ struct TryStatistics {
     Time longest; ///< Of the tries that completed their unit; zero if there are none.
     int64 mostFrames = 1; ///< Of the complete units, if the job is a sequence.
     map<String, Time> timedOut; ///< The longest try of each unit that was stopped for its time.
-    /// The longest stopped retry of a unit since another has completed. Its frames now come last.
+    /// The longest retry that was stopped since a unit last completed. Its frames now come last.
     Time deferredStop;
     TimePoint latestRetry; ///< When the latest try that completed one of these units began.
 };
