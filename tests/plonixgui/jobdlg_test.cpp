@@ -66,6 +66,7 @@ UID InstallSceneProduct(std::function<void(OptionMap& values)> readScene)
                    ParameterRow{.name = p_ImageFormat,
                                 .type = Parameter::FileList,
                                 .flags = Parameter::JobParameter},
+                   ParameterRow{.name = p_Range, .flags = Parameter::JobParameter},
                    ParameterRow{.name = k_Frames, .flags = Parameter::JobParameter}},
         UID(/*generate=*/true).ToString());
     JobFactory::InstallClass(
@@ -524,26 +525,33 @@ TEST_F(JobWindows, UpdateTheJobThatTheyHaveSubmittedLast)
     dialog->Destroy();
 }
 
-/// Another scene gives the next job its name, but not one that runs with the user's.
-TEST_F(JobWindows, KeepTheEnteredNameInAnUpdate)
+/// Another scene replaces what was typed for the job that the window has submitted, but not the values of
+/// a job that it was opened to edit.
+TEST_F(JobWindows, UpdateAJobWithTheNameAndTheRangeThatTheyShow)
 {
-    const UID type =
-        InstallSceneProduct([](OptionMap& values) { values[p_Name] = values[p_Scene]; });
+    const UID type = InstallSceneProduct([](OptionMap& values) {
+        values[p_Name] = values[p_Scene];
+        values[p_Range] = "7-8";
+    });
+    const auto describe = [](const Job& job) { return job.Name() + " " + job.Get(p_Range); };
     auto* const dialog = new JobDlg(test::NewJob(type, {{p_Status, "7"}}));
     Edit(*dialog, p_Name, "mine");
+    Edit(*dialog, p_Range, "1-4");
     const auto job = Submit(*dialog, "Submit");
+    EXPECT_EQ(describe(*job), "mine 1-4");
     Edit(*dialog, p_Scene, "a");
-    EXPECT_EQ(Submit(*dialog)->Name(), "a");
-    EXPECT_EQ(Submit(*dialog, "Update")->Name(), "mine");
-    dialog->ShowCopyOf(*test::NewJob(type, {{p_Name, "loaded"}, {p_Status, "7"}}));
-    EXPECT_EQ(Submit(*dialog, "Update")->Name(), "loaded");
+    EXPECT_EQ(describe(*Submit(*dialog, "Update")), "a 7-8");
+    Edit(*dialog, p_Name, "typed later");
+    EXPECT_EQ(describe(*Submit(*dialog, "Update")), "typed later 7-8");
+    dialog->ShowCopyOf(*test::NewJob(type, {{p_Name, "loaded"}, {p_Range, "5"}, {p_Status, "7"}}));
+    EXPECT_EQ(describe(*Submit(*dialog, "Update")), "loaded 5");
     dialog->Destroy();
 
     Receive(JobMsg::Create(job));
     auto* const editor = new JobDlg(job);
     Edit(*editor, p_Scene, "b");
     for (const char* const button : {"Su&bmit Copy", "Update"})
-        EXPECT_EQ(Submit(*editor, button)->Name(), "mine") << button;
+        EXPECT_EQ(describe(*Submit(*editor, button)), "mine 1-4") << button;
     editor->Destroy();
 }
 

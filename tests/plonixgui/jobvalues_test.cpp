@@ -117,21 +117,16 @@ protected:
                 [&](Product& each) { each.GetMutableParam(p_Executable).SetDefault(value); });
         else if (step == "remove")
             ChangeProduct([&](Product& each) { each.DeleteParam(value); });
-        else if (step == "update")
-            m_Values.RestoreNames(m_Submitted);
         else if (step.StartsWith("replace "))
             m_Values.Replace(step.RightFirst(" ").LeftFirst(" "), value, /*exact=*/true);
         else if (step != "submit")
             m_Values.Enter(step, Complete(value));
         DetectAll();
-        if (step == "submit") {
+        if (step == "submit")
             m_Values.OnSubmitted();
-            m_Submitted = m_Values;
-        }
     }
 
     JobValues m_Values;
-    JobValues m_Submitted;
 };
 
 TEST_F(JobValuesTest, AreThoseThatTheUserWants)
@@ -184,31 +179,6 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
           {"choose", "Fryrender"},
           {"choose", "Maxwell"}},
          {{p_Name, "shot"}, {p_Range, "3-4"}}},
-        {"but an update keeps those of its job",
-         {"Maxwell", {}},
-         {{p_Range, "3-4"}, {"submit", ""}, {p_Scene, "run_0007.mxs"}, {"update", ""}},
-         {{p_Name, "run"}, {p_Range, "3-4"}}},
-        {"if the user has entered them",
-         {"Maxwell", {}},
-         {{p_Name, "shot"},
-          {"submit", ""},
-          {p_Scene, "run_0007.mxs"},
-          {"submit", ""},
-          {p_Scene, "single.mb"},
-          {"update", ""}},
-         {{p_Name, "single"}}},
-        {"and have not emptied them",
-         {"Maxwell", {{p_Name, "old"}}},
-         {{p_Name, ""}, {"submit", ""}, {p_Scene, "run_0007.mxs"}, {"update", ""}},
-         {{p_Name, "run"}}},
-        {"also if the product has a default",
-         {"Dailies", {}},
-         {{p_Range, ""}, {"submit", ""}, {p_Scene, "run_0007.mxs"}, {"update", ""}},
-         {{p_Range, "7-8"}}},
-        {"an update can also empty them",
-         {"Maxwell", {}},
-         {{p_Name, "shot"}, {"submit", ""}, {p_Name, ""}, {"update", ""}},
-         {{p_Name, ""}}},
         {"another scene undoes what the first one has changed",
          {"Maxwell", {{p_Range, "1-240"}}},
          {{p_Scene, "run_0007.mxs"}, {p_Scene, "single.mb"}},

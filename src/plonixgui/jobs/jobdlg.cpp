@@ -424,9 +424,7 @@ void JobDlg::ShowJob(const Job& job)
         ShowProduct(job.Type());
     m_Pages->Commit();
     m_Values.Load(m_Values.Read(job));
-    if (IsEditing()) {
-        m_Unedited.Load(m_Unedited.GetAll()); // an update no longer restores the entered name
-    } else {
+    if (!IsEditing()) {
         if (!job.IsPaused())
             m_Values.Set(p_Status, SFormat("%d", JobStatus::Pending)); // see CreateJob
         m_Unedited = m_Values;

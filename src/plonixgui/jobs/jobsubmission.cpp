@@ -249,10 +249,6 @@ bool JobDlg::HasFinalValues(wxpButton& button)
 bool JobDlg::ConfirmSubmission()
 {
     const bool isNew = !IsEditingJobOfFarm();
-    if (!isNew) {
-        m_Values.RestoreNames(m_Unedited);
-        ShowValues();
-    }
     // The job can also end while the other questions are open.
     return ConfirmValues(isNew) && (!isNew || ConfirmPool()) && MayReplaceEndedJob();
 }

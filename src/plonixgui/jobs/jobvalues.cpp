@@ -276,21 +276,6 @@ void JobValues::Enter(const String& name, const String& value)
         m_Entered.back().value = value; // also the default, which can be another one later
 }
 
-bool JobValues::IsEntered(const String& name) const
-{
-    const String* const value = Find(name);
-    return std::ranges::any_of(m_Entered,
-                               [&](const Entered& each) { return &each.value == value; });
-}
-
-void JobValues::RestoreNames(const JobValues& submitted)
-{
-    for (const char* const name : k_ValuesOfScene) {
-        if (submitted.IsEntered(name) && !submitted.Find(name)->Empty() && !IsEntered(name))
-            Enter(name, submitted.Get(name));
-    }
-}
-
 bool JobValues::IsLost(const Entered& entered) const
 {
     return !entered.isSubmitted && entered.product == Type() && !FindRow(entered.name)

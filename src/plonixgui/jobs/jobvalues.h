@@ -46,9 +46,6 @@ public:
 
     /// Also forgets what was detected from the old value.
     void Enter(const String& name, const String& value);
-    /// Another scene names the next job, but an update keeps the name and the range that the user has
-    /// entered for the submitted one.
-    void RestoreNames(const JobValues& submitted);
     /// Returns the entered values whose parameters were removed from the product.
     vector<String> GetLost() const;
     /// Keeps what was detected. From now on, another scene replaces the entered name and range.
@@ -85,8 +82,6 @@ private:
     String GetProgramOf(const String& name) const;
     bool IsVisible(const Entered& entered) const;
     bool IsLost(const Entered& entered) const;
-    /// False if another value was detected since.
-    bool IsEntered(const String& name) const;
     /// Returns null if there is no value.
     const String* Find(const String& name) const;
     String* Find(const String& name);
