@@ -169,6 +169,22 @@ protected:
     }
 };
 
+/// Closes message boxes at once, and keeps the text of the latest.
+class LatestMessage final : public wxModalDialogHook {
+public:
+    LatestMessage() { Register(); }
+
+    wxString text;
+
+private:
+    int Enter(wxDialog* dialog) override
+    {
+        if (const auto* const box = dynamic_cast<wxMessageDialogBase*>(dialog))
+            text = box->GetMessage();
+        return wxID_OK;
+    }
+};
+
 /// Returns a value of the job that was submitted last, as the next program can repeat it.
 String LatestRepeated(const char* name)
 {
@@ -406,6 +422,20 @@ TEST_F(JobWindows, RefuseToWaitForAnythingButTheIDsOfJobs)
         Press(*dialog, "Su&bmit Copy");
         EXPECT_EQ(messages.count, isAccepted ? 0 : 1) << value;
         EXPECT_EQ(TakeSent<JobMsg>().size(), isAccepted ? 1u : 0u) << value;
+    }
+    dialog->Destroy();
+}
+
+TEST_F(JobWindows, SayWhetherAnUpdateOrANewJobIsRefused)
+{
+    auto* const dialog = new JobDlg(AddJob({{p_Name, "comp"}})->GetJob());
+    Type(*dialog, p_WaitForJobID, "not an ID");
+    const std::pair<const char*, const char*> buttons[] = {
+        {"Update", "Could not update job"}, {"Su&bmit Copy", "Could not create job"}};
+    for (const auto& [button, refusal] : buttons) {
+        const LatestMessage message;
+        Press(*dialog, button);
+        EXPECT_TRUE(message.text.StartsWith(refusal)) << message.text;
     }
     dialog->Destroy();
 }
@@ -1396,20 +1426,11 @@ TEST_F(JobWindows, FillThemselvesWhenTheFirstProductsArrive)
 
 TEST_F(JobWindows, SayWhenThereIsNoConnection)
 {
-    struct User : wxModalDialogHook {
-        User() { Register(); }
-        int Enter(wxDialog* dialog) override
-        {
-            if (const auto* const box = dynamic_cast<wxMessageDialogBase*>(dialog))
-                message = box->GetMessage();
-            return wxID_OK;
-        }
-        wxString message;
-    } user;
+    const LatestMessage message;
     auto* const dialog = new JobDlg(NewJob({{p_Name, "shot"}, {p_Status, "7"}}));
     ProductManager::ResetProducts();
     Press(*dialog, "Submit");
-    EXPECT_TRUE(user.message.Contains("no connection")) << user.message;
+    EXPECT_TRUE(message.text.Contains("no connection")) << message.text;
     EXPECT_TRUE(dialog->GetTitle().StartsWith("New Job: shot")) << dialog->GetTitle();
     dialog->Destroy();
 }

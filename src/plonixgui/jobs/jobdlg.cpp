@@ -531,7 +531,7 @@ void JobDlg::OnRepeat()
 
 void JobDlg::OnCopy()
 {
-    Try([this] { OpenJobCopy(CreateJob()); });
+    Try(/*isNew=*/true, [this] { OpenJobCopy(CreateJob()); });
 }
 
 void JobDlg::OnReplace()

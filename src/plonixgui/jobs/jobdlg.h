@@ -119,8 +119,8 @@ private:
     /// nothing if the user cancels.
     std::optional<UID> ConfirmPool();
     static wxString WhyProductIsMissing();
-    /// Calls `submit`, and tells the user if it fails.
-    bool Try(const std::function<void()>& submit);
+    /// Calls `submit`, and tells the user if the new job or the update fails.
+    bool Try(bool isNew, const std::function<void()>& submit);
     std::shared_ptr<Job> CreateJob();
     void SubmitNew(const std::shared_ptr<Job>& job);
     void SubmitEdited();

@@ -204,14 +204,14 @@ wxString JobDlg::WhyProductIsMissing()
                                               : _("This product is not available at the moment.");
 }
 
-bool JobDlg::Try(const std::function<void()>& submit)
+bool JobDlg::Try(bool isNew, const std::function<void()>& submit)
 {
     try {
         submit();
         return true;
     } catch (const Exception& e) {
-        const wxString failed =
-            _("Could not create job ") + m_Pages->GetProductChoice().GetStringSelection();
+        const wxString failed = (isNew ? _("Could not create job ") : _("Could not update job "))
+            + m_Pages->GetProductChoice().GetStringSelection();
         const wxString type = _(" Current Type: ") + ToWx(m_Values.Type().ToString());
         LogError(FromWx(failed + type) + ": " + e.Message());
         const wxString reason =
@@ -256,7 +256,7 @@ bool JobDlg::ConfirmSubmission()
 bool JobDlg::ConfirmValues(bool isNew)
 {
     return ConfirmUnrestricted(isNew ? "Submit Job" : "Change Job", this)
-        && Try([&] { CheckFrames(isNew); }) && Try([&] { CheckAwaitedJobs(isNew); })
+        && Try(isNew, [&] { CheckFrames(isNew); }) && Try(isNew, [&] { CheckAwaitedJobs(isNew); })
         && MayOmitValues(isNew);
 }
 
@@ -336,7 +336,8 @@ std::optional<UID> JobDlg::ConfirmPool()
 /// For "Submit and Close".
 bool JobDlg::TransferDataFromWindow()
 {
-    return HasFinalValues(*m_SubmitAndClose) && ConfirmSubmission() && Try([this] {
+    return HasFinalValues(*m_SubmitAndClose) && ConfirmSubmission()
+        && Try(!IsEditingJobOfFarm(), [this] {
                if (IsEditing())
                    SubmitEdited();
                else
@@ -348,7 +349,7 @@ void JobDlg::OnSubmit()
 {
     if (!ConfirmSubmission())
         return;
-    Try([this] {
+    Try(!IsEditingJobOfFarm(), [this] {
         if (IsEditing())
             return SubmitEdited();
         const std::shared_ptr<Job> job = CreateJob();
@@ -366,7 +367,7 @@ void JobDlg::OnSubmitCopy()
     const std::optional<UID> pool = ConfirmPool();
     if (!pool)
         return;
-    Try([this, pool] {
+    Try(/*isNew=*/true, [this, pool] {
         const std::shared_ptr<Job> job = CreateJob();
         if (job->Pool() != *pool)
             job->SetPool(*pool);
@@ -463,7 +464,7 @@ void JobDlg::OnSetDefault()
 
 void JobDlg::OnSaveDefault()
 {
-    Try([this] { SaveStoredFile(k_DefaultFile, CreateJob()); });
+    Try(/*isNew=*/true, [this] { SaveStoredFile(k_DefaultFile, CreateJob()); });
 }
 
 /// Shows the defaults of the product if there is no such file.
