@@ -7,7 +7,7 @@
 
 namespace plonix {
 
-/// A list to choose one entry from. Sends wxEVT_COMBOBOX.
+/// A list to choose one entry from, also by typing its name. Sends wxEVT_COMBOBOX.
 class wxpChoice : public wxOwnerDrawnComboBox, public wxpColorManaged {
 public:
     wxpChoice(wxWindow* parent, int id, const wxPoint& position = wxDefaultPosition,
@@ -34,7 +34,6 @@ protected:
 
 private:
     void Initialize(const wxArrayString& choices);
-    void OnKeyDown(wxKeyEvent& event);
 };
 
 } // namespace plonix

@@ -118,18 +118,54 @@ TEST_F(Choice, SelectsByInitialAndFromItsList)
 
     test::Press('D');
     ASSERT_TRUE(PumpUntilSelected(1));
-    test::Press('X'); // begins no entry
-    test::Press('D');
-    ASSERT_TRUE(PumpUntilSelected(2));
-    EXPECT_EQ(m_Selected, (std::vector{1, 1}));
+    EXPECT_EQ(choice->GetStringSelection(), "Delta two");
 
     test::Click(*choice, wxPoint(100, 10));
     ASSERT_TRUE(test::PumpUntil([&] { return choice->IsPopupShown(); }));
     test::Press(WXK_DOWN);
     test::Press(WXK_RETURN);
-    ASSERT_TRUE(PumpUntilSelected(3));
+    ASSERT_TRUE(PumpUntilSelected(2));
     EXPECT_EQ(choice->GetStringSelection(), "Delta one");
     EXPECT_FALSE(choice->IsPopupShown());
+}
+
+TEST_F(Choice, SelectsTheEntryWhoseNameIsTyped)
+{
+    auto* choice = new wxpChoice(m_Panel, wxID_ANY, wxPoint(0, 50), wxSize(200, 24), m_Names);
+    Show();
+    long time = 0;
+    // Returns the selected entry. The letters come in half a second each, after a longer pause.
+    const auto type = [&](wxWindow& focused, const char* text) {
+        choice->SetSelection(wxNOT_FOUND);
+        time += 5000;
+        for (const char letter : std::string_view(text)) {
+            time += 500;
+            // As GTK reports a key: the second event follows if nothing has handled the first.
+            for (const wxEventType part : {wxEVT_KEY_DOWN, wxEVT_CHAR}) {
+                wxKeyEvent event(part);
+                event.SetTimestamp(time);
+                event.m_keyCode = part == wxEVT_CHAR ? letter : std::toupper(letter);
+                event.m_uniChar = event.m_keyCode;
+                if (focused.ProcessWindowEvent(event))
+                    break;
+            }
+        }
+        return choice->GetStringSelection().utf8_string();
+    };
+    const std::pair<const char*, const char*> k_Cases[] = {
+        {"d", "Delta two"},         {"delta o", "Delta one"},
+        {"DELTA ONE", "Delta one"}, {"deltaone", "Delta two"}, // the rest selects no other entry
+        {"aaa", "Alpha"},           {"x", ""},
+    };
+    for (const auto& [text, selected] : k_Cases)
+        EXPECT_EQ(type(*choice, text), selected) << text;
+
+    choice->Popup();
+    ASSERT_TRUE(test::PumpUntil([&] { return choice->IsPopupShown(); }));
+    for (const auto& [text, selected] : k_Cases)
+        EXPECT_EQ(type(*choice->GetPopupControl()->GetControl(), text), selected) << text;
+    choice->Dismiss();
+    wxTheApp->ProcessPendingEvents(); // they would reach the next test
 }
 
 TEST_F(Choice, ComboBoxIsEditable)

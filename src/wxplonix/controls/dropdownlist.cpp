@@ -1,5 +1,8 @@
 #include "controls/dropdownlist.h"
 
+#include <algorithm>
+#include <utility>
+
 #include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
 #include <wx/wxptextctrl.h>
@@ -7,6 +10,17 @@
 #include "base/heldkey.h"
 
 namespace plonix {
+
+DropDownList::DropDownList()
+{
+    // The open list would ignore a blank, which is part of many names.
+    Bind(wxEVT_KEY_DOWN, [this](wxKeyEvent& event) {
+        if (event.GetKeyCode() == WXK_SPACE && !event.HasAnyModifiers())
+            OnChar(event);
+        else
+            event.Skip();
+    });
+}
 
 void DropDownList::OnPopup()
 {
@@ -22,6 +36,34 @@ void DropDownList::OnDismiss()
         if (wxGetKeyState(static_cast<wxKeyCode>(key)))
             IgnoreWhileHeld(key);
     }
+}
+
+/// Text that begins no entry selects nothing, or the rest of a mistyped word would select others.
+void DropDownList::OnComboCharEvent(wxKeyEvent& event)
+{
+    constexpr long k_Pause = 1000; // milliseconds
+    const wxChar letter = event.GetUnicodeKey();
+    if (!m_combo->HasFlag(wxCB_READONLY) || event.HasModifiers() || !wxIsprint(letter)) {
+        event.Skip();
+        return;
+    }
+    // The time of the event, because handling a selection can take longer than the pause.
+    if (event.GetTimestamp() - std::exchange(m_LastKey, event.GetTimestamp()) > k_Pause)
+        m_Typed.clear();
+    m_Typed += letter;
+    SelectTyped();
+}
+
+void DropDownList::SelectTyped()
+{
+    const auto found = std::ranges::find_if(m_strings, [this](const wxString& entry) {
+        return entry.Lower().StartsWith(m_Typed.Lower());
+    });
+    const int index = static_cast<int>(found - m_strings.begin());
+    if (found == m_strings.end() || index == GetSelection())
+        return;
+    static_cast<wxOwnerDrawnComboBox*>(m_combo)->SetSelection(index);
+    SendComboBoxEvent(index);
 }
 
 // The toolkit would paint the control in the desktop's colors while nothing is selected.

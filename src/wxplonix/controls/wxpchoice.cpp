@@ -56,7 +56,6 @@ void wxpChoice::Initialize(const wxArrayString& choices)
     SetThemeEnabled(false);
     SetFGColor(ColorName::Text);
     SetBGColor(ColorName::WindowBGLighter);
-    Bind(wxEVT_KEY_DOWN, &wxpChoice::OnKeyDown, this);
     ScrollPageWithWheel(this);
 }
 
@@ -78,27 +77,6 @@ wxSize wxpChoice::DoGetBestSize() const
     for (unsigned i = 0; i < GetCount(); i++)
         size.IncTo(GetTextExtent(GetString(i)));
     return size + k_Margin;
-}
-
-void wxpChoice::OnKeyDown(wxKeyEvent& event)
-{
-    const int key = event.GetKeyCode();
-    if (key < 32 || key > 126 || event.HasModifiers()) {
-        event.Skip();
-        return;
-    }
-
-    for (unsigned i = 0; i < GetCount(); i++) {
-        const wxString text = GetString(i).Upper();
-        if (text.empty() || text[0] != wxToupper(key))
-            continue;
-        SetSelection(i);
-        wxCommandEvent selected(wxEVT_COMBOBOX, GetId());
-        selected.SetInt(i);
-        selected.SetEventObject(this);
-        ProcessWindowEvent(selected);
-        return;
-    }
 }
 
 wxCoord wxpChoice::OnMeasureItem(size_t) const
