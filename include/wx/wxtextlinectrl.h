@@ -30,6 +30,8 @@ public:
     int GetLineCount() const { return m_LineCount; }
     const String& GetLine(int index) const;
     void SetLine(int index, String line);
+    /// Returns the width in pixels that the longest line has had.
+    int GetTextWidth() const { return m_VirtualWidth; }
 
     /// Returns the first selected line, or -1.
     int GetSelectedLine() const;

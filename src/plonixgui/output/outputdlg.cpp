@@ -1,8 +1,11 @@
 #include "output/outputdlg.h"
 
+#include <algorithm>
 #include <chrono>
 
+#include <wx/display.h>
 #include <wx/intl.h>
+#include <wx/settings.h>
 #include <wx/sizer.h>
 #include <wx/wupdlock.h>
 
@@ -38,7 +41,7 @@ wxString GetTitle(const UID& engine, const Job* job, const String& text)
 
 }
 
-OutputDlg::OutputDlg(const wxString& title, const String& group)
+OutputDlg::OutputDlg(const wxString& title)
     : wxPlonixFrame(title, wxDefaultPosition, wxSize(800, 600))
 {
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
@@ -53,6 +56,10 @@ OutputDlg::OutputDlg(const wxString& title, const String& group)
         event.Skip();
         LogInfo("Output watching closed by user");
     });
+}
+
+void OutputDlg::Open(const String& group)
+{
     Show();
     m_Viewer->SetFocus();
     wxOpenUserWindow(this, group);
@@ -60,8 +67,9 @@ OutputDlg::OutputDlg(const wxString& title, const String& group)
 
 OutputDlg::OutputDlg(const wxString& title, const String& group, std::unique_ptr<TextSource> source,
                      const wxString& waiting)
-    : OutputDlg(title, group)
+    : OutputDlg(title)
 {
+    Open(group);
     m_Viewer->Append(FromWx(waiting));
     m_Reader = std::make_unique<OutputReader>(std::move(source));
     m_Timer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { ShowNews(); });
@@ -69,12 +77,35 @@ OutputDlg::OutputDlg(const wxString& title, const String& group, std::unique_ptr
 }
 
 OutputDlg::OutputDlg(const wxString& title, const String& group, const String& text)
-    : OutputDlg(title, group)
+    : OutputDlg(title)
 {
     for (const String& line :
          StringTokenizer(text, '\n', /*include=*/false, /*quote=*/0, /*escape=*/0).GetAll())
         m_Viewer->Append(line);
+    WidenToText();
+    Open(group);
     Raise();
+}
+
+/// What matters most can be at the end of a line. Only if the display is too narrow must the user scroll.
+void OutputDlg::WidenToText()
+{
+    const int text =
+        m_Viewer->GetTextWidth() + wxSystemSettings::GetMetric(wxSYS_VSCROLL_X, m_Viewer);
+    const wxRect display = wxDisplay(this).GetClientArea();
+    const wxRect before = GetRect();
+    const int width = std::min(before.width + text - GetClientSize().x, display.width);
+    if (width <= before.width)
+        return;
+    const int x = std::clamp(before.x, display.x, display.x + display.width - width);
+    SetSize(x, before.y, width, before.height);
+
+    // The next window opens in the place of this one, but its text can be short.
+    Bind(wxEVT_CLOSE_WINDOW, [this, before, width](wxCloseEvent& event) {
+        event.Skip();
+        if (GetSize().x == width) // the user has not resized it
+            SetSize(before);
+    });
 }
 
 /// Works in short slices, so that the user can scroll while many lines arrive.

@@ -22,8 +22,11 @@ public:
     OutputDlg(const wxString& title, const String& group, const String& text);
 
 private:
-    OutputDlg(const wxString& title, const String& group);
+    /// Stays hidden until Open is called.
+    explicit OutputDlg(const wxString& title);
 
+    void Open(const String& group);
+    void WidenToText();
     void ShowNews();
     void ShowLine(String line);
 
