@@ -46,11 +46,11 @@ public:
     /// Takes over the learned patterns too, which no product describes.
     void UpdateFromParent(const Job& parent) override;
 
-    /// Learns "ImageFormat" from a unit that has completed. Call it before the distributor gets the
-    /// result. Returns false if the unit's frames have to be rendered again, because other units have
-    /// named more images. Frames that have finished can become pending for the same reason.
+    /// Learns "ImageFormat" from a unit that has completed, and compares how many images the units have
+    /// named. Call it before the distributor gets the result, and for a unit that was given up too.
     ///
-    /// Adds the frames to the job's "Note" if they have no more images after that.
+    /// Returns false if the unit's frames have to be rendered again. Finished frames can also become
+    /// pending.
     [[nodiscard]] bool ReviewCompletedUnit(const Job& unit);
 
     bool PreExecute() override;

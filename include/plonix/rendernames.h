@@ -54,7 +54,4 @@ inline constexpr const char* p_SceneFormats = "SceneImageFormats";
 /// Set in a unit whose "ImageFileList" was too long to be sent. The list then has only later images.
 inline constexpr const char* p_ImagesLeftOut = "ImagesLeftOut";
 
-/// Precedes the frames in the note of a job whose units have named different numbers of images.
-inline constexpr const char* k_FewerImages = "Fewer images than others: frames ";
-
 }

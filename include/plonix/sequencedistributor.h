@@ -62,6 +62,9 @@ public:
 
     /// Makes frames that have finished pending again.
     void Repeat(const FrameSet& frames);
+    /// Finished frames that may lack images. They are stored with the status.
+    FrameSet LackingImages() const { return m_State.Lock()->lackingImages; }
+    void SetLackingImages(const FrameSet& frames) { m_State.Lock()->lackingImages = frames; }
 
     /// The number of frames that were pending when the sets were last built.
     uint64 RangeCount() const { return m_State.Lock()->rangeCount; }
@@ -87,6 +90,7 @@ private:
         bool hasBegun = false; // a unit was handed out, so the first frame is fixed
         int step = 1;
         bool isOutdated = false; // the sets must be rebuilt
+        FrameSet lackingImages;
 
         bool IsBuiltFrom(const String& range, int wholeStep) const;
         void Rebuild(const String& range, const FrameSet& numbers, bool tooWide, int wholeStep);

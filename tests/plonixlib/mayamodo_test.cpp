@@ -263,6 +263,7 @@ TEST_F(MayaAndModo, AnInterlacedMayaJobExpectsNoFieldsOfItsLaterFrames)
         const auto unit = NextUnit(*job);
         const WorkReports reports(*unit);
         EXPECT_EQ(unit->Execute(), JobStatus::Complete) << reports.Last(p_LastError);
+        unit->SetStatus(JobStatus::Complete);
         EXPECT_TRUE(static_cast<RenderJob&>(*job).ReviewCompletedUnit(*unit));
         EXPECT_EQ(job->Get(p_ImageFormat), m_Directory + "/f.%d.iff");
     }

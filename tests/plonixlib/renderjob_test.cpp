@@ -214,6 +214,7 @@ bool Review(Job& job, const char* frames, const std::vector<const char*>& images
 {
     const auto unit = NewUnit(job);
     unit->Set(p_SubRange, frames);
+    unit->SetStatus(JobStatus::Complete);
     for (const char* image : images)
         unit->SetParameter(p_ImageFile, image);
     return static_cast<RenderJob&>(job).ReviewCompletedUnit(*unit);
@@ -285,6 +286,7 @@ TEST_F(Render, ForgetsPatternsThatChangeWithEachFrame)
 /// Ends a unit whose renderer has exited with 0.
 void EndWithImages(Job& job, Job& unit, const std::vector<const char*>& images)
 {
+    unit.SetStatus(JobStatus::Complete);
     for (const char* image : images)
         unit.SetParameter(p_ImageFile, image);
     const bool accepted = static_cast<RenderJob&>(job).ReviewCompletedUnit(unit);
@@ -316,7 +318,7 @@ String RenderWithImages(Job& job, const std::vector<int>& counts, size_t workers
     return running.empty() && !job.WorkAvailable() ? ended.Trim() : ended + "(units are left)";
 }
 
-TEST_F(Render, RepeatsUnitsWithFewerImagesThanOthers)
+TEST_F(Render, RepeatsUnitsThatHaveProbablyOmittedImages)
 {
     const OptionMap pairs = {{p_PacketSize, "2"}};
     const struct {
@@ -324,50 +326,48 @@ TEST_F(Render, RepeatsUnitsWithFewerImagesThanOthers)
         const char* range;
         std::vector<int> counts;
         const char* ended;
-        const char* doubtful = "";
         OptionMap values = {};
     } cases[] = {
         {"all are alike", "1-4", {2, 2, 2, 2}, "1 2 3 4"},
-        {"one image was missing", "1-5", {2, 1, 2, 2, 2, 2}, "1 2 3 4 2 5"},
         {"the unit that ends first has none", "1-4", {0, 1, 1, 1, 1}, "1 2 3 4 1"},
-        {"the last unit lacks one", "1-2", {2, 1, 2}, "1 2 2"},
-        {"the repeat still lacks one", "1-5", {2, 0, 2, 2, 1, 2, 2}, "1 2 3 4 2 5 2"},
-        {"the others that lack one follow",
-         "1-9",
-         {1, 1, 1, 1, 1, 0, 0, 1, 1, 1, 1},
-         "1 2 3 4 5 6 7 8 6 9 7"},
-        {"a frame has no second light", "1-5", {2, 1, 2, 2, 1, 0}, "1 2 3 4 2 5", "2"},
-        {"the second light begins later", "1-5", {1, 1, 1, 2, 2, 1}, "1 2 3 4 5 1", "1-3"},
-        {"the repeat has failed earlier", "1-4", {2, 1, 2, 2, 0, 2}, "1 2 3 4 2 2"},
-        {"and fails each time", "1-4", {2, 1, 2, 2, 0, 0}, "1 2 3 4 2 2", "2"},
-        {"the scene was saved with another layer", "1-5", {1, 1, 1, 2, 2, 2}, "1 2 3 4 5 1", "2-3"},
-        {"most units had no licence", "1-5", {0, 0, 0, 1, 1, 1, 1, 1}, "1 2 3 4 5 1 2 3"},
-        {"the last packet is short", "1-5", {4, 4, 2}, "1-2 3-4 5", "", pairs},
-        {"the last packet is short and lacks one", "1-5", {4, 4, 1, 2}, "1-2 3-4 5 5", "", pairs},
-        {"each packet also has a thumbnail", "1-5", {3, 3, 2}, "1-2 3-4 5", "", pairs},
-        {"each packet is a movie", "1-5", {1, 1, 1}, "1-2 3-4 5", "", pairs},
+        {"the others without any follow",
+         "1-7",
+         {1, 1, 0, 0, 0, 1, 1, 1, 1, 1},
+         "1 2 3 4 5 3 6 7 4 5"},
+        {"they need none", "1-7", {1, 1, 0, 0, 0, 0, 1, 1}, "1 2 3 4 5 3 6 7"},
+        {"the last unit has none", "1-2", {1, 0, 1}, "1 2 2"},
+        {"one image was missing", "1-5", {2, 1, 2, 2, 2, 2}, "1 2 3 4 5 2"},
+        {"a frame has no second light", "1-5", {2, 1, 2, 2, 2, 1}, "1 2 3 4 5 2"},
+        {"the repeat has failed earlier", "1-5", {2, 1, 2, 2, 2, 0}, "1 2 3 4 5 2"},
+        {"the second light begins later", "1-5", {1, 1, 1, 2, 2}, "1 2 3 4 5"},
+        {"two of twenty lack an image",
+         "1-20",
+         {2, 1, 2, 2, 2, 2, 1, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2},
+         "1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17 18 19 20 2 7"},
+        {"either of two can be right", "1-2", {2, 1}, "1 2"},
+        {"a packet has an image for only one frame", "1-4", {4, 3, 4}, "1-2 3-4 3-4", pairs},
+        {"the last packet is short", "1-5", {4, 4, 2}, "1-2 3-4 5", pairs},
+        {"the last packet is short and lacks one", "1-5", {4, 4, 1, 2}, "1-2 3-4 5 5", pairs},
+        {"each packet also has a thumbnail", "1-5", {3, 3, 2}, "1-2 3-4 5", pairs},
+        {"each packet is a sheet", "1-5", {1, 1, 1}, "1-2 3-4 5", pairs},
         {"each second frame is rendered",
-         "1-5",
-         {4, 1, 2},
-         "1-3 5 5",
-         "",
+         "1-9",
+         {4, 4, 1, 2},
+         "1-3 5-7 9 9",
          {{p_PacketSize, "4"}, {p_NthFrame, "2"}}},
-        {"they are not checked", "1-3", {2, 0, 2}, "1 2 3", "", {{p_CheckImages, "no"}}},
-        {"they are not detected", "1-3", {2, 0, 2}, "1 2 3", "", {{p_DetectFormat, "no"}}},
+        {"they are not checked", "1-3", {2, 0, 2}, "1 2 3", {{p_CheckImages, "no"}}},
+        {"they are not detected", "1-3", {2, 0, 2}, "1 2 3", {{p_DetectFormat, "no"}}},
         {"their names were typed",
          "1-3",
          {2, 0, 2},
          "1 2 3",
-         "",
          {{p_ImageFormat, "/o/a.exr"}, {p_DetectedFormats, ""}}},
     };
     for (const auto& c : cases) {
         OptionMap values = c.values;
-        values.insert({{p_Range, c.range}, {p_DistributeMode, "1"}, {p_Note, "Night"}});
+        values.insert({{p_Range, c.range}, {p_DistributeMode, "1"}});
         const auto job = NewRender(values);
         EXPECT_EQ(RenderWithImages(*job, c.counts, 3), c.ended) << c.reason;
-        const String added = String("; ") + k_FewerImages + c.doubtful;
-        EXPECT_EQ(job->Note(), "Night" + (*c.doubtful ? added : String())) << c.reason;
     }
 }
 
@@ -386,17 +386,16 @@ TEST_F(Render, ComparesAnewIfARepeatedUnitIsNotRenderedAsItWas)
         std::vector<int> counts;
         const char* ended;
     } cases[] = {
-        {p_PacketSize, "1", {2, 1, 2, 2, 2, 2, 2}, "3 4 4 5 6 7 8"},
-        {p_Range, "1-2,5-8", {4, 3, 4}, "5-6 7-8 7-8"},
+        {p_PacketSize, "1", {1, 1, 1, 1, 1, 1}, "3 4 5 6 7 8"},
+        {p_Range, "1-2,5-8", {1, 2, 2}, "5-6 5-6 7-8"},
     };
     for (const auto& c : cases) {
         const auto job =
             NewRender({{p_Range, "1-8"}, {p_PacketSize, "2"}, {p_DistributeMode, "1"}});
-        EndWithImages(*job, *TakeUnit(*job), 4);
-        EndWithImages(*job, *TakeUnit(*job), 3);
+        EndWithImages(*job, *TakeUnit(*job), 2);
+        EndWithImages(*job, *TakeUnit(*job), 1);
         job->Set(c.name, c.value);
         EXPECT_EQ(RenderWithImages(*job, c.counts, 1), c.ended) << c.name;
-        EXPECT_EQ(job->Note(), "");
     }
 }
 

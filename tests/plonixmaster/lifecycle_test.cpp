@@ -51,11 +51,8 @@ TEST_F(JobLifecycle, NewJobLosesItsRunTimeValuesAndGetsItsPoolID)
 {
     const UID pool(true);
     farm->pools.Insert(pool, "Fast");
-    const auto job = NewSequenceJob("1",
-                                    {{p_Pool, "Fast"},
-                                     {p_Status, "7"},
-                                     {p_FinishedTime, "5"},
-                                     {p_Note, String("Night; ") + k_FewerImages + "-1-2,5; late"}});
+    const auto job = NewSequenceJob(
+        "1", {{p_Pool, "Fast"}, {p_Status, "7"}, {p_FinishedTime, "5"}, {p_Note, "Night"}});
     const Time created(2020, 1, 1, 0, 0, 0, 0);
     job->SetCreated(-created);
 
@@ -63,7 +60,6 @@ TEST_F(JobLifecycle, NewJobLosesItsRunTimeValuesAndGetsItsPoolID)
     EXPECT_EQ(held->Status(), JobStatus::Pending);
     EXPECT_EQ(held->FinishedTime(), Time());
     EXPECT_EQ(held->Created(), created);
-    EXPECT_EQ(held->Note(), "Night; late");
     EXPECT_EQ(held->Pool(), pool);
     EXPECT_EQ(StatusOf(Submit(NewSequenceJob("1", {{p_Status, "-1"}}))), JobStatus::Paused);
 }
@@ -742,9 +738,6 @@ TEST_F(JobLifecycle, AJobRepeatsAUnitWithFewerImagesBeforeItEnds)
     Submit(job);
     engine.Finish(RunUnit(engine));
     EXPECT_EQ(StatusOf(job->ID()), JobStatus::Complete);
-    const auto noted = lastReport();
-    ASSERT_TRUE(noted);
-    EXPECT_EQ(noted->Note(), "Fewer images than others: frames 1");
 }
 
 TEST_F(JobLifecycle, AUnitIsRepeatedThatEndsTogetherWithOneThatHasMoreImages)
@@ -767,21 +760,48 @@ TEST_F(JobLifecycle, AUnitIsRepeatedThatEndsTogetherWithOneThatHasMoreImages)
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);
 }
 
-TEST_F(JobLifecycle, ARepeatedUnitCanBeGivenUp)
-{
-    const UID job = Submit(NewRenderJob({{p_Range, "1-4"}, {p_DistributeMode, "1"}}));
-    const auto finish = [&](const char* frame, const char* image, int status) {
-        const Unit unit = RunUnit(engine);
-        EXPECT_EQ(unit->Get(p_SubRange), frame);
-        if (*image)
-            engine.Send(WorkParameterChangedMsg::Create(unit->ID(), p_ImageFile, image));
-        engine.Finish(unit, status);
+class JobImages : public LifecycleTest {
+protected:
+    struct Result {
+        const char* frame;
+        int images;
+        int status = JobStatus::Complete;
     };
-    finish("1", "", JobStatus::Complete);
-    finish("2", "/o/a.exr", JobStatus::Complete);
-    finish("1", "", JobStatus::PermanentlyCanceled);
-    finish("3", "/o/a.exr", JobStatus::Complete);
-    finish("4", "/o/a.exr", JobStatus::Complete);
+
+    /// Runs the next units, and checks which frames they have.
+    void RunUnits(std::initializer_list<Result> results)
+    {
+        for (const auto& [frame, images, status] : results) {
+            const Unit unit = RunUnit(engine);
+            EXPECT_EQ(unit->Get(p_SubRange), frame);
+            for (const char* image : std::vector{"/o/a.exr", "/o/b.exr"} | std::views::take(images))
+                engine.Send(WorkParameterChangedMsg::Create(unit->ID(), p_ImageFile, image));
+            engine.Finish(unit, status);
+        }
+    }
+};
+
+TEST_F(JobImages, AreComparedAlthoughUnitsAreGivenUp)
+{
+    const UID job = Submit(NewRenderJob({{p_Range, "1-5"}, {p_DistributeMode, "1"}}));
+    RunUnits({{"1", 0},
+              {"2", 2},
+              {"1", 0, JobStatus::PermanentlyCanceled},
+              {"3", 1},
+              {"4", 2},
+              {"5", 0, JobStatus::PermanentlyCanceled}});
+    EXPECT_NE(StatusOf(job), JobStatus::Complete);
+    RunUnits({{"3", 2}});
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+}
+
+TEST_F(JobImages, ThatAreMissingAreRememberedAcrossARestart)
+{
+    const UID job = Submit(NewRenderJob({{p_Range, "1-5"}, {p_DistributeMode, "1"}}));
+    RunUnits({{"1", 0}, {"2", 0}, {"3", 0}});
+    farm.Restart();
+    engine.Connect();
+    RunUnits({{"4", 1}, {"1", 1}, {"2", 1}, {"3", 1}, {"5", 1}});
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);
 }
 

@@ -20,7 +20,7 @@ namespace {
 constexpr signed char k_SequenceRevision = 6;
 // Since then, the status has
 constexpr signed char k_FirstFrameRevision = 5;
-constexpr signed char k_UnusedFieldRevision = 6;
+constexpr signed char k_LackingImagesRevision = 6;
 
 /// A get handler may reshape the sub-range for the renderer, for example into fractional frames.
 bool GetDispatchedSubRange(const Job& unit, String& subRange)
@@ -126,8 +126,10 @@ void SequenceDistributor::State::Begin(int first)
 void SequenceDistributor::State::UpdateAllFinished()
 {
     allFinished = frames.IsDone() && !rangeTooWide;
-    if (allFinished)
+    if (allFinished) {
         frames.finished.clear();
+        lackingImages.clear();
+    }
 }
 
 SequenceDistributor::State SequenceDistributor::InitializeItemsSets(const Job& job) const
@@ -436,7 +438,7 @@ void SequenceDistributor::PackStatus(const Job& job, OutStream& out) const
     }
     out.Put(state.hasBegun);
     out.Put(state.firstFrame);
-    out.Put(k_Empty); // earlier versions stored frames here that they might repeat
+    out.Put(state.lackingImages.as_string());
 }
 
 void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
@@ -460,8 +462,9 @@ void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
         in.Get(hasBegun);
         in.Get(firstFrame);
     }
-    if (String unused; block.Revision() >= k_UnusedFieldRevision)
-        in.Get(unused);
+    String lackingImages;
+    if (block.Revision() >= k_LackingImagesRevision)
+        in.Get(lackingImages);
 
     m_State.With([&](State& held) {
         if (held.allFinished && !allFinished)
@@ -481,6 +484,7 @@ void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
     FrameSet finished;
     finished.InsertRanges(text);
     m_State.With([&](State& held) {
+        held.lackingImages.InsertRanges(lackingImages);
         finished = held.Distributed(finished);
         held.frames.Finish(finished);
         held.frames.finished.insert(finished);

@@ -4,92 +4,109 @@
 
 namespace plonix {
 
-ImageCounts::Decision ImageCounts::Add(const FrameSet& frames, size_t images, const Progress& job)
+bool ImageCounts::Size::HasMoreForEachFrame(const Size& other) const
 {
-    if (m_HasEnded)
-        return {};
+    return images * other.frames > other.images * frames;
+}
 
+bool ImageCounts::Size::HasFewerThan(const Size& other) const
+{
+    return other.HasMoreForEachFrame(*this) && (images == 0 || frames <= other.frames);
+}
+
+ImageCounts::ImageCounts(const FrameSet& lacking)
+    : m_Finished{{{.frames = 1, .images = 0}, lacking}}
+{
+}
+
+FrameSet ImageCounts::Add(const FrameSet& frames, std::optional<size_t> images, const Progress& job)
+{
     for (auto& [size, finished] : m_Finished)
         finished.intersect(job.finished); // the others are rendered again
     std::erase_if(m_Finished, [](const auto& units) { return units.second.empty(); });
-    m_Finished[{frames.size(), images}].insert(frames);
+    const Size size{frames.size(), images.value_or(0)};
+    if (images)
+        m_Finished[size].insert(frames);
 
-    const Decision decision = Decide(frames, images, job);
-    for (auto& [size, finished] : m_Finished)
-        finished.erase(decision.repeat); // a user may give them up
-    return decision;
-}
-
-ImageCounts::Decision ImageCounts::Decide(const FrameSet& frames, size_t images,
-                                          const Progress& job)
-{
-    if (m_Repeat) {
-        const int first = m_Repeat->frames.head();
-        if (!frames.has(first) && (job.pending.has(first) || job.inProgress.has(first)))
-            return {}; // it has not ended yet
-    }
-    const auto repeat = std::exchange(m_Repeat, std::nullopt);
-    // Its frames may have returned in other units, or have left the range.
-    if (!repeat || repeat->frames.as_string() != frames.as_string())
-        return RepeatOne();
-    if (images > repeat->images)
-        return RepeatOthers(job.finished.size() + frames.size());
-    // The renderer has failed earlier, or has skipped existing images.
-    if (images < repeat->images && !repeat->isSecond) {
-        m_Repeat = Repeat{frames, repeat->images, /*isSecond=*/true};
-        return {.repeat = frames};
-    }
-
-    m_HasEnded = true;
-    Decision decision;
-    for (const auto& [size, some] : FindTooFew())
-        decision.doubtful.insert(some);
-    return decision;
-}
-
-ImageCounts::Units ImageCounts::FindTooFew() const
-{
-    size_t perFrame = 0;
-    for (const auto& [size, frames] : m_Finished) {
-        if (size.frames > 1) // a single one can have an image that each unit writes once
-            perFrame = std::max(perFrame, size.images / size.frames);
-    }
-
-    Units tooFew;
-    for (auto i = m_Finished.begin(); i != m_Finished.end(); ++i) {
-        const Size& size = i->first;
-        const auto next = std::next(i); // has more images, if it has as many frames
-        const bool isExceeded = next != m_Finished.end() && next->first.frames == size.frames;
-        if (isExceeded || size.images / size.frames < perFrame)
-            tooFew.insert(*i);
-    }
-    return tooFew;
-}
-
-ImageCounts::Decision ImageCounts::RepeatOne()
-{
-    const Units tooFew = FindTooFew();
-    if (tooFew.empty())
+    FrameSet open = job.pending;
+    open.insert(job.inProgress);
+    open.erase(frames);
+    if (m_Repeat && open.has(m_Repeat->firstFrame))
         return {};
 
-    const auto& [size, frames] = *tooFew.begin();
-    FrameSet unit;
-    for (const int frame : frames | std::views::take(size.frames))
-        unit.insert(frame);
-    m_Repeat = Repeat{unit, size.images};
-    return {.repeat = unit};
+    const auto repeat = std::exchange(m_Repeat, std::nullopt);
+    if (repeat && images && frames.has(repeat->firstFrame)) {
+        const FrameSet others = Settle(FindDoubtful(repeat->doubt));
+        if (!others.empty() && size.HasMoreForEachFrame(repeat->before))
+            return others;
+    }
+    const FrameSet first = RepeatFirst(Doubt::LacksImages);
+    // Until the job ends, nobody knows what most units have.
+    return first.empty() && open.empty() ? RepeatFirst(Doubt::IsAmongFew) : first;
 }
 
-ImageCounts::Decision ImageCounts::RepeatOthers(size_t finishedFrames)
+FrameSet ImageCounts::GetLacking() const
 {
-    Decision decision;
-    for (const auto& [size, frames] : FindTooFew())
-        (size.images == 0 ? decision.repeat : decision.doubtful).insert(frames);
-    // If many have some images, the scene was saved with another layer, or one machine writes more.
-    m_HasEnded = decision.doubtful.size() * 4 > finishedFrames;
-    if (!m_HasEnded)
-        decision.repeat.insert(std::exchange(decision.doubtful, {}));
-    return decision;
+    FrameSet lacking;
+    for (const auto& [size, frames] : m_Finished) {
+        if (size.IsLacking())
+            lacking.insert(frames);
+    }
+    lacking.erase(m_Settled);
+    return lacking;
+}
+
+ImageCounts::Units ImageCounts::FindDoubtful(Doubt doubt) const
+{
+    Units doubtful;
+    size_t doubtfulFrames = 0;
+    size_t allFrames = 0;
+    size_t allUnits = 0;
+    for (const auto& [size, frames] : m_Finished) {
+        allFrames += frames.size();
+        allUnits += frames.size() / size.frames;
+        const auto showsDoubt = [&, &own = size](const Size& other) {
+            return own.HasFewerThan(other)
+                && (doubt == Doubt::IsAmongFew || (own.IsLacking() && !other.IsLacking()));
+        };
+        if (std::ranges::none_of(m_Finished | std::views::keys, showsDoubt))
+            continue;
+        doubtful.emplace(size, frames);
+        doubtfulFrames += frames.size();
+    }
+    if (doubtful.empty() || doubt == Doubt::LacksImages || doubtfulFrames * 10 <= allFrames)
+        return doubtful;
+
+    // Of two units, either can be right, unless only some frames of one have an image.
+    const Size& size = doubtful.begin()->first;
+    const bool isOdd = allUnits > 2 || size.images % size.frames > 0;
+    return doubtfulFrames == size.frames && isOdd ? doubtful : Units();
+}
+
+FrameSet ImageCounts::Settle(const Units& units)
+{
+    FrameSet frames;
+    for (const auto& [size, some] : units)
+        frames.insert(some);
+    frames.erase(m_Settled);
+    m_Settled.insert(frames);
+    return frames;
+}
+
+FrameSet ImageCounts::RepeatFirst(Doubt doubt)
+{
+    for (auto [size, frames] : FindDoubtful(doubt)) {
+        frames.erase(m_Settled);
+        FrameSet unit;
+        for (const int frame : frames | std::views::take(size.frames))
+            unit.insert(frame);
+        if (unit.empty())
+            continue;
+        m_Settled.insert(unit);
+        m_Repeat = {unit.head(), size, doubt};
+        return unit;
+    }
+    return {};
 }
 
 }

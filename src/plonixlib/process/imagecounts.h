@@ -7,48 +7,57 @@
 
 namespace plonix {
 
-/// Compares how many images the units of a job have named, because a renderer can exit with 0 although
-/// it has not written all of them.
+/// Finds units that have probably omitted images, although their renderers have exited with 0.
 ///
-/// One of the units with too few is rendered again. If it has more images then, the others lack some, too.
-/// If not, the scene asks for no more, and nothing is compared any longer.
+/// Units usually differ because the scene asks for it. So only one of those in doubt is rendered again, and
+/// the others only if it has more images then. This repeats no frame twice.
 ///
 /// Not thread-safe.
 class ImageCounts {
 public:
-    struct Decision {
-        FrameSet repeat = {}; ///< Frames that must be rendered again.
-        FrameSet doubtful = {}; ///< Frames whose images somebody should look at.
-    };
+    /// `lacking` are the frames from GetLacking() that were stored with the job.
+    explicit ImageCounts(const FrameSet& lacking);
 
-    /// Adds a unit that has completed, but is still in progress in `job`.
-    Decision Add(const FrameSet& frames, size_t images, const Progress& job);
+    /// Adds a unit that has ended, but is still in progress in `job`. It has no `images` if somebody has
+    /// given it up. Returns the frames that must be rendered again.
+    FrameSet Add(const FrameSet& frames, std::optional<size_t> images, const Progress& job);
+
+    /// Returns the frames of units that have fewer images than frames, and are still in doubt.
+    FrameSet GetLacking() const;
 
 private:
     struct Size {
         size_t frames;
         size_t images;
         auto operator<=>(const Size&) const = default;
+
+        bool IsLacking() const { return images < frames; }
+        bool HasMoreForEachFrame(const Size& other) const;
+        /// False if this has only fewer of the images that each unit writes once.
+        bool HasFewerThan(const Size& other) const;
     };
     /// The frames of all units of a size.
     using Units = std::map<Size, FrameSet>;
 
-    struct Repeat {
-        FrameSet frames;
-        size_t images; // that they had before
-        bool isSecond = false;
+    enum class Doubt {
+        LacksImages, ///< The unit has fewer images than frames, but others have enough.
+        IsAmongFew, ///< Only a few units have fewer images than all others.
     };
 
-    Decision Decide(const FrameSet& frames, size_t images, const Progress& job);
-    /// Returns the units of which others have more.
-    Units FindTooFew() const;
-    Decision RepeatOne();
-    /// Repeats all of them, unless there are too many.
-    Decision RepeatOthers(size_t finishedFrames);
+    struct Repeat {
+        int firstFrame;
+        Size before;
+        Doubt doubt;
+    };
+
+    Units FindDoubtful(Doubt doubt) const;
+    /// Returns the frames that have not been settled yet, and settles them.
+    FrameSet Settle(const Units& units);
+    FrameSet RepeatFirst(Doubt doubt);
 
     Units m_Finished;
-    std::optional<Repeat> m_Repeat; // has not completed yet
-    bool m_HasEnded = false;
+    FrameSet m_Settled; // accepted or rendered again
+    std::optional<Repeat> m_Repeat; // has not ended yet
 };
 
 }

@@ -59,22 +59,23 @@ bool RenderJob::ReviewCompletedUnit(const Job& unit)
         || !GetParameterOrOption(p_DetectFormat).Bool())
         return true;
 
+    const Progress progress = sequence->Frames(*this);
+    const bool isComplete = unit.Status() == JobStatus::Complete;
     const vector<Path> images = ReadPathList(unit, p_ImageFileList);
     const FrameSet numbers = ListOwnFrames(unit).Numbers();
-    AddLearnedFormats(UnitImages(images, numbers).FindPatterns(), numbers);
+    if (isComplete)
+        AddLearnedFormats(UnitImages(images, numbers).FindPatterns(), numbers);
     if (!GetParameterOrOption(p_CheckImages).Bool() || HasTypedFormats())
         return true;
 
     frames.KeepSteps(frames.head(), GetWholeFrameStep(unit));
+    const bool hasMovie = std::ranges::any_of(images, &IsMovie);
+    const size_t count = std::max(images.size(), hasMovie ? frames.size() : 0);
     if (!m_ImageCounts)
-        m_ImageCounts = std::make_unique<ImageCounts>();
-    const auto [repeat, doubtful] =
-        m_ImageCounts->Add(frames, images.size(), sequence->Frames(*this));
-    if (!doubtful.empty()) {
-        String note = Note();
-        AppendSeparated(note, "; ", k_FewerImages + doubtful.as_string());
-        SetNote(note);
-    }
+        m_ImageCounts = std::make_unique<ImageCounts>(sequence->LackingImages());
+    const FrameSet repeat =
+        m_ImageCounts->Add(frames, isComplete ? std::optional(count) : std::nullopt, progress);
+    sequence->SetLackingImages(m_ImageCounts->GetLacking());
     if (!repeat.empty()) {
         LogWarning("Job '" + Name() + "' has fewer images for the frames " + repeat.as_string()
                    + " than for others: rendering them again");

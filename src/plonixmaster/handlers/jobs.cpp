@@ -45,11 +45,6 @@ void ResetRunTimeValues(Job& job)
     // Its patterns for images have been typed, unless it says that some were detected.
     if (dynamic_cast<const RenderJob*>(&job) && !job.Has(p_DetectedFormats))
         job.Set(p_DetectedFormats, k_Empty);
-    // The job may be a copy, or render these frames again.
-    if (String note = job.Note(); note.Contains(k_FewerImages)) {
-        note.RegexReplace(String("(; )?") + k_FewerImages + "[-,0-9]*", k_Empty);
-        job.SetNote(note);
-    }
     job.SetFinishedTime(Time());
     if (!job.IsPaused())
         job.SetStatus(JobStatus::Pending);

@@ -114,16 +114,15 @@ String ReturnToDistributor(LockedJob& job, Job& unit)
     return progress;
 }
 
-/// Lets a render job learn the names of its images from a unit that has completed, and compare how many
-/// it has with those of other units.
+/// Lets a render job learn the names of its images from a unit, and find out whether units lack some.
 void ReviewImages(Farm& farm, LockedJob& job, Job& unit)
 {
     auto* render = dynamic_cast<RenderJob*>(&*job);
-    if (!render || unit.Status() != JobStatus::Complete)
+    if (!render || !unit.IsFinished() || job->IsFinished())
         return;
 
     const auto state = [&] {
-        return std::tuple(render->Get(p_DetectedFormats), render->Note(), render->PercentDone());
+        return std::pair(render->Get(p_DetectedFormats), render->PercentDone());
     };
     const auto before = state();
     if (!render->ReviewCompletedUnit(unit))
