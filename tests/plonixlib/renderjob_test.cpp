@@ -263,6 +263,13 @@ TEST_F(Render, LearnsAPatternOnlyFromDigitsThatAreTheFrame)
     }
 }
 
+TEST_F(Render, LearnsNothingFromTheSingleFrameOfAShortPacket)
+{
+    const auto job = NewRender({{p_Range, "1-5"}, {p_PacketSize, "2"}});
+    EXPECT_TRUE(Review(*job, "5", {"/o/sheet.0005.png"}));
+    EXPECT_EQ(job->Get(p_ImageFormat), "") << "the next packet has no sheet for its second frame";
+}
+
 TEST_F(Render, ForgetsPatternsThatChangeWithEachFrame)
 {
     const auto job = NewRender({{p_Range, "1-200"}});

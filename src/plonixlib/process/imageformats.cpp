@@ -63,7 +63,10 @@ bool RenderJob::ReviewCompletedUnit(const Job& unit)
     const bool isComplete = unit.Status() == JobStatus::Complete;
     const vector<Path> images = ReadPathList(unit, p_ImageFileList);
     const FrameSet numbers = ListOwnFrames(unit).Numbers();
-    if (isComplete)
+    // If other units have more frames, the number of a single one can also be that of its unit.
+    if (isComplete
+        && (numbers.size() > 1 || Get(p_PacketSize).Int() <= GetWholeFrameStep(unit)
+            || progress.Total() == 1))
         AddLearnedFormats(UnitImages(images, numbers).FindPatterns(), numbers);
     if (!GetParameterOrOption(p_CheckImages).Bool() || HasTypedFormats())
         return true;
