@@ -134,9 +134,11 @@ TEST_F(Choice, SelectsTheEntryWhoseNameIsTyped)
     auto* choice = new wxpChoice(m_Panel, wxID_ANY, wxPoint(0, 50), wxSize(200, 24), m_Names);
     Show();
     long time = 0;
-    // Returns the selected entry. The letters come in half a second each, after a longer pause.
+    // Returns the entry that was selected last, as the handlers of the selection know it.
+    // The letters come in half a second each, after a longer pause.
     const auto type = [&](wxWindow& focused, const char* text) {
         choice->SetSelection(wxNOT_FOUND);
+        m_Selected.clear();
         time += 5000;
         for (const char letter : std::string_view(text)) {
             time += 500;
@@ -150,7 +152,7 @@ TEST_F(Choice, SelectsTheEntryWhoseNameIsTyped)
                     break;
             }
         }
-        return choice->GetStringSelection().utf8_string();
+        return m_Selected.empty() ? "" : m_Names[m_Selected.back()].utf8_string();
     };
     const std::pair<const char*, const char*> k_Cases[] = {
         {"d", "Delta two"},         {"delta o", "Delta one"},
@@ -165,7 +167,6 @@ TEST_F(Choice, SelectsTheEntryWhoseNameIsTyped)
     for (const auto& [text, selected] : k_Cases)
         EXPECT_EQ(type(*choice->GetPopupControl()->GetControl(), text), selected) << text;
     choice->Dismiss();
-    wxTheApp->ProcessPendingEvents(); // they would reach the next test
 }
 
 TEST_F(Choice, ComboBoxIsEditable)

@@ -63,7 +63,11 @@ void DropDownList::SelectTyped()
     if (found == m_strings.end() || index == GetSelection())
         return;
     static_cast<wxOwnerDrawnComboBox*>(m_combo)->SetSelection(index);
-    SendComboBoxEvent(index);
+    // SendComboBoxEvent would only queue the event, and Enter could submit the old selection.
+    wxCommandEvent selected(wxEVT_COMBOBOX, m_combo->GetId());
+    selected.SetInt(index);
+    selected.SetEventObject(m_combo);
+    m_combo->ProcessWindowEvent(selected);
 }
 
 // The toolkit would paint the control in the desktop's colors while nothing is selected.
