@@ -133,19 +133,14 @@ TEST_F(Choice, SelectsTheEntryWhoseNameIsTyped)
 {
     auto* choice = new wxpChoice(m_Panel, wxID_ANY, wxPoint(0, 50), wxSize(200, 24), m_Names);
     Show();
-    long time = 0;
     // Returns the entry that was selected last, as the handlers of the selection know it.
-    // The letters come in half a second each, after a longer pause.
     const auto type = [&](wxWindow& focused, const char* text) {
         choice->SetSelection(wxNOT_FOUND);
         m_Selected.clear();
-        time += 5000;
         for (const char letter : std::string_view(text)) {
-            time += 500;
             // As GTK reports a key: the second event follows if nothing has handled the first.
             for (const wxEventType part : {wxEVT_KEY_DOWN, wxEVT_CHAR}) {
                 wxKeyEvent event(part);
-                event.SetTimestamp(time);
                 event.m_keyCode = part == wxEVT_CHAR ? letter : std::toupper(letter);
                 event.m_uniChar = event.m_keyCode;
                 if (focused.ProcessWindowEvent(event))
@@ -158,6 +153,7 @@ TEST_F(Choice, SelectsTheEntryWhoseNameIsTyped)
         {"d", "Delta two"},         {"delta o", "Delta one"},
         {"DELTA ONE", "Delta one"}, {"deltaone", "Delta two"}, // the rest selects no other entry
         {"aaa", "Alpha"},           {"x", ""},
+        {"ad", "Delta two"},        {" x delta o", "Delta one"},
     };
     for (const auto& [text, selected] : k_Cases)
         EXPECT_EQ(type(*choice, text), selected) << text;

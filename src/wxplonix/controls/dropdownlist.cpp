@@ -1,7 +1,6 @@
 #include "controls/dropdownlist.h"
 
 #include <algorithm>
-#include <utility>
 
 #include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
@@ -13,12 +12,23 @@ namespace plonix {
 
 DropDownList::DropDownList()
 {
-    // The open list would ignore a blank, which is part of many names.
     Bind(wxEVT_KEY_DOWN, [this](wxKeyEvent& event) {
+        if (event.IsKeyInCategory(WXK_CATEGORY_NAVIGATION))
+            m_Typed.clear();
+        // The open list would ignore a blank, which is part of many names.
         if (event.GetKeyCode() == WXK_SPACE && !event.HasAnyModifiers())
             OnChar(event);
         else
             event.Skip();
+    });
+}
+
+void DropDownList::Init()
+{
+    wxVListBoxComboPopup::Init();
+    m_combo->Bind(wxEVT_KILL_FOCUS, [this](wxFocusEvent& event) {
+        m_Typed.clear();
+        event.Skip();
     });
 }
 
@@ -38,36 +48,39 @@ void DropDownList::OnDismiss()
     }
 }
 
-/// Text that begins no entry selects nothing, or the rest of a mistyped word would select others.
 void DropDownList::OnComboCharEvent(wxKeyEvent& event)
 {
-    constexpr long k_Pause = 1000; // milliseconds
     const wxChar letter = event.GetUnicodeKey();
     if (!m_combo->HasFlag(wxCB_READONLY) || event.HasModifiers() || !wxIsprint(letter)) {
         event.Skip();
         return;
     }
-    // The time of the event, because handling a selection can take longer than the pause.
-    if (event.GetTimestamp() - std::exchange(m_LastKey, event.GetTimestamp()) > k_Pause)
+    if (GetSelection() != m_Found) // something else has changed it since
         m_Typed.clear();
-    m_Typed += letter;
-    SelectTyped();
+    // A letter that does not continue the name can begin another one. Otherwise it is ignored.
+    if (!SelectFirst(m_Typed + letter))
+        SelectFirst(letter);
 }
 
-void DropDownList::SelectTyped()
+bool DropDownList::SelectFirst(const wxString& typed)
 {
-    const auto found = std::ranges::find_if(m_strings, [this](const wxString& entry) {
-        return entry.Lower().StartsWith(m_Typed.Lower());
+    const auto found = std::ranges::find_if(m_strings, [&typed](const wxString& entry) {
+        return entry.Lower().StartsWith(typed.Lower());
     });
-    const int index = static_cast<int>(found - m_strings.begin());
-    if (found == m_strings.end() || index == GetSelection())
-        return;
-    static_cast<wxOwnerDrawnComboBox*>(m_combo)->SetSelection(index);
+    if (found == m_strings.end())
+        return false;
+    m_Typed = typed;
+    m_Found = static_cast<int>(found - m_strings.begin());
+    if (m_Found == GetSelection())
+        return true;
+
+    static_cast<wxOwnerDrawnComboBox*>(m_combo)->SetSelection(m_Found);
     // SendComboBoxEvent would only queue the event, and Enter could submit the old selection.
     wxCommandEvent selected(wxEVT_COMBOBOX, m_combo->GetId());
-    selected.SetInt(index);
+    selected.SetInt(m_Found);
     selected.SetEventObject(m_combo);
     m_combo->ProcessWindowEvent(selected);
+    return true;
 }
 
 // The toolkit would paint the control in the desktop's colors while nothing is selected.

@@ -11,16 +11,18 @@ class DropDownList : public wxVListBoxComboPopup {
 public:
     DropDownList();
 
+    void Init() override;
     void OnPopup() override;
     void OnDismiss() override;
     void OnComboCharEvent(wxKeyEvent& event) override;
     void PaintComboControl(wxDC& dc, const wxRect& rectangle) override;
 
 private:
-    void SelectTyped();
+    /// Selects the first entry that begins with the typed text. Returns false if there is none.
+    bool SelectFirst(const wxString& typed);
 
     wxString m_Typed;
-    long m_LastKey = 0; // when it was pressed, in milliseconds
+    int m_Found = wxNOT_FOUND; // the entry that m_Typed has selected
 };
 
 /// Adds wxBORDER_NONE unless the style has a border.
