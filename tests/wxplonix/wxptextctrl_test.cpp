@@ -143,6 +143,7 @@ TEST_F(Choice, SelectsTheEntryWhoseNameIsTyped)
                 wxKeyEvent event(part);
                 event.m_keyCode = part == wxEVT_CHAR ? letter : std::toupper(letter);
                 event.m_uniChar = event.m_keyCode;
+                event.SetShiftDown(std::isupper(text[0]));
                 if (focused.ProcessWindowEvent(event))
                     break;
             }

@@ -16,7 +16,7 @@ DropDownList::DropDownList()
         if (event.IsKeyInCategory(WXK_CATEGORY_NAVIGATION))
             m_Typed.clear();
         // The open list would ignore a blank, which is part of many names.
-        if (event.GetKeyCode() == WXK_SPACE && !event.HasAnyModifiers())
+        if (event.GetKeyCode() == WXK_SPACE && !event.HasModifiers())
             OnChar(event);
         else
             event.Skip();
