@@ -20,6 +20,9 @@ void wxSaveWindowPos(wxWindow* window, const String& section, int offset = 0);
 /// Restores the place of a window now, and saves it when the window closes. Open windows that share a
 /// section are shifted, so that the user sees the title of each.
 void wxKeepWindowPos(wxTopLevelWindow* window, const String& section);
+/// Gives a window at least this width, as far as its display allows. Call this after wxKeepWindowPos, which
+/// then still saves the old width, unless the user resizes the window.
+void wxWidenWindow(wxTopLevelWindow* window, int width);
 
 /// Counts the open windows that share a section, so that each can have an offset of its own. The number
 /// of a closed window is used again.

@@ -9,6 +9,7 @@
 #include <wx/wxpstring.h>
 #include <wx/wxptextctrl.h>
 
+#include "dialogs/windowplace.h"
 #include "support/gui.h"
 
 using namespace plonix;
@@ -75,6 +76,46 @@ TEST_F(Frames, CascadeFromTheSamePlace)
     EXPECT_EQ(PlonixApp::GetOptions().GetValue("Cascade", "Window", String()),
               String("50, 40, 300, 200"));
     delete frame;
+}
+
+TEST(WindowPlace, IsWidenedOnTheDisplayThatShowsIt)
+{
+    const wxRect displays[] = {{0, 0, 1000, 800}, {1000, 0, 1600, 900}};
+    const struct {
+        wxRect window;
+        int width;
+        wxRect widened;
+    } k_Cases[] = {
+        {{100, 50, 400, 300}, 300, {100, 50, 400, 300}},
+        {{100, 50, 400, 300}, 800, {100, 50, 800, 300}},
+        {{1900, 50, 400, 300}, 800, {1800, 50, 800, 300}},
+        {{900, 50, 400, 300}, 9000, {1000, 50, 1600, 300}},
+    };
+    for (const auto& [window, width, widened] : k_Cases)
+        EXPECT_EQ(Widen(window, width, displays), widened) << window.x << " " << width;
+}
+
+TEST_F(Frames, KeepWhatTheUserHasChangedAfterBeingWidened)
+{
+    const struct {
+        std::function<void(wxFrame& frame)> change;
+        const char* saved;
+    } k_Cases[] = {
+        {[](wxFrame&) {}, "300, 200, 500, 400"},
+        {[](wxFrame& frame) { frame.Move(40, 30); }, "40, 30, 500, 400"},
+        {[](wxFrame& frame) { frame.SetSize(50, 60, 700, 350); }, "50, 60, 700, 350"},
+    };
+    for (const auto& [change, saved] : k_Cases) {
+        PlonixApp::GetOptions().SetValue("Widened", "Window", String("300, 200, 500, 400"));
+        const wxWeakRef<wxFrame> frame = new wxFrame(nullptr, wxID_ANY, "Frame");
+        wxKeepWindowPos(frame, "Widened");
+        wxWidenWindow(frame, 1100);
+        EXPECT_LT(frame->GetPosition().x, 300);
+        change(*frame);
+        frame->Close();
+        EXPECT_EQ(PlonixApp::GetOptions().GetValue("Widened", "Window", String()), String(saved));
+        ASSERT_TRUE(test::PumpUntil([&] { return !frame; }));
+    }
 }
 
 TEST_F(Frames, CloseWithTheMainWindow)

@@ -1,9 +1,7 @@
 #include "output/outputdlg.h"
 
-#include <algorithm>
 #include <chrono>
 
-#include <wx/display.h>
 #include <wx/intl.h>
 #include <wx/settings.h>
 #include <wx/sizer.h>
@@ -92,20 +90,7 @@ void OutputDlg::WidenToText()
 {
     const int text =
         m_Viewer->GetTextWidth() + wxSystemSettings::GetMetric(wxSYS_VSCROLL_X, m_Viewer);
-    const wxRect display = wxDisplay(this).GetClientArea();
-    const wxRect before = GetRect();
-    const int width = std::min(before.width + text - GetClientSize().x, display.width);
-    if (width <= before.width)
-        return;
-    const int x = std::clamp(before.x, display.x, display.x + display.width - width);
-    SetSize(x, before.y, width, before.height);
-
-    // The next window opens in the place of this one, but its text can be short.
-    Bind(wxEVT_CLOSE_WINDOW, [this, before, width](wxCloseEvent& event) {
-        event.Skip();
-        if (GetSize().x == width) // the user has not resized it
-            SetSize(before);
-    });
+    wxWidenWindow(this, GetSize().x + text - GetClientSize().x);
 }
 
 /// Works in short slices, so that the user can scroll while many lines arrive.

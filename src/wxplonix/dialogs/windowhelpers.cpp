@@ -114,6 +114,24 @@ void wxKeepWindowPos(wxTopLevelWindow* window, const String& section)
     });
 }
 
+void wxWidenWindow(wxTopLevelWindow* window, int width)
+{
+    const wxRect old = window->GetRect();
+    const wxRect wide = Widen(old, width, WorkAreas());
+    window->SetSize(wide);
+    // Runs before the handler that saves the place, because it is bound later.
+    window->Bind(wxEVT_CLOSE_WINDOW, [window, old, wide](wxCloseEvent& event) {
+        event.Skip();
+        wxRect place = window->GetRect();
+        if (place.width != wide.width)
+            return;
+        place.width = old.width;
+        if (place.x == wide.x)
+            place.x = old.x;
+        window->SetSize(place);
+    });
+}
+
 CascadeIndex::CascadeIndex(const String& section) : m_Section(section)
 {
     while (!UsedIndexes(section).insert(m_Index).second)

@@ -1,5 +1,7 @@
 #include "dialogs/windowplace.h"
 
+#include <algorithm>
+
 #include <wx/display.h>
 #include <wx/settings.h>
 
@@ -31,6 +33,20 @@ bool IsReachable(const wxRect& window, std::span<const wxRect> workAreas)
         return visible.height * 2 > title.height
             && visible.width >= std::min(window.width, k_EnoughWidth);
     });
+}
+
+wxRect Widen(wxRect window, int width, std::span<const wxRect> workAreas)
+{
+    const wxRect display = std::ranges::max(workAreas, {}, [&window](const wxRect& area) {
+        const wxRect visible = area.Intersect(window);
+        return visible.width * visible.height;
+    });
+    width = std::min(width, display.width);
+    if (width > window.width) {
+        window.width = width;
+        window.x = std::clamp(window.x, display.x, display.x + display.width - width);
+    }
+    return window;
 }
 
 }

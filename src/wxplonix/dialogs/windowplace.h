@@ -20,4 +20,7 @@ int CaptionHeight(wxWindow* window);
 /// Returns true if the user can see a window at this place, and can reach its title bar to move it.
 bool IsReachable(const wxRect& window, std::span<const wxRect> workAreas);
 
+/// Returns a place with at least this width, if the display that shows most of the window has that.
+wxRect Widen(wxRect window, int width, std::span<const wxRect> workAreas);
+
 }
