@@ -21,6 +21,7 @@ public:
     ~wxpChoice() override;
 
     void SetFocus() override;
+    void SetCanFocus(bool canFocus) override;
 
     /// The selected entry, or an empty string.
     wxString GetStringSelection() const override;

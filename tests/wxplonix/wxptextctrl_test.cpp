@@ -111,6 +111,7 @@ protected:
 
 TEST_F(Choice, SelectsByInitialAndFromItsList)
 {
+    auto* text = new wxTextCtrl(m_Panel, wxID_ANY, "", wxPoint(0, 100));
     auto* choice = new wxpChoice(m_Panel, wxID_ANY, wxPoint(0, 50), wxSize(200, 24), m_Names);
     choice->SetFocus();
     Show();
@@ -127,6 +128,12 @@ TEST_F(Choice, SelectsByInitialAndFromItsList)
     ASSERT_TRUE(PumpUntilSelected(2));
     EXPECT_EQ(choice->GetStringSelection(), "Delta one");
     EXPECT_FALSE(choice->IsPopupShown());
+
+    text->SetFocus();
+    choice->SetFocus();
+    test::Press('A');
+    ASSERT_TRUE(test::PumpUntil([&] { return m_Selected.size() == 3 || !text->IsEmpty(); }));
+    EXPECT_EQ(choice->GetStringSelection(), "Alpha") << "the text field has got the letter";
 }
 
 TEST_F(Choice, SelectsTheEntryWhoseNameIsTyped)

@@ -48,6 +48,13 @@ void wxpChoice::SetFocus()
         wxOwnerDrawnComboBox::SetFocus();
 }
 
+/// Once the list exists, the toolkit expects the focus in that child. GTK would then leave it in the control
+/// that had it before, which would receive what the user types here.
+void wxpChoice::SetCanFocus(bool)
+{
+    wxOwnerDrawnComboBox::SetCanFocus(true);
+}
+
 void wxpChoice::Initialize(const wxArrayString& choices)
 {
     SetPopupControl(new DropDownList); // must precede the entries
