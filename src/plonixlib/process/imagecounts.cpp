@@ -35,14 +35,24 @@ FrameSet ImageCounts::Add(const FrameSet& frames, std::optional<size_t> images, 
         return {};
 
     const auto repeat = std::exchange(m_Repeat, std::nullopt);
+    const Units doubtful = FindDoubtful(/*jobEnds=*/open.empty());
+    if (doubtful.empty())
+        return {};
+
+    FrameSet settled;
     if (repeat && images && frames.has(repeat->firstFrame)) {
-        const FrameSet others = Settle(FindDoubtful(repeat->doubt));
-        if (!others.empty() && size.HasMoreForEachFrame(repeat->before))
-            return others;
+        for (const auto& [each, some] : doubtful)
+            settled.insert(some);
+        m_Settled.insert(settled);
+        return size.HasMoreForEachFrame(repeat->before) ? settled : FrameSet();
     }
-    const FrameSet first = RepeatFirst(Doubt::LacksImages);
-    // Until the job ends, nobody knows what most units have.
-    return first.empty() && open.empty() ? RepeatFirst(Doubt::IsAmongFew) : first;
+
+    const auto& [first, some] = *doubtful.begin();
+    for (const int frame : some | std::views::take(first.frames))
+        settled.insert(frame);
+    m_Settled.insert(settled);
+    m_Repeat = {settled.head(), first};
+    return settled;
 }
 
 FrameSet ImageCounts::GetLacking() const
@@ -56,57 +66,36 @@ FrameSet ImageCounts::GetLacking() const
     return lacking;
 }
 
-ImageCounts::Units ImageCounts::FindDoubtful(Doubt doubt) const
+ImageCounts::Units ImageCounts::FindDoubtful(bool jobEnds) const
 {
+    const auto sizes = m_Finished | std::views::keys;
     Units doubtful;
     size_t doubtfulFrames = 0;
     size_t allFrames = 0;
     size_t allUnits = 0;
-    for (const auto& [size, frames] : m_Finished) {
+    for (auto [size, frames] : m_Finished) {
         allFrames += frames.size();
         allUnits += frames.size() / size.frames;
-        const auto showsDoubt = [&, &own = size](const Size& other) {
-            return own.HasFewerThan(other)
-                && (doubt == Doubt::IsAmongFew || (own.IsLacking() && !other.IsLacking()));
-        };
-        if (std::ranges::none_of(m_Finished | std::views::keys, showsDoubt))
+        frames.erase(m_Settled);
+        const auto hasFewer = [&own = size](const Size& other) { return own.HasFewerThan(other); };
+        if (frames.empty() || std::ranges::none_of(sizes, hasFewer))
             continue;
-        doubtful.emplace(size, frames);
         doubtfulFrames += frames.size();
+        doubtful.emplace(size, frames);
     }
-    if (doubtful.empty() || doubt == Doubt::LacksImages || doubtfulFrames * 10 <= allFrames)
-        return doubtful;
+    if (doubtful.empty())
+        return {};
 
     // Of two units, either can be right, unless only some frames of one have an image.
-    const Size& size = doubtful.begin()->first;
-    const bool isOdd = allUnits > 2 || size.images % size.frames > 0;
-    return doubtfulFrames == size.frames && isOdd ? doubtful : Units();
-}
+    const Size& first = doubtful.begin()->first;
+    const bool isOdd = allUnits > 2 || first.images % first.frames > 0;
+    if (jobEnds && (doubtfulFrames * 10 <= allFrames || (doubtfulFrames == first.frames && isOdd)))
+        return doubtful;
 
-FrameSet ImageCounts::Settle(const Units& units)
-{
-    FrameSet frames;
-    for (const auto& [size, some] : units)
-        frames.insert(some);
-    frames.erase(m_Settled);
-    m_Settled.insert(frames);
-    return frames;
-}
-
-FrameSet ImageCounts::RepeatFirst(Doubt doubt)
-{
-    for (auto [size, frames] : FindDoubtful(doubt)) {
-        frames.erase(m_Settled);
-        FrameSet unit;
-        for (const int frame : frames | std::views::take(size.frames))
-            unit.insert(frame);
-        if (unit.empty())
-            continue;
-        m_Settled.insert(unit);
-        m_Repeat = {unit.head(), size, doubt};
-        return unit;
-    }
-    return {};
+    const bool haveSomeEnough = !std::ranges::all_of(sizes, &Size::IsLacking);
+    std::erase_if(doubtful,
+                  [&](const auto& units) { return !haveSomeEnough || !units.first.IsLacking(); });
+    return doubtful;
 }
 
 }

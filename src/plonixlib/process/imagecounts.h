@@ -39,21 +39,14 @@ private:
     /// The frames of all units of a size.
     using Units = std::map<Size, FrameSet>;
 
-    enum class Doubt {
-        LacksImages, ///< The unit has fewer images than frames, but others have enough.
-        IsAmongFew, ///< Only a few units have fewer images than all others.
-    };
-
     struct Repeat {
         int firstFrame;
         Size before;
-        Doubt doubt;
     };
 
-    Units FindDoubtful(Doubt doubt) const;
-    /// Returns the frames that have not been settled yet, and settles them.
-    FrameSet Settle(const Units& units);
-    FrameSet RepeatFirst(Doubt doubt);
+    /// Returns units that have not been settled yet. Until the job ends, nobody knows what most units have,
+    /// so these only have fewer images than frames, although others have enough.
+    Units FindDoubtful(bool jobEnds) const;
 
     Units m_Finished;
     FrameSet m_Settled; // accepted or rendered again
