@@ -805,6 +805,17 @@ TEST_F(JobImages, ThatAreMissingAreRememberedAcrossARestart)
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);
 }
 
+TEST_F(JobImages, OfWholePacketsAreNotMissingAfterARestart)
+{
+    const UID job =
+        Submit(NewRenderJob({{p_Range, "1-5"}, {p_PacketSize, "2"}, {p_DistributeMode, "1"}}));
+    RunUnits({{"1-2", 1}, {"3-4", 1}});
+    farm.Restart();
+    engine.Connect();
+    RunUnits({{"5", 1}});
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+}
+
 TEST_F(JobLifecycle, UnitWithTooManyImagesSurvivesARestartOfTheMaster)
 {
     const UID job = Submit(NewRenderJob({{p_Range, "1-4"}, {p_PacketSize, "2"}}));

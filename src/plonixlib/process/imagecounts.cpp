@@ -59,7 +59,7 @@ FrameSet ImageCounts::GetLacking() const
 {
     FrameSet lacking;
     for (const auto& [size, frames] : m_Finished) {
-        if (size.IsLacking())
+        if (size.images == 0)
             lacking.insert(frames);
     }
     lacking.erase(m_Settled);

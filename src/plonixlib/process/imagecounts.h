@@ -22,7 +22,7 @@ public:
     /// given it up. Returns the frames that must be rendered again.
     FrameSet Add(const FrameSet& frames, std::optional<size_t> images, const Progress& job);
 
-    /// Returns the frames of units that have fewer images than frames, and are still in doubt.
+    /// Returns the frames of units without images that are still in doubt.
     FrameSet GetLacking() const;
 
 private:
