@@ -21,6 +21,8 @@ ImageCounts::ImageCounts(const FrameSet& lacking)
 
 FrameSet ImageCounts::Add(const FrameSet& frames, std::optional<size_t> images, const Progress& job)
 {
+    if (job.finished.empty())
+        m_Settled.clear(); // a complete job is rendered again
     for (auto& [size, finished] : m_Finished)
         finished.intersect(job.finished); // the others are rendered again
     std::erase_if(m_Finished, [](const auto& units) { return units.second.empty(); });
