@@ -268,6 +268,10 @@ TEST_F(Render, LearnsNothingFromTheSingleFrameOfAShortPacket)
     const auto job = NewRender({{p_Range, "1-5"}, {p_PacketSize, "2"}});
     EXPECT_TRUE(Review(*job, "5", {"/o/sheet.0005.png"}));
     EXPECT_EQ(job->Get(p_ImageFormat), "") << "the next packet has no sheet for its second frame";
+
+    const auto apart = NewRender({{p_Range, "1,5,9"}, {p_PacketSize, "2"}});
+    EXPECT_TRUE(Review(*apart, "5", {"/o/a.0005.png"}));
+    EXPECT_EQ(apart->Get(p_ImageFormat), "/o/a.%04d.png") << "each packet has a single frame";
 }
 
 TEST_F(Render, ForgetsPatternsThatChangeWithEachFrame)
@@ -384,6 +388,14 @@ TEST_F(Render, RepeatsNoFramesBecauseTheCameraHasChanged)
     EndWithImages(*job, *TakeUnit(*job), {"/o/hall.0001.exr", "/o/bath.0002.exr"});
     EndWithImages(*job, *TakeUnit(*job), {"/o/bath.0003.exr"});
     EXPECT_EQ(TakeNames(*job), "");
+}
+
+TEST_F(Render, ComparesAnewIfACompleteJobIsRenderedAgain)
+{
+    const auto job = NewRender({{p_Range, "1-3"}, {p_DistributeMode, "1"}});
+    EXPECT_EQ(RenderWithImages(*job, {0, 1, 1, 1}, 1), "1 2 1 3");
+    job->Set(p_Range, "1-4");
+    EXPECT_EQ(RenderWithImages(*job, {0, 1, 1, 1, 1}, 1), "1 2 1 3 4");
 }
 
 TEST_F(Render, ComparesAnewIfARepeatedUnitIsNotRenderedAsItWas)

@@ -19,6 +19,17 @@ namespace {
 /// If a job's images have more, their names contain something else that changes, such as a time.
 constexpr size_t k_MostPatterns = 100;
 
+/// True if a unit can have several of the job's frames.
+bool HasPackets(const Job& job, const Progress& progress)
+{
+    const int step = GetWholeFrameStep(job);
+    FrameSet frames = progress.pending;
+    frames.insert(progress.inProgress);
+    frames.insert(progress.finished);
+    return job.Get(p_PacketSize).Int() > step
+        && std::ranges::any_of(frames, [&](int frame) { return frames.has(frame + step); });
+}
+
 }
 
 vector<Path> ReadPathList(const Job& job, const char* name)
@@ -64,9 +75,7 @@ bool RenderJob::ReviewCompletedUnit(const Job& unit)
     const vector<Path> images = ReadPathList(unit, p_ImageFileList);
     const FrameSet numbers = ListOwnFrames(unit).Numbers();
     // If other units have more frames, the number of a single one can also be that of its unit.
-    if (isComplete
-        && (numbers.size() > 1 || Get(p_PacketSize).Int() <= GetWholeFrameStep(unit)
-            || progress.Total() == 1))
+    if (isComplete && (numbers.size() > 1 || !HasPackets(*this, progress)))
         AddLearnedFormats(UnitImages(images, numbers).FindPatterns(), numbers);
     if (!GetParameterOrOption(p_CheckImages).Bool() || HasTypedFormats())
         return true;
