@@ -53,6 +53,10 @@ public:
     /// pending.
     [[nodiscard]] bool ReviewCompletedUnit(const Job& unit);
 
+    /// Returns true if a unit that has failed need not be rendered again, because its frames had finished
+    /// before ReviewCompletedUnit doubted them.
+    [[nodiscard]] bool CanGiveUp(const Job& failedUnit);
+
     bool PreExecute() override;
     int CheckResult(int exitCode) override;
     /// Falls back to the scene's directory.

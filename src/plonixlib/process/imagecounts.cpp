@@ -3,6 +3,12 @@
 #include <ranges>
 
 namespace plonix {
+namespace {
+
+/// One can happen by chance, and leave half an image.
+constexpr int k_MostFailures = 3;
+
+}
 
 bool ImageCounts::Size::HasMoreForEachFrame(const Size& other) const
 {
@@ -42,7 +48,7 @@ FrameSet ImageCounts::Add(const FrameSet& frames, std::optional<size_t> images, 
         return {};
 
     FrameSet settled;
-    if (repeat && images && frames.has(repeat->firstFrame)) {
+    if (repeat && frames.has(repeat->firstFrame) && (images || !repeat->before.IsLacking())) {
         for (const auto& [each, some] : doubtful)
             settled.insert(some);
         m_Settled.insert(settled);
@@ -55,6 +61,12 @@ FrameSet ImageCounts::Add(const FrameSet& frames, std::optional<size_t> images, 
     m_Settled.insert(settled);
     m_Repeat = {settled.head(), first};
     return settled;
+}
+
+bool ImageCounts::GiveUpRepeat(const FrameSet& frames)
+{
+    return m_Repeat && frames.has(m_Repeat->firstFrame) && !m_Repeat->before.IsLacking()
+        && ++m_Repeat->failures >= k_MostFailures;
 }
 
 FrameSet ImageCounts::GetLacking() const

@@ -22,6 +22,10 @@ public:
     /// given it up. Returns the frames that must be rendered again.
     FrameSet Add(const FrameSet& frames, std::optional<size_t> images, const Progress& job);
 
+    /// Counts a failure of a unit that is only rendered again to compare it. Returns true if its earlier
+    /// images have to do, because it keeps failing: somebody may have deleted what it reads.
+    bool GiveUpRepeat(const FrameSet& frames);
+
     /// Returns the frames of units without images that are still in doubt.
     FrameSet GetLacking() const;
 
@@ -42,6 +46,7 @@ private:
     struct Repeat {
         int firstFrame;
         Size before;
+        int failures = 0;
     };
 
     /// Returns units that have not been settled yet. Until the job ends, nobody knows what most units have,

@@ -96,6 +96,13 @@ bool RenderJob::ReviewCompletedUnit(const Job& unit)
     return !repeat.has(frames.head());
 }
 
+bool RenderJob::CanGiveUp(const Job& failedUnit)
+{
+    FrameSet frames;
+    frames.InsertRanges(failedUnit.Get(p_SubRange));
+    return m_ImageCounts && m_ImageCounts->GiveUpRepeat(frames);
+}
+
 void RenderJob::AddLearnedFormats(const vector<FramePattern>& patterns, const FrameSet& numbers)
 {
     const auto list = JobFactory::GetTypeParameterInfo(Type(), p_ImageFormat);

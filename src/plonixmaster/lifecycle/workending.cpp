@@ -118,6 +118,8 @@ String ReturnToDistributor(LockedJob& job, Job& unit)
 void ReviewImages(Farm& farm, LockedJob& job, Job& unit)
 {
     auto* render = dynamic_cast<RenderJob*>(&*job);
+    if (render && unit.Status() == JobStatus::Unsuccessful && render->CanGiveUp(unit))
+        unit.SetStatus(JobStatus::PermanentlyFailed);
     if (!render || !unit.IsFinished() || job->IsFinished())
         return;
 
