@@ -211,12 +211,15 @@ TEST_F(ViewManagers, ShowEveryListOfAViewInASmallerWindow)
     PlonixApp::GetOptions().SetValue("View 0", "Splitter 1", 300);
     m_Views->SetLists(0, View::Jobs);
     m_Views->SetLists(0, View::k_AllLists);
-    m_Frame->SetClientSize(800, 1000);
-    ASSERT_TRUE(test::PumpUntil([&] { return smallest() > 100; }));
+    // The frame's first size can arrive late, and replace the one that is set here.
+    ASSERT_TRUE(test::PumpUntil([&] {
+        m_Frame->SetClientSize(800, 1000);
+        return smallest() > 100;
+    }));
 
     m_Views->SelectView(1);
     ASSERT_TRUE(test::PumpUntil([&] {
-        m_Frame->SetClientSize(800, 350); // again if the first size arrives late
+        m_Frame->SetClientSize(800, 350);
         return m_Views->GetSize().y == 350;
     }));
     m_Views->SelectView(0);
