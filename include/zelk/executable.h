@@ -13,8 +13,9 @@ class Thread;
 /// Start, Go and Stop run on the main thread. The other methods are thread-safe.
 class Executable {
 public:
+    /// A thread that may be older than the object must use GetExecutable.
     static Executable* the_Executable;
-    static Executable* GetExecutable() { return the_Executable; }
+    static Executable* GetExecutable() { return std::atomic_ref(the_Executable).load(); }
 
     explicit Executable(Application* application);
     virtual ~Executable();

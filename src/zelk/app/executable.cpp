@@ -24,12 +24,12 @@ Executable* Executable::the_Executable = nullptr;
 
 Executable::Executable(Application* application) : m_Application(application)
 {
-    the_Executable = this;
+    std::atomic_ref(the_Executable).store(this);
 }
 
 Executable::~Executable()
 {
-    the_Executable = nullptr;
+    std::atomic_ref(the_Executable).store(nullptr);
 }
 
 bool Executable::Start(int argc, char** argv)
@@ -151,19 +151,21 @@ bool Executable::ThreadException(Thread* thread)
 
 void Executable::SetThreadException(Thread* thread)
 {
-    if (!the_Executable) {
+    Executable* executable = GetExecutable();
+    if (!executable) {
         LogWarning(thread->Name()
                    + " reported an unhandled exception, but there's no Executable object!");
         return;
     }
-    if (!the_Executable->ThreadException(thread))
-        the_Executable->m_ThreadDied = true;
+    if (!executable->ThreadException(thread))
+        executable->m_ThreadDied = true;
 }
 
 void Executable::Fail(int code)
 {
-    if (the_Executable && the_Executable->m_ReturnCode % 256 == 0)
-        the_Executable->m_ReturnCode = FailureCode(code);
+    Executable* executable = GetExecutable();
+    if (executable && executable->m_ReturnCode % 256 == 0)
+        executable->m_ReturnCode = FailureCode(code);
 }
 
 }
