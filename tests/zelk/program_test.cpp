@@ -41,11 +41,16 @@ public:
                  offsetof(sockaddr_un, sun_path) + name.size())
             != 0)
             throw std::runtime_error("bind: " + name);
+
+        // Only a failing test waits this long.
+        const timeval patience{60, 0};
+        setsockopt(m_Socket, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience);
     }
     ~ServiceManager() { close(m_Socket); }
 
     vector<String> Starter() const { return {"env", "NOTIFY_SOCKET=" + m_Name}; }
 
+    /// Returns an empty string if the program sends nothing.
     std::string Receive() const
     {
         char message[200];
@@ -166,7 +171,7 @@ TEST(ProgramTest, ReportsItsStateAsAService)
         run.Send(SIGHUP); // as when the user logs out
         run.Send(SIGTERM);
         EXPECT_THAT(manager.Receive(), StartsWith("STOPPING=1\n"));
-        EXPECT_EQ(run.Result(), 0);
+        EXPECT_EQ(run.Result(), 0) << run.Errors();
         EXPECT_THAT(run.Log(),
                     AllOf(HasSubstr("ServiceStatus reports status Running"),
                           HasSubstr("Service control has requested termination"),
