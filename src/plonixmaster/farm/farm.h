@@ -37,6 +37,7 @@ struct Farm {
     ~Farm();
 
     bool IsMirror() const { return role == Role::Mirror; }
+    FailureBackoff::Limits FailureLimits() const;
 
     /// Loads everything except the products, which a primary needs before it accepts clients.
     void LoadData();
@@ -48,8 +49,6 @@ struct Farm {
 
     Host& host;
     std::atomic<Role> role = Role::Searching; ///< Only the main thread changes it.
-
-    FailureBackoff::Limits FailureLimits() const;
 
     // See FailureBackoff::Limits.
     std::atomic<int> maxJobFailures = -1;

@@ -57,7 +57,8 @@ void RecordResult(Farm& farm, Job& unit, const UID& engineID)
     SendEngineHistoryElement(farm, engine, text, unit.Parent());
 }
 
-/// Decides about a unit that did not fail by itself.
+/// True if the unit's end must not count as a failure. Call it once for each unit, because it registers a
+/// loss.
 bool IsExcused(Farm& farm, const WorkInfo& info, int status)
 {
     // That a unit takes too long is only a guess, unlike a renderer that its worker has found idle.
