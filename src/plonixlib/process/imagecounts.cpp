@@ -17,7 +17,8 @@ bool ImageCounts::Size::HasMoreForEachFrame(const Size& other) const
 
 bool ImageCounts::Size::HasFewerThan(const Size& other) const
 {
-    return other.HasMoreForEachFrame(*this) && (images == 0 || frames <= other.frames);
+    const bool isUnfinished = IsLacking() && images != other.images;
+    return other.HasMoreForEachFrame(*this) && (frames <= other.frames || isUnfinished);
 }
 
 ImageCounts::ImageCounts(const FrameSet& lacking)

@@ -37,7 +37,7 @@ private:
 
         bool IsLacking() const { return images < frames; }
         bool HasMoreForEachFrame(const Size& other) const;
-        /// False if this has only fewer of the images that each unit writes once.
+        /// False if this has only fewer of the images that each unit writes once, such as a thumbnail.
         bool HasFewerThan(const Size& other) const;
     };
     /// The frames of all units of a size.
