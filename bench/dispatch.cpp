@@ -76,21 +76,15 @@ public:
             engine->DisableProducts({m_JobType});
     }
 
-    /// Lets every engine wait for every job after failures.
+    /// Lets every job wait for its next try, and one engine twice as long.
     void FailEverywhere()
     {
-        m_Farm->maxTypeFailures = DistributionOptions().maxTypeFailures;
-        const auto engines = m_Farm->engines.GetAllEngines();
+        const UID engine = m_Farm->engines.GetAllEngines().front()->ID();
         const TimePoint now = SteadyClock::now();
-        for (const auto& engine : engines) {
-            const auto unit = test::NewUnit(*m_Farm->jobs.FindPublished(m_LastJob));
-            m_Farm->failureBackoff.UnitFailed(*unit, engine->ID(), now);
-        }
         for (const UID& id : m_Farm->jobs.GetAllJobs()) {
-            const auto job = m_Farm->jobs.FindPublished(id);
-            const auto unit = test::NewUnit(*job);
-            m_Farm->failureBackoff.UnitFailed(*unit, engines.front()->ID(), now - 1h);
-            m_Farm->failureBackoff.UnitFailed(*unit, engines.front()->ID(), now);
+            const auto unit = test::NewUnit(*m_Farm->jobs.FindPublished(id));
+            for (const Duration age : {2h, 1h, 0h})
+                m_Farm->failureStreaks.UnitFailed(*unit, engine, now - age, now - age);
         }
     }
 
@@ -196,7 +190,7 @@ void UserLimitReached(benchmark::State& state)
     farm.Measure(state, 10);
 }
 
-void AllJobsAndEnginesFail(benchmark::State& state)
+void AllJobsFail(benchmark::State& state)
 {
     LargeFarm farm;
     farm.AddJobs(k_Jobs, {});
@@ -213,7 +207,7 @@ BENCHMARK_CAPTURE(NoJobFits, gpus, p_GPUs, "4")->Unit(benchmark::kMillisecond);
 BENCHMARK(NoJobFitsByProduct)->Unit(benchmark::kMillisecond);
 BENCHMARK(NoJobFitsByPool)->Unit(benchmark::kMillisecond);
 BENCHMARK(UserLimitReached)->Unit(benchmark::kMillisecond);
-BENCHMARK(AllJobsAndEnginesFail)->Unit(benchmark::kMillisecond);
+BENCHMARK(AllJobsFail)->Unit(benchmark::kMillisecond);
 
 }
 

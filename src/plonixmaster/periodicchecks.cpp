@@ -156,12 +156,6 @@ void CheckForOvertime(Farm& farm, const Job& job, const vector<WorkInfo>& units,
                              + elapsed.FormatSpan() + ", limit " + limit.FormatSpan()
                              + ", longest finished " + tries.longest.FormatSpan()
                              + SFormat(", kill ratio %g)", ratio));
-        // Otherwise an engine on which every renderer hangs gets the same unit again and again, if it
-        // is the only one that is free at that moment. Only after two failures does it have to wait.
-        if (tries.LongestStop(info.unit->Name())) {
-            farm.failureBackoff.UnitFailed(*info.unit, info.engine, now);
-            farm.failureBackoff.UnitFailed(*info.unit, info.engine, now);
-        }
         if (*info.started >= tries.latestRetry)
             return;
     }

@@ -78,85 +78,101 @@ TEST_F(DispatchLimits, BadUserPatternsDoNotStopDispatching)
     EXPECT_THAT(Dispatch(), ElementsAre("plain@e", "complex@e", "complex@e"));
 }
 
-TEST_F(DispatchLimits, FailuresLetAnEngineAndThenTheJobWaitButOnlyItsOwnLimitStopsIt)
+TEST_F(DispatchLimits, OfFailuresEndTheWorkUntilSomebodyLiftsThem)
 {
-    farm->maxJobFailures = 1;
-    AddThreeEngines();
-    const UID job = AddJob("j", {{p_Range, "1"}, {p_FailureLimit, "2"}});
-    for (const char* expected : {"j@a", "j@b"}) {
-        ASSERT_THAT(Dispatch(), ElementsAre(expected));
-        Finish(units[0]->ID(), JobStatus::Unsuccessful);
+    UID job, broken;
+    const auto resetJob = [&] { farm.Receive(watcher, ResetJobFailuresMsg::Create(job)); };
+    const auto resetEngine = [&] { farm.Receive(watcher, ResetEngineFailuresMsg::Create(broken)); };
+    const auto changeJob = [&] {
+        farm.Receive(watcher, JobParameterMsg::Create(job, p_Note, "Corrected"));
+    };
+    const auto sendChangedCopy = [&] {
+        farm.Receive(watcher, JobMsg::Create(farm->jobs.Find(job)));
+    };
+    const struct {
+        std::function<void()> setLimit;
+        const char* reason;
+        vector<std::function<void()>> remedies;
+    } k_Cases[] = {
+        {[] { SetOption("MaxTotalJobFailures", "1"); },
+         "Job failures count (1) reached maximum total job failure limit (1)",
+         {resetJob, changeJob, sendChangedCopy}},
+        {[&] { farm->maxJobFailures = 1; },
+         "broken: \t\tCannot start Job 'j': Hit Engine failure limit for this job (1)",
+         {resetJob, changeJob, sendChangedCopy, resetEngine}},
+        {[&] { farm->maxTypeFailures = 1; },
+         "broken: \t\tCannot start Job 'j': Hit Engine failure limit for this type of job (1)",
+         {resetEngine}},
+    };
+    for (const auto& [setLimit, reason, remedies] : k_Cases) {
+        for (const auto& remedy : remedies) {
+            SCOPED_TRACE(reason);
+            Reset();
+            farm->maxJobFailures = farm->maxTypeFailures = 0;
+            setLimit();
+            broken = AddEngine("broken", {{p_MaxCores, "1"}})->ID();
+            AddEngine("good", {{p_MaxCores, "1"}});
+            job = AddJob("j");
+            ASSERT_THAT(Dispatch(), ElementsAre("j@broken", "j@good"));
+            const UID running = units[1]->ID();
+            Finish(units[0]->ID(), JobStatus::Unsuccessful);
+            if (farm->maxJobFailures || farm->maxTypeFailures) {
+                // Only a unit that begins after the failure shows that the engine is to blame.
+                Finish(running);
+                ASSERT_THAT(Dispatch(), ElementsAre("j@broken", "j@good"));
+                Finish(units[1]->ID());
+                Finish(units[0]->ID(), JobStatus::UserAborted);
+            }
+
+            EXPECT_THAT(Explain(job), HasSubstr(reason));
+            EXPECT_THAT(farm->work.GetAll(), SizeIs(1)) << "of the good engine";
+            remedy();
+            EXPECT_THAT(Dispatch(), ElementsAre("j@broken"));
+        }
+    }
+}
+
+TEST_F(DispatchLimits, AJobsOwnFailureLimitReplacesThatOfTheMasterAndCountsAllFailures)
+{
+    SetOption("MaxTotalJobFailures", "1");
+    AddEngine("e", {{p_MaxCores, "1"}});
+    const UID job = AddJob("j", {{p_FailureLimit, "2"}});
+    for (const int status : {JobStatus::Unsuccessful, JobStatus::Complete, JobStatus::Lost}) {
+        ASSERT_THAT(Dispatch(), ElementsAre("j@e"));
+        Finish(units[0]->ID(), status);
     }
     EXPECT_THAT(Explain(job), HasSubstr("count (2) reached maximum total job failure limit (2)"));
 
     Edit(job, p_FailureLimit, "0");
-    EXPECT_THAT(
-        Explain(job),
-        HasSubstr("b: \t\tCannot start Job 'j': Engine has failed, and gets this job after "));
-    ASSERT_THAT(units, SizeIs(1));
-    Finish(units[0]->ID(), JobStatus::Unsuccessful);
+    EXPECT_THAT(Dispatch(), ElementsAre("j@e"));
+}
 
-    farm->maxJobFailures = -1;
-    SetOption("MaxTotalJobFailures", "3");
+TEST_F(DispatchLimits, AJobThatFailsThreeTimesInARowGetsOneEngineAtATime)
+{
+    for (const char* name : {"a", "b", "c", "d"})
+        AddEngine(name, {{p_MaxCores, "1"}});
+    const UID job = AddJob("j");
+    ASSERT_THAT(Dispatch(), SizeIs(4));
+    const auto running = units;
+    for (int i = 0; i < 2; ++i)
+        Finish(running[i]->ID(), JobStatus::Unsuccessful);
+    ASSERT_THAT(Dispatch(), ElementsAre("j@a", "j@b"));
+    Finish(running[2]->ID(), JobStatus::Unsuccessful);
     EXPECT_THAT(Explain(job), HasSubstr("Job keeps failing, and is tried again after "));
-    now += 1min;
-    EXPECT_THAT(Dispatch(), SizeIs(1)) << "a single try";
-}
 
-TEST_F(DispatchLimits, ATryThatSomebodyStopsCostsNoPause)
-{
-    SetOption("MaxTotalJobFailures", "1");
-    AddEngine("e", {{p_MaxCores, "1"}});
-    AddJob("j");
-    ASSERT_THAT(Dispatch(), SizeIs(1));
-    Finish(units[0]->ID(), JobStatus::Unsuccessful);
-    for (int i = 0; i < 2; ++i) {
-        now += 1min;
-        ASSERT_THAT(Dispatch(), SizeIs(1));
-        now += 10min;
-        Finish(units[0]->ID(), JobStatus::UserAborted);
-        EXPECT_THAT(Dispatch(), SizeIs(1));
-        Finish(units[0]->ID(), JobStatus::UserAborted);
-    }
-}
+    now += 21s;
+    AddEngine("new", {{p_MaxCores, "1"}});
+    EXPECT_THAT(Explain(job),
+                HasSubstr("c: \t\tCannot start Job 'j': Engine has failed on it, and gets it "
+                          "again after "));
+    EXPECT_EQ(farm->work.OutstandingOfJob(job), 4u) << "the new engine has its first unit";
+    now += 21s;
+    EXPECT_THAT(Dispatch(), IsEmpty());
+    now += 20s;
+    EXPECT_THAT(Dispatch(), ElementsAre("j@c"));
 
-TEST_F(DispatchLimits, AfterTwoFailuresAnEngineRepeatsTheJobOnlyAfterAPause)
-{
-    UID engine, job;
-    const std::pair<const char*, std::function<void()>> k_Ends[] = {
-        {"a person resets the engine's failures",
-         [&] { farm.Receive(watcher, ResetEngineFailuresMsg::Create(engine)); }},
-        {"a person resets the job's failures",
-         [&] { farm.Receive(watcher, ResetJobFailuresMsg::Create(job)); }},
-        {"a person changes the job",
-         [&] { farm.Receive(watcher, JobParameterMsg::Create(job, p_Note, "Corrected")); }},
-        {"a person sends a changed copy",
-         [&] { farm.Receive(watcher, JobMsg::Create(farm->jobs.Find(job))); }},
-        {"the engine completes other work",
-         [&] {
-             AddJob("k", {{p_Range, "1"}});
-             ASSERT_THAT(Dispatch(), ElementsAre("k@e"));
-             FinishAll();
-         }},
-        {"there are no pauses", [&] { farm->maxTypeFailures = -1; }},
-        {"it has passed", [&] { now += 1h; }},
-    };
-    for (const auto& [reason, end] : k_Ends) {
-        SCOPED_TRACE(reason);
-        Reset();
-        farm->maxTypeFailures = 5;
-        engine = AddEngine("e", {{p_MaxCores, "1"}})->ID();
-        job = AddJob("j");
-        for (int i = 0; i < 2; ++i) {
-            ASSERT_THAT(Dispatch(), ElementsAre("j@e"));
-            Finish(units[0]->ID(), JobStatus::Unsuccessful);
-        }
-        EXPECT_THAT(Explain(job), HasSubstr("Engine has failed, and gets this job after "));
-        EXPECT_THAT(units, IsEmpty());
-
-        end();
-        EXPECT_THAT(Dispatch(), ElementsAre("j@e"));
-    }
+    Finish(running[3]->ID());
+    EXPECT_THAT(Dispatch(), ElementsAre("j@d"));
 }
 
 TEST_F(DispatchLimits, AJobStartsOnceItsTimeHasComeAndItsDependencyHasFinished)

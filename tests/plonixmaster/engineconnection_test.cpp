@@ -187,40 +187,21 @@ TEST_F(EngineConnections, UnreportedUnitIsAskedForAndEndsEvenWithoutAnAnswer)
     ExpectNothingBooked(engine);
 }
 
-TEST_F(EngineConnections, ACrashCountsAsOneFailureOfEachJobAndOnlyRepeatedOnesCauseAPause)
+TEST_F(EngineConnections, ACrashCountsAsOneFailureAndItsUnitsContinueAtOnce)
 {
-    farm->maxJobFailures = 3;
-    farm->watchers.AddWatch(WorkFinishedEvt::TYPE(), user);
-    const UID job = Submit(NewSequenceJob("1-4", {{p_CPUs, "1"}}));
-    const auto dispatchAfter = [&](Duration delay) {
-        farm->dispatcher.ProcessJobs(Moment::Now() + delay);
-        vector<Unit> units;
-        for (const auto& message : engine.Take<StartWorkMsg>())
-            units.push_back(message->m_Work);
-        return units;
-    };
-    for (const uint64 crash : {1, 2, 3}) {
-        const vector<Unit> units = dispatchAfter(3s);
+    PlonixApp::GetOptions().SetValue("Distribution", "MaxTotalJobFailures", 3);
+    Submit(NewSequenceJob("1-4", {{p_CPUs, "1"}}));
+    for (int crash = 0; crash < 3; ++crash) {
+        const vector<Unit> units = Dispatch(engine);
         ASSERT_THAT(units, SizeIs(4));
         for (const Unit& unit : units)
             engine.Start(unit);
         engine.Disconnect();
         engine.Connect();
-        farm.host.Take(user);
         for (const Unit& unit : units)
             engine.Finish(unit, JobStatus::Lost);
-
-        EXPECT_EQ(Failures::JobFailureCount(job), crash);
-        int counted = 0; // by the clients
-        for (const auto& notice : farm.host.Take<FinishedWorkMsg>(user))
-            counted += units[0]->IsFailed(notice->m_Status);
-        EXPECT_EQ(counted, 1);
-        EXPECT_THAT(dispatchAfter(0s), IsEmpty()) << "another engine comes first";
     }
-    EXPECT_THAT(dispatchAfter(3s), IsEmpty());
-    RemoteEngine other(farm, "Other");
-    other.Connect();
-    EXPECT_THAT(Dispatch(other), SizeIs(4));
+    EXPECT_THAT(Dispatch(engine), IsEmpty());
 }
 
 TEST_F(EngineConnections, OnlyUnitsThatCannotHaveReachedALeavingEngineAreRequeuedAtOnce)
@@ -616,25 +597,6 @@ TEST_F(Overtime, StopsOneUnitOfAJobAtATimeUntilOneHasRunAgain)
     }
 }
 
-TEST_F(Overtime, AnotherEngineGetsAUnitThatIsStoppedTwice)
-{
-    farm->maxTypeFailures = 5;
-    const UID job = Submit(NewSequenceJob("1", {{p_OvertimeKill, "2"}}));
-    AddTry(job, "2", JobStatus::Complete, 1min);
-    for (const Duration limit : {2min, 8min}) {
-        const Unit unit = RunUnit(engine);
-        RunChecksAfter(limit + 1min);
-        AddTry(job, unit->Name(), JobStatus::TimedOut, limit);
-        engine.Finish(unit, JobStatus::TimedOut);
-    }
-    EXPECT_THAT(Dispatch(engine), IsEmpty());
-    EXPECT_EQ(Failures::JobFailureCount(job), 0u);
-
-    RemoteEngine other(farm, "Other");
-    other.Connect();
-    EXPECT_THAT(Dispatch(other), SizeIs(1));
-}
-
 TEST_F(Overtime, AFrameThatIsStoppedTwiceComesAfterTheOthers)
 {
     const UID job = Submit(NewSequenceJob("1-3", {{p_OvertimeKill, "2"}}));
@@ -653,7 +615,7 @@ TEST_F(Overtime, AFrameThatIsStoppedTwiceComesAfterTheOthers)
     EXPECT_EQ(RunUnit(other)->Get(p_SubRange), "2");
 }
 
-TEST_F(Overtime, AStopIsNotAFailure)
+TEST_F(Overtime, AStopDoesNotCountForTheLimitsOfTheMaster)
 {
     using namespace JobStatus;
     const struct {
@@ -667,20 +629,16 @@ TEST_F(Overtime, AStopIsNotAFailure)
         {"it has failed before the stop arrived", 1h, Unsuccessful, 1},
         {"the worker has crashed before the stop arrived", 1h, Lost, 1},
     };
-    farm->watchers.AddWatch(WorkFinishedEvt::TYPE(), user);
     for (const auto& [what, runTime, result, failures] : k_Cases) {
         SCOPED_TRACE(what);
         const UID job = Submit(NewSequenceJob("1", {{p_OvertimeKill, "1"}}));
         AddTry(job, "2", Complete, 1min);
         const Unit unit = RunUnit(engine);
         RunChecksAfter(runTime);
-        farm.host.Take(user);
         engine.Finish(unit, result);
 
-        EXPECT_EQ(Failures::JobFailureCount(job), failures);
-        const auto notices = farm.host.Take<FinishedWorkMsg>(user);
-        ASSERT_THAT(notices, SizeIs(1));
-        EXPECT_EQ(unit->IsFailed(notices[0]->m_Status), failures > 0) << "clients count too";
+        EXPECT_EQ(farm->failureStreaks.Find(job).failures, failures);
+        EXPECT_EQ(Failures::JobFailureCount(job), 1u) << "for the job's own limit";
         engine.Finish(RunUnit(engine));
         EXPECT_EQ(StatusOf(job), Complete);
     }
@@ -698,7 +656,7 @@ TEST_F(Overtime, AStopThatIsLostWithTheConnectionIsRepeated)
     EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::TimedOut));
 
     engine.Finish(unit, JobStatus::TimedOut);
-    EXPECT_EQ(Failures::JobFailureCount(job), 0u);
+    EXPECT_EQ(farm->failureStreaks.Find(job).failures, 0u);
 }
 
 TEST_F(Overtime, BeginsWithTheRendererIfTheWorkerReturnsBefore)

@@ -811,7 +811,7 @@ TEST_F(JobImages, AreAcceptedIfTheirUnitCannotBeRepeated)
     RunUnits({{"1", 1}, {"2", 2}, {"3", 2}});
     EXPECT_NE(StatusOf(job), JobStatus::Complete);
     for (int i = 0; i < 3; ++i) {
-        farm->failureBackoff.Clear();
+        farm->failureStreaks.Clear();
         RunUnits({{"1", 0, JobStatus::Unsuccessful}});
     }
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);

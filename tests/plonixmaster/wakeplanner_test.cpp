@@ -89,42 +89,28 @@ TEST_F(WakePlannerTest, CountsAvailableEnginesBeforeItWakesEligibleOnes)
     EXPECT_THAT(Turn(), IsEmpty());
 }
 
-TEST_F(WakePlannerTest, WakesAnotherEngineForAJobThatTheOnlyOneAwakeMustNotRepeatYet)
+TEST_F(WakePlannerTest, WakesOneEngineForAJobThatKeepsFailingAndTheOthersOnceItWorks)
 {
-    farm->maxTypeFailures = 5;
-    AddEngine("broken");
-    AddSleeper("good");
-    AddJob("j", {{p_Range, "1"}});
-    for (int i = 0; i < 2; ++i) {
+    AddEngine("broken", {{p_MaxCores, "1"}});
+    const auto first = AddSleeper("first", {{p_MaxCores, "1"}});
+    AddSleeper("second");
+    AddSleeper("third");
+    AddJob("j");
+    for (int i = 0; i < 3; ++i) {
         ASSERT_THAT(Dispatch(), ElementsAre("j@broken"));
         Finish(units[0]->ID(), JobStatus::Unsuccessful);
     }
+    EXPECT_THAT(Turn(), IsEmpty());
+    now += 21s;
+    EXPECT_THAT(Turn(), ElementsAre("first"));
 
-    ASSERT_THAT(Dispatch(), IsEmpty());
-    EXPECT_THAT(Turn(), ElementsAre("good"));
-}
-
-TEST_F(WakePlannerTest, WakesOneEngineForEachTryOfAJobThatKeepsFailing)
-{
-    SetOption("MaxTotalJobFailures", "1");
-    const auto engine = AddEngine("e", {{p_MaxCores, "1"}, {p_MinSleepTime, "1"}});
-    AddJob("j");
-    for (int attempt = 0; attempt < 3; ++attempt) {
-        ASSERT_THAT(Dispatch(), ElementsAre("j@e"));
-        EXPECT_THAT(Turn(), IsEmpty());
-        Finish(units[0]->ID(), JobStatus::Unsuccessful);
-        engine->SetStatus(Engine::k_Asleep);
-        if (attempt == 0)
-            AddSleeper("other");
-        EXPECT_THAT(Turn(), IsEmpty());
-
-        now += 10min;
-        Names woken;
-        for (int turn = 0; turn < 5; ++turn)
-            std::ranges::copy(Turn(), std::back_inserter(woken));
-        EXPECT_THAT(woken, SizeIs(1));
-        engine->SetStatus(Engine::k_Online);
-    }
+    first->SetStatus(Engine::k_Online);
+    ASSERT_THAT(Dispatch(), ElementsAre("j@first"));
+    Finish(units[0]->ID());
+    Names woken;
+    for (int turn = 0; turn < 3; ++turn)
+        std::ranges::copy(Turn(), std::back_inserter(woken));
+    EXPECT_THAT(woken, ElementsAre("second", "third"));
 }
 
 TEST_F(WakePlannerTest, WaitsLongerAfterEachPacketAndLetsAnEngineSleepItsMinimum)

@@ -81,25 +81,23 @@ const DistributionPage::Row DistributionPage::k_Rows[] = {
                          "the system")},
     {.key = "MaxJobFailures",
      .label = wxTRANSLATE("Maximum times an Engine can fail on a Job"),
-     .help =
-         wxTRANSLATE("Maximum number of times a single Job can fail on a single Engine, without "
-                     "finished work in between, before the Master tries to send work from that "
-                     "Job to that Engine less and less often"),
+     .help = wxTRANSLATE("Maximum number of times a single Job can fail on a single Engine before "
+                         "the Master won't try to send work from that Job to that Engine anymore "
+                         "(until you reset the failure counts)"),
      .add = &DistributionPage::AddNumber,
      .rule = k_FailureLimit},
     {.key = "MaxTypeFailures",
      .label = wxTRANSLATE("Maximum times an Engine can fail on a Product"),
-     .help = wxTRANSLATE("Maximum number of times a single Engine can fail on Jobs from a single "
-                         "Product before the Master sends it work from that Product less and less "
-                         "often. Counts only Jobs that other Engines have finished work from "
-                         "since. -1 also turns off the pauses before these limits"),
+     .help = wxTRANSLATE("Maximum number of Jobs that a single Engine can fail on from a single "
+                         "Product before the Master won't try to send work from any Job of that "
+                         "Product to that Engine anymore (until you reset the failure counts)"),
      .add = &DistributionPage::AddNumber,
      .rule = k_FailureLimit},
     {.key = "MaxTotalJobFailures",
      .label = wxTRANSLATE("Maximum times a Job can fail"),
-     .help = wxTRANSLATE("Maximum number of times a single Job can fail (on any Engines), without "
-                         "finished work in between, before the Master tries to send its work less "
-                         "and less often"),
+     .help = wxTRANSLATE("Maximum number of times a single Job can fail (on any Engines) before "
+                         "the Master won't try to send work from that Job to any Engine anymore "
+                         "(until you reset the failure counts)"),
      .add = &DistributionPage::AddNumber},
     {.key = "PackEngine",
      .label = wxTRANSLATE("Pack Engine"),

@@ -243,9 +243,9 @@ constexpr ParameterRow k_StandardJobRows[] = {
      .type = Parameter::Int,
      .flags = k_Advanced,
      .defaultValue = "-1",
-     .help = "The number of times that this job can fail before it gets no more work, until "
-             "somebody resets its failure count. With -1 or 0, it never stops, but if it keeps "
-             "failing, it is tried less and less often.",
+     .help = "Limits the number of times that a job can fail on this job. Set to -1 to use the "
+             "Master default job limit, 0 to have no limit, or a number to set a specific failure "
+             "limit for this job.",
      .choices = {{"-1", "Master Default"}, {"0", "No Limit"}}},
     {.name = p_OvertimeKill,
      .niceName = "Overtime Kill Ratio",

@@ -61,7 +61,7 @@ bool Assignment::Run()
     // Counted before the unit waits for a command, so that no other job takes its place meanwhile.
     m_Pass.lastDispatches.DispatchedFrom(m_Row.id, m_Unit->ID(), m_Visit.id,
                                          StaggerOf(m_Pass, m_Row, m_Pool), m_Pass.now.steady);
-    m_Farm.failureBackoff.UnitSent(*m_Row.job, m_Visit.id, m_Pass.now.steady);
+    m_Farm.failureStreaks.UnitSent(m_Row.id, m_Pass.now.steady);
     const Delivery delivery{.farm = m_Farm,
                             .engine = m_Visit.engine,
                             .job = m_HeldJob,

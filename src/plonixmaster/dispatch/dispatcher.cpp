@@ -53,7 +53,6 @@ void Dispatcher::ProcessJobs(const Moment& now)
     Pass pass{.farm = m_State->farm,
               .now = now,
               .options = *options,
-              .failureLimits = m_State->farm.FailureLimits(),
               .rows = kept->rows,
               .lastDispatches = m_State->lastDispatches,
               .globalStagger = kept->globalStagger,

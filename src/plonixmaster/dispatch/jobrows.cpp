@@ -6,6 +6,8 @@
 #include <plonix/product.h>
 #include <zelk/calltrace.h>
 
+#include "farm/farm.h"
+
 namespace plonix {
 
 JobRow::JobRow(std::shared_ptr<const JobEntry> entry) : entry(std::move(entry)) {}
@@ -68,9 +70,12 @@ bool JobRow::IsWaitingForAnother(const Jobs& jobs)
     return false;
 }
 
-bool HasReachedFailureLimit(const UID& job, int failureLimit)
+JobFailures GetFailures(const Farm& farm, const UID& job, int ownLimit)
 {
-    return failureLimit > 0 && std::cmp_greater_equal(Failures::JobFailureCount(job), failureLimit);
+    const auto [failures, nextTry] = farm.failureStreaks.Find(job);
+    if (ownLimit == -1)
+        return {failures, Distribution()->maxTotalJobFailures, nextTry};
+    return {ownLimit > 0 ? Failures::JobFailureCount(job) : 0, ownLimit, nextTry};
 }
 
 bool JobRows::ProductsChanged() const

@@ -8,6 +8,8 @@
 
 namespace plonix {
 
+struct Farm;
+
 /// The values of a published job that dispatching depends on, parsed once.
 struct JobRow {
     explicit JobRow(std::shared_ptr<const JobEntry> entry);
@@ -26,8 +28,6 @@ struct JobRow {
 
     /// Set if no engine can get the job for the rest of the current pass.
     bool closed = false;
-    /// The same for engines in doubt: see FailureBackoff.
-    bool closedInDoubt = false;
 
     std::shared_ptr<const JobEntry> entry;
     std::shared_ptr<const Job> job;
@@ -53,8 +53,15 @@ private:
     void ReadValues();
 };
 
-/// True if the job has a "FailureLimit" of its own, and must wait until somebody resets its failures.
-bool HasReachedFailureLimit(const UID& job, int failureLimit);
+/// The failures that count for a job's limit. Its own "FailureLimit" counts all since the last reset,
+/// and that of the master those in a row.
+struct JobFailures {
+    uint64 count;
+    int64 limit;
+    TimePoint nextTry; ///< See FailureStreaks.
+};
+
+JobFailures GetFailures(const Farm& farm, const UID& job, int ownLimit);
 
 /// The rows of the jobs that are neither finished nor paused, kept from one pass to the next.
 ///

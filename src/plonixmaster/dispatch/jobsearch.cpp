@@ -104,7 +104,7 @@ JobSearch::Candidates JobSearch::Select(const vector<JobRow*>& rows, Selection s
         if (!alwaysVisited) {
             if (selection == Selection::StartableWithoutCores && row->needs.cpus >= 0)
                 continue;
-            UpdateClosed(*row);
+            row->closed = !JobWorkAvailable(m_Pass, *row);
             if (row->closed)
                 continue;
         }
@@ -113,12 +113,6 @@ JobSearch::Candidates JobSearch::Select(const vector<JobRow*>& rows, Selection s
     }
     std::sort(candidates.begin(), candidates.end());
     return candidates;
-}
-
-void JobSearch::UpdateClosed(JobRow& row) const
-{
-    row.closed = !JobWorkAvailable(m_Pass, row);
-    row.closedInDoubt = m_Pass.farm.failureBackoff.GetNextTryInDoubt(row.id) > m_Pass.now.steady;
 }
 
 unsigned int JobSearch::KindNumber(const JobRow& row)
@@ -141,8 +135,7 @@ Choice JobSearch::Walk(const EngineVisit& visit, const Candidates& candidates)
             break;
         JobRow& row = *candidate.row;
         if (!candidate.alwaysVisited
-            && (!visit.room.Fits(candidate.needs) || m_RefusedKinds[candidate.kind] || row.closed
-                || (row.closedInDoubt && visit.productsInDoubt.contains(row.type))))
+            && (!visit.room.Fits(candidate.needs) || m_RefusedKinds[candidate.kind] || row.closed))
             continue;
 
         m_Pass.log.SetJob(row.id);
@@ -196,9 +189,8 @@ bool JobSearch::JobIsLessRecentlySent(const JobRow& candidate, const JobRow& bes
 void JobSearch::Reconsider(JobRow& row)
 {
     row.Update();
-    UpdateClosed(row);
     const bool leftPool = m_LatestKey.first != UID::Full && m_LatestKey.first != row.pool;
-    row.closed |= leftPool;
+    row.closed = leftPool || !JobWorkAvailable(m_Pass, row);
 
     // The unit can have used up the job's priority boost.
     const int priority = GetEffectivePriority(m_Pass, row);

@@ -39,7 +39,6 @@ private:
     Choice Walk(const EngineVisit& visit, const Candidates& candidates);
     Choice Examine(const EngineVisit& visit, const Candidate& candidate, const Choice& best);
     bool JobIsLessRecentlySent(const JobRow& candidate, const JobRow& best);
-    void UpdateClosed(JobRow& row) const;
     bool EndsWalk(const JobRow& row) const;
     Selection SelectionFor(const EngineVisit& visit) const;
     Candidates Select(const vector<JobRow*>& rows, Selection selection);

@@ -48,17 +48,19 @@ bool HasStartableWork(Pass& pass, JobRow& row, auto log)
             [&] { return "Job is scheduled to start in the future: " + row.startAfter.Format(); });
     }
 
-    if (HasReachedFailureLimit(row.id, row.failureLimit)) {
+    const JobFailures failures = GetFailures(pass.farm, row.id, row.failureLimit);
+    if (HasReachedLimit(failures.count, failures.limit)) {
         return refuse([&] {
-            return SFormat("Job failures count (%llu) reached maximum total job failure limit (%d)",
-                           Failures::JobFailureCount(row.id), row.failureLimit);
+            return SFormat(
+                "Job failures count (%llu) reached maximum total job failure limit (%lld)",
+                failures.count, failures.limit);
         });
     }
-    if (const TimePoint next =
-            pass.farm.failureBackoff.GetNextTry(row.id, pass.failureLimits.ofAll);
-        next > pass.now.steady) {
-        return refuse(
-            [&] { return "Job keeps failing, and is tried again after " + FormatTimePoint(next); });
+    if (failures.nextTry > pass.now.steady) {
+        return refuse([&] {
+            return "Job keeps failing, and is tried again after "
+                + FormatTimePoint(failures.nextTry);
+        });
     }
     if (row.IsWaitingForAnother(pass.farm.jobs)) {
         log([&] { return job.MustWaitForJob(); });
@@ -100,18 +102,21 @@ Verdict TestReadyToSend(Trial& trial)
 
 Verdict TestFailures(Trial& trial)
 {
-    const Pass& pass = trial.pass;
-    const auto [ofProduct, ofJob] = pass.farm.failureBackoff.GetNextTry(
-        trial.visit.id, trial.row.type, trial.row.id, pass.failureLimits);
-    if (ofProduct > pass.now.steady) {
+    const Farm& farm = trial.pass.farm;
+    const auto failures = farm.failureStreaks.Find(trial.visit.id, trial.row.type, trial.row.id);
+    if (const int limit = farm.maxTypeFailures; HasReachedLimit(failures.jobsOfProduct, limit)) {
         return RefuseKind(trial, [&] {
-            return "Engine keeps failing on this type of job, and gets the next one after "
-                + FormatTimePoint(ofProduct);
+            return SFormat("Hit Engine failure limit for this type of job (%d)", limit);
         });
     }
-    if (ofJob > pass.now.steady) {
+    if (const int limit = farm.maxJobFailures; HasReachedLimit(failures.onJob, limit)) {
+        return RefuseJob(
+            trial, [&] { return SFormat("Hit Engine failure limit for this job (%d)", limit); });
+    }
+    if (failures.nextTry > trial.pass.now.steady) {
         return RefuseJob(trial, [&] {
-            return "Engine has failed, and gets this job after " + FormatTimePoint(ofJob);
+            return "Engine has failed on it, and gets it again after "
+                + FormatTimePoint(failures.nextTry);
         });
     }
     return Verdict::Accepted;

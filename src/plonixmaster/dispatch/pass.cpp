@@ -169,7 +169,6 @@ EngineVisit::EngineVisit(const Pass& pass, std::shared_ptr<ClientEngine> record)
       idText(id.ToString()),
       pools(engine->GetAllPools()),
       disabledProducts(engine->DisabledProducts()),
-      productsInDoubt(pass.farm.failureBackoff.ProductsInDoubt(id, pass.failureLimits)),
       room(*engine, pass.farm.work, pass.options, pass.now.date)
 {
 }

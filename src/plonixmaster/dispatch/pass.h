@@ -15,7 +15,6 @@ struct Pass {
     Farm& farm;
     const Moment now;
     const DistributionOptions& options;
-    const FailureBackoff::Limits failureLimits;
     const JobRows& rows;
     JobLastDispatchMap& lastDispatches;
     GlobalStagger& globalStagger;
@@ -40,7 +39,6 @@ struct EngineVisit {
     const String idText;
     const vector<UID> pools;
     const set<UID> disabledProducts;
-    const set<UID> productsInDoubt; ///< See FailureBackoff.
     EngineRoom room;
 
     set<UID> failedJobs; ///< Those that could not be sent to the engine in this pass.

@@ -43,17 +43,6 @@ uint64 RemainingPackets(const Job& job)
     return (count + framesPerPacket - 1) / framesPerPacket;
 }
 
-/// The least time point if the job may have any number of engines.
-TimePoint GetNextSingleTry(const Farm& farm, const Job& job)
-{
-    return farm.failureBackoff.GetNextTry(job.ID(), farm.FailureLimits().ofAll);
-}
-
-bool GetsSingleTries(const Farm& farm, const Job& job)
-{
-    return GetNextSingleTry(farm, job) > TimePoint::min();
-}
-
 String WhyEngineCannotTake(const Farm& farm, const Engine& engine, const Job& job, TimePoint now)
 {
     if (!engine.CanWorkOnType(job.Type()))
@@ -62,10 +51,14 @@ String WhyEngineCannotTake(const Farm& farm, const Engine& engine, const Job& jo
         return " cannot work on jobs from this pool";
     if (job.Get(p_ExcludeEngines).Contains(engine.ID().ToString()))
         return " is excluded from working on this job";
-    const auto [ofProduct, ofJob] =
-        farm.failureBackoff.GetNextTry(engine.ID(), job.Type(), job.ID(), farm.FailureLimits());
-    if (const TimePoint next = std::max(ofProduct, ofJob); next > now)
-        return " has failed, and gets this job after " + FormatTimePoint(next);
+    const auto failures = farm.failureStreaks.Find(engine.ID(), job.Type(), job.ID());
+    if (HasReachedLimit(failures.jobsOfProduct, farm.maxTypeFailures))
+        return " has failed on this type of job too many times";
+    if (HasReachedLimit(failures.onJob, farm.maxJobFailures))
+        return " has failed on this job too many times";
+    if (failures.nextTry > now)
+        return " has failed on this job, and gets it again after "
+            + FormatTimePoint(failures.nextTry);
     return "";
 }
 
@@ -169,9 +162,9 @@ void WakePlanner::OfflineCleanup()
 
 bool WakePlanner::CannotUseEnginesNow(const Job& job, TimePoint now) const
 {
-    return job.IsPaused() || HasReachedFailureLimit(job.ID(), job.FailureLimit())
-        || GetNextSingleTry(m_Farm, job) > now || (GetsSingleTries(m_Farm, job) && IsWakingOne(now))
-        || !job.MustWaitForJob().Empty();
+    const JobFailures failures = GetFailures(m_Farm, job.ID(), job.FailureLimit());
+    return job.IsPaused() || HasReachedLimit(failures.count, failures.limit)
+        || failures.nextTry > now || !job.MustWaitForJob().Empty();
 }
 
 void WakePlanner::FindNextJob(TimePoint now)
@@ -230,20 +223,10 @@ void WakePlanner::UpdateData(TimePoint now)
     }
 }
 
-bool WakePlanner::IsWakingOne(TimePoint now) const
-{
-    return std::ranges::any_of(m_Engines, [now](const auto& known) {
-        const EngineInfo& info = known.second;
-        return !info.engine->Online() && info.wakeCount > 0 && info.nextWake > now;
-    });
-}
-
 uint64 WakePlanner::EnginesWanted() const
 {
     if (!m_CurrentJob)
         return std::min<uint64>(Distribution()->minOnlineEngines, m_Engines.size());
-    if (GetsSingleTries(m_Farm, *m_CurrentJob))
-        return 1;
 
     uint64 wanted =
         std::ranges::count_if(m_Engines, [pool = m_CurrentJob->Pool()](const auto& known) {
@@ -312,13 +295,17 @@ void WakePlanner::BeginCycle(TimePoint now)
 {
     if (m_CurrentJob) {
         Write("WOL:  Finished with current job: " + m_CurrentJob->Name());
-        if (GetsSingleTries(m_Farm, *m_CurrentJob))
-            m_Processed.push_back(m_CurrentJob->ID()); // it may need an engine again
+        if (m_KeepsFailing)
+            m_Processed.push_back(m_CurrentJob->ID()); // it may need more engines later
     }
 
     FindNextJob(now);
     UpdateData(now);
     m_CurrentCount = EnginesWanted();
+    m_KeepsFailing =
+        m_CurrentJob && m_Farm.failureStreaks.Find(m_CurrentJob->ID()).nextTry > TimePoint::min();
+    if (m_KeepsFailing)
+        m_CurrentCount = std::min<uint64>(m_CurrentCount, 1);
     Write("WOL: " + Subject("Job ") + SFormat(" count: %llu", m_CurrentCount));
 }
 

@@ -63,8 +63,6 @@ private:
     // The engines
     void ForgetRemovedEngines();
     void UpdateData(TimePoint now);
-    /// True if an engine was sent a packet shortly before, and is not online yet.
-    bool IsWakingOne(TimePoint now) const;
     uint64 EnginesWanted() const;
     vector<EngineInfo*> GetEnginesForCurrentJob(TimePoint now);
     String WhyNotEligible(const EngineInfo& info, TimePoint now) const;
@@ -86,6 +84,7 @@ private:
     deque<UID> m_Processed; // jobs that cannot use engines now; they follow the pending ones
 
     std::shared_ptr<const Job> m_CurrentJob; // null in a cycle for idle engines
+    bool m_KeepsFailing = false; // the current job, so that it gets one engine at a time
     uint64 m_CurrentCount = 0; // the engines that the cycle has yet to count or wake
     map<UID, EngineInfo> m_Engines;
 };

@@ -43,13 +43,6 @@ void Farm::Flush()
     SaveUnwrittenOptions();
 }
 
-FailureBackoff::Limits Farm::FailureLimits() const
-{
-    return {.ofAll = Distribution()->maxTotalJobFailures,
-            .ofJob = maxJobFailures,
-            .ofProduct = maxTypeFailures};
-}
-
 void Farm::ClearData()
 {
     LogStatus("XXXXXXXXXXXXXX      Cleared All Data      XXXXXXXXXXXXXX");
@@ -57,7 +50,7 @@ void Farm::ClearData()
     Flush();
     masterInfo.Exchange({});
     work.Clear();
-    failureBackoff.Clear();
+    failureStreaks.Clear();
     lostWork.Clear();
     undeliveredWork.Exchange({});
     for (Store* store : Stores())

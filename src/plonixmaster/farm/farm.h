@@ -7,7 +7,7 @@
 #include "base/watchers.h"
 #include "farm/dispatcher.h"
 #include "farm/enginechangelog.h"
-#include "farm/failurebackoff.h"
+#include "farm/failurestreaks.h"
 #include "farm/lostworkmap.h"
 #include "farm/messagehandlers.h"
 #include "farm/work.h"
@@ -37,7 +37,6 @@ struct Farm {
     ~Farm();
 
     bool IsMirror() const { return role == Role::Mirror; }
-    FailureBackoff::Limits FailureLimits() const;
 
     /// Loads everything except the products, which a primary needs before it accepts clients.
     void LoadData();
@@ -50,7 +49,7 @@ struct Farm {
     Host& host;
     std::atomic<Role> role = Role::Searching; ///< Only the main thread changes it.
 
-    // See FailureBackoff::Limits.
+    // The options of these names, or the master's switches. Those that are not above 0 mean no limit.
     std::atomic<int> maxJobFailures = -1;
     std::atomic<int> maxTypeFailures = -1;
 
@@ -78,7 +77,7 @@ struct Farm {
     Products products{database, host, masters};
 
     Work work{masters};
-    FailureBackoff failureBackoff;
+    FailureStreaks failureStreaks;
     LostWorkMap lostWork;
     /// Units that their engine has left without receiving. The next periodic check takes them back.
     Guarded<vector<UID>> undeliveredWork;

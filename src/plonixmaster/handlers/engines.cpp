@@ -100,7 +100,7 @@ void OnResetEngineFailuresMsg(Farm& farm, const std::shared_ptr<ResetEngineFailu
 {
     const UID& id = message->m_ID;
     Failures::ResetEngineFailures(id);
-    farm.failureBackoff.ResetEngine(id);
+    farm.failureStreaks.ResetEngine(id);
     farm.watchers.Notify({id, ResetEngineFailuresMsg::TYPE()}, message);
     farm.masters.Update(message);
 

@@ -164,7 +164,7 @@ void UpdateJob(Farm& farm, const std::shared_ptr<Job>& received, const Client& c
     const vector<const char*> refused = RestoreFixedValues(job, *received);
     KeepEnd(*job, *received);
     job.Replace(*received, /*withDistributor=*/false);
-    farm.failureBackoff.ResetJob(id); // somebody may have corrected it
+    farm.failureStreaks.ResetJob(id); // somebody may have corrected it
     NotifyJob(farm, job, JobUpdatedEvt::TYPE());
     SendJobTo(farm, job, client);
     if (!refused.empty())
@@ -286,7 +286,7 @@ void OnJobParameterMsg(Farm& farm, const std::shared_ptr<JobParameterMsg>& messa
         const bool late = ComesTooLate(*job, name, value);
         const String reason = late ? String() : ReasonToRefuse(job, name, value);
         if (!late && reason.Empty()) {
-            farm.failureBackoff.ResetJob(id); // somebody may have corrected it
+            farm.failureStreaks.ResetJob(id); // somebody may have corrected it
             Answer(farm, client, echo); // before the change, which can end the job
             return true;
         }

@@ -131,7 +131,7 @@ void OnResetJobFailuresMsg(Farm& farm, const std::shared_ptr<ResetJobFailuresMsg
     const UID& job = message->m_ID;
     const vector<UID> engines = Failures::EnginesFailedOnJob(job);
     Failures::ResetJobFailures(job);
-    farm.failureBackoff.ResetJob(job);
+    farm.failureStreaks.ResetJob(job);
 
     farm.watchers.Notify({job}, message);
     for (const UID& engine : engines)

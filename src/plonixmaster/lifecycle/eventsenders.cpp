@@ -136,7 +136,7 @@ void SendJobDeletedEvent(Farm& farm, const UID& id)
 
     if (LockedJob job = farm.jobs.FindAndLock(id)) {
         job.Erase();
-        farm.failureBackoff.ResetJob(id);
+        farm.failureStreaks.ResetJob(id);
         Notify(farm, {DeletingJobEvt::TYPE(), id}, [&] { return DeleteJobMsg::Create(id); });
     }
 }

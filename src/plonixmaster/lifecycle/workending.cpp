@@ -57,21 +57,8 @@ void RecordResult(Farm& farm, Job& unit, const UID& engineID)
     SendEngineHistoryElement(farm, engine, text, unit.Parent());
 }
 
-/// True if the unit's end must not count as a failure. Call it once for each unit, because it registers a
-/// loss.
-bool IsExcused(Farm& farm, const WorkInfo& info, int status)
-{
-    // That a unit takes too long is only a guess, unlike a renderer that its worker has found idle.
-    if (status == JobStatus::TimedOut)
-        return info.overtime;
-    // An engine that crashes loses all its units for the same reason.
-    return status == JobStatus::Lost
-        && !farm.failureBackoff.UnitLost(*info.unit, info.engine, info.registered,
-                                         SteadyClock::now());
-}
-
-void AnnounceEnd(Farm& farm, const WorkInfo& info, const std::shared_ptr<Job>& unit,
-                 const Engine& engine, AddHistory history)
+void AnnounceEnd(Farm& farm, const std::shared_ptr<Job>& unit, const Engine& engine,
+                 AddHistory history)
 {
     const std::shared_ptr<Job> job = farm.jobs.Find(unit->Parent());
     LogStatus("Engine '" + engine.Name() + "' finished work '" + unit->Name() + "' from "
@@ -85,8 +72,6 @@ void AnnounceEnd(Farm& farm, const WorkInfo& info, const std::shared_ptr<Job>& u
             PushHistoryElement(farm, unit, engine.ID());
     });
 
-    if (IsExcused(farm, info, unit->Status()))
-        unit->SetStatus(JobStatus::AdministratorAbort); // which the clients do not count either
     SendWorkFinishedEvent(farm, job, unit, engine);
 }
 
@@ -152,26 +137,29 @@ bool AreStillFinished(const LockedJob& job, const String& frames)
     return repeated.empty();
 }
 
-void ApplyResultToJob(Farm& farm, Job& unit, const UID& engine, int result)
+void CountResult(Farm& farm, const WorkInfo& info, const Job& unit)
+{
+    const TimePoint now = SteadyClock::now();
+    if (unit.Status() == JobStatus::Complete)
+        farm.failureStreaks.UnitCompleted(unit, info.engine, info.registered, now);
+    if (!unit.IsFailed())
+        return;
+
+    Failures::Add(unit, info.engine);
+    // That a unit takes too long is only a guess, unlike a renderer that its worker has found idle.
+    if (unit.Status() != JobStatus::TimedOut || !info.overtime)
+        farm.failureStreaks.UnitFailed(unit, info.engine, info.registered, now);
+}
+
+void ApplyResultToJob(Farm& farm, const WorkInfo& info, Job& unit)
 {
     LockedJob job = farm.jobs.FindAndLock(unit.Parent());
     if (!job || !job.IsOwner(unit.ID()))
         return;
 
     // First, so that a failure limit already applies when the work becomes available again.
-    if (unit.IsFailed()) {
-        Failures::Add(unit, engine);
-        if (unit.Status() != JobStatus::Lost)
-            farm.failureBackoff.UnitFailed(unit, engine, SteadyClock::now());
-    } else if (unit.Status() == JobStatus::Complete) {
-        farm.failureBackoff.UnitCompleted(unit, engine);
-    } else if (unit.IsCanceled(result)) {
-        farm.failureBackoff.UnitStopped(unit);
-    }
+    CountResult(farm, info, unit);
     Attempt("review the images of Work", unit, [&] { ReviewImages(farm, job, unit); });
-    // What is excused elsewhere is a failure for the order of the frames.
-    if (unit.Status() == JobStatus::AdministratorAbort)
-        unit.SetStatus(result);
     const String progress = ReturnToDistributor(job, unit);
     if (progress.Empty()) {
         return LogStatus("Work: " + unit.Name() + " Job: " + job->Name()
@@ -243,13 +231,11 @@ void FinishEnding(Farm& farm, const WorkInfo& info, int status, AddHistory histo
     unit->SetStatus(status);
 
     const Engine engine = EngineOrPlaceholder(farm, info.engine);
-    Attempt("announce the end of Work", *unit,
-            [&] { AnnounceEnd(farm, info, unit, engine, history); });
+    Attempt("announce the end of Work", *unit, [&] { AnnounceEnd(farm, unit, engine, history); });
     if (const String gpus = unit->Get(p_GPUs); !gpus.Empty() && gpus.Int() >= 0)
         LogInfo("Engine '" + engine.Name() + "' Releasing GPUs: " + gpus);
     ReleaseBooking(farm, unit->ID(), info.engine);
-    Attempt("apply the result of Work", *unit,
-            [&] { ApplyResultToJob(farm, *unit, info.engine, status); });
+    Attempt("apply the result of Work", *unit, [&] { ApplyResultToJob(farm, info, *unit); });
     Attempt("continue the Job of Work", *unit, [&] { ForgetUnit(farm, *unit); });
 }
 

@@ -1,6 +1,8 @@
+#include <plonix/distributionoptions.h>
+
 #include <plonixlib/distributedjobs.h>
 
-#include "farm/failurebackoff.h"
+#include "farm/failurestreaks.h"
 
 namespace {
 
@@ -74,11 +76,13 @@ private:
         Fault hasFault;
         Submission* submission = nullptr;
         std::shared_ptr<Job> unit = nullptr;
+        Seconds begin = 0s;
         Seconds end = 0s;
         bool fails = false;
     };
 
-    TimePoint Now() const { return TimePoint() + m_Now; }
+    static TimePoint At(Seconds time) { return TimePoint() + time; }
+    TimePoint Now() const { return At(m_Now); }
 
     bool IsDone() const
     {
@@ -89,9 +93,13 @@ private:
 
     bool MayStart(const Job& job, const UID& engine) const
     {
-        const FailureBackoff::Limits limits;
-        const auto [ofProduct, ofJob] = m_Backoff.GetNextTry(engine, job.Type(), job.ID(), limits);
-        return std::max({m_Backoff.GetNextTry(job.ID(), limits.ofAll), ofProduct, ofJob}) <= Now();
+        const DistributionOptions limits;
+        const auto ofJob = m_Streaks.Find(job.ID());
+        const auto ofEngine = m_Streaks.Find(engine, job.Type(), job.ID());
+        return !HasReachedLimit(ofJob.failures, limits.maxTotalJobFailures)
+            && !HasReachedLimit(ofEngine.onJob, limits.maxJobFailures)
+            && !HasReachedLimit(ofEngine.jobsOfProduct, limits.maxTypeFailures)
+            && std::max(ofJob.nextTry, ofEngine.nextTry) <= Now();
     }
 
     void FindWork(Node& node)
@@ -105,8 +113,9 @@ private:
             node.unit->SetParent(next.job->ID());
             node.submission = &next;
             node.fails = next.values.isBad || node.hasFault(m_Now);
+            node.begin = m_Now;
             node.end = m_Now + (node.fails ? k_Step : next.values.frameTime);
-            return m_Backoff.UnitSent(*next.job, engine, Now());
+            return m_Streaks.UnitSent(next.job->ID(), Now());
         }
     }
 
@@ -117,12 +126,12 @@ private:
         test::EndUnit(*node.submission->job, *unit,
                       node.fails ? JobStatus::Unsuccessful : JobStatus::Complete);
         if (node.fails)
-            m_Backoff.UnitFailed(*unit, engine, Now());
+            m_Streaks.UnitFailed(*unit, engine, At(node.begin), Now());
         else
-            m_Backoff.UnitCompleted(*unit, engine);
+            m_Streaks.UnitCompleted(*unit, engine, At(node.begin), Now());
     }
 
-    FailureBackoff m_Backoff;
+    FailureStreaks m_Streaks;
     vector<Node> m_Engines;
     std::deque<Submission> m_Jobs;
     Seconds m_Now = 0s;
@@ -145,7 +154,7 @@ vector<Fault> EnginesThatFailByChance(int count)
     return faults;
 }
 
-TEST(FailureBackoffTest, NeitherBrokenEnginesNorBadJobsHoldUpGoodJobs)
+TEST(FailureStreaksTest, NeitherBrokenEnginesNorBadJobsHoldUpGoodJobs)
 {
     const Fault outage = Between(0s, 20min);
     const struct {
@@ -186,6 +195,41 @@ TEST(FailureBackoffTest, NeitherBrokenEnginesNorBadJobsHoldUpGoodJobs)
             farm.Submit(each);
         EXPECT_LT(farm.Run(limit), limit) << name;
     }
+}
+
+TEST(FailureStreaksTest, AnOutageIsOneFailureOfAnEngineHoweverManyUnitsItCost)
+{
+    FailureStreaks streaks;
+    const UID broken(/*generate=*/true), good(/*generate=*/true);
+    vector<std::shared_ptr<Job>> units;
+    for (int i = 0; i < 3; ++i)
+        units.push_back(NewUnit(*NewJobWith<SequenceDistributor>({{p_Range, "1-9"}})));
+    const UID type = units[0]->Type();
+    Seconds now = 0s;
+    const auto fail = [&](const Job& unit) {
+        now += 1s;
+        streaks.UnitFailed(unit, broken, TimePoint() + now - 1s, TimePoint() + now);
+    };
+    const auto complete = [&](const Job& unit, Seconds begin) {
+        streaks.UnitCompleted(unit, good, TimePoint() + begin, TimePoint() + ++now);
+    };
+    const auto counts = [&](const Job& unit) {
+        const auto failures = streaks.Find(broken, type, unit.Parent());
+        return std::pair(failures.onJob, failures.jobsOfProduct);
+    };
+
+    for (int i = 0; i < 9; ++i)
+        fail(*units[i % 3]);
+    complete(*units[0], /*begin=*/0s);
+    EXPECT_EQ(counts(*units[0]), std::pair(0ull, 0ull)) << "it had begun before the outage";
+    for (const auto& unit : units) {
+        complete(*unit, now);
+        EXPECT_EQ(counts(*unit), std::pair(1ull, 1ull));
+    }
+
+    fail(*units[1]);
+    complete(*units[1], now);
+    EXPECT_EQ(counts(*units[1]), std::pair(2ull, 2ull));
 }
 
 }

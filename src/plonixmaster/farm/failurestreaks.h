@@ -1,0 +1,91 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <unordered_map>
+#include <utility>
+
+#include <plonix/clock.h>
+#include <zelk/adaptivemutex.h>
+#include <zelk/guarded.h>
+#include <zelk/uid.h>
+
+namespace plonix {
+
+using namespace zelk;
+
+class Job;
+
+/// Limits that are not above 0 mean none.
+constexpr bool HasReachedLimit(uint64 failures, int64 limit)
+{
+    return limit > 0 && std::cmp_greater_equal(failures, limit);
+}
+
+/// Counts the failures of jobs and engines since their last complete units, for the limits of the
+/// dispatcher.
+///
+/// Units that fail together count as one failure: all that were sent before the first of them failed.
+/// An engine's failures count against it only once others have completed units of the same job, which
+/// they began later.
+///
+/// Nothing is stored. Thread-safe; its lock is a leaf.
+class FailureStreaks {
+public:
+    struct OfJob {
+        uint64 failures = 0;
+        /// After three failed units, a job gets one engine at a time, so that a short outage does not
+        /// take all jobs to their limit.
+        TimePoint nextTry = TimePoint::min();
+    };
+
+    struct OfEngine {
+        uint64 onJob = 0;
+        uint64 jobsOfProduct = 0; ///< On which the engine has failed.
+        /// An engine that has failed on the job waits twice as long, so that others come first.
+        TimePoint nextTry = TimePoint::min();
+    };
+
+    OfJob Find(const UID& job) const;
+    OfEngine Find(const UID& engine, const UID& type, const UID& job) const;
+
+    void UnitSent(const UID& job, TimePoint now);
+    void UnitFailed(const Job& unit, const UID& engine, TimePoint sent, TimePoint now);
+    void UnitCompleted(const Job& unit, const UID& engine, TimePoint sent, TimePoint now);
+
+    void ResetEngine(const UID& engine);
+    void ResetJob(const UID& job);
+    void Clear();
+
+private:
+    struct EngineOnJob {
+        uint64 failures = 0;
+        /// Unless others have completed units since.
+        std::optional<TimePoint> latest;
+    };
+
+    struct JobRecord {
+        TimePoint NextTry(int factor) const;
+
+        uint64 failures = 0;
+        uint64 failedUnits = 0; // of those that a crash has cost, only one
+        TimePoint first;
+        TimePoint latest; // the first of the units that failed together
+        TimePoint latestTry; // begun or failed
+        map<UID, EngineOnJob> engines; // without those that have completed a unit since
+    };
+
+    struct EngineRecord {
+        set<UID> jobs;
+        TimePoint latest; // when a job was added
+    };
+
+    struct Records {
+        std::unordered_map<UID, JobRecord> jobs;
+        map<std::pair<UID, UID>, EngineRecord> engines; // by engine and product
+    };
+
+    Guarded<Records, AdaptiveMutex> m_Records;
+};
+
+}
