@@ -1484,6 +1484,14 @@ TEST_F(JobWindows, StartNewJobsWithTheirUserAndWithoutOldDependencies)
     EXPECT_TRUE(copied->IsPaused());
     EXPECT_EQ(copied->GetDependencies().size(), 1u);
 
+    auto* const saved = new JobDlg;
+    saved->ShowCopyOf(*job->GetJob());
+    Press(*saved, "Save as Default");
+    saved->Destroy();
+    auto* const reset = new JobDlg;
+    Press(*reset, "Reset to Default");
+    EXPECT_EQ(submit(*reset, "Submit")->GetDependencies().size(), 1u) << "the user has saved it";
+
     auto* const typed = new JobDlg;
     Type(*typed, p_Creator, "Bob");
     Press(*typed, "Submit");

@@ -69,29 +69,29 @@ TEST_F(RepeatedJobs, AreSharedByTwoClients)
 
 TEST_F(RepeatedJobs, KeepTheirValuesButNoSecretsAndNoIdentity)
 {
-    Push("shot",
-         {{"Scene", "a.scene"},
-          {"Key", "hidden"},
-          {p_Creator, "ann"},
-          {p_WaitForJobID, m_Type.ToString()}});
+    Push("shot", {{"Scene", "a.scene"}, {"Key", "hidden"}, {p_Creator, "ann"}});
     m_File.ResetCurrentSection();
     ASSERT_TRUE(m_File.SetNextSection());
     EXPECT_EQ(m_File.Value("Scene"), "a.scene");
     EXPECT_EQ(m_File.Value(p_Type), m_Type.ToString());
-    for (const char* name : {"Key", p_Creator, p_ID, p_Parent, p_Created, p_WaitForJobID})
+    for (const char* name : {"Key", p_Creator, p_ID, p_Parent, p_Created})
         EXPECT_FALSE(m_File.HasKey(name)) << name;
 }
 
-TEST_F(RepeatedJobs, KeepTheImagesOfTheirSceneAndStartAtOnce)
+TEST_F(RepeatedJobs, KeepTheImagesOfTheirSceneAndWaitAsTheFirstTime)
 {
-    Push("shot", {{p_SceneFormats, "a%d.tif"}, {p_StartAfter, "4102444800000"}});
+    const OptionMap values = {{p_SceneFormats, "a%d.tif"},
+                              {p_StartAfter, "4102444800000"},
+                              {p_WaitForJobID, m_Type.ToString()},
+                              {p_WaitForWholeJob, "0"}};
+    Push("shot", values);
     wxFrame frame(nullptr, wxID_ANY, "");
     auto* const list = new wxpListBox(&frame);
     m_File.FillList(*list);
     const auto job = m_File.RepeatJob(*list, 0);
     ASSERT_TRUE(job);
-    EXPECT_EQ(job->Get(p_SceneFormats), "a%d.tif");
-    EXPECT_EQ(job->StartAfter(), Time());
+    for (const auto& [name, value] : values)
+        EXPECT_EQ(job->Get(name), value) << name;
 }
 
 TEST(LocalComponents, RecogniseRenderNodesByTheirName)

@@ -90,7 +90,7 @@ void RemoveSecrets(Job& job)
     }
 }
 
-/// A new job has nothing to do with the time and the jobs that an earlier one waited for.
+/// The next job has nothing to do with the time and the jobs that the last one waited for.
 void RemoveConditions(Job& job)
 {
     job.Clear(p_StartAfter);
@@ -193,6 +193,7 @@ void JobDlg::AfterSubmission(const Job& job)
     remember([this] {
         const std::shared_ptr<Job> last = CreateJob();
         RemoveSecrets(*last);
+        RemoveConditions(*last);
         last->SetStatus(JobStatus::Pending);
         SaveStoredFile(k_LastJobFile, last);
     });
@@ -474,7 +475,6 @@ void JobDlg::LoadStoredFile(const char* name)
     try {
         const std::shared_ptr<Job> job =
             ReadFile(path, PlonixApp::GetOptions().GetValue(o_Configuration, o_JobDlgVersion, 0u));
-        RemoveConditions(*job); // older programs have stored them
         ShowCopyOf(*job);
     } catch (const Exception&) {
         LogInfo("Unable to load Job from file: " + path);
@@ -485,7 +485,6 @@ void JobDlg::LoadStoredFile(const char* name)
 
 void JobDlg::SaveStoredFile(const char* name, const std::shared_ptr<Job>& job)
 {
-    RemoveConditions(*job);
     SaveFile(StoredFile(name), job);
     PlonixApp::GetOptions().SetValue(o_Configuration, o_JobDlgVersion, k_PlonixVersion);
 }

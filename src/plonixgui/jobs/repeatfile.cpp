@@ -21,9 +21,8 @@
 namespace plonix {
 namespace {
 
-/// A repeated job is a new job of the user who repeats it, and waits for no time and no other job.
-constexpr const char* k_Omitted[] = {p_ID,         p_Parent,       p_Creator,        p_Created,
-                                     p_StartAfter, p_WaitForJobID, p_WaitForWholeJob};
+/// A repeated job is a new job of the user who repeats it.
+constexpr const char* k_Omitted[] = {p_ID, p_Parent, p_Creator, p_Created};
 
 bool IsOmitted(const String& name)
 {
