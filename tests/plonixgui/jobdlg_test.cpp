@@ -555,8 +555,8 @@ TEST_F(JobWindows, UpdateTheJobThatTheyHaveSubmittedLast)
     dialog->Destroy();
 }
 
-/// Another scene replaces what was typed for the job that the window has submitted, but not the values of
-/// a job that it was opened to edit.
+/// Another scene replaces what was typed for the job that the window has submitted, and the values of a
+/// job that it was opened to edit.
 TEST_F(JobWindows, UpdateAJobWithTheNameAndTheRangeThatTheyShow)
 {
     const UID type = InstallSceneProduct([](OptionMap& values) {
@@ -581,7 +581,7 @@ TEST_F(JobWindows, UpdateAJobWithTheNameAndTheRangeThatTheyShow)
     auto* const editor = new JobDlg(job);
     Edit(*editor, p_Scene, "b");
     for (const char* const button : {"Su&bmit Copy", "Update"})
-        EXPECT_EQ(describe(*Submit(*editor, button)), "mine 1-4") << button;
+        EXPECT_EQ(describe(*Submit(*editor, button)), "b 7-8") << button;
     editor->Destroy();
 }
 

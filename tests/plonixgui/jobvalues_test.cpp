@@ -95,7 +95,7 @@ protected:
 
     void DetectAll()
     {
-        while (const auto next = m_Values.StartDetection(/*hasFixedName=*/false))
+        while (const auto next = m_Values.StartDetection())
             m_Values.AddDetected(next->id, plonix::Detect(*next));
     }
 
@@ -529,9 +529,9 @@ TEST_F(JobValuesTest, IgnoreWhatWasDetectedForOldOnes)
         Choose(product);
         Load(*test::NewJob(m_Values.Type()));
         m_Values.Enter(source.first, Complete(source.second));
-        const auto detection = m_Values.StartDetection(/*hasFixedName=*/false);
+        const auto detection = m_Values.StartDetection();
         ASSERT_TRUE(detection);
-        EXPECT_FALSE(m_Values.StartDetection(/*hasFixedName=*/false));
+        EXPECT_FALSE(m_Values.StartDetection());
         EXPECT_TRUE(m_Values.IsDetecting());
         for (const auto& [step, value] : steps)
             Do(step, value);

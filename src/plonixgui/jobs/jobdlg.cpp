@@ -493,7 +493,7 @@ void JobDlg::DetectNext()
 {
     if (m_Detector.IsBusy() && m_Values.IsDetecting())
         return;
-    if (const auto next = m_Values.StartDetection(/*hasFixedName=*/m_WasOpenedToEdit)) {
+    if (const auto next = m_Values.StartDetection()) {
         m_Detector.Start(*next, [this, id = next->id](const DetectedValues& detected) {
             OnDetected(id, detected);
         });

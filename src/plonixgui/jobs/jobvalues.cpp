@@ -317,7 +317,7 @@ void JobValues::OnSubmitted()
 
 // Detection
 
-std::optional<Detection> JobValues::StartDetection(bool hasFixedName)
+std::optional<Detection> JobValues::StartDetection()
 {
     const auto source = std::ranges::find_if(m_Entered, [this](const Entered& each) {
         return each.detection == Entered::k_Due && IsVisible(each) && FindRow(each.name)
@@ -337,8 +337,6 @@ std::optional<Detection> JobValues::StartDetection(bool hasFixedName)
     std::erase_if(detection.kept, [this](const String& name) {
         return Get((name %= p_SceneFormats) ? p_ImageFormat : name).Empty();
     });
-    if (hasFixedName)
-        detection.kept.insert(detection.kept.end(), k_ValuesOfScene.begin(), k_ValuesOfScene.end());
     for (auto other = m_Entered.begin(); other != m_Entered.end(); ++other) {
         // Another scene names the next job, but another product renders the same one.
         const bool stays = IsOneOf(other->name, k_ValuesOfScene) && !other->value.Empty()

@@ -53,8 +53,8 @@ public:
 
     // Detection
 
-    /// Returns the first entered value that was not looked at yet. A fixed name and range stay.
-    std::optional<Detection> StartDetection(bool hasFixedName);
+    /// Returns the first entered value that was not looked at yet.
+    std::optional<Detection> StartDetection();
     /// False if nobody needs the result any more.
     bool IsDetecting() const;
     /// Returns false if nobody needs these values any more.
