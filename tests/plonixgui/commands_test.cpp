@@ -363,46 +363,33 @@ struct EngineChooser : wxModalDialogHook {
     std::function<void(wxpCheckListBox&)> m_Choose;
 };
 
-TEST_F(Commands, KeepTheEnginesThatOthersExcludeMeanwhile)
-{
-    const UID mine = AddEngine("a")->ID();
-    const UID theirs = AddEngine("b")->ID();
-    const auto job = AddJob({{p_Name, "shot"}});
-    Select(*m_Jobs, {job->ID()});
-    const EngineChooser user([&](wxpCheckListBox& list) {
-        SetParameter(job->ID(), p_ExcludeEngines, theirs.ToString());
-        list.Check(list.FindString("a"));
-    });
-    Run(k_ExcludeEngines);
-    EXPECT_THAT(Sent(), ElementsAre("shot ExcludeEngines=" + UIDsToString(set<UID>{mine, theirs})));
-}
-
-TEST_F(Commands, ExcludeOnlyTheEnginesThatTheUserTicks)
+TEST_F(Commands, ExcludeTheShownEnginesFromAllJobsAfterAChange)
 {
     const UID a = AddEngine("a")->ID(), b = AddEngine("b")->ID(), c = AddEngine("c")->ID();
     const UID removed(/*generate=*/true);
     const auto addJob = [this](const char* name, const set<UID>& excluded) {
         return AddJob({{p_Name, name}, {p_ExcludeEngines, UIDsToString(excluded)}})->ID();
     };
-    const set<UID> jobs = {addJob("1", {a, removed}), addJob("2", {b, removed})};
-    Select(*m_Jobs, jobs);
     const auto exclude = [this](std::function<void(wxpCheckListBox&)> choose) {
         const EngineChooser user(choose);
         Run(k_ExcludeEngines);
         return Sent();
     };
+    const auto bothGet = [](const set<UID>& engines) {
+        const String value = " ExcludeEngines=" + UIDsToString(engines);
+        return UnorderedElementsAre("1" + value, "2" + value);
+    };
+    Select(*m_Jobs, {addJob("1", {a, removed}), addJob("2", {})});
     EXPECT_THAT(exclude([](wxpCheckListBox&) {}), IsEmpty());
     EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.Check(list.FindString("c")); }),
-                UnorderedElementsAre("1 ExcludeEngines=" + UIDsToString(set<UID>{a, c, removed}),
-                                     "2 ExcludeEngines=" + UIDsToString(set<UID>{b, c, removed})));
-    EXPECT_THAT(exclude([](wxpCheckListBox& list) {
-                    for (unsigned i = 0; i < list.GetCount(); i++)
-                        list.Uncheck(i);
-                }),
-                UnorderedElementsAre("1 ExcludeEngines=", "2 ExcludeEngines="));
-    const String all = UIDsToString(set<UID>{a, b, c});
-    EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.CheckAll(); }),
-                UnorderedElementsAre("1 ExcludeEngines=" + all, "2 ExcludeEngines=" + all));
+                bothGet({a, c}));
+    EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.Uncheck(list.FindString("a")); }),
+                bothGet({}));
+    EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.CheckAll(); }), bothGet({a, b, c}));
+
+    Select(*m_Jobs, {addJob("3", {removed})});
+    EXPECT_THAT(exclude([](wxpCheckListBox& list) { list.CheckNone(); }),
+                ElementsAre("3 ExcludeEngines="));
 }
 
 TEST_F(Commands, StartAViewerWithoutWaitingForANameServer)

@@ -14,8 +14,7 @@ SelectEnginesDlg::SelectEnginesDlg(wxWindow* parent, const String& selected)
     m_List = new EngineCheckList(this);
     m_List->SetMinSize(wxSize(250, 300));
     m_List->SetChecked(selected);
-    m_List->Bind(wxEVT_CHECKLISTBOX,
-                 [this](wxCommandEvent& event) { m_HasChangedAll |= event.GetInt() < 0; });
+    m_List->Bind(wxEVT_CHECKLISTBOX, [this](wxCommandEvent&) { m_HasChanged = true; });
     sizer->Add(m_List, wxSizerFlags(1).Expand().Border());
     AddButtons(sizer);
 }

@@ -12,11 +12,11 @@ public:
     SelectEnginesDlg(wxWindow* parent, const String& selected);
 
     String GetSelectedEngines() const;
-    /// Whether the user has checked all engines, or none, with one command.
-    bool HasChangedAll() const { return m_HasChangedAll; }
+    /// Whether the user has ticked or unticked anything.
+    bool HasChanged() const { return m_HasChanged; }
 
 private:
-    bool m_HasChangedAll = false;
+    bool m_HasChanged = false;
     EngineCheckList* m_List;
 };
 

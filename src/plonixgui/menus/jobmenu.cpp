@@ -37,7 +37,6 @@
 #include "farm/jobinfo.h"
 #include "farm/joblist.h"
 #include "farm/mastersettings.h"
-#include "farm/mergeedits.h"
 #include "farm/pools.h"
 #include "farm/submission.h"
 #include "farm/windows.h"
@@ -232,35 +231,21 @@ void ReplaceInJob(int)
 }
 
 /// Starts with the engines of the first job that has any and will be changed, but without those that
-/// were removed from the farm. The others get only what the user adds or removes, unless the user has
-/// checked all engines or none. Keeps what others change while the dialog is open.
+/// were removed from the farm. After a change, all jobs get the list that the dialog shows.
 void ChooseEngines(const char* parameter)
 {
-    const auto enginesOf = [parameter](const JobInfo& job) {
-        return StringToUIDSet(job.GetJob()->GetParameterString(parameter));
-    };
     const auto isListed = [pools = Pools::GetAll()](const UID& id) {
         return pools.contains(id) || EngineList::FindEngine(id);
     };
-    map<UID, set<UID>> before;
     set<UID> shown;
     OperateOnJobs(JobChoice::Changeable, [&](const std::shared_ptr<JobInfo>& job) {
-        const set<UID> engines = before[job->ID()] = enginesOf(*job);
+        const set<UID> engines = StringToUIDSet(job->GetJob()->GetParameterString(parameter));
         if (shown.empty())
             std::ranges::copy_if(engines, std::inserter(shown, shown.end()), isListed);
     });
     SelectEnginesDlg dialog(MainFrame(), UIDsToString(shown));
-    if (!dialog.ShowModal())
-        return;
-    const set<UID> chosen = StringToUIDSet(dialog.GetSelectedEngines());
-    const bool replacesAll = dialog.HasChangedAll() || (chosen.empty() && !shown.empty());
-    OperateOnJobs(JobChoice::Changeable, [&](const std::shared_ptr<JobInfo>& job) {
-        const set<UID> current = enginesOf(*job);
-        const set<UID> engines =
-            MergeEdits(replacesAll ? before[job->ID()] : shown, chosen, current);
-        if (engines != current)
-            SendParameter(*job, parameter, UIDsToString(engines));
-    });
+    if (dialog.ShowModal() && dialog.HasChanged())
+        SetParameter(parameter, dialog.GetSelectedEngines());
 }
 
 void IncludeEngines(int)
