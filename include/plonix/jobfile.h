@@ -47,11 +47,11 @@ private:
     bool HoldsSecret() const;
 };
 
-/// Makes the paths of a job absolute that are relative to the directory of its job file, because
-/// engines do not know where that was.
+/// Makes the paths of a job's scene and images absolute if they are relative to the directory of its job
+/// file, because engines do not know where that was.
 void MakePathsAbsolute(Job& job, const Path& file);
 
-/// Reads jobs that will be submitted, and makes their paths absolute. Gives each a new ID, lets them
+/// Reads jobs that will be submitted, and calls MakePathsAbsolute. Gives each a new ID, lets them
 /// wait for each other under these IDs, and puts each behind those that it waits for.
 ///
 /// Throws if the file contains no jobs, if one of them would be lost, or if one would not wait for

@@ -23,7 +23,7 @@ constexpr ParameterRow k_JobFileRows[] = {
     {.name = "Output", .type = Parameter::File},
     {.name = p_ImageFormat, .type = Parameter::FileList},
     {.name = p_StartDirectory, .type = Parameter::Dir},
-    {.name = p_Executable, .type = Parameter::File},
+    {.name = "Converter", .type = Parameter::File},
     {.name = "Project", .type = Parameter::Dir},
     {.name = "RenderDir", .type = Parameter::Dir},
 };
@@ -182,7 +182,7 @@ TEST_F(JobFileTest, FindsTheFilesOfNewJobsBesideIt)
         OptionMap written;
         OptionMap changed; // '@' is the folder
     } cases[] = {
-        {{{p_Scene, "a.pov"}, {"Output", "../a.png"}, {p_Executable, "povray"}},
+        {{{p_Scene, "a.pov"}, {"Output", "../a.png"}, {"Converter", "echo"}},
          {{p_Scene, "@/a.pov"}, {"Output", Path(folder / "..").MakeAbsolute() / "a.png"}}},
         {{{p_Scene, "/a.pov"}, {"Output", "$(Scene.Path)/a.png"}}, {}},
         {{{p_ImageFormat, "a%d.png;/b%d.png"}}, {{p_ImageFormat, "@/a%d.png;/b%d.png"}}},

@@ -47,14 +47,11 @@ private:
     size_t m_TypeCount = 0;
 };
 
-/// Some parameters that can hold paths can also hold commands.
-bool IsCommand(const String& name, const String& value, const Path& directory)
-{
-    constexpr const char* k_Commands[] = {p_Executable, p_MergeExecutable, "CompositeCommand"};
-    if (name == "RenderCommands")
-        return !File::Exists(directory / value);
-    return std::ranges::find(k_Commands, name) != std::end(k_Commands);
-}
+/// The scene of a job, and the places of its images. Other parameters that can hold paths can also hold
+/// commands, or paths of another machine.
+constexpr const char* k_SceneAndImages[] = {
+    p_Scene,       p_SceneNameFormat, "Project",          p_Output,
+    p_ImageOutput, "RenderDir",       "RenderOutputPath", p_ImageFormat};
 
 /// Returns whether a scene exists whose name can contain references to the frame.
 bool HasAnyFrame(String scene)
@@ -197,12 +194,11 @@ void MakePathsAbsolute(Job& job, const Path& file)
     for (const auto& parameter : product->PathParameters()) {
         const String& name = parameter->GetName();
         const String value = job.Get(name);
-        if (value.Empty() || IsCommand(name, value, directory) || parameter->GetSubParamCount() > 0
+        if (value.Empty() || std::ranges::count(k_SceneAndImages, name) == 0
             || (keepsImages && name == p_ImageFormat) || (keepsRenderDir && name == "RenderDir"))
             continue;
 
-        const Parameter::TYPE type = parameter->GetType();
-        if (type == Parameter::FileList || type == Parameter::DirList) {
+        if (parameter->GetType() == Parameter::FileList) {
             vector<String> paths = parameter->List_Unpack(value);
             std::ranges::transform(paths, paths.begin(), makeAbsolute);
             job.Set(name, parameter->List_Pack(paths));
