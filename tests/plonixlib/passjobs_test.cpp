@@ -375,8 +375,9 @@ TEST_F(PassJobs, AreRefusedIfTheirFramesWouldBeWrittenIntoOneFile)
         {{{p_Scene, numbered}, {p_Range, "1-2"}, {p_Output, "/o$(SubRange).mxi"}}, k_SameFile},
         {{{p_Scene, "/s.mxs"}, {p_Range, "1-2"}, {p_Output, "/$(Name).mxi"}}},
 
-        {{{p_Scene, numbered}, {p_Range, "1-2"}, {p_ImageOutput, "/i.png"}}, k_SameFile},
-        {{{p_Scene, numbered}, {p_Range, "1-2"}, {p_ImageOutput, "/i.png"}, {p_Repeat, "2"}}},
+        {{{p_Scene, numbered}, {p_Range, "1-2"}, {p_ImageOutput, "/i.png"}}},
+        {{{p_Scene, numbered}, {p_Range, "1-2"}, {p_ImageOutput, "/i.png"}}, k_SameFile, "Fry"},
+        {{{p_Scene, "/s.mxs"}, {p_Range, "1-2"}, {p_ImageOutput, "/i.png"}}, k_SameFile},
         {{{p_Scene, "/s.mxs"}, {p_Range, "1-2"}, {p_ImageOutput, "/$(Frame).png"}}},
         {{{p_Scene, "/s.mxs"}, {p_Range, "1-2"}, {p_ImageOutput, "/$(Frame).png"}, {p_Repeat, "2"}},
          k_SameFile},

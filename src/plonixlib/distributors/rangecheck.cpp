@@ -6,6 +6,7 @@
 #include <plonix/jobfactory.h>
 #include <plonix/mergenames.h>
 #include <plonix/parameter.h>
+#include <plonix/product.h>
 #include <plonix/rendernames.h>
 #include <plonix/repeatmergedistributor.h>
 #include <plonix/slicedistributor.h>
@@ -38,6 +39,13 @@ bool LacksSlices(const Job& job)
     return slices && slices->Slices() < 1;
 }
 
+/// Maxwell adds the number of a scene to the name of its image.
+bool AddsSceneNumber(const Job& job)
+{
+    const auto product = JobFactory::GetProduct(job.Type());
+    return product && product->Class() == "Maxwell";
+}
+
 /// What a frame's units read and write, as far as their names can depend on the frame.
 struct FrameFiles {
     String scene;
@@ -59,7 +67,7 @@ FrameFiles FilesOf(const Job& job, int frame)
     result = expand(p_Output, job.GetParameterString(p_Output));
     const String image = expand(p_ImageOutput, job.GetParameterString(p_ImageOutput));
     if (result.Empty() && job.GetParameterString(p_Repeat).Int() <= 1)
-        result = image;
+        result = AddsSceneNumber(job) ? files.scene + image : image;
     if (result.Empty())
         result = files.scene;
 

@@ -244,7 +244,8 @@ constexpr ParameterRow k_MaxwellOutputRows[] = {
      .type = Parameter::File,
      .flags = Parameter::JobParameter,
      .help = "The full path and name of the final image, in any format that the renderer writes. "
-             "If the job has a range, the name needs the frame, such as $(Frame.Pad:4).",
+             "The renderer adds the number of each scene. The frames of a single scene need their "
+             "number in the name, such as $(Frame.Pad:4).",
      .settings = {{Setting::Prompt, "Specify the path and filename of the rendered image file"}}},
 };
 
