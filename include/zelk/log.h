@@ -39,9 +39,10 @@ public:
     void DoLog(LogLevel level, const String& text);
 
     /// Switches to `file`, starting it with a header and the lines kept in memory. An existing file
-    /// of that name is first renamed with the suffix "_old", unless another log has it open: then
-    /// both append to it. Passing the current file always rotates it. `eraseOld` deletes the log's
-    /// previous file. An empty path closes the current file and deletes nothing.
+    /// of that name is first renamed with the suffix "_old", unless another log has it open or it
+    /// cannot be renamed: then the log is appended to it. Passing the current file always rotates it.
+    /// `eraseOld` deletes the log's previous file. An empty path closes the current file and deletes
+    /// nothing.
     ///
     /// Throws a FileException, and keeps the current file, if the new one cannot be opened.
     void SetFile(const Path& file, LogLevel level = LogLevel::Unchanged, bool eraseOld = false);

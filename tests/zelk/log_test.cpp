@@ -107,7 +107,7 @@ TEST_F(LogTest, StartsAFileWithAHeaderAndTheKeptLines)
 
     struct stat file;
     stat(InFolder("a.log").c_str(), &file);
-    EXPECT_EQ(file.st_mode & 0777, 0644U);
+    EXPECT_EQ(file.st_mode & 0777, 0666U);
 }
 
 TEST_F(LogTest, RotatesAnExistingFile)
@@ -130,6 +130,25 @@ TEST_F(LogTest, RotatesAnExistingFile)
     log.SetFile(Path(), LogLevel::Unchanged, true);
     EXPECT_EQ(log.Filename(), "");
     EXPECT_TRUE(File::Exists(InFolder("b.log")));
+}
+
+TEST_F(LogTest, ContinuesAnotherUsersFile)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can switch users";
+    constexpr uid_t nobody = 65534;
+    std::filesystem::permissions(test::Folder(), std::filesystem::perms(0711));
+    Log(InFolder("a.log"), LogLevel::Info, false).DoLog(LogLevel::Info, "first run");
+
+    ASSERT_EQ(seteuid(nobody), 0);
+    Log log(InFolder("a.log"), LogLevel::Info, false);
+    const std::string continued = test::Logged(log);
+    log.SetFile(InFolder("a.log"));
+    ASSERT_EQ(seteuid(0), 0);
+
+    EXPECT_THAT(continued, HasSubstr("first run"));
+    EXPECT_THAT(test::Logged(log), Not(HasSubstr("first run")));
+    EXPECT_THAT(ReadLog(InFolder("a_old.log")), HasSubstr("first run"));
 }
 
 TEST_F(LogTest, SurvivesTheDeletionOfItsDirectory)

@@ -8,21 +8,21 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "system/systemfile.h"
+
 namespace zelk {
 namespace {
 
-constexpr mode_t k_LogMode = 0644; // readable by all users
-constexpr mode_t k_SharedMode = 0666;
-
-/// Opens a file for appending. A new file gets exactly `mode`, regardless of the umask.
-_AutoHandle OpenLogFile(const String& systemName, int flags, mode_t mode = k_LogMode)
+/// Opens a file for appending. A new file is writable by all users, regardless of the umask.
+_AutoHandle OpenLogFile(const String& systemName, int flags = 0)
 {
     constexpr int k_Flags = O_WRONLY | O_APPEND | O_CLOEXEC;
+    constexpr mode_t k_Mode = 0666;
 
-    _AutoHandle created(open(systemName.c_str(), k_Flags | O_CREAT | O_EXCL, mode));
+    _AutoHandle created(open(systemName.c_str(), k_Flags | O_CREAT | O_EXCL, k_Mode));
     if (!created)
         return _AutoHandle(errno == EEXIST ? open(systemName.c_str(), k_Flags | flags) : -1);
-    fchmod(created.Get(), mode);
+    fchmod(created.Get(), k_Mode);
     return created;
 }
 
@@ -65,16 +65,27 @@ bool WriteAll(const _AutoHandle& file, std::string_view text)
     return true;
 }
 
+/// Rotates a file that cannot be renamed, such as another user's in a sticky directory. Lines that
+/// another program writes meanwhile can be lost.
+void MoveText(const String& from, const String& to)
+{
+    const _AutoHandle copy = OpenLogFile(to, O_TRUNC);
+    if (copy && WriteAll(copy, ReadSystemFile(from.c_str())))
+        OpenLogFile(from, O_TRUNC);
+}
+
 }
 
 bool LogFile::Begin(const Path& name, std::string_view beginning)
 {
     const String systemName = name.SystemName();
-    const bool append = IsSpecialFile(systemName) || (name != m_Name && IsInUse(systemName));
-    if (!append)
-        rename(systemName.c_str(), OldCopy(name).SystemName().c_str());
+    const String oldCopy = OldCopy(name).SystemName();
+    const bool isCurrent = name == m_Name;
+    const bool append = IsSpecialFile(systemName) || (!isCurrent && IsInUse(systemName));
+    if (!append && rename(systemName.c_str(), oldCopy.c_str()) != 0 && errno != ENOENT && isCurrent)
+        MoveText(systemName, oldCopy);
 
-    _AutoHandle file = OpenLogFile(systemName, append ? 0 : O_TRUNC);
+    _AutoHandle file = OpenLogFile(systemName);
     if (!file)
         return false;
     MarkInUse(file);
@@ -114,7 +125,7 @@ void LogFile::Reopen()
     const std::filesystem::path name(m_SystemName.c_str());
     std::filesystem::create_directories(name.parent_path(), ignored);
 
-    if (_AutoHandle file = OpenLogFile(m_SystemName, 0)) {
+    if (_AutoHandle file = OpenLogFile(m_SystemName)) {
         MarkInUse(file);
         m_File = std::move(file);
     }
@@ -146,7 +157,7 @@ bool LogFile::Replace(const Path& name, String text)
 
 bool LogFile::Add(const Path& name, std::string_view text)
 {
-    const _AutoHandle file = OpenLogFile(name.SystemName(), 0, k_SharedMode);
+    const _AutoHandle file = OpenLogFile(name.SystemName());
     return file && WriteAll(file, text);
 }
 

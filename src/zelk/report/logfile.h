@@ -6,6 +6,8 @@
 namespace zelk {
 
 /// The file behind a Log. Write errors are not thrown, because throwing would log. Not thread-safe.
+///
+/// All users can write to new files, so that programs of several users can share a log.
 class LogFile {
 public:
     /// Empty when there is no file.
@@ -13,7 +15,8 @@ public:
 
     /// Switches to the file `name` and writes `beginning`. An existing file is renamed to its
     /// "_old" copy, unless it is not the current file and another LogFile, in any process, has it
-    /// open. Returns false, with errno set, and keeps the current file on failure.
+    /// open. A file that cannot be renamed is continued, or copied and emptied if it is the current
+    /// one. Returns false, with errno set, and keeps the current file on failure.
     bool Begin(const Path& name, std::string_view beginning);
     void Append(std::string_view lines);
     void End();
@@ -29,7 +32,6 @@ public:
 
     /// Overwrites the file, converting line endings to CR LF.
     static bool Replace(const Path& name, String text);
-    /// Appends to the file. A new file is writable by all users.
     static bool Add(const Path& name, std::string_view text);
 
 private:

@@ -4,7 +4,7 @@
 
 namespace zelk {
 
-/// Returns the contents of a file in /proc or /sys, or an empty string if it cannot be read.
+/// Returns the contents of a file, such as one in /proc, or an empty string if it cannot be read.
 String ReadSystemFile(const char* path);
 
 /// Finds the line that starts with `name` and returns the rest of it, trimmed.
