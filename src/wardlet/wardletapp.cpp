@@ -24,7 +24,7 @@ String FormatMasterInfo(const MasterInfoMsg& info)
         {"Master ID", info.m_ID.ToString()},
         {"Master Name", info.m_MachineName},
         {"Master Version", VER_STRING(info.m_Version)},
-        {"Master Released", info.m_ReleaseDate.Format("%Y-%m-%d")},
+        {"Master Released", info.m_ReleaseDate.Format("%Y-%m-%d", /*toLocal=*/false)},
         {"Master Started", info.m_StartTime.Format(k_DefaultDateTime)},
         {"Default Idle Timeout", SFormat("%u minutes", info.m_IdleTimeout)},
         {"Message", info.m_Message},

@@ -82,6 +82,12 @@ TEST(ProgramTest, AnswersQueriesAndExits)
     }
 }
 
+TEST(ProgramTest, PrintsTheSameReleaseDateInEveryTimeZone)
+{
+    for (const char* zone : {"TZ=UTC", "TZ=XXX-14", "TZ=XXX+12"})
+        EXPECT_EQ(Sample({"--release-date"}, {"env", zone}).Line(), "2026-12-26") << zone;
+}
+
 TEST(ProgramTest, ExitCodeReflectsTheFailure)
 {
     struct Case {

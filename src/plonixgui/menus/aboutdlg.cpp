@@ -39,8 +39,9 @@ AboutDlg::AboutDlg(wxWindow* parent)
     heading->Add(NewStatic(_("Plonix GUI"), /*bold=*/true, /*italic=*/true, /*sizeChange=*/6),
                  wxSizerFlags().Centre().Border(wxALL, 10));
     heading->Add(NewStatic(ToWx(VER_STRING(k_PlonixVersion))), wxSizerFlags().Centre());
-    heading->Add(NewStatic(ToWx("Released " + k_ReleaseDate.Format(k_DateFormat))),
-                 wxSizerFlags().Centre());
+    heading->Add(
+        NewStatic(ToWx("Released " + k_ReleaseDate.Format(k_DateFormat, /*toLocal=*/false))),
+        wxSizerFlags().Centre());
     heading->SetMinSize(280, -1); // for the dialog's title
     sizer->Add(heading, row);
     sizer->Add(NewLine(), row);
@@ -74,7 +75,8 @@ void AboutDlg::AddMaster(wxSizer& sizer)
         grid->Add(NewStatic(value));
     };
     add(_("Version:"), ToWx(VER_STRING(Messenger::MasterVersion())));
-    add(_("Released:"), ToWx(Messenger::MasterReleaseDate().Format(k_DateFormat)));
+    add(_("Released:"),
+        ToWx(Messenger::MasterReleaseDate().Format(k_DateFormat, /*toLocal=*/false)));
     add(_("Port:"), wxString::Format("%u", Messenger::MasterPort()));
     add(_("Online:"), TimeSince(Messenger::MasterStartTime()));
     add(_("Connected:"), TimeSince(Messenger::ConnectedTime()));
