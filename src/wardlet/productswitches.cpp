@@ -95,7 +95,7 @@ void ReportProductError(const char* prefix, const String& error, WardletRequests
 {
     if (error.Empty())
         return;
-    requests.productSwitchFailed = true;
+    requests.failed = true;
     LogError(prefix + error);
     PrintLine(prefix + error);
 }

@@ -25,10 +25,10 @@ bool SetRestriction(SwitchArguments& arguments, WardletRequests& requests, bool 
     return true;
 }
 
-/// Reports an error after which nothing is changed.
+/// Reports an error that also sets the exit code.
 bool RefuseUserLimit(WardletRequests& requests, const String& error)
 {
-    requests.userLimitRefused = true;
+    requests.failed = true;
     return RefuseSwitch(error);
 }
 

@@ -39,7 +39,7 @@ SwitchHandler AddOption, AddTypeOption, AddLimit, AddRestriction, RemoveRestrict
 // copyfile.cpp
 SwitchHandler AddFile;
 
-// productswitches.cpp. These return true even if they fail, and set `productSwitchFailed` instead.
+// productswitches.cpp. These return true even if they fail, and set `failed` instead.
 SwitchHandler PrepareExport, PrepareImport, PrepareRemove;
 
 }

@@ -161,7 +161,7 @@ bool ParseCommandLine(std::span<const String> words, WardletRequests& requests)
         LogSystem(row->logLine);
         anyUsed |= row->handler(arguments, requests);
     }
-    return anyUsed && !requests.userLimitRefused;
+    return anyUsed;
 }
 
 String WardletUsage()

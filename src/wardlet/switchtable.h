@@ -7,7 +7,7 @@
 namespace plonix {
 
 /// Runs the handler of each switch among `words`, and skips the other words. Returns true if at
-/// least one switch could be used, and no user's limit was refused.
+/// least one switch could be used.
 [[nodiscard]] bool ParseCommandLine(std::span<const String> words, WardletRequests& requests);
 
 String WardletUsage();

@@ -94,7 +94,7 @@ void WardletApp::ProcessCommandLine()
         return Print(WardletUsage());
     }
 
-    if (m_Requests.productSwitchFailed)
+    if (m_Requests.failed)
         Fail(k_ExitFailure);
     if (m_Requests.showInfo)
         Print(FormatMasterInfo(*info));

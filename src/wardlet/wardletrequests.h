@@ -28,8 +28,7 @@ struct WardletRequests {
     bool reboot = false;
     bool shutdown = false;
 
-    bool productSwitchFailed = false;
-    bool userLimitRefused = false;
+    bool failed = false; ///< Sets the exit code; the requests are sent nevertheless.
 };
 
 }

@@ -117,8 +117,9 @@ TEST_F(WardletTool, EditsUserLimits)
          "bob", "2"});
     ASSERT_TRUE(Prints({"-GetUserLimits"}, jimbob + "User: 'bob' with a worker limit of '2'\n\n"));
     Run({"-RemoveUserLimit", "bob"});
-    Run({"-SetUserLimit", "bob", "1", "-SetUserLimit", "jimbob", "abc"}, 1);
     EXPECT_TRUE(Prints({"-GetUserLimits"}, jimbob + "\n"));
+    Run({"-SetUserLimit", "bob", "1", "-SetUserLimit", "jimbob", "abc"}, 1);
+    EXPECT_TRUE(Prints({"-GetUserLimits"}, jimbob + "User: 'bob' with a worker limit of '1'\n\n"));
 }
 
 TEST_F(WardletTool, EditsPathTranslations)

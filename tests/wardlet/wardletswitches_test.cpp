@@ -95,13 +95,13 @@ TEST_F(WardletSwitches, ReportBadSettingsOnStandardError)
         {{"-RemoveRestriction", ""}, "Cannot remove empty restriction name"},
         {{"-SetUserLimit", "", "1"}, "Cannot set limits for empty Creator user names"},
         {{"-SetUserLimit", "", "-1"}, "Cannot set limits without a valid (positive) limit value"},
-        {{"-Info", "-SetUserLimit", "alice", "abc"},
+        {{"-SetUserLimit", "alice", "abc"},
          "Cannot set limits without a valid (positive) limit value"},
         {{"-SetUserLimit", "a;b", "1"}, badName},
         {{"-SetUserLimit", "a=b", "1"}, badName},
         {{"-SetUserLimit", "a\"b", "1"}, badName},
         {{"-RemoveUserLimit", ""}, "Cannot remove limits for empty Creator user names"},
-        {{"-RemoveUserLimit", "-SetUserLimit", "x", "3", "-Info"},
+        {{"-RemoveUserLimit", "-SetUserLimit", "x", "3"},
          "Cannot remove limits for '-SetUserLimit', because no Creator user name begins with '-'"},
         {{"-PathTranslation", "A", "B"}, "Not enough roots supplied to add a path translation"},
         {{"-RemovePathTranslation"}, "No root supplied to remove"},
@@ -138,7 +138,7 @@ TEST_F(WardletSwitches, ReportBadProductSwitchesOnStandardOutput)
         {{"-RemoveProduct", "X"}, "Product not installed: X\n"},
     };
     for (const auto& [words, output] : cases) {
-        EXPECT_TRUE(Parse(words) && m_Requests.productSwitchFailed) << output.c_str();
+        EXPECT_TRUE(Parse(words) && m_Requests.failed) << output.c_str();
         EXPECT_THAT(m_Output, testing::StartsWith(output));
         EXPECT_THAT(m_Requests.productMessages, IsEmpty());
     }
