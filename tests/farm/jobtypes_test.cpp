@@ -401,7 +401,7 @@ TEST_F(Download, FetchesAFileThatAnotherWorkerShares)
     EXPECT_TRUE(owner.WaitForLog("Serving '" + m_Source));
 }
 
-TEST_F(Download, WithoutATargetStaysInTheTemporaryDirectory)
+TEST_F(Download, WithoutATargetStaysInIncoming)
 {
     const UID job = Submit({
         .name = "",
@@ -414,7 +414,7 @@ TEST_F(Download, WithoutATargetStaysInTheTemporaryDirectory)
     std::vector<std::string> kept;
     using Entries = std::filesystem::recursive_directory_iterator;
     for (const auto& entry : Entries(m_Worker.Directory().c_str())) {
-        if (entry.path().native().ends_with("_image.exr"))
+        if (entry.path().parent_path().filename() == "incoming")
             kept.push_back(Content(entry.path()));
     }
     EXPECT_EQ(kept, std::vector{m_Content});

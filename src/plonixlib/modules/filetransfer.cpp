@@ -230,7 +230,8 @@ int FileTransferJob::DownloadAndCopy(const UID& server)
 
     const Path name = received.remotePath.Dequote().Leaf();
     if (Expanded(p_Target).Empty())
-        File::Move(received.localFile, File::GetTempDir() / (ID().ToString() + "_" + name));
+        File::Move(received.localFile,
+                   received.localFile.Branch() / (ID().ToString() + "_" + name));
     else
         Transfer(FileOperation::Copy, received.localFile, name);
     return JobStatus::Complete;
