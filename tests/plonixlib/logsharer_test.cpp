@@ -21,6 +21,12 @@ TEST(LogSharer, SharesAUnitsOutputUntilItsJobIsDeleted)
         Application::GetLogDir() / "WorkLogs" / unit.job->ID().ToString() / "Unit.log";
     EXPECT_EQ(unit.reports.Last(p_OutputLogFile), file.c_str());
 
+    const auto directory = std::filesystem::path(file.c_str()).parent_path();
+    for (const auto& shared : {directory, directory.parent_path()}) {
+        EXPECT_EQ(std::filesystem::status(shared).permissions(), std::filesystem::perms(01777))
+            << "Workers of other users could not save their output";
+    }
+
     const UID share(String(unit.reports.Last(p_Note)).RightFirst("Served Log: "));
     const auto deleteJob = [](const UID& id) {
         const auto message = DeleteJobMsg::Create();

@@ -22,9 +22,14 @@ constexpr std::chrono::seconds k_CaptureIdleLimit(15);
 Path CaptureDirectory(const Job& unit)
 {
     const Path configured = unit.GetParameterOrOption(p_OutputPath);
-    if (configured.Empty())
-        return Application::GetLogDir() / "WorkLogs" / unit.Parent().ToString();
-    return configured.Dequote().MakeSafe(/*keepRoot=*/true, "_");
+    if (!configured.Empty())
+        return configured.Dequote().MakeSafe(/*keepRoot=*/true, "_");
+
+    // Workers of several users can share the log directory.
+    constexpr int k_SharedDirectoryMode = 01777;
+    const Path directory = Application::GetLogDir() / "WorkLogs" / unit.Parent().ToString();
+    directory.MakeDir(k_SharedDirectoryMode);
+    return directory;
 }
 
 /// Cuts UTF-8 between two characters.
