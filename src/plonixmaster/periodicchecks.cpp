@@ -105,20 +105,25 @@ bool WasNeverBooked(const Farm& farm, const WorkInfo& info, TimePoint now)
     return !engine || (engine->Online() && !engine->GetRunningWork().contains(info.unit->ID()));
 }
 
-/// While a unit that was stopped runs again, it and the others may take four times as long as it
-/// did, because it can be the first of many that need more time. While it waits, for example behind
-/// an urgent job, that does not count: units that hang together would stay hung. But a unit that was
-/// stopped twice waits for all others of its job, and these may need as much time.
-Time TimeForRetries(const vector<WorkInfo>& units, const TryStatistics& tries)
+/// Stops the unit if it takes too long for its job.
+void CheckForOvertime(Farm& farm, const Job& job, const WorkInfo& info, TimePoint now)
 {
-    Time longest = tries.deferredStop;
-    for (const WorkInfo& info : units)
-        longest = std::max(longest, tries.LongestStop(info.unit->Name()));
-    return Time(longest.TotalMilliseconds() * 4);
-}
+    const float ratio = job.OvertimeKill();
+    const Time average = farm.jobs.Histories().GetAverageWorkTime(info.job);
+    if (!(ratio > 0) || average <= Time() || !info.started)
+        return;
 
-void StopOvertimeUnit(Farm& farm, const WorkInfo& info, const String& warning)
-{
+    // Frames after a black beginning can need any multiple of the average, and would never end.
+    const Time stopped = farm.jobs.Histories().GetLongestStop(info.job, info.unit->Name());
+    const Time limit = std::max(Time(average.TotalMilliseconds() / 1000.0 * ratio),
+                                Time(stopped.TotalMilliseconds() * 4));
+    const Time elapsed = now - *info.started;
+    if (elapsed <= limit || !farm.work.MarkOvertime(info.unit->ID()))
+        return;
+
+    const String warning = "Work '" + info.name + "' has gone overtime (elapsed "
+        + elapsed.FormatSpan() + ", limit " + limit.FormatSpan() + ", average "
+        + average.FormatSpan() + SFormat(", kill ratio %g)", ratio);
     LogWarning(warning);
     Attempt("set the error of Work", *info.unit, [&] {
         WorkParameterChanged(farm, info.unit->ID(), p_LastError, warning);
@@ -127,38 +132,6 @@ void StopOvertimeUnit(Farm& farm, const WorkInfo& info, const String& warning)
             "Increase the Job's overtime kill ratio or set it to 0 to skip this test");
     });
     StopUnit(farm, info.unit->ID(), JobStatus::TimedOut, k_OvertimeCheck);
-}
-
-/// Stops the job's units that take too long, but only one at a time: they can all be frames that need
-/// more time than the earlier ones. Those that still run when it has run again and completed hang.
-void CheckForOvertime(Farm& farm, const Job& job, const vector<WorkInfo>& units, TimePoint now)
-{
-    const float ratio = job.OvertimeKill();
-    const TryStatistics tries = farm.jobs.Histories().GetTryStatistics(job.ID());
-    if (!(ratio > 0) || !tries.longest)
-        return;
-
-    const Time timeForRetries = TimeForRetries(units, tries);
-    for (const WorkInfo& info : units) {
-        if (!info.started)
-            continue;
-
-        // The last packet of a range can be one frame, and end long before the others.
-        const double seconds = tries.longest.TotalMilliseconds() / 1000.0 * ratio
-            * tries.RelativeLength(info.unit->Name());
-        const Time limit = std::max(Time(seconds), timeForRetries);
-        const Time elapsed = now - *info.started;
-        if (elapsed <= limit || !farm.work.MarkOvertime(info.unit->ID()))
-            continue;
-
-        StopOvertimeUnit(farm, info,
-                         "Work '" + info.name + "' has gone overtime (elapsed "
-                             + elapsed.FormatSpan() + ", limit " + limit.FormatSpan()
-                             + ", longest finished " + tries.longest.FormatSpan()
-                             + SFormat(", kill ratio %g)", ratio));
-        if (*info.started >= tries.latestRetry)
-            return;
-    }
 }
 
 bool MaySleep(const ClientEngine& engine)
@@ -289,23 +262,13 @@ void PeriodicChecks::CheckOvertimeUnits(TimePoint now)
     if (!m_OvertimeInterval.HasPassed(now))
         return;
 
-    map<UID, vector<WorkInfo>> unitsByJob;
     for (const WorkInfo& info : m_Farm.work.GetAll()) {
         if (WasNeverBooked(m_Farm, info, now))
             TakeBackUnstartedWork(m_Farm, info.unit->ID());
-        else
-            unitsByJob[info.job].push_back(info);
-    }
-
-    for (const auto& [id, units] : unitsByJob) {
-        if (const auto job = m_Farm.jobs.FindPublished(id)) {
-            CheckForOvertime(m_Farm, *job, units, now);
-            continue;
-        }
-        for (const WorkInfo& info : units) {
-            if (!m_Farm.work.IsEnding(info.unit->ID()))
-                StopUnit(m_Farm, info.unit->ID(), JobStatus::Orphaned, k_OvertimeCheck);
-        }
+        else if (const auto job = m_Farm.jobs.FindPublished(info.job))
+            CheckForOvertime(m_Farm, *job, info, now);
+        else if (!m_Farm.work.IsEnding(info.unit->ID()))
+            StopUnit(m_Farm, info.unit->ID(), JobStatus::Orphaned, k_OvertimeCheck);
     }
 }
 

@@ -511,30 +511,23 @@ TEST_F(Overtime, TheTimeOfAUnitIsLimitedByOtherTriesOfItsJob)
     using namespace JobStatus;
     const struct {
         const char* what;
-        String range;
         vector<std::tuple<String, int, Time>> tries; // without a name: of the running unit
         Duration limit;
     } k_Cases[] = {
-        {"the longest try counts", "1", {{"2", Complete, 1s}, {"3", Complete, 1h}}, 2h},
-        {"a canceled try does not", "1", {{"2", Complete, 1h}, {"3", PermanentlyCanceled, 9h}}, 2h},
-        {"it had fewer frames", "1-50", {{"51", Complete, 1h}}, 100h},
-        {"it had more frames", "1-50", {{"51-150", Complete, 1h}}, 2h},
-        {"a stopped unit runs again", "1", {{"2", Complete, 1h}, {"", TimedOut, 3h}}, 12h},
-        {"in another packet", "1-50", {{"51-99", Complete, 1h}, {"41-60", TimedOut, 3h}}, 12h},
-        {"a stopped unit waits", "1", {{"2", Complete, 1h}, {"3", TimedOut, 3h}}, 2h},
-        {"one was stopped again, and waits for the others",
-         "1",
-         {{"2", Complete, 1h}, {"3", TimedOut, 3h}, {"3", TimedOut, 12h}},
-         48h},
-        {"one of these has completed",
-         "1",
-         {{"3", TimedOut, 3h}, {"3", TimedOut, 12h}, {"2", Complete, 1h}},
-         2h},
+        {"the average counts", {{"2", Complete, 1h}, {"3", Complete, 3h}}, 4h},
+        {"a canceled try does not", {{"2", Complete, 1h}, {"3", PermanentlyCanceled, 9h}}, 2h},
+        {"it was stopped before", {{"51", Complete, 1h}, {"", TimedOut, 3h}}, 12h},
+        {"the longest of these tries counts",
+         {{"51", Complete, 1h}, {"", TimedOut, 3h}, {"", TimedOut, 2h}},
+         12h},
+        {"in another packet", {{"51", Complete, 1h}, {"41-60", TimedOut, 3h}}, 12h},
+        {"others were stopped", {{"51", Complete, 1h}, {"52-99", TimedOut, 3h}}, 2h},
+        {"the average has grown since", {{"", TimedOut, 1h}, {"51", Complete, 9h}}, 18h},
     };
-    for (const auto& [what, range, tries, limit] : k_Cases) {
+    for (const auto& [what, tries, limit] : k_Cases) {
         SCOPED_TRACE(what);
         const UID job =
-            Submit(NewSequenceJob(range, {{p_PacketSize, "50"}, {p_OvertimeKill, "2"}}));
+            Submit(NewSequenceJob("1-50", {{p_PacketSize, "50"}, {p_OvertimeKill, "2"}}));
         const Unit unit = RunUnit(engine);
         for (const auto& [name, status, runTime] : tries)
             AddTry(job, name.Empty() ? unit->Name() : name, status, runTime);
@@ -547,54 +540,34 @@ TEST_F(Overtime, TheTimeOfAUnitIsLimitedByOtherTriesOfItsJob)
     }
 }
 
-TEST_F(Overtime, TheNumberOfAnEngineIsNotALength)
+TEST_F(Overtime, TheNumberOfAnEngineIsNotAFrame)
 {
     engine.Disconnect();
     RemoteEngine numbered(farm, "render-50");
     numbered.Connect();
     const auto everywhere = NewPerEngineJob();
     everywhere->SetOvertimeKill(2);
-    AddTry(Submit(everywhere), "Everywhere on render-7", JobStatus::Complete, 1h);
+    const UID job = Submit(everywhere);
+    AddTry(job, "Everywhere on render-7", JobStatus::Complete, 1h);
+    AddTry(job, "Everywhere on render-60", JobStatus::TimedOut, 3h);
     RunUnit(numbered);
 
     RunChecksAfter(2h + 1min);
     EXPECT_THAT(numbered.TakeStops(), ElementsAre(JobStatus::TimedOut));
 }
 
-TEST_F(Overtime, StopsOneUnitOfAJobAtATimeUntilOneHasRunAgain)
+TEST_F(Overtime, AllUnitsThatTakeTooLongAreStopped)
 {
-    using namespace JobStatus;
-    const struct {
-        const char* what;
-        vector<std::tuple<String, int, Time>> tries; // while the units run
-        vector<size_t> stops;
-    } k_Cases[] = {
-        {"none was stopped", {}, {1, 1, 0}},
-        {"it has not completed", {{"4", TimedOut, 1min}, {"5", Complete, 0s}}, {1, 1, 0}},
-        {"it had completed before", {{"3", TimedOut, 1min}}, {1, 1, 0}},
-        {"it began before these", {{"4", TimedOut, 1min}, {"4", Complete, 1min}}, {1, 1, 0}},
-        {"it began later", {{"4", TimedOut, 1min}, {"4", Complete, 0s}}, {2, 0}},
-        {"in other packets", {{"4-5", TimedOut, 1min}, {"5-6", Complete, 0s}}, {2, 0}},
-    };
+    const UID job = Submit(NewSequenceJob("1-2", {{p_OvertimeKill, "2"}}));
+    AddTry(job, "3", JobStatus::Complete, 1min);
     RemoteEngine other(farm, "Other");
     other.Connect();
-    for (const auto& [what, tries, stops] : k_Cases) {
-        SCOPED_TRACE(what);
-        const UID job = Submit(NewSequenceJob("1-2", {{p_OvertimeKill, "2"}}));
-        AddTry(job, "3", Complete, 1min);
-        const Unit first = RunUnit(engine);
-        const Unit second = other.Take<StartWorkMsg>().at(0)->m_Work;
-        other.Start(second);
-        for (const auto& [name, status, runTime] : tries)
-            AddTry(job, name, status, runTime);
+    RunUnit(engine);
+    other.Start(other.Take<StartWorkMsg>().at(0)->m_Work);
 
-        for (const size_t count : stops) {
-            RunChecksAfter(1h);
-            EXPECT_EQ(engine.TakeStops().size() + other.TakeStops().size(), count);
-        }
-        engine.Finish(first);
-        other.Finish(second);
-    }
+    RunChecksAfter(1h);
+    EXPECT_THAT(engine.TakeStops(), ElementsAre(JobStatus::TimedOut));
+    EXPECT_THAT(other.TakeStops(), ElementsAre(JobStatus::TimedOut));
 }
 
 TEST_F(Overtime, AFrameThatIsStoppedTwiceComesAfterTheOthers)
@@ -682,7 +655,7 @@ TEST_F(Housekeeping, OvertimeIsMeasuredWithoutTheClock)
     histories.PushHistoryElement(*unit, engine.ID(),
                                  {JobStatus::InProgress, Time::CurrentTime() - 24h});
     engine.Finish(unit);
-    EXPECT_LT(histories.GetTryStatistics(job).longest, Time(1h));
+    EXPECT_LT(histories.GetAverageWorkTime(job), Time(1h));
 }
 
 TEST_F(Housekeeping, FinishedJobsAreDeletedAfterTheirPeriod)

@@ -51,15 +51,15 @@ TEST_F(HistoryMapTest, RunTimesDoNotDependOnCorrectionsOfTheClock)
     PruneIn(10min);
     Histories().PushHistoryElement(*unit, engine.ID(), {Complete, recordTime + 24h}, Time(99s));
     Histories().Flush();
-    EXPECT_EQ(Histories().GetTryStatistics(job).longest, Time(99s));
+    EXPECT_EQ(Histories().GetAverageWorkTime(job), Time(99s));
 
     PruneIn(20min);
     EXPECT_THAT(RecordsOf(job), ElementsAre(InProgress, Complete));
-    EXPECT_EQ(Histories().GetTryStatistics(job).longest, Time(99s)) << "after it was loaded again";
+    EXPECT_EQ(Histories().GetAverageWorkTime(job), Time(99s)) << "after it was loaded again";
 
     farm.Restart();
     EXPECT_THAT(RecordsOf(job), ElementsAre(InProgress, Complete));
-    EXPECT_EQ(Histories().GetTryStatistics(job).longest, Time(24h)) << "only the records are left";
+    EXPECT_EQ(Histories().GetAverageWorkTime(job), Time(24h)) << "only the records are left";
 }
 
 TEST_F(HistoryMapTest, PrunesOnlyIdleHistoriesAndReloadsThemOnDemand)

@@ -252,9 +252,9 @@ constexpr ParameterRow k_StandardJobRows[] = {
      .type = Parameter::Float,
      .flags = k_Advanced,
      .defaultValue = "15",
-     .help = "If a worker takes this many times longer than any finished work from this Job, have "
-             "Plonix time it out and retry it with more time. Set this to 0 to disable this check. "
-             "Floating point numbers are allowed",
+     .help = "If a worker goes this many times over the average time for work from this Job, have "
+             "Plonix time it out and retry it. Set this to 0 to disable this check. Floating "
+             "point numbers are allowed",
      .choices = {{"0", "Disabled"}}},
 };
 

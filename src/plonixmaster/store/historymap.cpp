@@ -368,15 +368,15 @@ uint64 HistoryMap::GetFinishedWorkCount(const UID& job)
 Time HistoryMap::GetAverageWorkTime(const UID& job) const
 {
     Time average;
-    With(job, [&](const State& state) { average = state.history->AverageWorkTime(); });
+    With(job, [&](const State& state) { average = state.tries.Average(); });
     return average;
 }
 
-TryStatistics HistoryMap::GetTryStatistics(const UID& job) const
+Time HistoryMap::GetLongestStop(const UID& job, const String& unitName) const
 {
-    TryStatistics tries;
-    With(job, [&](const State& state) { tries = state.tries; });
-    return tries;
+    Time longest;
+    With(job, [&](const State& state) { longest = state.tries.LongestStop(unitName); });
+    return longest;
 }
 
 HistoryMap::PendingLoad* HistoryMap::EnsureLoaded(const UID& job, State& state)
@@ -419,7 +419,7 @@ void HistoryMap::Load(const Job& job, const std::shared_ptr<PendingLoad>& load)
         if (state.load != load)
             return;
 
-        if (!state.tries.longest)
+        if (!state.tries.Average())
             state.tries = TryStatistics(history);
         for (const HistoryRecord& record : load->laterRecords)
             record.AppendTo(history, job, state.tries);

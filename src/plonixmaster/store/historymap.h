@@ -30,7 +30,7 @@ public:
 
     /// Records an element, relays it to the mirrors and queues it for the file and for the watchers
     /// of the job. Triggers no event. If `runTime` is known for a unit that ends, the job's
-    /// TryStatistics do not depend on the recorded times, which change with the clock.
+    /// average does not depend on the recorded times, which change with the clock.
     void PushHistoryElement(const Job& unit, const UID& engine, const WorkHistoryElement& element,
                             std::optional<Time> runTime = std::nullopt);
     /// The same for a mirror, which may already have the element from a full update.
@@ -47,7 +47,8 @@ public:
     /// The number of units in the history; 0 while it is not in memory.
     uint64 GetFinishedWorkCount(const UID& job);
     Time GetAverageWorkTime(const UID& job) const;
-    TryStatistics GetTryStatistics(const UID& job) const;
+    /// See TryStatistics.
+    Time GetLongestStop(const UID& job, const String& unitName) const;
 
     /// Drops the records of idle histories. Does nothing if it ran less than 15 seconds ago.
     void Prune(TimePoint now, const std::function<bool(const UID& job)>& hasWorkOut);

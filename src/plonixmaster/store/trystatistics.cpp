@@ -1,6 +1,5 @@
 #include "store/trystatistics.h"
 
-#include <plonix/frameset.h>
 #include <plonix/jobhistory.h>
 #include <plonix/jobstatus.h>
 
@@ -20,53 +19,41 @@ bool Overlap(const FrameRange& a, const FrameRange& b)
     return std::max(a.first, b.first) <= std::min(a.last, b.last);
 }
 
-void AddRunTime(TryStatistics& tries, const String& unitName, int status, Time runTime)
-{
-    if (status == JobStatus::Complete) {
-        tries.longest = std::max(tries.longest, runTime);
-        tries.mostFrames = std::max(tries.mostFrames, FramesOf(unitName).Size());
-    } else if (status == JobStatus::TimedOut) {
-        Time& longestStopped = tries.timedOut[unitName];
-        longestStopped = std::max(longestStopped, runTime);
-    }
-}
-
 }
 
 TryStatistics::TryStatistics(const JobHistory& history)
 {
     for (const auto& [name, unit] : history) {
         for (const WorkRun& run : unit)
-            AddRunTime(*this, name, run.LastStatus(), run.RunTime());
+            Add(name, run.LastStatus(), run.RunTime());
     }
 }
 
 void TryStatistics::Add(const String& unitName, int status, Time runTime)
 {
     if (status == JobStatus::Complete) {
-        deferredStop = {};
-        if (LongestStop(unitName))
-            latestRetry = SteadyClock::now() - runTime.ToDuration();
-    } else if (status == JobStatus::TimedOut && LongestStop(unitName)) {
-        deferredStop = std::max(deferredStop, runTime);
+        m_Total += runTime;
+        ++m_Complete;
+    } else if (status == JobStatus::TimedOut) {
+        Stop& stop = m_Stops[unitName];
+        stop = {FramesOf(unitName), std::max(stop.longest, runTime)};
     }
-    AddRunTime(*this, unitName, status, runTime);
+}
+
+Time TryStatistics::Average() const
+{
+    return m_Complete ? Time(m_Total.TotalMilliseconds() / m_Complete) : Time();
 }
 
 Time TryStatistics::LongestStop(const String& unitName) const
 {
     const FrameRange frames = FramesOf(unitName);
     Time longest;
-    for (const auto& [name, runTime] : timedOut) {
-        if (name == unitName || Overlap(FramesOf(name), frames))
-            longest = std::max(longest, runTime);
+    for (const auto& [name, stop] : m_Stops) {
+        if (name == unitName || Overlap(stop.frames, frames))
+            longest = std::max(longest, stop.longest);
     }
     return longest;
-}
-
-double TryStatistics::RelativeLength(const String& unitName) const
-{
-    return std::max(1.0, static_cast<double>(FramesOf(unitName).Size()) / mostFrames);
 }
 
 }
