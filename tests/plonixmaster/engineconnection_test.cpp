@@ -521,7 +521,8 @@ TEST_F(Overtime, TheTimeOfAUnitIsLimitedByOtherTriesOfItsJob)
          {{"51", Complete, 1h}, {"", TimedOut, 3h}, {"", TimedOut, 2h}},
          12h},
         {"in another packet", {{"51", Complete, 1h}, {"41-60", TimedOut, 3h}}, 12h},
-        {"others were stopped", {{"51", Complete, 1h}, {"52-99", TimedOut, 3h}}, 2h},
+        {"others were stopped", {{"52-99", TimedOut, 3h}, {"51", Complete, 1h}}, 2h},
+        {"none has completed since", {{"51", Complete, 1h}, {"52-99", TimedOut, 3h}}, 12h},
         {"the average has grown since", {{"", TimedOut, 1h}, {"51", Complete, 9h}}, 18h},
     };
     for (const auto& [what, tries, limit] : k_Cases) {
@@ -548,8 +549,8 @@ TEST_F(Overtime, TheNumberOfAnEngineIsNotAFrame)
     const auto everywhere = NewPerEngineJob();
     everywhere->SetOvertimeKill(2);
     const UID job = Submit(everywhere);
-    AddTry(job, "Everywhere on render-7", JobStatus::Complete, 1h);
     AddTry(job, "Everywhere on render-60", JobStatus::TimedOut, 3h);
+    AddTry(job, "Everywhere on render-7", JobStatus::Complete, 1h);
     RunUnit(numbered);
 
     RunChecksAfter(2h + 1min);

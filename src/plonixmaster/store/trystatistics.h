@@ -26,6 +26,7 @@ public:
     Time Average() const;
     /// The longest try of this unit that was stopped for its time, or zero. The frames of a stopped
     /// unit can return in other packets, so each unit that shares frames with it counts as the same.
+    /// Until a unit completes, all others do too: these can be the first of many that need more time.
     Time LongestStop(const String& unitName) const;
 
 private:
@@ -37,6 +38,7 @@ private:
     Time m_Total; // of the tries that completed their unit
     int64 m_Complete = 0;
     map<String, Stop> m_Stops; // by unit
+    Time m_LatestStop; // the longest since a unit completed
 };
 
 }
