@@ -25,8 +25,7 @@ protected:
         if (!wxTheApp)
             test::StartGui(new wxApp);
         EndRefresh();
-        AddJob();
-        AddEngine();
+        StartUnit(*AddJob(), *AddEngine());
 
         m_Frame = new wxFrame(nullptr, wxID_ANY, "Farm", wxDefaultPosition, wxSize(900, 700));
         m_Jobs = new JobListCtrl(m_Frame, 2600, {});
@@ -101,6 +100,17 @@ TEST_F(SelectionTrackers, KeepOneSelectionAtAnyTime)
     m_Engines->Select(0);
     EXPECT_FALSE(m_Jobs->HasSelection()) << "a command can follow the click at once";
     EXPECT_TRUE(m_Engines->HasSelection());
+}
+
+TEST_F(SelectionTrackers, KeepTheJobSelectedWhoseActiveWorkIsClicked)
+{
+    Select(*m_Jobs);
+    auto& work = dynamic_cast<ListCtrlBase&>(*wxWindow::FindWindowById(8001, m_Pane));
+    work.Select(0);
+    EXPECT_TRUE(work.HasSelection());
+    EXPECT_TRUE(m_Jobs->HasSelection());
+    m_Engines->Select(0);
+    EXPECT_FALSE(work.HasSelection()) << "a command can follow the click at once";
 }
 
 TEST_F(SelectionTrackers, ShowTheNewRecordsAfterTheFarmWasCleared)

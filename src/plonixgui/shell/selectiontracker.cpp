@@ -51,11 +51,15 @@ SelectionTracker::SelectionTracker(InfoPane& pane) : m_Pane(pane)
     m_Timer.Bind(wxEVT_TIMER, [this](wxTimerEvent&) { Apply(); });
 }
 
-/// Returns null for the lists of other windows, whose events also reach the main window.
+/// Returns null for the lists of the info pane, which belong to the record that it shows, and for those
+/// of other windows, whose events also reach the main window.
 ListCtrlBase* SelectionTracker::FindList(const wxListEvent& event) const
 {
     auto* const list = dynamic_cast<ListCtrlBase*>(event.GetEventObject());
-    return list && wxGetTopLevelParent(list) == wxGetTopLevelParent(&m_Pane) ? list : nullptr;
+    if (!list || m_Pane.IsDescendant(list)
+        || wxGetTopLevelParent(list) != wxGetTopLevelParent(&m_Pane))
+        return nullptr;
+    return list;
 }
 
 void SelectionTracker::OnSelected(wxListEvent& event)
@@ -95,10 +99,6 @@ void SelectionTracker::Apply()
     if (!list || !list->IsShownOnScreen())
         return;
 
-    // The lists in the info pane belong to the record that it shows.
-    if (m_Pane.IsDescendant(list))
-        return;
-
     set<UID> selection = list->GetSelectedIDs();
     std::erase_if(m_Selected, [&](const UID& id) { return !selection.contains(id); });
     const UID record = m_Selected.empty() ? UID::Null : m_Selected.back();
@@ -112,8 +112,10 @@ void SelectionTracker::MakeCurrent(ListCtrlBase* list)
 {
     if (m_Current == list)
         return;
-    if (m_Current)
-        m_Current->SetSelection({});
+    for (ListCtrlBase* const other : ListCtrlBase::All()) {
+        if (m_Current == other || m_Pane.IsDescendant(other))
+            other->SetSelection({});
+    }
     m_Current = list;
     m_Selected.clear();
 }
