@@ -288,16 +288,20 @@ void MainWindow::ShowPane(Pane pane)
     }
     SetTitlebar();
     Layout();
-    m_FocusFarm = pane == Pane::Farm;
+    m_FocusPane = true;
+    // Later, because entering the engine mode still empties the info pane, which takes the focus.
     if (IsActive())
-        FocusFarm();
+        CallAfter([this] { FocusPane(); });
 }
 
-/// Returns the focus to the farm, once after it has been shown.
-void MainWindow::FocusFarm()
+/// Gives the focus to the pane, once after it has been shown. If no window had it, the keys of the menus
+/// would do nothing.
+void MainWindow::FocusPane()
 {
-    if (!std::exchange(m_FocusFarm, false))
+    if (!std::exchange(m_FocusPane, false))
         return;
+    if (m_Pane != Pane::Farm)
+        return (m_Pane == Pane::EngineMode ? m_EngineModePane : m_SearchingPane)->SetFocus();
     if (!m_FarmFocus)
         return GetViews().FocusView();
     auto* const text = dynamic_cast<wxTextEntry*>(m_FarmFocus.get());
@@ -451,7 +455,7 @@ void MainWindow::OnActivate(wxActivateEvent& event)
 {
     event.Skip();
     if (event.GetActive())
-        CallAfter([this] { FocusFarm(); }); // after GTK has set the focus itself
+        CallAfter([this] { FocusPane(); }); // after GTK has set the focus itself
 }
 
 void MainWindow::OnIdle(wxIdleEvent& event)

@@ -57,7 +57,7 @@ private:
                                    const wxString& name) override;
     void BuildStatusBar();
     void BuildPanes();
-    void FocusFarm();
+    void FocusPane();
     void OnSearchTimer(wxTimerEvent&);
     void SetConnectionProblem(const wxString& problem);
     void BuildMenusNow();
@@ -80,7 +80,7 @@ private:
     wxPlonixToolbar* m_Toolbar = nullptr;
     MainSplitter* m_Splitter = nullptr;
     wxWeakRef<wxWindow> m_FarmFocus; // what had the focus when the farm was last shown
-    bool m_FocusFarm = false; // not before the user returns: he may be typing in another window
+    bool m_FocusPane = false; // not before the user returns: he may be typing in another window
     wxWindow* m_SearchingPane = nullptr;
     wxpStaticText* m_ConnectionProblem = nullptr;
     wxTimer m_SearchTimer;
