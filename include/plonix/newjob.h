@@ -12,6 +12,8 @@ class PlonixObject;
 /// Returns the patterns in "DetectedImageFormats" as "ImageFormat" has them on this machine, without
 /// quotes.
 set<String> GetDetectedFormats(const Job& job);
+/// Does the same for "ReportedImageFormats".
+set<String> GetReportedFormats(const Job& job);
 
 /// Removes what the farm has added to the values of `original`, which `job` has taken over.
 ///

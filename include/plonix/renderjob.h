@@ -45,6 +45,10 @@ public:
     bool ProcessCommand(const String& command, void* data) override;
     /// Takes over the learned patterns too, which no product describes.
     void UpdateFromParent(const Job& parent) override;
+    /// Also accepts "ReportedImageFormats", which no product describes.
+    bool SetParameter(const String& name, const String& value) override;
+    /// Adds the pattern of an image to "ReportedImageFormats" as soon as a unit has reported it.
+    String OnChildChange(const Job& unit, const String& name, const String& value) override;
 
     /// Learns "ImageFormat" from a unit that has completed, and compares how many images the units have
     /// named. Call it before the distributor gets the result, and for a unit that was given up too.
@@ -104,6 +108,8 @@ private:
     vector<vector<FramePattern>> GetDemandedFormats(const FrameSet& numbers) const;
     /// Adds the patterns to "ImageFormat" that it lacks.
     void AddLearnedFormats(const vector<FramePattern>& patterns, const FrameSet& numbers);
+    /// Adds the image's pattern to "ReportedImageFormats". Returns false if that has one already.
+    bool AddReportedFormat(const Job& unit, const Path& image);
     bool CheckFile(const Path& file, int minimumSize, BadFile action);
     /// Returns the viewer's program and arguments; empty if none is configured.
     vector<String> FindViewer(const char* parameter);

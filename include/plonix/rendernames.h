@@ -51,6 +51,9 @@ inline constexpr const char* i_GoToImages = "Go To Images Itemizer";
 inline constexpr const char* p_DetectedFormats = "DetectedImageFormats";
 /// The part of "DetectedImageFormats" that was read from the scene, and that a copy of the job keeps.
 inline constexpr const char* p_SceneFormats = "SceneImageFormats";
+/// The patterns of all images that units have reported, which the commands on images offer too. No check
+/// uses them, because a single name does not tell for certain which digits are the frame's number.
+inline constexpr const char* p_ReportedFormats = "ReportedImageFormats";
 /// Set in a unit whose "ImageFileList" was too long to be sent. The list then has only later images.
 inline constexpr const char* p_ImagesLeftOut = "ImagesLeftOut";
 

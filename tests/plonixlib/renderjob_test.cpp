@@ -599,6 +599,48 @@ TEST_F(Render, OffersItsSequencesToTheViewer)
     EXPECT_TRUE(Eventually([&] { return File::Exists(seen + ".-a"); }));
 }
 
+TEST_F(Render, OffersThePatternsOfAllReportedImages)
+{
+    const struct {
+        const char* frames;
+        std::vector<const char*> images;
+        const char* offered;
+    } cases[] = {
+        {"1", {"/o/still_v002.png"}, "/o/still_v%03d.png"},
+        {"1", {"/show010/beauty.png"}, "/show010/beauty.png"},
+        {"7", {"/o/a;b.0007.exr"}, "\"/o/a;b.%04d.exr\""},
+        {"999-1000", {"/o/a.0999.exr", "/o/a.1000.exr"}, "/o/a.%04d.exr"},
+        {"1-2", {"/o/sh-0001.exr", "/o/sh-0002.exr"}, "/o/sh-%04d.exr"},
+        {"1-2", {"/o/v001.1.exr", "/o/v001.2.exr"}, "/o/v001.%d.exr"},
+        {"1-2", {"/o/a.0001.cam1.exr", "/o/a.0002.cam1.exr"}, "/o/a.%04d.cam1.exr"},
+        {"1", {"/o/a.0001.exr", "/o/z/a.0001.exr"}, "/o/a.%04d.exr;/o/z/a.%04d.exr"},
+        {"1-2", {"/o/a.1001.exr", "/o/a.1002.exr"}, "/o/a.%d.exr"}, // the scene has its own numbers
+    };
+    FakeProgram client;
+    const auto offered = [this](const Job& job) {
+        return JobFactory::GetProduct(m_Type)->GetCommand(1)->Itemize(job);
+    };
+    for (const auto& c : cases) {
+        const auto job = NewRender({{p_Range, "1-1000"}});
+        const auto unit = NewUnit(*job);
+        unit->Set(p_SubRange, c.frames);
+        for (const char* image : c.images)
+            job->OnChildChange(*unit, p_ImageFile, image);
+        EXPECT_EQ(offered(*job), c.offered);
+        EXPECT_TRUE(ImageFormats::Of(*job).Empty()) << "no check may demand them";
+
+        client.Add(job);
+        EXPECT_EQ(offered(*unit), c.offered);
+        const auto copy = SDuplicateJob(*job, /*copyDistributor=*/false);
+        BeginAnew(*copy, *job);
+        EXPECT_EQ(offered(*copy), "DISABLED:No image formats found");
+    }
+    const auto job = NewRender({{p_ImageFormat, "/o/a.%04d.exr"}});
+    for (const char* image : {"/o/a.1001.exr", "/o/b.0001.exr"})
+        job->OnChildChange(*NewUnit(*job), p_ImageFile, image);
+    EXPECT_EQ(offered(*job), "/o/a.%04d.exr;/o/b.%04d.exr");
+}
+
 TEST_F(Render, InstallsTheFontsOfTheJobAndThenThoseOfTheEngine)
 {
     Fill(m_Directory + "/job fonts/Bold/FONT.TTF", "the job's");

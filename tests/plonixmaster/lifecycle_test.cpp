@@ -707,6 +707,12 @@ TEST_F(JobLifecycle, ClientsLearnWhichImageFormatsWereDetected)
 
     const Unit unit = RunUnit(engine);
     engine.Send(WorkParameterChangedMsg::Create(unit->ID(), p_ImageFile, "/o/a.0001.exr"));
+    const auto reported = farm.host.Take<JobParameterMsg>(watcher);
+    ASSERT_THAT(reported, Not(IsEmpty())) << "the image can be viewed before the unit ends";
+    const auto copy = farm->jobs.Find(job);
+    copy->Clear(p_ReportedFormats);
+    EXPECT_TRUE(copy->SetParameter(reported.back()->m_Name, reported.back()->m_Value));
+    EXPECT_EQ(copy->Get(p_ReportedFormats), "/o/a.%04d.exr");
     engine.Finish(unit);
     const auto changed = farm.host.Take<JobMsg>(watcher);
     ASSERT_THAT(changed, SizeIs(1));

@@ -34,6 +34,7 @@ void RemoveDetectedFormats(PlonixObject& job, const Job& original)
     if (std::erase_if(formats, [&](const Path& each) { return detected.contains(each.Dequote()); }))
         job.Set(p_ImageFormat, list.List_Pack(formats));
     job.Clear(p_DetectedFormats);
+    job.Clear(p_ReportedFormats);
     if (const String formats = original.Get(p_SceneFormats); !formats.Empty())
         job.Set(p_DetectedFormats, formats);
 }
@@ -43,6 +44,11 @@ void RemoveDetectedFormats(PlonixObject& job, const Job& original)
 set<String> GetDetectedFormats(const Job& job)
 {
     return GetFormats(job, p_DetectedFormats);
+}
+
+set<String> GetReportedFormats(const Job& job)
+{
+    return GetFormats(job, p_ReportedFormats);
 }
 
 void BeginAnew(PlonixObject& job, const Job& original)

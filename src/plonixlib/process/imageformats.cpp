@@ -42,6 +42,12 @@ vector<Path> ReadPathList(const Job& job, const char* name)
     return paths;
 }
 
+void AppendFormat(String& formats, const String& separator, const String& pattern)
+{
+    AppendSeparated(formats, separator,
+                    pattern.Contains(separator) ? '"' + pattern + '"' : pattern);
+}
+
 ImageFormats ImageFormats::Of(const Job& job)
 {
     // Read first, because a running unit receives its learned patterns in the opposite order.
@@ -126,16 +132,51 @@ void RenderJob::AddLearnedFormats(const vector<FramePattern>& patterns, const Fr
     for (const FramePattern& pattern : patterns) {
         if (isKnown(pattern) || count > k_MostPatterns)
             continue;
-        const String& text = pattern.Text();
-        const String separator = list->List_GetSeparator();
         for (const char* name : {p_DetectedFormats, p_ImageFormat}) {
             String formats = Get(name);
-            AppendSeparated(formats, separator, text.Contains(separator) ? '"' + text + '"' : text);
+            AppendFormat(formats, list->List_GetSeparator(), pattern.Text());
             Set(name, formats);
         }
-        LogInfo("Adding Job '" + Name() + "' image format to '" + text + "'");
+        LogInfo("Adding Job '" + Name() + "' image format to '" + pattern.Text() + "'");
         ++count;
     }
+}
+
+String RenderJob::OnChildChange(const Job& unit, const String& name, const String& value)
+{
+    if (!(name %= p_ImageFile) || !GetParameterOrOption(p_DetectFormat).Bool())
+        return ProcessJob::OnChildChange(unit, name, value);
+    return AddReportedFormat(unit, Path(value).Dequote().TranslateToLocal()) ? p_ReportedFormats
+                                                                             : "";
+}
+
+bool RenderJob::AddReportedFormat(const Job& unit, const Path& image)
+{
+    const auto list = JobFactory::GetTypeParameterInfo(Type(), p_ImageFormat);
+    const set<String> reported = GetReportedFormats(*this);
+    if (!list || reported.size() > k_MostPatterns)
+        return false;
+
+    const auto numbers = FramePattern::AllFromName(image, FramePattern::Minus::IsSign);
+    const auto isKnown = [&](const String& format) {
+        const FramePattern pattern(format);
+        const auto isImage = [&](int frame) { return pattern.Fill(frame) == image; };
+        return isImage(0) || std::ranges::any_of(numbers, isImage, &FramePattern::Match::frame);
+    };
+    if (std::ranges::any_of(reported, isKnown)
+        || std::ranges::any_of(ReadPathList(*this, p_ImageFormat), isKnown))
+        return false;
+
+    // The number of one of the unit's frames, or else the one that looks most like a frame's.
+    const FrameSet frames = ListOwnFrames(unit).Numbers();
+    const auto frame = std::ranges::max_element(numbers, {}, [&](const auto& number) {
+        return std::tuple(frames.has(number.frame), number.frame >= 0, !number.followsLetter,
+                          number.numberLength);
+    });
+    String formats = Get(p_ReportedFormats);
+    AppendFormat(formats, list->List_GetSeparator(),
+                 frame != numbers.end() ? frame->pattern.Text() : FramePattern::Escape(image));
+    return Set(p_ReportedFormats, formats);
 }
 
 }

@@ -20,4 +20,7 @@ struct ImageFormats {
 /// Returns the items of a list parameter's stored value, without their quotes.
 vector<Path> ReadPathList(const Job& job, const char* name);
 
+/// Appends a pattern to a list, in quotes if it contains the separator.
+void AppendFormat(String& formats, const String& separator, const String& pattern);
+
 }

@@ -1,14 +1,18 @@
 // The commands that clients offer on render jobs.
 
+#include <plonix/appqueries.h>
 #include <plonix/command.h>
 #include <plonix/components.h>
 #include <plonix/framepattern.h>
+#include <plonix/newjob.h>
 #include <plonix/renderjob.h>
 #include <zelk/calltrace.h>
 #include <zelk/commandstring.h>
 #include <zelk/log.h>
 #include <zelk/process.h>
 #include <zelk/tokenizer.h>
+
+#include "process/imageformats.h"
 
 namespace plonix {
 namespace {
@@ -39,9 +43,18 @@ void StartViewer(const vector<String>& command)
     Process(Process::k_ShowWindow).Start(command);
 }
 
-String ListImageFormats(const String&, const Job& job)
+/// Lists "ImageFormat", and then the other patterns of images that were reported. A unit has those of its
+/// job, because its own can be older.
+String ListImageFormats(const String&, const Job& jobOrUnit)
 {
-    const String formats = job.GetParameterString(p_ImageFormat);
+    const auto parent = AppQueries::Current().GetJobByID(jobOrUnit.Parent());
+    const Job& job = parent ? *parent : jobOrUnit;
+    String formats = job.GetParameterString(p_ImageFormat);
+    set<String> others = GetReportedFormats(job);
+    for (const Path& listed : ReadPathList(job, p_ImageFormat))
+        others.erase(listed);
+    for (const String& other : others)
+        AppendFormat(formats, ";", other);
     return formats.Empty() ? k_NoFormatsItem : formats;
 }
 

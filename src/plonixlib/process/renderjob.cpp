@@ -146,6 +146,14 @@ bool RenderJob::GetFrameFromFilename(const String& name, int& frame)
     return true;
 }
 
+bool RenderJob::SetParameter(const String& name, const String& value)
+{
+    if (!(name %= p_ReportedFormats))
+        return ProcessJob::SetParameter(name, value);
+    Set(p_ReportedFormats, value);
+    return true;
+}
+
 void RenderJob::UpdateFromParent(const Job& parent)
 {
     // First, so that no learned pattern is taken for a typed one.

@@ -164,7 +164,7 @@ void NotifyJobParameter(Farm& farm, const Job& job, const UID& eventType, const 
 
     // Engines discard these, and there are several for each unit.
     const auto parameter = JobFactory::GetTypeParameterInfo(job.Type(), name);
-    const bool skipEngines = parameter && parameter->HasNoParentUpdate();
+    const bool skipEngines = !parameter || parameter->HasNoParentUpdate();
     farm.watchers.Notify({eventType, id}, JobParameterMsg::Create(id, name, value),
                          skipEngines ? Watchers::Engines::Skip : Watchers::Engines::Include);
 }

@@ -55,8 +55,7 @@ void ApplyWorkParameterToJob(Farm& farm, const Job& unit, const String& name, co
         return;
 
     LogDebug("Work parameter '" + name + "' caused a change in the parent Job: " + job->Name());
-    NotifyJobParameter(farm, *job, JobParameterChangedEvt::TYPE(), changed,
-                       job->GetParameterString(changed));
+    NotifyJobParameter(farm, *job, JobParameterChangedEvt::TYPE(), changed, job->Get(changed));
 }
 
 }
