@@ -21,6 +21,15 @@ TEST(ImageFormats, AreSplitAndJoinedLikeTheWorkerReadsThem)
     Path::SetAllTranslations({});
 }
 
+TEST(ImageFormats, AreListedOnceForTheFilesAroundFrame1000)
+{
+    const auto formats = SplitImageFormats("/a.%d.exr;/b.%d.exr;/a.%04d.exr;/c.%03d.exr");
+    String list;
+    for (const ImageFormat& format : formats)
+        list += format.local + " ";
+    EXPECT_EQ(list, "/b.%d.exr /a.%04d.exr /c.%03d.exr ");
+}
+
 TEST(ImageFormats, AreGuessedFromFileNames)
 {
     const struct {
