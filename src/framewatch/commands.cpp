@@ -235,23 +235,8 @@ void MainWindow::RequeueFiles(const vector<size_t>& files)
     }
     if (frames.empty())
         return;
-    if (m_Job.HasDeletedPool())
-        return ReportDeletedPool();
     m_Job.Repeat(FrameSet(std::move(frames)));
     UpdateStatusBar();
-}
-
-void MainWindow::ReportDeletedPool()
-{
-    LogWarning("Not requeued: the pool of the job no longer exists");
-    const wxString text =
-        _("The frames were not requeued: the pool of the job no longer exists, so "
-          "no engine would render them.\n\nGive the job another pool, and "
-          "requeue the frames again.");
-    // The checker, which may have called this, continues meanwhile.
-    CallAfter([this, text] {
-        wxMessageBox(text, ToWx(PlonixApp::GetPlonixApp()->AppName()), wxOK | wxCENTRE, this);
-    });
 }
 
 void MainWindow::DeleteFiles(const vector<size_t>& files)

@@ -11,7 +11,6 @@
 #include <plonix/productmessages.h>
 #include <plonix/rendernames.h>
 #include <plonix/secrets.h>
-#include <plonix/settingevents.h>
 #include <wx/wxpstring.h>
 #include <zelk/commandline.h>
 #include <zelk/log.h>
@@ -52,11 +51,6 @@ bool Framewatch::Startup(CommandLine& commandLine)
     JobParameterMsg::s_Signal.Connect(this, &Framewatch::OnJobParameterMsg);
     DeleteJobMsg::s_Signal.Connect(this, &Framewatch::OnDeleteJobMsg);
     EndJobInfoMsg::s_Signal.Connect(this, &Framewatch::OnEndJobInfoMsg);
-    PoolMsg::s_Signal.Connect(this, [this](auto& message) { m_Job.Update(*message); });
-    DeletePoolMsg::s_Signal.Connect(this, [this](auto& message) { m_Job.Update(*message); });
-    SetMasterOptionsMsg::s_Signal.Connect(this, [this](auto& message) { m_Job.Update(*message); });
-    EngineMsg::s_Signal.Connect(this, [this](auto& message) { m_Job.Update(*message); });
-    EndEngineInfoMsg::s_Signal.Connect(this, [this](auto&) { m_Job.EndEngineAnswer(); });
 
     Messenger::SetClientInfo(UID(/*generate=*/true), k_MinimalClient);
     return wxPlonixApp::Startup(commandLine);
@@ -112,15 +106,6 @@ void Framewatch::OnMessengerConnectedEvt(MessengerConnectedEvt&)
     const auto follow = FollowJobMsg::Create();
     follow->AddID(m_Job.ID());
     Messenger::Send(follow);
-    const auto settings = NotifyOnEventMsg::Create();
-    for (const UID& event :
-         {ChangePoolEvt::TYPE(), DeletePoolEvt::TYPE(), OptionChangedEvt::TYPE()})
-        settings->AddID(event);
-    Messenger::Send(settings);
-    Messenger::Send(GetPoolsMsg::Create()); // before the job, whose pool is compared with them
-    const auto options = GetMasterOptionsMsg::Create();
-    options->m_Names = {WatchedJob::k_IgnorePoolPriority};
-    Messenger::Send(options);
     const auto request = GetJobInfoMsg::Create();
     request->AddID(m_Job.ID());
     Messenger::Send(request);

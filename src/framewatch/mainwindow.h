@@ -78,7 +78,6 @@ private:
     void WithBadFiles(std::function<void(const vector<size_t>&)> act);
     void RecheckBadFiles(const std::function<void(const vector<size_t>&)>& act);
     void RequeueFiles(const vector<size_t>& files);
-    void ReportDeletedPool();
     void DeleteFiles(const vector<size_t>& files);
 
     WatchedJob& m_Job;

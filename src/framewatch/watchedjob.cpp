@@ -9,7 +9,6 @@
 #include <plonix/query.h>
 #include <plonix/rendernames.h>
 #include <plonix/secrets.h>
-#include <plonix/setupoptions.h>
 #include <zelk/log.h>
 
 #include "imageformats.h"
@@ -84,7 +83,6 @@ WatchedJob::Change WatchedJob::Update(const JobMsg& message)
     LogStatus("Received Job: " + message.m_Job->Name());
     TakeOver(m_Job, message);
     m_Deleted = false;
-    RequestPool();
     return TakeChange();
 }
 
@@ -101,7 +99,6 @@ WatchedJob::Change WatchedJob::Update(const JobParameterMsg& message)
     }
     if (!m_Job->SetParameter(message.m_Name, message.m_Value))
         LogWarning("UPDATE FAILED: Job parameter update ignored");
-    RequestPool();
     return TakeChange();
 }
 
@@ -126,58 +123,9 @@ void WatchedJob::Disconnect()
 {
     m_Job.reset();
     m_Others.clear();
-    m_Pools.clear();
-    m_RequestedPool = UID::Null;
     m_AwaitedAnswers = 1;
     for (auto& [id, repeated] : m_Repeated)
         repeated.mayBeLost = !repeated.reported;
-}
-
-void WatchedJob::Update(const PoolMsg& message)
-{
-    for (const auto& [pool, name] : message.m_Pools)
-        m_Pools[pool] = true;
-}
-
-void WatchedJob::Update(const DeletePoolMsg& message)
-{
-    m_Pools[message.m_ID] = false;
-}
-
-void WatchedJob::Update(const SetMasterOptionsMsg& message)
-{
-    const auto option = message.m_Values.find(k_IgnorePoolPriority);
-    if (message.m_Section == o_Distribution && option != message.m_Values.end())
-        m_IgnoresPoolPriority = option->second.Bool();
-}
-
-void WatchedJob::Update(const EngineMsg& message)
-{
-    m_Pools[message.ID()] = true;
-}
-
-void WatchedJob::RequestPool()
-{
-    const UID pool = m_Job->Pool();
-    if (!pool || m_Pools.contains(pool) || pool == m_RequestedPool)
-        return;
-    m_RequestedPool = pool;
-    const auto request = GetEngineInfoMsg::Create();
-    request->AddID(pool);
-    Messenger::Send(request);
-}
-
-void WatchedJob::EndEngineAnswer()
-{
-    m_Pools.try_emplace(m_RequestedPool, false);
-}
-
-bool WatchedJob::HasDeletedPool() const
-{
-    const auto pool = m_Pools.find(m_Job->Pool());
-    const bool hasOtherEngines =
-        m_IgnoresPoolPriority && !m_Job->GetParameterString(p_IncludeEngines).Empty();
-    return pool != m_Pools.end() && !pool->second && !hasOtherEngines;
 }
 
 std::shared_ptr<const Job> WatchedJob::Repeat(const FrameSet& frames)

@@ -3,10 +3,7 @@
 #include <array>
 #include <memory>
 
-#include <plonix/enginemessages.h>
 #include <plonix/jobmessages.h>
-#include <plonix/poolmessages.h>
-#include <plonix/settingmessages.h>
 
 #include "expectedframes.h"
 
@@ -47,19 +44,6 @@ public:
     /// Forgets the job until the master reports it again.
     void Disconnect();
 
-    // The job's pool, which can also be a single engine
-
-    void Update(const PoolMsg& message);
-    void Update(const DeletePoolMsg& message);
-    /// The master's option without which a job gets no engines besides those of its pool.
-    static constexpr const char* k_IgnorePoolPriority = "IgnorePoolPriority";
-    void Update(const SetMasterOptionsMsg& message);
-    void Update(const EngineMsg& message);
-    /// Call this for each EndEngineInfoMsg.
-    void EndEngineAnswer();
-    /// True if no engine would render frames again, because the job's pool was deleted.
-    bool HasDeletedPool() const;
-
     /// Submits a job that renders these frames again, and returns it. Returns null if the range is not
     /// accepted.
     std::shared_ptr<const Job> Repeat(const FrameSet& frames);
@@ -88,8 +72,6 @@ private:
     static Source SourceOf(const Job& job);
     /// Compares the job with what the last change was reported for.
     Change TakeChange();
-    /// Asks the master whether an unknown pool is an engine.
-    void RequestPool();
 
     UID m_ID;
     std::shared_ptr<Job> m_Job;
@@ -97,9 +79,6 @@ private:
     bool m_Deleted = false;
     map<UID, Repeated> m_Repeated; // without those that have finished
     vector<std::shared_ptr<const Job>> m_Others; // that the last search has found
-    map<UID, bool> m_Pools; // whether they exist
-    bool m_IgnoresPoolPriority = false;
-    UID m_RequestedPool;
     int m_AwaitedAnswers = 1; // after each connection, the program asks for the watched job
 };
 

@@ -113,45 +113,6 @@ TEST(WatchedJob, SendsOnlyLostJobsAgain)
     EXPECT_FALSE(watched.Unfinished().Has(5));
 }
 
-TEST(WatchedJob, KnowsWhenItsPoolWasDeleted)
-{
-    const UID pool(/*generate=*/true), deleted(/*generate=*/true), node(/*generate=*/true);
-    const auto job = NewSequence("1-9");
-    WatchedJob watched(job->ID());
-    const auto pools = PoolMsg::Create();
-    pools->m_Pools = {{pool, "day"}};
-    watched.Update(*pools);
-    watched.Update(*ReportOf(*job, /*withStatus=*/true));
-    EXPECT_FALSE(watched.HasDeletedPool()) << "the whole system";
-
-    const auto setPool = [&](const UID& id) {
-        watched.Update(*JobParameterMsg::Create(job->ID(), p_Pool, id.ToString()));
-    };
-    setPool(node);
-    EXPECT_FALSE(watched.HasDeletedPool()) << "the master has not answered yet";
-    Engine engine;
-    engine.SetID(node);
-    watched.Update(*EngineMsg::Create(engine));
-    watched.EndEngineAnswer();
-    EXPECT_FALSE(watched.HasDeletedPool()) << "an engine";
-    setPool(deleted);
-    watched.EndEngineAnswer();
-    EXPECT_TRUE(watched.HasDeletedPool());
-
-    setPool(pool);
-    EXPECT_FALSE(watched.HasDeletedPool());
-    watched.Update(*DeletePoolMsg::Create(pool));
-    EXPECT_TRUE(watched.HasDeletedPool());
-
-    watched.Update(*JobParameterMsg::Create(job->ID(), p_IncludeEngines, node.ToString()));
-    EXPECT_TRUE(watched.HasDeletedPool()) << "the master does not use included engines";
-    const auto options = SetMasterOptionsMsg::Create();
-    options->m_Section = "Distribution";
-    options->m_Values = {{WatchedJob::k_IgnorePoolPriority, k_Yes}};
-    watched.Update(*options);
-    EXPECT_FALSE(watched.HasDeletedPool());
-}
-
 TEST(WatchedJob, FindsTheUnfinishedFilesOfOtherJobs)
 {
     const auto product = test::NewProduct<test::JobWith<SequenceDistributor>>();
