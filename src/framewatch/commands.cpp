@@ -233,10 +233,8 @@ void MainWindow::RequeueFiles(const vector<size_t>& files)
         if (const std::optional<int> frame = m_List->Files().Frame(file).scene)
             frames.push_back({*frame, *frame});
     }
-    if (frames.empty())
-        return;
-    m_Job.Repeat(FrameSet(std::move(frames)));
-    UpdateStatusBar();
+    if (!frames.empty())
+        m_Job.Repeat(FrameSet(std::move(frames)));
 }
 
 void MainWindow::DeleteFiles(const vector<size_t>& files)

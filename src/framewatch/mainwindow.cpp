@@ -26,7 +26,7 @@ namespace plonix {
 namespace {
 
 constexpr int k_Gap = 5;
-constexpr int k_StatusFields = 4;
+constexpr int k_StatusFields = 3;
 
 FileScan::Found FindNewFile(const Path& path)
 {
@@ -49,6 +49,7 @@ MainWindow::MainWindow(WatchedJob& job)
     Bind(wxPLONIX_CONNECT_EVENT, [this](wxCommandEvent& event) {
         event.Skip();
         SetConnected(true);
+        m_Job.RequestProgress(); // jobs that were lost with the last connection are sent again
         CheckFiles();
     });
     Bind(wxPLONIX_DISCONNECT_EVENT, [this](wxCommandEvent& event) {
@@ -200,8 +201,6 @@ void MainWindow::UpdateStatusBar()
     SetStatusText(wxString::Format("%zu Files", files.Count()), 0);
     SetStatusText(wxString::Format("%zu Missing", files.CountOf(Verdict::Missing)), 1);
     SetStatusText(wxString::Format("%zu Too Small", files.CountOf(Verdict::TooSmall)), 2);
-    const size_t repeated = m_Job.CountRepeated();
-    SetStatusText(repeated ? wxString::Format("%zu Requeued", repeated) : wxString(), 3);
     m_Gauge->SetRange(std::max(1, static_cast<int>(m_Checker->FileCount())));
     m_Gauge->SetValue(static_cast<int>(m_Checker->CheckedCount()));
 }
@@ -296,10 +295,6 @@ void MainWindow::CheckFiles(const FileScan::LookUp& lookUp)
 {
     if (m_Checker->IsRunning())
         return;
-
-    // Only the answer to a request tells which frames are finished.
-    if (m_Connected)
-        m_Job.RequestProgress();
 
     m_Settings = AnalysisSettings::Read(PlonixApp::GetOptions());
     vector<size_t> files(m_List->Files().Count());

@@ -133,18 +133,10 @@ std::shared_ptr<const Job> WatchedJob::Repeat(const FrameSet& frames)
     LogInfo(" + Requeue range: " + frames.as_string());
     const std::shared_ptr<Job> job = CreateRepeatedJob(*m_Job, frames);
     if (job) {
-        m_Repeated[job->ID()] = {.job = job, .frames = frames.size()};
+        m_Repeated[job->ID()] = {.job = job};
         Messenger::Send(JobMsg::Create(job));
     }
     return job;
-}
-
-size_t WatchedJob::CountRepeated() const
-{
-    size_t count = 0;
-    for (const auto& [id, repeated] : m_Repeated)
-        count += repeated.frames;
-    return count;
 }
 
 void WatchedJob::RequestProgress()

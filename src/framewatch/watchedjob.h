@@ -47,8 +47,6 @@ public:
     /// Submits a job that renders these frames again, and returns it. Returns null if the range is not
     /// accepted.
     std::shared_ptr<const Job> Repeat(const FrameSet& frames);
-    /// Counts the frames of such jobs that have not finished.
-    size_t CountRepeated() const;
     /// Asks the master for the progress of the held jobs.
     void RequestProgress();
     /// Also lets the master search for other unfinished jobs that write the same files.
@@ -64,7 +62,6 @@ private:
 
     struct Repeated {
         std::shared_ptr<Job> job;
-        size_t frames = 0;
         bool reported = false; ///< The master has the job.
         bool mayBeLost = false; ///< The connection ended before the master reported the job.
     };

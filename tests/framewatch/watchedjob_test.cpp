@@ -72,7 +72,6 @@ TEST(WatchedJob, CountsFramesThatAreRenderedAgainAsUnfinished)
     ASSERT_TRUE(repeated);
     EXPECT_TRUE(watched.Unfinished().Has(4));
     EXPECT_FALSE(watched.Unfinished().Has(6));
-    EXPECT_EQ(watched.CountRepeated(), 2u);
 
     const auto progressed = SDuplicateJob(*repeated, /*copyDistributor=*/false);
     progressed->SetParameter(p_WorkFinished, "4");
@@ -83,7 +82,7 @@ TEST(WatchedJob, CountsFramesThatAreRenderedAgainAsUnfinished)
 
     progressed->SetStatus(JobStatus::Complete);
     watched.Update(*ReportOf(*progressed, /*withStatus=*/true));
-    EXPECT_EQ(watched.CountRepeated(), 0u);
+    EXPECT_FALSE(watched.Unfinished().Has(5));
 
     EXPECT_TRUE(watched.Delete(job->ID()));
     EXPECT_TRUE(watched.IsDeleted());
