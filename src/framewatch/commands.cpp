@@ -52,8 +52,8 @@ struct MainWindow::MenuRow {
 
 const MainWindow::MenuRow MainWindow::k_FileMenu[] = {
     {1002, wxTRANSLATE("Select Bad/Missing Frames\tCtrl+S"),
-     wxTRANSLATE("Select frames that have been detected as bad or missing"),
-     MenuRow::HasJobAndIsIdle, &MainWindow::OnSelectBad},
+     wxTRANSLATE("Select frames that have been detected as bad or missing"), MenuRow::HasJob,
+     &MainWindow::OnSelectBad},
     {wxID_SEPARATOR},
     {1003, wxTRANSLATE("Requeue Selected\tCtrl+R"),
      wxTRANSLATE("Requeue the frames that are currently selected in the list"), MenuRow::HasJob,
@@ -155,7 +155,7 @@ void MainWindow::RunJobCommand(int id)
 
 void MainWindow::OnSelectBad()
 {
-    WithBadFiles([this](const vector<size_t>& files) { m_List->SelectFiles(files); });
+    m_List->SelectFiles(m_List->Files().BadFiles());
 }
 
 void MainWindow::OnRequeueSelected()
@@ -170,7 +170,8 @@ void MainWindow::OnRequeueSelected()
 void MainWindow::OnRequeueBad()
 {
     LogStatus("Requeue bad frames...");
-    WithBadFiles([this](const vector<size_t>& files) { RequeueFiles(files); });
+    WithBadFiles(&WatchedJob::UnfinishedOrRepeated,
+                 [this](const vector<size_t>& files) { RequeueFiles(files); });
 }
 
 void MainWindow::OnDeleteSelected()
@@ -182,21 +183,28 @@ void MainWindow::OnDeleteSelected()
 void MainWindow::OnDeleteBad()
 {
     LogStatus("Delete bad frames...");
-    WithBadFiles([this](vector<size_t> files) {
+    WithBadFiles(&WatchedJob::Unfinished, [this](vector<size_t> files) {
         // A missing frame that appears now is not a bad one.
         std::erase_if(files, [this](size_t file) { return !m_List->Files().Last(file); });
         DeleteFiles(files);
     });
 }
 
-void MainWindow::WithBadFiles(std::function<void(const vector<size_t>&)> act)
+void MainWindow::WithBadFiles(UnfinishedFiles (WatchedJob::*omitted)() const,
+                              std::function<void(const vector<size_t>&)> act)
 {
-    // Since the last pass, frames may have been queued again.
-    m_RefreshTimer.Stop();
-    m_Checker->Cancel();
     m_CommandRunning = true;
-    m_WaitingCommand = [this, act = std::move(act)] { RecheckBadFiles(act); };
-    m_Job.RequestAllProgress();
+    m_WaitingCommand = [this, omitted, act = std::move(act)] {
+        // Also those that are finished during the pass, because it may have looked them up before.
+        const UnfinishedFiles unfinished = (m_Job.*omitted)();
+        m_Checker->Cancel();
+        CheckFiles(RegularFile::Find, [this, unfinished, act] {
+            m_CommandRunning = false;
+            if (m_Job)
+                act(m_List->Files().BadFiles(unfinished));
+        });
+    };
+    m_Job.RequestProgress();
 }
 
 void MainWindow::OnProgressReported()
@@ -205,25 +213,6 @@ void MainWindow::OnProgressReported()
         return;
     if (const auto command = std::exchange(m_WaitingCommand, nullptr))
         command();
-}
-
-void MainWindow::RecheckBadFiles(const std::function<void(const vector<size_t>&)>& act)
-{
-    const vector<size_t> bad = m_List->Files().BadFiles(m_Job.Unfinished());
-    const auto finished = [this, bad, act](const vector<size_t>& changed) {
-        m_CommandRunning = false;
-        CheckFiles(); // first, so that the passes go on even if `act` fails
-        if (!m_Job) // its progress is unknown
-            return;
-
-        const vector<size_t> stillBad = m_List->Files().BadFiles(m_Job.Unfinished());
-        vector<size_t> same, files;
-        std::ranges::set_difference(bad, changed, std::back_inserter(same));
-        std::ranges::set_intersection(same, stillBad, std::back_inserter(files));
-        act(files);
-    };
-    m_Checker->Start(m_List->Files().WithNeighbours(bad, m_Settings.frameOffset), m_Settings,
-                     finished);
 }
 
 void MainWindow::RequeueFiles(const vector<size_t>& files)

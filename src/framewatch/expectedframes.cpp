@@ -89,4 +89,11 @@ void UnfinishedFiles::Add(const Job& job)
     m_Numbers.insert(FrameSet(std::move(numbers)));
 }
 
+void UnfinishedFiles::AddUnit(const Job& unit)
+{
+    // Units of other kinds have no frames of their own, and may write any file.
+    m_All |= unit.Get(p_SubRange).Empty();
+    m_Numbers.insert(ListOwnFrames(unit).Numbers());
+}
+
 }

@@ -13,6 +13,8 @@ ExpectedFrames ListExpectedFrames(const Job& job);
 class UnfinishedFiles {
 public:
     void Add(const Job& job);
+    /// Adds the files of a unit of work.
+    void AddUnit(const Job& unit);
     bool Has(int number) const { return m_All || m_Numbers.has(number); }
 
 private:

@@ -162,17 +162,4 @@ vector<size_t> FrameFiles::BadFiles(const UnfinishedFiles& unfinished) const
     return files;
 }
 
-vector<size_t> FrameFiles::WithNeighbours(const vector<size_t>& files, int frameOffset) const
-{
-    vector<size_t> all;
-    size_t next = 0;
-    for (const size_t file : files) {
-        const size_t offset = GetVerdict(file) == Verdict::OddSize ? frameOffset : 0;
-        next = std::max(next, file - std::min(file, offset));
-        for (; next < Count() && next <= file + offset; ++next)
-            all.push_back(next);
-    }
-    return all;
-}
-
 }

@@ -51,10 +51,8 @@ public:
     /// Judges all files and logs each new bad verdict. Returns whether a verdict has changed.
     bool Judge(const AnalysisSettings& settings);
 
-    /// Returns the bad files that no job may still write.
-    vector<size_t> BadFiles(const UnfinishedFiles& unfinished) const;
-    /// Adds the files that the verdicts of `files` depend on. The result is in ascending order.
-    vector<size_t> WithNeighbours(const vector<size_t>& files, int frameOffset) const;
+    /// Returns the bad files without those that are unfinished.
+    vector<size_t> BadFiles(const UnfinishedFiles& unfinished = {}) const;
 
 private:
     struct State {

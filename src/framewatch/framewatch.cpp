@@ -51,6 +51,7 @@ bool Framewatch::Startup(CommandLine& commandLine)
     JobParameterMsg::s_Signal.Connect(this, &Framewatch::OnJobParameterMsg);
     DeleteJobMsg::s_Signal.Connect(this, &Framewatch::OnDeleteJobMsg);
     EndJobInfoMsg::s_Signal.Connect(this, &Framewatch::OnEndJobInfoMsg);
+    StartedWorkMsg::s_Signal.Connect(this, [this](auto& message) { m_Job.Update(*message); });
 
     Messenger::SetClientInfo(UID(/*generate=*/true), k_MinimalClient);
     return wxPlonixApp::Startup(commandLine);

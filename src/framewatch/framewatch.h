@@ -22,7 +22,7 @@ public:
     bool Startup(CommandLine& commandLine) override;
     void Cleanup() override;
     void OnKeyProblem(const String& problem) override;
-    /// The master also reports the job's units of work, which are of no interest here.
+    /// The master also reports how the job's units of work end, which is of no interest here.
     void OnUnhandledMessage(const std::shared_ptr<Message>&) override {}
 
 protected:

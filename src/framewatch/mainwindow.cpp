@@ -291,7 +291,7 @@ void MainWindow::ClearList()
     UpdateStatusBar();
 }
 
-void MainWindow::CheckFiles(const FileScan::LookUp& lookUp)
+void MainWindow::CheckFiles(const FileScan::LookUp& lookUp, const std::function<void()>& finished)
 {
     if (m_Checker->IsRunning())
         return;
@@ -299,15 +299,17 @@ void MainWindow::CheckFiles(const FileScan::LookUp& lookUp)
     m_Settings = AnalysisSettings::Read(PlonixApp::GetOptions());
     vector<size_t> files(m_List->Files().Count());
     std::iota(files.begin(), files.end(), 0);
-    const auto finished = [this, count = files.size()](const vector<size_t>&) {
-        if (!m_Connected)
-            return;
-        const auto pause = AnalysisSettings::Read(PlonixApp::GetOptions()).refresh;
-        LogStatus(SFormat("Finished scanning %zu files. Will scan again in %d ms", count,
-                          static_cast<int>(pause.count())));
-        m_RefreshTimer.StartOnce(std::max(1, static_cast<int>(pause.count())));
+    const auto endPass = [this, count = files.size(), finished](const vector<size_t>&) {
+        if (m_Connected) {
+            const auto pause = AnalysisSettings::Read(PlonixApp::GetOptions()).refresh;
+            LogStatus(SFormat("Finished scanning %zu files. Will scan again in %d ms", count,
+                              static_cast<int>(pause.count())));
+            m_RefreshTimer.StartOnce(std::max(1, static_cast<int>(pause.count())));
+        }
+        if (finished)
+            finished();
     };
-    m_Checker->Start(std::move(files), m_Settings, finished, lookUp);
+    m_Checker->Start(std::move(files), m_Settings, endPass, lookUp);
 }
 
 }

@@ -54,7 +54,9 @@ private:
     void SetFormat(int index);
     void RefillList();
     void ClearList();
-    void CheckFiles(const FileScan::LookUp& lookUp = RegularFile::Find);
+    /// Does nothing while the checker is in use. Otherwise calls `finished` at the end of the pass.
+    void CheckFiles(const FileScan::LookUp& lookUp = RegularFile::Find,
+                    const std::function<void()>& finished = {});
 
     // Commands
 
@@ -73,10 +75,10 @@ private:
     void OnCustomRange();
     void OnChangePaths();
 
-    /// Asks for the progress, looks up the bad files once more, and calls `act` with those that have
-    /// not changed.
-    void WithBadFiles(std::function<void(const vector<size_t>&)> act);
-    void RecheckBadFiles(const std::function<void(const vector<size_t>&)>& act);
+    /// Asks for the progress, looks all files up once more, and calls `act` with the bad ones that
+    /// `omitted` does not return.
+    void WithBadFiles(UnfinishedFiles (WatchedJob::*omitted)() const,
+                      std::function<void(const vector<size_t>&)> act);
     void RequeueFiles(const vector<size_t>& files);
     void DeleteFiles(const vector<size_t>& files);
 

@@ -16,19 +16,21 @@
 namespace plonix {
 namespace {
 
-/// True if both jobs write the same files, or may do so.
-bool ShareFiles(const Job& watched, const Job& other)
+/// Returns the job's image formats without the width of their numbers, which a job that has only
+/// rendered frame 1000 does not know.
+set<String> UnpaddedFormats(const Job& job)
 {
-    const vector<ImageFormat> formats = SplitImageFormats(other.GetParameterString(p_ImageFormat));
-    // A copy has no formats until its first image is done.
-    if (formats.empty()) {
-        return other.Type() == watched.Type()
-            && other.GetParameterString(p_Scene) == watched.GetParameterString(p_Scene);
-    }
-    const auto own = SplitImageFormats(watched.GetParameterString(p_ImageFormat));
-    return std::ranges::any_of(formats, [&](const ImageFormat& format) {
-        return std::ranges::count(own, format.local, &ImageFormat::local) > 0;
-    });
+    set<String> formats;
+    for (const ImageFormat& format : SplitImageFormats(job.GetParameterString(p_ImageFormat)))
+        formats.insert(Unpadded(format.local));
+    return formats;
+}
+
+bool ShareFiles(const Job& job, const Job& other)
+{
+    const set<String> own = UnpaddedFormats(job);
+    return std::ranges::any_of(UnpaddedFormats(other),
+                               [&](const String& format) { return own.contains(format); });
 }
 
 /// Keeps the object, which the menu of the job's commands holds too. Only an answer to a request has
@@ -75,8 +77,8 @@ WatchedJob::Change WatchedJob::Update(const JobMsg& message)
         return {};
     }
     if (id != m_ID) {
-        if (m_Job && ShareFiles(*m_Job, *message.m_Job))
-            m_Others.push_back(message.m_Job);
+        if (m_Job && ShareFiles(*m_Job, *message.m_Job) && m_Others.insert(id).second)
+            Request({id});
         return {};
     }
 
@@ -102,6 +104,11 @@ WatchedJob::Change WatchedJob::Update(const JobParameterMsg& message)
     return TakeChange();
 }
 
+void WatchedJob::Update(const StartedWorkMsg& message)
+{
+    m_InProgress.AddUnit(*message.m_Job);
+}
+
 bool WatchedJob::Delete(const UID& id)
 {
     if (const auto repeated = m_Repeated.find(id); repeated != m_Repeated.end()) {
@@ -122,7 +129,6 @@ bool WatchedJob::Delete(const UID& id)
 void WatchedJob::Disconnect()
 {
     m_Job.reset();
-    m_Others.clear();
     m_AwaitedAnswers = 1;
     for (auto& [id, repeated] : m_Repeated)
         repeated.mayBeLost = !repeated.reported;
@@ -139,29 +145,29 @@ std::shared_ptr<const Job> WatchedJob::Repeat(const FrameSet& frames)
     return job;
 }
 
-void WatchedJob::RequestProgress()
+void WatchedJob::Request(vector<UID> jobs)
 {
     const auto request = GetJobInfoMsg::Create();
-    if (m_Job)
-        request->AddID(m_ID);
-    for (const auto& [id, repeated] : m_Repeated)
-        request->AddID(id);
-    if (request->m_IDs.empty())
-        return;
-
+    request->m_IDs = std::move(jobs);
+    request->m_Work = true;
     Messenger::Send(request);
     ++m_AwaitedAnswers;
 }
 
-void WatchedJob::RequestAllProgress()
+void WatchedJob::RequestProgress()
 {
-    RequestProgress();
     m_Others.clear();
-    if (!m_Job)
-        return;
-
-    Messenger::Send(QueryJobsMsg::Create(QueryForSharedFiles(*m_Job)));
-    ++m_AwaitedAnswers;
+    m_InProgress = {};
+    vector<UID> held;
+    for (const auto& [id, repeated] : m_Repeated)
+        held.push_back(id);
+    if (m_Job) {
+        held.push_back(m_ID);
+        Messenger::Send(QueryJobsMsg::Create(QueryForSharedFiles(*m_Job)));
+        ++m_AwaitedAnswers;
+    }
+    if (!held.empty())
+        Request(std::move(held));
 }
 
 bool WatchedJob::EndAnswer()
@@ -172,13 +178,19 @@ bool WatchedJob::EndAnswer()
 
 UnfinishedFiles WatchedJob::Unfinished() const
 {
-    UnfinishedFiles files;
+    UnfinishedFiles files = m_InProgress;
     if (m_Job)
         files.Add(*m_Job);
-    for (const auto& [id, repeated] : m_Repeated)
-        files.Add(*repeated.job);
-    for (const std::shared_ptr<const Job>& other : m_Others)
-        files.Add(*other);
+    return files;
+}
+
+UnfinishedFiles WatchedJob::UnfinishedOrRepeated() const
+{
+    UnfinishedFiles files = Unfinished();
+    for (const auto& [id, repeated] : m_Repeated) {
+        if (!repeated.job->IsPaused())
+            files.Add(*repeated.job);
+    }
     return files;
 }
 
@@ -187,18 +199,16 @@ Query QueryForSharedFiles(const Job& job)
     using enum SearchElement::Operation;
     using enum Query::Combination;
 
-    // The master may know the directories by the names of another platform.
-    const auto contains = [](const char* name, const Path& path) {
-        return SearchElement{name, /*negate=*/false, Contains, path.Dequote().Leaf()};
+    const auto contains = [](const String& text) {
+        return SearchElement{p_ImageFormat, /*negate=*/false, Contains, text};
     };
+    // The master may know the directories by the names of another platform.
     Query shared{Any, {}, {}};
-    for (const ImageFormat& format : SplitImageFormats(job.GetParameterString(p_ImageFormat)))
-        shared.elements.push_back(contains(p_ImageFormat, format.local));
-    shared.queries.push_back({All,
-                              {{"Type", false, Equals, job.Type().ToString()},
-                               {p_ImageFormat, false, Equals, ""},
-                               contains(p_Scene, job.GetParameterString(p_Scene))},
-                              {}});
+    for (const Path format : UnpaddedFormats(job)) {
+        const String name = format.Leaf();
+        shared.queries.push_back(
+            {All, {contains(name.LeftFirst("%")), contains(name.RightLast("%d"))}, {}});
+    }
 
     Query unfinished{None, {}, {}};
     for (int status = JobStatus::Complete; status <= JobStatus::AdministratorCancel; ++status) {

@@ -3,7 +3,7 @@
 #include <array>
 #include <memory>
 
-#include <plonix/jobmessages.h>
+#include <plonix/workmessages.h>
 
 #include "expectedframes.h"
 
@@ -47,14 +47,18 @@ public:
     /// Submits a job that renders these frames again, and returns it. Returns null if the range is not
     /// accepted.
     std::shared_ptr<const Job> Repeat(const FrameSet& frames);
-    /// Asks the master for the progress of the held jobs.
+
+    /// Asks the master which files are unfinished.
     void RequestProgress();
-    /// Also lets the master search for other unfinished jobs that write the same files.
-    void RequestAllProgress();
+    /// Takes over a running unit, which can belong to any job.
+    void Update(const StartedWorkMsg& message);
     /// Call this for each EndJobInfoMsg. Returns true if no other answer is awaited.
     bool EndAnswer();
-    /// Includes the jobs of the last search.
+    /// The files that the job has yet to write, and those that other jobs were writing when the master
+    /// answered.
     UnfinishedFiles Unfinished() const;
+    /// Also those that jobs of Repeat have yet to write, unless they are paused.
+    UnfinishedFiles UnfinishedOrRepeated() const;
 
 private:
     /// What decides which files are expected. The first value holds the formats.
@@ -69,13 +73,16 @@ private:
     static Source SourceOf(const Job& job);
     /// Compares the job with what the last change was reported for.
     Change TakeChange();
+    /// Asks the master for these jobs and their running units.
+    void Request(vector<UID> jobs);
 
     UID m_ID;
     std::shared_ptr<Job> m_Job;
     Source m_Source; // kept during a disconnection, so that the list stays as it is
     bool m_Deleted = false;
     map<UID, Repeated> m_Repeated; // without those that have finished
-    vector<std::shared_ptr<const Job>> m_Others; // that the last search has found
+    set<UID> m_Others; // that write the same files
+    UnfinishedFiles m_InProgress; // in running units
     int m_AwaitedAnswers = 1; // after each connection, the program asks for the watched job
 };
 

@@ -13,7 +13,7 @@
 namespace test {
 namespace {
 
-TEST(Framewatch, RendersAMissingFrameAgain)
+TEST(Framewatch, RendersAMissingFrameAgainUnlessAnotherJobIsRenderingIt)
 {
     StartDisplay();
     LocalFarm farm;
@@ -25,11 +25,13 @@ TEST(Framewatch, RendersAMissingFrameAgain)
         Fill(frames + frame, std::string(1000, 'x'));
     UID type;
     ASSERT_TRUE(JobFactory::FindType("Nuke", type));
-    const auto job = farm.Client().Submit(LocalFarm::NewJob(
-        type, {{p_Range, "1-3"}, {p_PacketSize, "3"}, {p_ImageFormat, frames + "/%d.exr"}}));
+    OptionMap values = {{p_Range, "1-3"}, {p_PacketSize, "3"}, {p_ImageFormat, frames + "/%d.exr"}};
+    const auto job = farm.Client().Submit(LocalFarm::NewJob(type, values));
     ASSERT_TRUE(job);
     engine.Finish(*engine.StartNext());
     EXPECT_EQ(farm.Client().AwaitEnd(job->ID()), JobStatus::Complete);
+    values[p_Status] = std::to_string(JobStatus::Paused);
+    ASSERT_TRUE(farm.Client().Submit(LocalFarm::NewJob(type, values)));
 
     FarmProgram& framewatch = farm.AddProgram("Framewatch", {job->ID().ToString()});
     const auto requeueBadFrames = [&] {

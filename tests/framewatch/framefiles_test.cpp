@@ -74,18 +74,6 @@ TEST(FrameFiles, AreNotBadBeforeTheirNeighboursAreKnown)
     }));
 }
 
-TEST(FrameFiles, SelectOnlyBadFilesThatNobodyWrites)
-{
-    FrameFiles files = NewFiles(100);
-    for (size_t i = 0; i < files.Count(); ++i)
-        files.Update(i, FileOfSize(i == 50 ? 5000 : i == 80 ? -1 : 1000));
-    files.Judge({.frameOffset = 2, .sizeVariation = 200});
-    const vector<size_t> bad = files.BadFiles({});
-    EXPECT_EQ(bad, (vector<size_t>{50, 80}));
-    EXPECT_EQ(files.WithNeighbours(bad, 2), (vector<size_t>{48, 49, 50, 51, 52, 80}));
-    EXPECT_EQ(files.WithNeighbours(bad, 1'000'000).size(), 100);
-}
-
 TEST(FrameFiles, HaveOnePathWithoutAPlaceForTheNumber)
 {
     const FrameFiles files = NewFiles(9, "/frames/100%%.exr");

@@ -60,7 +60,7 @@ TEST(WatchedJob, TellsWhenOtherFilesAreExpected)
     EXPECT_EQ(watched.Get()->ID(), job->ID());
 }
 
-TEST(WatchedJob, CountsFramesThatAreRenderedAgainAsUnfinished)
+TEST(WatchedJob, KnowsWhichFramesWillBeRenderedAgain)
 {
     const auto job = NewSequence("1-9");
     job->SetStatus(JobStatus::Complete);
@@ -70,19 +70,24 @@ TEST(WatchedJob, CountsFramesThatAreRenderedAgainAsUnfinished)
 
     const auto repeated = watched.Repeat(FrameSet({4, 5}));
     ASSERT_TRUE(repeated);
-    EXPECT_TRUE(watched.Unfinished().Has(4));
-    EXPECT_FALSE(watched.Unfinished().Has(6));
+    EXPECT_TRUE(watched.UnfinishedOrRepeated().Has(4));
+    EXPECT_FALSE(watched.UnfinishedOrRepeated().Has(6));
+    EXPECT_FALSE(watched.Unfinished().Has(4)) << "nobody is writing it yet";
 
     const auto progressed = SDuplicateJob(*repeated, /*copyDistributor=*/false);
     progressed->SetParameter(p_WorkFinished, "4");
     watched.Update(*ReportOf(*progressed, /*withStatus=*/true));
-    EXPECT_FALSE(watched.Unfinished().Has(4));
-    EXPECT_TRUE(watched.Unfinished().Has(5));
+    EXPECT_FALSE(watched.UnfinishedOrRepeated().Has(4));
+    EXPECT_TRUE(watched.UnfinishedOrRepeated().Has(5));
     EXPECT_EQ(watched.Get()->ID(), job->ID());
+
+    progressed->SetStatus(JobStatus::Paused);
+    watched.Update(*ReportOf(*progressed, /*withStatus=*/true));
+    EXPECT_FALSE(watched.UnfinishedOrRepeated().Has(5)) << "nobody will render it";
 
     progressed->SetStatus(JobStatus::Complete);
     watched.Update(*ReportOf(*progressed, /*withStatus=*/true));
-    EXPECT_FALSE(watched.Unfinished().Has(5));
+    EXPECT_FALSE(watched.UnfinishedOrRepeated().Has(5));
 
     EXPECT_TRUE(watched.Delete(job->ID()));
     EXPECT_TRUE(watched.IsDeleted());
@@ -104,51 +109,67 @@ TEST(WatchedJob, SendsOnlyLostJobsAgain)
     EXPECT_FALSE(change.frames || change.formats) << "the list would lose its selection";
     // The master had the first job, so somebody has deleted it.
     EXPECT_FALSE(watched.Delete(reported->ID()));
-    EXPECT_FALSE(watched.Unfinished().Has(4));
+    EXPECT_FALSE(watched.UnfinishedOrRepeated().Has(4));
     // The other one is sent again.
     EXPECT_FALSE(watched.Delete(lost->ID()));
-    EXPECT_TRUE(watched.Unfinished().Has(5));
+    EXPECT_TRUE(watched.UnfinishedOrRepeated().Has(5));
     EXPECT_FALSE(watched.Delete(lost->ID()));
-    EXPECT_FALSE(watched.Unfinished().Has(5));
+    EXPECT_FALSE(watched.UnfinishedOrRepeated().Has(5));
 }
 
-TEST(WatchedJob, FindsTheUnfinishedFilesOfOtherJobs)
+TEST(WatchedJob, AsksForTheUnitsOfJobsThatWriteTheSameFiles)
 {
     const auto product = test::NewProduct<test::JobWith<SequenceDistributor>>();
     SequenceDistributor::FillProduct(*product);
-    for (const char* name : {p_ImageFormat, p_Scene, p_RenumberStart})
+    for (const char* name : {p_ImageFormat, p_Scene})
         AddRow(*product, {.name = name, .flags = Parameter::JobParameter});
     JobFactory::InstallProduct(product);
     const auto newJob = [&](const OptionMap& values) {
         return test::NewJob(product->GetType(), values);
     };
     const auto job =
-        newJob({{p_Range, "1-9"}, {p_Scene, "/a.ma"}, {p_ImageFormat, "/a/%d.exr;/b/%d.exr"}});
-    job->SetStatus(JobStatus::Complete);
+        newJob({{p_Range, "1-9"}, {p_Scene, "/a.ma"}, {p_ImageFormat, "/a/%04d.exr;/b/%04d.exr"}});
 
     const struct {
         const char* what;
         OptionMap values;
-        bool isAsked, sharesFiles;
+        bool isFound, sharesFiles;
     } cases[] = {
-        {"the same format", {{p_ImageFormat, "/c/%d.exr;/b/%d.exr"}}, true, true},
-        {"a copy before its first image", {{p_Scene, "/a.ma"}}, true, true},
-        {"another scene", {{p_Scene, "/b.ma"}}, false, false},
-        {"another directory", {{p_Scene, "/a.ma"}, {p_ImageFormat, "/c/%d.exr"}}, true, false},
-        {"a finished job", {{p_ImageFormat, "/b/%d.exr"}, {p_Status, "7"}}, false, false},
+        {"the same format", {{p_ImageFormat, "/c/%04d.exr;/b/%04d.exr"}}, true, true},
+        {"the same format, learned from frame 1000", {{p_ImageFormat, "/b/%d.exr"}}, true, true},
+        {"another directory", {{p_ImageFormat, "/c/%04d.exr"}}, true, false},
+        {"another layer of the scene", {{p_Scene, "/a.ma"}}, false, false},
+        {"a finished job", {{p_ImageFormat, "/b/%04d.exr"}, {p_Status, "7"}}, false, true},
     };
     for (const auto& c : cases) {
         const auto other = newJob(c.values);
-        other->SetParameter(p_Range, "1-3");
-        other->SetParameter(p_RenumberStart, "4");
-        EXPECT_EQ(other->Found(QueryForSharedFiles(*job)), c.isAsked) << c.what;
+        EXPECT_EQ(other->Found(QueryForSharedFiles(*job)), c.isFound) << c.what;
 
         WatchedJob watched(job->ID());
         watched.Update(*ReportOf(*job, /*withStatus=*/true));
         watched.Update(*ReportOf(*other, /*withStatus=*/true));
-        EXPECT_EQ(watched.Unfinished().Has(6), c.sharesFiles) << c.what;
-        EXPECT_FALSE(watched.Unfinished().Has(1)) << c.what;
+        const bool awaitsUnits = !watched.EndAnswer();
+        EXPECT_EQ(awaitsUnits, c.sharesFiles) << c.what;
     }
+}
+
+TEST(WatchedJob, LeavesOutOnlyWhatOtherJobsAreRendering)
+{
+    const auto job = NewSequence("1-9");
+    job->SetStatus(JobStatus::Complete);
+    WatchedJob watched(job->ID());
+    watched.Update(*ReportOf(*job, /*withStatus=*/true));
+
+    const auto other = test::NewJobWith<SequenceDistributor>(
+        {{p_Range, "1-9"}, {p_PacketSize, "2"}, {p_RenumberStart, "4"}});
+    watched.Update(*StartedWorkMsg::Create(test::TakeUnit(*other)));
+    String unfinished;
+    for (int number = 1; number <= 9; ++number)
+        unfinished += watched.Unfinished().Has(number) ? '1' : '0';
+    EXPECT_EQ(unfinished, "000110000");
+
+    watched.RequestProgress();
+    EXPECT_FALSE(watched.Unfinished().Has(4));
 }
 
 }
