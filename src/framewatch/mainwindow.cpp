@@ -217,7 +217,7 @@ void MainWindow::UpdateJobMenu()
 void MainWindow::ShowJob(WatchedJob::Change change)
 {
     const std::shared_ptr<Job>& job = m_Job.Get();
-    m_JobMenuOutdated |= change.formats || m_JobMenu->GetJob() != job;
+    m_JobMenuOutdated = true; // the job can have reported more images
     if (job) {
         SetTitle(_("Framewatch") + " - " + ToWx(job->Name()));
         const bool otherFormat =
