@@ -318,6 +318,7 @@ TEST_F(EngineConnections, UnitThatIsBookedButNotYetSentSurvivesAReconnection)
     Submit(NewSequenceJob("1"));
     WorkAssignedEvt::AddHandler(&receiver, [&](WorkAssignedEvt&) {
         engine.Connect();
+        RunChecksAfter(1h);
         EXPECT_THAT(engine.TakeStops(), IsEmpty());
     });
     EXPECT_THAT(Dispatch(engine), SizeIs(1));

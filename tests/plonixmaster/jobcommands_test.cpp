@@ -36,6 +36,12 @@ protected:
         return test::Eventually([&] { return !farm->jobs.FindPublished(job); });
     }
 
+    void StopUnitOf(const UID& job)
+    {
+        const UID unit = farm->work.UnitsOfJob(job).at(0).unit->ID();
+        farm.Receive(watcher, StopWorkMsg::Create(unit, JobStatus::UserAborted, ""));
+    }
+
     const JobEventHandler m_Commands;
 };
 
@@ -48,22 +54,42 @@ TEST_F(JobCommands, ThatHangDelayNoOtherJobAndEndWithTheirOwn)
     }
 }
 
-TEST_F(JobCommands, ThatHangReserveAnEngineOnlyForAWhile)
+TEST_F(JobCommands, MayTakeLongerThanAnEngineMayTakeToStart)
 {
-    const std::pair<const char*, uint64> cases[] = {{p_JobAssignWorkEvt, 1},
-                                                    {p_JobFirstStartedEvt, 0}};
-    for (const auto& [event, failures] : cases) {
+    for (const char* event : {p_JobAssignWorkEvt, p_JobFirstStartedEvt}) {
         SCOPED_TRACE(event);
         Reset();
         SetOption("StartWorkTimeout", "0.1");
-        AddEngine("e", {{p_MaxCores, "1"}});
-        const UID job = AddJob("hanging", {{event, "sleep 600"}, {p_Priority, "90"}});
-        AddJob("other");
-
-        EXPECT_TRUE(test::Eventually([&] { return Dispatch() == Names{"other@e"}; }));
-        EXPECT_EQ(Failures::JobFailureCount(job), failures);
-        EXPECT_TRUE(Delete(job));
+        AddEngine("a");
+        const UID job = AddJob("slow", {{event, "sleep 1.5"}, {p_CPUs, "8"}});
+        EXPECT_TRUE(test::Eventually([&] { return Dispatch() == Names{"slow@a"}; }));
+        EXPECT_EQ(Failures::JobFailureCount(job), 0u);
     }
+}
+
+TEST_F(JobCommands, EndIfTheirUnitIsStopped)
+{
+    const UID job = DispatchWithHangingCommand(p_JobAssignWorkEvt);
+    StopUnitOf(job);
+    EXPECT_EQ(farm->work.OutstandingOfJob(job), 0u) << "the engine does not know the unit";
+    EXPECT_EQ(Failures::JobFailureCount(job), 0u);
+    EXPECT_TRUE(test::Eventually([&] {
+        FinishAll(); // the other job can have got the engine
+        Dispatch();
+        return farm->work.OutstandingOfJob(job) == 1;
+    }));
+}
+
+TEST_F(JobCommands, BeforeTheFirstUnitRunOnceEvenIfThatIsStopped)
+{
+    const Path file = farm.directory / "runs";
+    AddEngine("a", {{p_MaxCores, "1"}});
+    const UID job =
+        AddJob("job", {{p_JobFirstStartedEvt, "sh -c \"echo >>" + file + "; sleep 1\""}});
+    EXPECT_THAT(Dispatch(), IsEmpty());
+    StopUnitOf(job);
+    EXPECT_TRUE(test::Eventually([&] { return Dispatch() == Names{"job@a"}; }));
+    EXPECT_EQ(File::Size(file), 1);
 }
 
 TEST_F(JobCommands, ThatHangKeepTheirUnitsPlaceInAStaggerWindow)

@@ -120,6 +120,13 @@ void ClientEngine::DelPendingWork(const UID& unit)
         found->second.pendingSince.reset();
 }
 
+bool ClientEngine::IsUnsent(const UID& unit) const
+{
+    const auto books = m_Books.Lock();
+    const auto found = books->units.find(unit);
+    return found != books->units.end() && found->second.pendingSince == TimePoint::max();
+}
+
 vector<UID> ClientEngine::TakePendingWork(TimePoint cutoff)
 {
     return TakePendingWorkIf(

@@ -51,9 +51,12 @@ public:
     /// may be stale. Needs the object lock.
     void ReplaceValues(const Engine& sent);
 
-    /// Marks a booked unit as sent, until the engine reports on it. The earliest time counts.
+    /// Marks a booked unit as sent, until the engine reports on it. The earliest time counts. The
+    /// latest possible time stands for a unit that has yet to be sent.
     void AddPendingWork(const UID& unit, TimePoint sent);
     void DelPendingWork(const UID& unit);
+    /// Whether the unit is booked, but has not been sent because its job's command still runs.
+    bool IsUnsent(const UID& unit) const;
     /// Removes and returns the pending units that were sent at or before `cutoff`.
     vector<UID> TakePendingWork(TimePoint cutoff);
     /// The same for those that were sent after `cutoff` and no longer count as running.

@@ -1,7 +1,5 @@
 #include "dispatch/delivery.h"
 
-#include <plonix/communicationoptions.h>
-#include <plonix/distributionoptions.h>
 #include <plonix/eventprocess.h>
 #include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
@@ -14,13 +12,6 @@
 
 namespace plonix {
 namespace {
-
-/// How long an engine stays reserved for a unit that waits for a command.
-Duration LongestWait()
-{
-    return std::min<Duration>(std::chrono::minutes(1),
-                              FromSeconds(Distribution()->startWorkTimeout));
-}
 
 void End(const Delivery& delivery, int status)
 {
@@ -43,6 +34,10 @@ String WhyEndCommands(const Delivery& delivery, const String& commands)
         return "its Job has got other commands";
     if (!delivery.farm.host.IsRunning() || delivery.farm.role != Role::Dispatching)
         return "the Master is stopping";
+    // The job's first command continues, because the next unit need not wait for it again.
+    if (delivery.farm.dispatcher.LastDispatches().HasBegun(job->ID())
+        && delivery.farm.work.IsEnding(delivery.unit->ID()))
+        return "its Work has ended";
     return {};
 }
 
@@ -58,24 +53,6 @@ void PublishAfterFirstWork(Farm& farm, const UID& id)
     if (job->Status() == JobStatus::Unsuccessful && before != JobStatus::Pending)
         job->SetStatus(before);
     job.Publish();
-}
-
-/// Gives the engine back. The command continues, and holds up only its own job.
-void StopWaiting(const Delivery& delivery)
-{
-    const auto& [farm, engine, job, unit, time] = delivery;
-    if (farm.work.IsEnding(unit->ID()))
-        return;
-    // The command is about the whole job, so the next unit need not wait for it again.
-    if (!farm.dispatcher.LastDispatches().HasBegun(job->ID()))
-        return End(delivery, JobStatus::AdministratorAbort);
-
-    unit->SetStatus(JobStatus::Unsuccessful);
-    WorkParameterChanged(farm, unit->ID(), p_LastError,
-                         SFormat("Event '%s' command has kept an Engine waiting for too long: "
-                                 "setting status to Unsuccessful.",
-                                 p_JobAssignWorkEvt));
-    End(delivery, JobStatus::Unsuccessful);
 }
 
 /// The engine can have left, and even returned, and the unit can have been stopped.
@@ -121,12 +98,7 @@ std::optional<int> RunEventsAndSend(const Delivery& delivery)
 
     String reason;
     const String commands = CommandsOf(*job);
-    const TimePoint latest = SteadyClock::now() + LongestWait();
-    const CommandLimit limit([&] {
-        if (SteadyClock::now() > latest)
-            StopWaiting(delivery);
-        return reason = WhyEndCommands(delivery, commands);
-    });
+    const CommandLimit limit([&] { return reason = WhyEndCommands(delivery, commands); });
 
     JobLastDispatchMap& dispatches = farm.dispatcher.LastDispatches();
     if (!dispatches.HasBegun(job->ID())) {

@@ -213,10 +213,10 @@ private:
     void EndUnreportedUnit(const UID& id)
     {
         // An engine stays online while its connection is replaced, so a unit can be sent on the new
-        // one before the report arrives.
+        // one before the report arrives, or still wait for a command of its job.
         const std::optional<WorkInfo> info = m_Farm.work.Find(id);
         const std::optional<Client> sentOn = m_Engine->ConnectionOf(id);
-        if (!info || sentOn == m_Farm.host.FindClient(m_ID))
+        if (!info || sentOn == m_Farm.host.FindClient(m_ID) || m_Engine->IsUnsent(id))
             return;
 
         if (info->started) {

@@ -301,9 +301,15 @@ void StopUnit(Farm& farm, const UID& unit, int status, const String& reason)
         return; // half a merged image would replace its two inputs
 
     const auto engine = info ? farm.engines.Find(info->engine) : nullptr;
+    const int statusWithoutImage = keepsImage ? +JobStatus::Lost : status;
+    if (engine && engine->IsUnsent(unit)) {
+        EndUnit(farm, unit, statusWithoutImage, AddHistory::Yes);
+        return;
+    }
+
     const Client connection = engine ? farm.host.FindClient(info->engine) : nullptr;
     if (!connection)
-        return KillZombie(farm, unit, keepsImage ? +JobStatus::Lost : status);
+        return KillZombie(farm, unit, statusWithoutImage);
 
     LogStatus(reason + " (Work stopped on Engine '" + engine->Name() + "' with status "
               + info->unit->StatusAsString(status) + ")");
