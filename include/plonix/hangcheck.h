@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <utility>
 
 #include <plonix/clock.h>
@@ -13,15 +14,15 @@ namespace plonix {
 /// Not thread-safe.
 class HangCheck {
 public:
-    explicit HangCheck(Duration lostClient, BootClock::time_point now = BootClock::now())
-        : m_Limit(lostClient / 2),
+    /// A peer waits for "LostClient", but its latest message can be as old as "KeepAlive" when the hang
+    /// begins.
+    HangCheck(Duration lostClient, Duration keepAlive, BootClock::time_point now = BootClock::now())
+        : m_Limit(std::max(lostClient - keepAlive, lostClient / 2)),
           m_LastCall(now)
     {
     }
 
-    /// Whether more than half of "LostClient" has passed since the last call. Peers that are silent
-    /// for all of it count as lost, but the last message may be older than the hang. Call this at
-    /// least once a second.
+    /// Whether so much time has passed since the last call. Call this at least once a second.
     [[nodiscard]] bool HasHung(BootClock::time_point now = BootClock::now())
     {
         return now - std::exchange(m_LastCall, now) > m_Limit;

@@ -28,7 +28,7 @@ DatagramListenerThread::DatagramListenerThread(Host& host, unsigned short port)
       m_Host(host),
       m_Port(port),
       m_Socket(port),
-      m_HangCheck(Messenger::LostClientTimeout()),
+      m_HangCheck(Messenger::LostClientTimeout(), Messenger::KeepAliveInterval()),
       m_SplitCheck(host, port)
 {
     m_Socket.ExceptionLevel(LogLevel::Debug);

@@ -73,7 +73,7 @@ ClientSession::Outcome ClientSession::Serve()
 {
     ConnectionState& connection = m_State.connection;
     const auto lostAt = [&] { return connection.LastContact() + m_Settings->lostClient; };
-    HangCheck mirrorCheck(m_Settings->lostClient);
+    HangCheck mirrorCheck(m_Settings->lostClient, m_Settings->keepAlive);
 
     while (!m_StopRequested()) {
         const TimePoint now = SteadyClock::now();

@@ -83,7 +83,7 @@ void MasterThread::Listen()
     const std::shared_ptr<const ConnectionSettings> settings = LoadConnectionINI();
     OptionsFile& options = AppQueries::GetOptions();
 
-    m_HangCheck.emplace(settings->lostClient);
+    m_HangCheck.emplace(settings->lostClient, settings->keepAlive);
     m_MayBeReplaced = false;
     m_Wakeups.emplace(m_Waker);
     m_Listener.emplace(settings->MasterAddresses(options), settings->MasterPort(options),
