@@ -53,9 +53,8 @@ public:
     /// Learns "ImageFormat" from a unit that has completed, and compares how many images the units have
     /// named. Call it before the distributor gets the result, and for a unit that was given up too.
     ///
-    /// Returns false if the unit's frames have to be rendered again. Finished frames can also become
-    /// pending.
-    [[nodiscard]] bool ReviewCompletedUnit(const Job& unit);
+    /// Returns the frames that have to be rendered again. Those of earlier units become pending.
+    [[nodiscard]] FrameSet ReviewCompletedUnit(const Job& unit);
 
     /// Returns true if a unit that has failed need not be rendered again, because its frames had finished
     /// before ReviewCompletedUnit doubted them.

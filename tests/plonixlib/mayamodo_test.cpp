@@ -264,7 +264,7 @@ TEST_F(MayaAndModo, AnInterlacedMayaJobExpectsNoFieldsOfItsLaterFrames)
         const WorkReports reports(*unit);
         EXPECT_EQ(unit->Execute(), JobStatus::Complete) << reports.Last(p_LastError);
         unit->SetStatus(JobStatus::Complete);
-        EXPECT_TRUE(static_cast<RenderJob&>(*job).ReviewCompletedUnit(*unit));
+        EXPECT_TRUE(static_cast<RenderJob&>(*job).ReviewCompletedUnit(*unit).empty());
         EXPECT_EQ(job->Get(p_ImageFormat), m_Directory + "/f.%d.iff");
     }
 }

@@ -217,7 +217,7 @@ bool Review(Job& job, const char* frames, const std::vector<const char*>& images
     unit->SetStatus(JobStatus::Complete);
     for (const char* image : images)
         unit->SetParameter(p_ImageFile, image);
-    return static_cast<RenderJob&>(job).ReviewCompletedUnit(*unit);
+    return static_cast<RenderJob&>(job).ReviewCompletedUnit(*unit).empty();
 }
 
 TEST_F(Render, LearnsAPatternOnlyFromDigitsThatAreTheFrame)
@@ -300,7 +300,8 @@ void EndWithImages(Job& job, Job& unit, const std::vector<const char*>& images)
     unit.SetStatus(JobStatus::Complete);
     for (const char* image : images)
         unit.SetParameter(p_ImageFile, image);
-    const bool accepted = static_cast<RenderJob&>(job).ReviewCompletedUnit(unit);
+    const FrameSet repeated = static_cast<RenderJob&>(job).ReviewCompletedUnit(unit);
+    const bool accepted = !repeated.has(FrameRange::Parse(unit.Get(p_SubRange)).first);
     EndUnit(job, unit, accepted ? JobStatus::Complete : JobStatus::Lost);
 }
 

@@ -801,6 +801,23 @@ TEST_F(JobImages, AreComparedAlthoughUnitsAreGivenUp)
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);
 }
 
+TEST_F(JobImages, AreTheReasonWhyAUnitIsRepeated)
+{
+    const UID job = Submit(NewRenderJob({{p_Range, "1-4"}, {p_DistributeMode, "1"}}));
+    RunUnits({{"1", 0}, {"2", 1}, {"1", 1}, {"3", 0}, {"3", 1}, {"4", 1}});
+    EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+
+    farm->jobs.Histories().SendTo(job, user);
+    const JobHistory history = farm.host.Take<JobHistoryMsg>(user).at(0)->m_History;
+    for (const auto& [name, unit] : history) {
+        const bool isRepeated = name == "0001" || name == "0003";
+        ASSERT_EQ(unit.Tries(), isRepeated ? 2 : 1) << name;
+        if (isRepeated) {
+            EXPECT_THAT(unit[0].LastNote(), testing::StartsWith("LastError: Fewer images"));
+        }
+    }
+}
+
 TEST_F(JobImages, ThatAreMissingAreRememberedAcrossARestart)
 {
     const UID job = Submit(NewRenderJob({{p_Range, "1-5"}, {p_DistributeMode, "1"}}));

@@ -67,14 +67,14 @@ ImageFormats ImageFormats::Of(const Job& job)
     return formats;
 }
 
-bool RenderJob::ReviewCompletedUnit(const Job& unit)
+FrameSet RenderJob::ReviewCompletedUnit(const Job& unit)
 {
     SequenceDistributor* const sequence = AsSequence(*this);
     FrameSet frames;
     frames.InsertRanges(unit.Get(p_SubRange));
     if (!sequence || frames.empty() || unit.Has(p_ImagesLeftOut)
         || !GetParameterOrOption(p_DetectFormat).Bool())
-        return true;
+        return {};
 
     const Progress progress = sequence->Frames(*this);
     const bool isComplete = unit.Status() == JobStatus::Complete;
@@ -84,7 +84,7 @@ bool RenderJob::ReviewCompletedUnit(const Job& unit)
     if (isComplete && (numbers.size() > 1 || !HasPackets(*this, progress)))
         AddLearnedFormats(UnitImages(images, numbers).FindPatterns(), numbers);
     if (!GetParameterOrOption(p_CheckImages).Bool() || HasTypedFormats())
-        return true;
+        return {};
 
     frames.KeepSteps(frames.head(), GetWholeFrameStep(unit));
     const bool hasMovie = std::ranges::any_of(images, &IsMovie);
@@ -99,7 +99,7 @@ bool RenderJob::ReviewCompletedUnit(const Job& unit)
                    + " than for others: rendering them again");
         sequence->Repeat(repeat);
     }
-    return !repeat.has(frames.head());
+    return repeat;
 }
 
 bool RenderJob::CanGiveUp(const Job& failedUnit)

@@ -113,8 +113,14 @@ void ReviewImages(Farm& farm, LockedJob& job, Job& unit)
         return std::pair(render->Get(p_DetectedFormats), render->PercentDone());
     };
     const auto before = state();
-    if (!render->ReviewCompletedUnit(unit))
+    const FrameSet repeated = render->ReviewCompletedUnit(unit);
+    if (repeated.has(FrameRange::Parse(unit.Get(p_SubRange)).first))
         unit.SetStatus(JobStatus::Lost);
+    if (!repeated.empty()) {
+        farm.jobs.Histories().AddNote(
+            job->ID(), repeated,
+            p_LastError + String(": Fewer images than others: rendering this again"));
+    }
     // Earlier frames may be pending again.
     if (state() == before)
         return;

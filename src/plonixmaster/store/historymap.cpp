@@ -302,6 +302,32 @@ void HistoryMap::Push(const Job& unit, const UID& engine, const WorkHistoryEleme
     });
 }
 
+void HistoryMap::AddNote(const UID& job, const FrameSet& frames, const String& note)
+{
+    _CallEntry here;
+
+    const auto published = m_Jobs.FindPublished(job);
+    With(job, [&](State& state) {
+        if (!published || EnsureLoaded(job, state))
+            return;
+
+        const WorkHistoryElement element(JobStatus::Changed, Time::CurrentTime(), note);
+        for (const auto& [name, unit] : *state.history) {
+            const WorkRun& run = unit.LastRun();
+            if (run.LastStatus() != JobStatus::Complete
+                || !frames.has(FrameRange::Parse(name).first))
+                continue;
+            const HistoryRecord record{name, run.WorkID(), run.EngineID(), element, std::nullopt};
+            record.AppendTo(*state.history, *published, state.tries);
+            NotifyOfRecord(m_Watchers, job, record);
+        }
+        state.batch.reset();
+        PostWrite(job, [this, job, history = *state.history] { Save(job, history); });
+        // A mirror cannot apply single elements of units that have ended.
+        m_Masters.Update([&] { return HistoryMessage<MasterJobHistoryMsg>(job, *state.history); });
+    });
+}
+
 void HistoryMap::Set(const UID& job, JobHistory history)
 {
     _CallEntry here;

@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include <plonix/clock.h>
+#include <plonix/frameset.h>
 #include <plonix/saver.h>
 #include <zelk/adaptivemutex.h>
 #include <zelk/guarded.h>
@@ -35,6 +36,9 @@ public:
                             std::optional<Time> runTime = std::nullopt);
     /// The same for a mirror, which may already have the element from a full update.
     void PushFromPrimary(const Job& unit, const UID& engine, const WorkHistoryElement& element);
+    /// Adds a note to the complete units with these frames. Does nothing while the history is being
+    /// loaded.
+    void AddNote(const UID& job, const FrameSet& frames, const String& note);
     /// Replaces a history, and its file, with the one that the primary sent.
     void Set(const UID& job, JobHistory history);
 
