@@ -4,6 +4,7 @@
 #include <plonix/parametervalues.h>
 #include <plonix/plonixapp.h>
 #include <plonix/rendernames.h>
+#include <plonix/repeatmergejob.h>
 #include <plonix/sequencedistributor.h>
 #include <wx/wxpchecklistbox.h>
 #include <wx/wxplonixdlg.h>
@@ -146,10 +147,12 @@ TEST_F(Commands, ResubmitAJobWithoutItsDetectedImageFormats)
 
 TEST_F(Commands, OfferToStopAndMergeOnlyForPasses)
 {
-    const UID type = test::InstallProduct(std::array{ParameterRow{.name = p_WorkType}});
+    const auto product = test::NewProduct();
+    RepeatMerge::FillProduct(*product);
+    JobFactory::InstallProduct(product);
     const auto engine = AddEngine();
     for (const char* workType : {"1", "2"}) {
-        const auto job = test::NewJob(type, {{p_WorkType, workType}});
+        const auto job = test::NewJob(product->GetType(), {{p_WorkType, workType}});
         Receive(JobMsg::Create(job));
         const auto unit = StartUnit(*JobList::FindJobInfo(job->ID()), *engine);
         Select(*m_Work, {unit->ID()});

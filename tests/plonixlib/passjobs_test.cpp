@@ -158,19 +158,14 @@ TEST_F(PassJobs, TheOnlyImageOfAFrameBecomesItsOutput)
     }
 }
 
-TEST_F(PassJobs, OfferToStopAndMergeAlsoInProductsThatWereStoredWithoutIt)
+TEST_F(PassJobs, OfferToStopAndMergeUntilAnAdministratorRemovesThat)
 {
     const auto stored = JobFactory::GetMutableProduct(TypeOf("Maxwell"));
-    for (const char* command : {c_StopAllAndMerge, c_StopAndMerge, c_StopAndMerge}) {
+    const unsigned count = stored->GetCommandCount();
+    for (const char* command : {c_StopAllAndMerge, c_StopAndMerge})
         stored->DeleteCommand(command);
-        JobFactory::InstallProduct(stored);
-        const auto product = JobFactory::GetProduct(stored->GetType());
-        vector<String> names;
-        for (size_t i = 0; i < product->GetCommandCount(); ++i)
-            names.push_back(product->GetCommand(i)->GetName());
-        EXPECT_EQ(std::ranges::count(names, c_StopAllAndMerge), 1);
-        EXPECT_EQ(std::ranges::count(names, c_StopAndMerge), 1);
-    }
+    JobFactory::InstallProduct(stored);
+    EXPECT_EQ(JobFactory::GetProduct(stored->GetType())->GetCommandCount(), count - 2);
 }
 
 TEST_F(PassJobs, APassIsReportedOnceItsImageIsInTheSavedListOfSharedFiles)

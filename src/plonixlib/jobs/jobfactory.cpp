@@ -3,11 +3,8 @@
 #include <atomic>
 
 #include <plonix/appqueries.h>
-#include <plonix/distributornames.h>
 #include <plonix/errors.h>
 #include <plonix/job.h>
-#include <plonix/mergenames.h>
-#include <plonix/parameterrows.h>
 #include <plonix/product.h>
 #include <plonix/productjson.h>
 #include <zelk/calltrace.h>
@@ -62,28 +59,6 @@ ProductAndClass(const UID& type)
     return {std::move(product), std::move(jobClass)};
 }
 
-constexpr CommandRow k_MergeCommands[] = {
-    {.name = c_StopAllAndMerge,
-     .flags = Command::ForParent,
-     .help = "Stop all passes of this job, and merge the images that exist",
-     .restriction = "Stop Work"},
-    {.name = c_StopAndMerge,
-     .flags = Command::ForChild,
-     .help = "Stop this pass, and merge the image that it has so far",
-     .restriction = "Stop Work"},
-};
-
-/// Farms keep their products, and older ones have no such commands.
-void AddMergeCommands(Product& product)
-{
-    if (!product.FindParam(p_WorkType))
-        return;
-    for (const CommandRow& row : k_MergeCommands) {
-        product.DeleteCommand(row.name);
-        AddRows(product, std::span(&row, 1));
-    }
-}
-
 /// Returns an empty string for a product that can be installed.
 String WhyNotInstallable(const Product* product)
 {
@@ -133,7 +108,6 @@ bool JobFactory::InstallProduct(const std::shared_ptr<const Product>& product)
         Job::FillProduct(*complete);
     Job::FillEventCommandInfo(*complete);
     Job::UpdateTypes(*complete);
-    AddMergeCommands(*complete);
 
     ProductManager::InstallProduct(complete);
     LogStatus("Installed Product: " + complete->Name());

@@ -52,6 +52,17 @@ constexpr ParameterRow k_MergeOutputRows[] = {
     {.name = p_FileR, .type = Parameter::ID, .flags = k_MergeInput},
 };
 
+constexpr CommandRow k_MergeCommands[] = {
+    {.name = c_StopAllAndMerge,
+     .flags = Command::ForParent,
+     .help = "Stop all passes of this job, and merge the images that exist",
+     .restriction = "Stop Work"},
+    {.name = c_StopAndMerge,
+     .flags = Command::ForChild,
+     .help = "Stop this pass, and merge the image that it has so far",
+     .restriction = "Stop Work"},
+};
+
 /// Keeps each job's partial images shared until the job finishes. Thread-safe.
 class SharedOutputFiles : public Receiver {
 public:
@@ -108,6 +119,7 @@ void FillProduct(Product& product)
     AddRow(product, k_MergeExecutableRow);
     RenderJob::FillProduct(product, RenderJob::SequenceRows::Omit);
     AddRows(product, k_MergeOutputRows);
+    AddRows(product, k_MergeCommands);
 }
 
 Job::Job() : RenderJob(std::make_unique<RepeatMerge::Distributor>()) {}
