@@ -39,6 +39,8 @@ public:
     static void LoadDefaultProducts();
     /// Returns the types in ascending order, without those whose removal is pending.
     static vector<UID> ListProducts();
+    /// Whether `ListProducts` returns the type.
+    static bool IsOffered(const UID& type);
     /// Returns null if the product is not installed. The result never changes.
     static std::shared_ptr<const Product> GetProduct(const UID& type);
     /// Returns a deep copy, which takes effect only when it is installed. Throws if the product is

@@ -19,10 +19,17 @@ class ProductManager {
 public:
     ProductManager() = delete;
 
+    /// Whether `ListProducts` returns a product.
+    enum class Offer {
+        Yes,
+        No, ///< The master has removed it, and keeps it only for the jobs that it still has.
+    };
+
     /// Installs a copy of `product` without checking or completing it, cancels a pending removal
     /// and triggers `ProductInstalledEvt`. In the master, a secret without a default keeps the one
     /// that it had in the product that is replaced.
-    static void InstallProduct(const std::shared_ptr<const Product>& product);
+    static void InstallProduct(const std::shared_ptr<const Product>& product,
+                               Offer offer = Offer::Yes);
     /// Swaps in a copy of the product with new defaults for its engine options, without any event.
     /// Returns the copy, or null if the product is not installed.
     static std::shared_ptr<const Product> SetDefaults(const UID& type, const OptionMap& defaults);
@@ -39,7 +46,7 @@ public:
     // These do the work of `JobFactory::ListProducts`, `GetProduct` and `FindType`.
 
     static vector<UID> ListProducts();
-    /// Also returns the types whose removal is pending.
+    /// Also returns the types that are not offered, or whose removal is pending.
     static vector<UID> ListUsableProducts();
     static std::shared_ptr<const Product> GetProduct(const UID& type);
     [[nodiscard]] static bool FindProductID(const String& text, UID& type);

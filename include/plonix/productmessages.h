@@ -24,6 +24,7 @@ public:
     String DisplayAsString() const override;
 
     std::shared_ptr<const Product> m_Product; ///< May be null.
+    bool m_Removed = false; ///< The master keeps the product only for the jobs that it still has.
 
 protected:
     void Fields(Wire& wire) override;

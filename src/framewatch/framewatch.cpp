@@ -8,6 +8,7 @@
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/messenger.h>
+#include <plonix/productmanager.h>
 #include <plonix/productmessages.h>
 #include <plonix/rendernames.h>
 #include <plonix/secrets.h>
@@ -26,7 +27,7 @@ void CopyProductOptions()
     OptionsFile& options = PlonixApp::GetOptions();
     const OptionsFile client(String(k_ClientName) + ".ini");
     const IniFile::SetNotify quiet(&options, /*notify=*/false);
-    for (const UID& type : JobFactory::ListProducts()) {
+    for (const UID& type : ProductManager::ListUsableProducts()) {
         const String section = type.ToString();
         options.CopySection(client, section);
         // This program would write them to its own file.

@@ -1401,6 +1401,23 @@ TEST_F(JobWindows, CloseWithoutAQuestionIfNothingWasEntered)
     dialog->Destroy();
 }
 
+TEST_F(JobWindows, BeginWithAnotherProductIfTheLatestWasRemoved)
+{
+    const UID type = test::InstallProduct({}, "Removed");
+    auto* dialog = new JobDlg;
+    ChooseProduct(*dialog, type);
+    Type(*dialog, p_Name, "shot");
+    Press(*dialog, "Submit");
+    dialog->Destroy();
+
+    const auto message = ProductMsg::Create(JobFactory::GetProduct(type));
+    message->m_Removed = true; // but still has a job
+    Receive(message);
+    dialog = new JobDlg;
+    EXPECT_FALSE(dialog->GetTitle().Contains("Removed"));
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, FillThemselvesWhenTheFirstProductsArrive)
 {
     for (const UID& type : JobFactory::ListProducts())

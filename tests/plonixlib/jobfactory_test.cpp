@@ -38,7 +38,7 @@ protected:
             this, [this](ProductRemovedEvt& event) { m_Removed.push_back(event.typeID); });
     }
 
-    bool IsListed() const { return std::ranges::count(JobFactory::ListProducts(), m_Type) > 0; }
+    bool IsListed() const { return JobFactory::IsOffered(m_Type); }
 
     String DefaultOf(const char* name) const
     {
@@ -218,6 +218,33 @@ TEST_F(ProductTableTest, RemovalWaitsForEveryJobAndCopy)
     job.reset();
     EXPECT_TRUE(JobFactory::GetProduct(m_Type));
     copy.reset();
+    EXPECT_FALSE(JobFactory::GetProduct(m_Type));
+}
+
+TEST_F(ProductTableTest, AClientKeepsARemovedProductUntilTheMasterNeedsItNoLonger)
+{
+    const auto product = JobFactory::GetMutableProduct(m_Type);
+    product->SetName("Replaced");
+    const auto message = ProductMsg::Create(product);
+    message->m_Removed = true;
+    message->CallHandlers();
+    EXPECT_FALSE(IsListed());
+    JobFactory::CreateJob(m_Type).reset();
+    JobFactory::CreateJob(m_Type).reset(); // a tool receives one job after another
+
+    UID found;
+    EXPECT_TRUE(JobFactory::FindType("Replaced", found)) << "its jobs must be found";
+    const auto successor = test::NewProduct("Replaced");
+    successor->SetType(UID("ffffffff-0000-0000-0000-000000000000")); // comes after the other
+    JobFactory::InstallProduct(successor);
+    EXPECT_TRUE(JobFactory::FindType("Replaced", found));
+    EXPECT_EQ(found, successor->GetType());
+    ProductManager::RemoveProduct(successor->GetType());
+
+    ProductMsg::Create(JobFactory::GetProduct(m_Type))->CallHandlers();
+    EXPECT_TRUE(IsListed()) << "it was installed again";
+    message->CallHandlers();
+    RemoveProductMsg::Create(m_Type)->CallHandlers();
     EXPECT_FALSE(JobFactory::GetProduct(m_Type));
 }
 

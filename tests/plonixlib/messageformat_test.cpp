@@ -250,6 +250,13 @@ private:
         Add<ProductMsg>([&](auto& m) { m.Fill(product); },
                         Block(0, 1, Written([&](OutStream& out) { SSaveProduct(*product, out); })),
                         {": " + m_A + " Tiny"});
+        Add<ProductMsg>(
+            [&](auto& m) {
+                m.Fill(product);
+                m.m_Removed = true;
+            },
+            Block(0, 3, Written([&](OutStream& out) { SSaveProduct(*product, out); })),
+            {": " + m_A + " Tiny"});
         Add<ProductMsg>([](auto&) {}, Block(0, 0, ""), {": No Product"});
     }
 

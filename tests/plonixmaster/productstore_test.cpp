@@ -98,9 +98,15 @@ TEST_F(ProductStore, AProductStaysEverywhereUntilItsLastJobHasGone)
 
     farm.Receive(client, RemoveProductMsg::Create(type));
     farm->products.AnnounceRemovals();
-    EXPECT_THAT(farm.host.Take<RemoveProductMsg>(client), testing::IsEmpty());
+    const auto messages = farm.host.Take(client);
+    ASSERT_THAT(messages, testing::SizeIs(2));
+    EXPECT_TRUE(ProductMsg::From(messages[0])->m_Removed) << "clients would still offer it";
+    EXPECT_EQ(messages[1]->Type(), EndProductsMsg::TYPE());
     farm->products.SendAll(client);
-    EXPECT_THAT(farm.host.Take<ProductMsg>(client), testing::SizeIs(1));
+    EXPECT_TRUE(farm.host.Take<ProductMsg>(client).at(0)->m_Removed);
+    JobFactory::InstallProduct(JobFactory::GetProduct(type));
+    EXPECT_FALSE(farm.host.Take<ProductMsg>(client).at(0)->m_Removed);
+    farm.Receive(client, RemoveProductMsg::Create(type));
     EXPECT_THAT(Reload(), ElementsAre(type)) << "the job could not be loaded";
 
     ProductManager::RemoveProduct(type);
@@ -152,7 +158,7 @@ TEST_F(ProductStore, APendingRemovalSurvivesATakeover)
 
     RecordingHost::Messages messages{ProductMsg::Create(kept), ProductMsg::Create(removed),
                                      EndProductsMsg::Create()};
-    std::ranges::copy(farm.host.Take<MasterDBUpdateMsg>(mirror), std::back_inserter(messages));
+    std::ranges::copy(farm.host.Take(mirror), std::back_inserter(messages));
     BecomeEmptyMirror(farm, messages);
     farm->role = Role::Searching;
     job.reset(); // the mirror's jobs are those that it has stored

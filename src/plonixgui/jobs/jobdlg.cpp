@@ -385,7 +385,7 @@ void JobDlg::OnProductChosen()
     const UID type = products.GetSelectedProduct();
     if (type == m_Values.Type())
         return;
-    if (JobFactory::GetProduct(type))
+    if (JobFactory::IsOffered(type))
         return ShowProduct(type);
     wxMessageBox(WhyProductIsMissing(), wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
     products.SetSelectedProduct(m_Values.Type());

@@ -386,7 +386,7 @@ void JobDlg::ShowStartValues()
     UID type = options.GetValue(o_LastJob, p_Type, UID::Null);
     if (!type)
         type = m_Pages->GetProductChoice().GetSelectedProduct();
-    if (!JobFactory::GetProduct(type)) {
+    if (!JobFactory::IsOffered(type)) {
         const vector<UID> products = JobFactory::ListProducts();
         type = products.empty() ? UID::Null : products.front();
     }
@@ -475,6 +475,9 @@ void JobDlg::LoadStoredFile(const char* name)
     try {
         const std::shared_ptr<Job> job =
             ReadFile(path, PlonixApp::GetOptions().GetValue(o_Configuration, o_JobDlgVersion, 0u));
+        if (!JobFactory::IsOffered(job->Type()))
+            FileException::Throw(path, "JobDlg", "LoadStoredFile", Err::WrongState,
+                                 "Its product was removed", LogLevel::Info);
         ShowCopyOf(*job);
     } catch (const Exception&) {
         LogInfo("Unable to load Job from file: " + path);

@@ -220,7 +220,7 @@ bool ProductDlg::TransferDataFromWindow()
         return false;
     m_Edits.Send();
     if (const vector<String> names = m_Edits.ListRemovedInUse(); !names.empty())
-        wxPlonixMessageBox(_("These products stay until their last job has been deleted:")
+        wxPlonixMessageBox(_("No longer offered, but kept until their last job has been deleted:")
                                + ToLines(names),
                            "ProductDlg-InUse", this);
     return true;

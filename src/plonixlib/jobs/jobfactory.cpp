@@ -1,5 +1,6 @@
 #include <plonix/jobfactory.h>
 
+#include <algorithm>
 #include <atomic>
 
 #include <plonix/appqueries.h>
@@ -129,6 +130,11 @@ void JobFactory::LoadDefaultProducts()
 vector<UID> JobFactory::ListProducts()
 {
     return ProductManager::ListProducts();
+}
+
+bool JobFactory::IsOffered(const UID& type)
+{
+    return std::ranges::count(ListProducts(), type) > 0;
 }
 
 std::shared_ptr<const Product> JobFactory::GetProduct(const UID& type)

@@ -4,6 +4,13 @@
 #include <plonix/wire.h>
 
 namespace plonix {
+namespace {
+
+// The flags of a ProductMsg
+constexpr unsigned char k_HasProduct = 1;
+constexpr unsigned char k_WasRemoved = 2;
+
+}
 
 void SyncHelpMsg::Fields(Wire& wire)
 {
@@ -19,11 +26,14 @@ String ProductMsg::DisplayAsString() const
 
 void ProductMsg::Fields(Wire& wire)
 {
-    const Wire::Block block(wire, /*revision=*/0, /*flags=*/m_Product ? 1 : 0);
-    if (wire.Reading())
+    const int flags = (m_Product ? k_HasProduct : 0) | (m_Removed ? k_WasRemoved : 0);
+    const Wire::Block block(wire, /*revision=*/0, flags);
+    if (wire.Reading()) {
         m_Product = block.Flags() ? SLoadProduct(wire.In()) : nullptr;
-    else if (m_Product)
+        m_Removed = block.Flags() & k_WasRemoved;
+    } else if (m_Product) {
         SSaveProduct(*m_Product, wire.Out());
+    }
 }
 
 }

@@ -20,8 +20,9 @@ void OnSyncHelp(const std::shared_ptr<SyncHelpMsg>& message)
 
 void OnProduct(const std::shared_ptr<ProductMsg>& message)
 {
+    using enum ProductManager::Offer;
     if (message->m_Product)
-        ProductManager::InstallProduct(message->m_Product);
+        ProductManager::InstallProduct(message->m_Product, message->m_Removed ? No : Yes);
 }
 
 void OnRemoveProduct(const std::shared_ptr<RemoveProductMsg>& message)

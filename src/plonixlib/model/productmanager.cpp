@@ -58,6 +58,7 @@ struct ProductTable {
         products.erase(type);
         usage.erase(type);
         pendingRemovals.erase(type);
+        notOffered.erase(type);
     }
 
     /// Returns the number of jobs that the removal has to wait for.
@@ -78,11 +79,18 @@ struct ProductTable {
         products.clear();
         std::erase_if(usage, [](const auto& entry) { return entry.second.expired(); });
         pendingRemovals.clear();
+        notOffered.clear();
+    }
+
+    bool IsOffered(const UID& type) const
+    {
+        return !pendingRemovals.contains(type) && !notOffered.contains(type);
     }
 
     map<UID, std::shared_ptr<const Product>> products;
     map<UID, std::weak_ptr<const ProductUsage>> usage;
     set<UID> pendingRemovals;
+    set<UID> notOffered; // but needed until the master has no jobs of these types
 };
 
 /// No token may be destroyed under this lock.
@@ -186,7 +194,7 @@ ProductUsage::~ProductUsage()
         LogProductRemoval(m_Type);
 }
 
-void ProductManager::InstallProduct(const std::shared_ptr<const Product>& product)
+void ProductManager::InstallProduct(const std::shared_ptr<const Product>& product, Offer offer)
 {
     _CallEntry here;
 
@@ -201,6 +209,10 @@ void ProductManager::InstallProduct(const std::shared_ptr<const Product>& produc
             KeepSecretDefaults(*copy, *replaced);
         copy->BuildIndex();
         table.Put(copy);
+        if (offer == Offer::Yes)
+            table.notOffered.erase(copy->GetType());
+        else
+            table.notOffered.insert(copy->GetType());
     });
 
     ProductInstalledEvt event;
@@ -273,7 +285,7 @@ vector<UID> ProductManager::ListProducts()
     const auto table = TheProductTable().Lock();
     vector<UID> types;
     for (const auto& [type, product] : table->products) {
-        if (!table->pendingRemovals.contains(type))
+        if (table->IsOffered(type))
             types.push_back(type);
     }
     return types;
@@ -300,9 +312,15 @@ bool ProductManager::FindProductID(const String& text, UID& type)
     const bool isID = id.FromString(text);
 
     const auto table = TheProductTable().Lock();
-    const auto found = std::ranges::find_if(table->products, [&](const auto& entry) {
+    const auto isMeant = [&](const auto& entry) {
         return isID ? entry.first == id : entry.second->IsName(text);
+    };
+    auto found = std::ranges::find_if(table->products, [&](const auto& entry) {
+        return isMeant(entry) && table->IsOffered(entry.first);
     });
+    // A removed product is only meant if none has replaced it.
+    if (found == table->products.end())
+        found = std::ranges::find_if(table->products, isMeant);
     type = found == table->products.end() ? UID::Null : found->first;
     return found != table->products.end();
 }

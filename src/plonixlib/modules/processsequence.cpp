@@ -231,7 +231,7 @@ void InstallVirtualModule(const Path& path)
     if (!type)
         return LogWarning("No ID found in configuration file for Module " + path);
     // A product that is about to be removed does not count, because this one replaces it.
-    if (std::ranges::count(JobFactory::ListProducts(), type) > 0) {
+    if (JobFactory::IsOffered(type)) {
         return LogWarning("ID {" + type.ToString() + "} already used by Product '"
                           + JobFactory::GetProduct(type)->Name()
                           + "' Specified in module: " + path);

@@ -139,7 +139,7 @@ void DefaultEngine::Clear()
 void DefaultEngine::EndFullUpdate()
 {
     // The primary has sent all of its defaults, so the file's other sections are out of date.
-    const vector<UID> types = JobFactory::ListProducts();
+    const vector<UID> types = ProductManager::ListUsableProducts();
     m_State.Lock()->changedProducts.insert(types.begin(), types.end());
     MarkDirty();
 }

@@ -140,8 +140,10 @@ std::shared_ptr<ProductMsg> Products::Sent::MessageFor(const UID& type)
         return nullptr;
 
     std::shared_ptr<ProductMsg>& message = messages[type];
-    if (!message || message->m_Product != product)
+    if (!message || message->m_Product != product || message->m_Removed != removed.contains(type)) {
         message = ProductMsg::Create(product);
+        message->m_Removed = removed.contains(type);
+    }
     return message;
 }
 
@@ -162,21 +164,26 @@ void Products::SendAll(const Client& client) const
 void Products::Installed(const UID& type)
 {
     const auto sent = m_Sent.Lock();
+    if (sent->removed.erase(type))
+        RelayRemovals(*sent);
     const auto message = sent->MessageFor(type);
     if (!message)
         return;
-    if (sent->removed.erase(type))
-        RelayRemovals(*sent);
 
     // The table's own change flag would not do: a save or a connecting client resets it.
     if (vector<String> help = SGetAllHelp(); help != sent->help) {
         sent->help = help;
         m_Host.SendToAll(MakeHelpMsg(std::move(help)), Host::Audience::AllButEngines);
     }
-    m_Host.SendToAll(message, Host::Audience::Everyone);
-    m_Host.SendToAll(EndProductsMsg::Create(), Host::Audience::Everyone);
+    SendProduct(message);
     if (!AppQueries::Current().IsAMirror())
         MarkDirty(*sent);
+}
+
+void Products::SendProduct(const std::shared_ptr<ProductMsg>& message)
+{
+    m_Host.SendToAll(message, Host::Audience::Everyone);
+    m_Host.SendToAll(EndProductsMsg::Create(), Host::Audience::Everyone);
 }
 
 /// A mirror saves only complete lists, in case its primary dies while sending one.
@@ -199,7 +206,11 @@ void Products::Removed(const UID& type)
             for (const UID& installed : JobFactory::ListProducts())
                 sent.removed.erase(installed);
         }
-        RelayRemovals(sent);
+        for (const UID& each : sent.removed) {
+            if (const auto message = sent.MessageFor(each))
+                SendProduct(message); // it still has jobs, but is no longer offered
+        }
+        RelayRemovals(sent); // last, because an installation cancels a mirror's removal
         MarkDirty(sent);
     });
     AnnounceRemovals();

@@ -64,6 +64,7 @@ private:
     void Installed(const UID& type);
     void ListEnded();
     void Removed(const UID& type);
+    void SendProduct(const std::shared_ptr<ProductMsg>& message);
     void RelayRemovals(const Sent& sent);
     void MarkDirty(const Sent& sent);
     void WriteFiles() const;
