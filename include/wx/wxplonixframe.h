@@ -9,7 +9,7 @@ namespace plonix {
 using namespace zelk;
 
 /// The base class of all frames. The first one is the program's main window: dialogs belong to it,
-/// and the other frames close with it. Escape closes those too, after it has emptied a text box.
+/// and the other frames close with it.
 class wxPlonixFrame : public wxFrame, public wxpColorManaged {
 public:
     static wxPlonixFrame* s_Frame; ///< The main window, or null.
@@ -54,8 +54,6 @@ protected:
 private:
     void BindEvents();
     void BecomeMainWindow();
-    void BecomeSecondaryWindow();
-    void OnEscape();
     void OnMove(wxMoveEvent& event);
     void OnSize(wxSizeEvent& event);
 

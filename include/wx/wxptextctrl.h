@@ -16,7 +16,7 @@ public:
                 long style = 0, const wxValidator& validator = wxDefaultValidator,
                 const wxString& name = wxASCII_STR(wxTextCtrlNameStr));
 
-    /// For filters: Escape first empties the box, and closes its window only if it is empty.
+    /// For filters: Escape first empties the box, and closes a dialog only if the box is empty.
     void EmptyWithEscape();
 
     bool Enable(bool enable = true) override;

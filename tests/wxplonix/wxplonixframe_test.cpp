@@ -1,13 +1,11 @@
 #include <wx/wxplonixframe.h>
 
 #include <wx/menu.h>
-#include <wx/uiaction.h>
 
 #include <plonix/plonixapp.h>
 #include <wx/openwindows.h>
 #include <wx/windowhelpers.h>
 #include <wx/wxpstring.h>
-#include <wx/wxptextctrl.h>
 
 #include "dialogs/windowplace.h"
 #include "support/gui.h"
@@ -127,28 +125,6 @@ TEST_F(Frames, CloseWithTheMainWindow)
     delete frame;
     EXPECT_FALSE(second);
     EXPECT_FALSE(wxPlonixFrame::s_Frame);
-}
-
-TEST_F(Frames, CloseWithEscapeExceptTheMainWindow)
-{
-    wxPlonixFrame* main = OpenMainWindow();
-    ASSERT_TRUE(test::PumpUntil([main] { return main->IsActive(); }));
-    const wxWeakRef<wxPlonixFrame> second = new wxPlonixFrame("Second");
-    auto* const text = new wxpTextCtrl(second, wxID_ANY);
-    second->Show();
-    text->SetFocus();
-    ASSERT_TRUE(test::PumpUntil([&] { return second->IsActive() && text->HasFocus(); }));
-
-    wxUIActionSimulator user;
-    text->SetValue("a filter");
-    user.Char(WXK_ESCAPE);
-    ASSERT_TRUE(test::PumpUntil([&] { return text->IsEmpty(); }));
-    ASSERT_FALSE(second->IsBeingDeleted());
-    user.Char(WXK_ESCAPE);
-    ASSERT_TRUE(test::PumpUntil([&] { return !second && main->IsActive(); }));
-    user.Char(WXK_ESCAPE);
-    wxYield();
-    EXPECT_FALSE(main->IsBeingDeleted());
 }
 
 vector<std::string> MenuLabels(const wxMenu& menu)

@@ -7,7 +7,6 @@
 
 #include <plonix/plonixapp.h>
 #include <wx/windowhelpers.h>
-#include <wx/wxptextctrl.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
@@ -28,7 +27,7 @@ wxPlonixFrame::wxPlonixFrame(const wxString& title, const wxPoint& position, con
     : wxFrame(s_Frame, wxID_ANY, title, position, size, style)
 {
     if (s_Frame)
-        BecomeSecondaryWindow();
+        SetIcons(s_Frame->GetIcons()); // GetIcon finds only one of the standard size
     else
         BecomeMainWindow();
     Manage(this);
@@ -72,26 +71,6 @@ void wxPlonixFrame::BecomeMainWindow()
             return true;
         });
     }
-}
-
-void wxPlonixFrame::BecomeSecondaryWindow()
-{
-    SetIcons(s_Frame->GetIcons()); // GetIcon finds only one of the standard size
-    // Most controls see the key first, for example to remove a selection.
-    wxAcceleratorEntry escape(wxACCEL_NORMAL, WXK_ESCAPE, wxID_CLOSE);
-    SetAcceleratorTable(wxAcceleratorTable(1, &escape));
-    Bind(
-        wxEVT_MENU, [this](wxCommandEvent&) { OnEscape(); }, wxID_CLOSE);
-}
-
-/// The key first empties a text box, such as a filter.
-void wxPlonixFrame::OnEscape()
-{
-    auto* const text = dynamic_cast<wxpTextCtrl*>(FindFocus());
-    if (text && text->IsEditable() && !text->IsEmpty())
-        text->Clear();
-    else
-        Close();
 }
 
 bool wxPlonixFrame::Show(bool show)

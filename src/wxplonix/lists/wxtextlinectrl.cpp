@@ -303,11 +303,7 @@ void wxTextLineCtrl::OnKey(wxKeyEvent& event)
 {
     const bool control = event.ControlDown();
     switch (event.GetKeyCode()) {
-    case WXK_ESCAPE:
-        // Without a selection, the key may close the window.
-        event.Skip(!m_Lines->Selection());
-        SelectNone();
-        return;
+    case WXK_ESCAPE: SelectNone(); return;
     case WXK_HOME: ScrollStep(control ? wxVERTICAL : wxHORIZONTAL, wxEVT_SCROLLWIN_TOP); return;
     case WXK_END: ScrollStep(control ? wxVERTICAL : wxHORIZONTAL, wxEVT_SCROLLWIN_BOTTOM); return;
     case WXK_LEFT: ScrollStep(wxHORIZONTAL, wxEVT_SCROLLWIN_LINEUP); return;
