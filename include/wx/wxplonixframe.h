@@ -54,6 +54,7 @@ protected:
 private:
     void BindEvents();
     void BecomeMainWindow();
+    bool IsShrunk() const;
     void OnMove(wxMoveEvent& event);
     void OnSize(wxSizeEvent& event);
 
@@ -61,6 +62,7 @@ private:
     wxPoint m_PreviousPosition;
     wxSize m_Size;
     wxSize m_RestoredSize;
+    wxSize m_OpeningSize; // empty once GTK no longer shrinks the window
     bool m_Maximized = false;
     bool m_FullScreen = false;
     bool m_FinishedBuilding = false;

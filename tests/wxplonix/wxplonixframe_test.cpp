@@ -54,6 +54,30 @@ TEST_F(Frames, ReturnToTheirPlaceAlsoAfterBeingMaximized)
     delete frame;
 }
 
+TEST_F(Frames, DoNotSaveTheSizeToWhichTheyShrinkWhileTheyOpen)
+{
+    const char* text = "300, 200, 500, 400";
+    PlonixApp::GetOptions().SetValue("Window", "Window", String(text));
+    wxPlonixFrame* frame = OpenMainWindow();
+    bool activated = false;
+    frame->Bind(wxEVT_ACTIVATE, [&](wxActivateEvent& event) {
+        event.Skip();
+        activated = true;
+    });
+    ASSERT_TRUE(test::PumpUntil([&] { return activated; }));
+
+    bool shrunk = false;
+    frame->Bind(wxEVT_SIZE, [&](wxSizeEvent& event) {
+        event.Skip();
+        shrunk |= event.GetSize() == wxSize(161, 50);
+    });
+    frame->SetSize(161, 50);
+    ASSERT_TRUE(test::PumpUntil([&] { return shrunk; }));
+    frame->SaveWindowPosition();
+    EXPECT_TRUE(Saved("Window") == text) << Saved("Window").c_str();
+    delete frame;
+}
+
 TEST_F(Frames, FitSmallerDisplays)
 {
     PlonixApp::GetOptions().SetValue("Old", "Window", String("50, 40, 9000, 300"));

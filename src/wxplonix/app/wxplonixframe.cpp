@@ -90,6 +90,7 @@ bool wxPlonixFrame::Show(bool show)
     };
 
     m_Appearing = true;
+    m_OpeningSize = place.GetSize();
     Bind(wxEVT_ACTIVATE, [this, restore, timer](wxActivateEvent& event) {
         event.Skip();
         if (!std::exchange(m_Appearing, false))
@@ -99,15 +100,22 @@ bool wxPlonixFrame::Show(bool show)
     });
     Bind(
         wxEVT_TIMER,
-        [this, restore, place, timer, checks = 0](wxTimerEvent&) mutable {
-            const wxSize size = GetSize();
-            if (size.x < place.width || size.y < place.height)
+        [this, restore, timer, checks = 0](wxTimerEvent&) mutable {
+            if (IsShrunk())
                 restore();
-            if (++checks == k_Checks)
-                timer->Stop();
+            if (++checks < k_Checks)
+                return;
+            timer->Stop();
+            m_OpeningSize = {};
         },
         timer->GetId());
     return wxFrame::Show(true);
+}
+
+/// Returns true if GTK has made the window smaller while it opens.
+bool wxPlonixFrame::IsShrunk() const
+{
+    return GetSize().x < m_OpeningSize.x || GetSize().y < m_OpeningSize.y;
 }
 
 bool wxPlonixFrame::SIsGuiBuilt()
@@ -140,6 +148,8 @@ void wxPlonixFrame::OnSize(wxSizeEvent& event)
     // The move to the maximized place can arrive before the frame counts as maximized.
     if (!wasMaximized && m_Maximized && m_Position == GetPosition())
         m_Position = m_PreviousPosition;
+    if (IsShrunk())
+        return LogDebug("Size not kept because the window is still opening");
     if (!m_Maximized && !m_FullScreen)
         m_RestoredSize = m_Size;
     SizeHasChanged(m_Size, before, restoring);
