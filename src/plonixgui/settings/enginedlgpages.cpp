@@ -416,12 +416,23 @@ void EngineDlg::AddRestrictions(wxWindow* page, wxSizer& sizer)
     sizer.Add(days, wxSizerFlags().Centre());
 
     wxpTimePickerCtrl* pickers[2];
-    const wxString labels[] = {_("Allow all cores before"), _("Allow all cores after")};
+    const struct {
+        wxString label;
+        wxString help;
+    } times[] = {
+        {_("Allow all cores before"),
+         _("On restricted days, before this time, all cores are allowed to be used. After this "
+           "time, the restriction will apply.")},
+        {_("Allow all cores after"),
+         _("On restricted days, after this time, all cores are allowed to be used. Before this "
+           "time, the restriction will apply.")},
+    };
     for (int i = 0; i < 2; i++) {
         pickers[i] = new wxpTimePickerCtrl(page);
+        pickers[i]->SetToolTip(times[i].help);
         dependent.push_back(pickers[i]);
         auto* const row = new wxBoxSizer(wxHORIZONTAL);
-        row->Add(NewStatic(labels[i], page), wxSizerFlags().CentreVertical().Border(wxRIGHT));
+        row->Add(NewStatic(times[i].label, page), wxSizerFlags().CentreVertical().Border(wxRIGHT));
         row->Add(pickers[i]);
         sizer.Add(row, wxSizerFlags().Right().Border(wxLEFT | wxRIGHT | wxTOP, 10));
     }
