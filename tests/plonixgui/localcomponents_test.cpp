@@ -4,9 +4,12 @@
 #include <plonix/plonixapp.h>
 #include <plonix/settingmessages.h>
 #include <support/application.h>
+#include <support/files.h>
 #include <support/sandbox.h>
 #include <wx/wxpchoice.h>
+#include <zelk/file.h>
 #include <zelk/optionsfile.h>
+#include <zelk/process.h>
 
 #include "clientfarm.h"
 #include "farm/components.h"
@@ -41,6 +44,38 @@ TEST(LocalComponents, FollowTheStoredWishesWithoutAMaster)
     LocalComponents::StopAll();
     EXPECT_THAT(test::Logged(), HasSubstr("set not to stop component: PlonixEngine"));
     EXPECT_THAT(test::Logged(), HasSubstr("set to stop component: PlonixMaster"));
+}
+
+TEST(LocalComponents, RunOnIfTheUserHasStartedThem)
+{
+    ASSERT_TRUE(UseFreePort());
+    const Path appDir = std::exchange(File::s_AppDir, Path(test::Folder()));
+    for (const int index : {Components::k_Vivizu, Components::k_Vistoral}) {
+        const auto program = std::filesystem::path(test::Folder()) / Components::GetName(index);
+        test::Fill(program, "#!/bin/sh\nexec sleep 600\n");
+        std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    }
+    const auto request = [](int disposition) {
+        const auto message = MasterDefaultStartupMsg::Create();
+        message->m_Startup = {{Components::k_Vivizu, disposition},
+                              {Components::k_Vistoral, disposition}};
+        LocalComponents::SetMasterRequest(message);
+    };
+
+    LocalComponents::StartForUser(Components::k_Vivizu);
+    request(MasterDefaultStartupMsg::StartAndStop);
+    // These calls return the processes that are running.
+    const auto vivizu = Components::Start(Components::k_Vivizu);
+    const auto vistoral = Components::Start(Components::k_Vistoral);
+    request(MasterDefaultStartupMsg::DoNotStart);
+    EXPECT_FALSE(Components::DidStart(Components::k_Vistoral));
+    EXPECT_TRUE(Components::DidStart(Components::k_Vivizu));
+
+    LocalComponents::StopAll();
+    EXPECT_FALSE(Components::DidStart(Components::k_Vivizu));
+    vistoral->Kill();
+    vivizu->Kill();
+    File::s_AppDir = appDir;
 }
 
 using StartupDialog = test::ClientFarm;

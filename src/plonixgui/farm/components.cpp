@@ -50,6 +50,13 @@ std::shared_ptr<MasterDefaultStartupMsg>& MasterRequest()
     return request;
 }
 
+/// The processes that the user has started.
+map<int, std::weak_ptr<Process>>& UserProcesses()
+{
+    static auto& processes = *new map<int, std::weak_ptr<Process>>;
+    return processes;
+}
+
 Decision DecideStart(const LocalComponent& component, std::optional<int> masterRequest)
 {
     const CommandLine& commandLine = Application::GetCommandLine();
@@ -133,8 +140,14 @@ void LocalComponents::Start(int index, std::optional<int> masterRequest)
     LogStatus(String(source) + " requesting not to start component: " + Components::GetName(index)
               + SFormat(" (start = %d)", disposition));
     const bool isActiveMaster = index == Components::k_Master && IsThisMachineTheMaster();
-    if (disposition == MasterDefaultStartupMsg::DoNotStart && !isActiveMaster)
+    if (disposition == MasterDefaultStartupMsg::DoNotStart && !isActiveMaster
+        && UserProcesses()[index].expired())
         Components::Stop(index);
+}
+
+void LocalComponents::StartForUser(int index)
+{
+    UserProcesses()[index] = Components::Start(index);
 }
 
 void LocalComponents::StartAll(bool onlyTools)

@@ -22,6 +22,9 @@ public:
     /// Starts or stops a program: as the command line says, or else the user's options, the master's
     /// request, the stored defaults. Ignores unknown indexes and the client itself.
     static void Start(int index, std::optional<int> masterRequest = {});
+    /// Starts a program that the user asks for. Neither the options nor the master stop it before
+    /// the client ends. Throws a ProcessException on failure.
+    static void StartForUser(int index);
     /// Decides about each program. `onlyTools` leaves out the master and the worker.
     static void StartAll(bool onlyTools);
     /// Stops the programs that the user or the master wants to end with the client.

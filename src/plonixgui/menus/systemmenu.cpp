@@ -28,6 +28,7 @@
 #include <zelk/singleinstancer.h>
 
 #include "farm/administratormode.h"
+#include "farm/components.h"
 #include "farm/mastersettings.h"
 #include "farm/refresh.h"
 #include "farm/windows.h"
@@ -265,7 +266,7 @@ void StartProgram(int id)
         return;
     const String name = Components::GetName(program.component);
     try {
-        Components::Start(program.component);
+        LocalComponents::StartForUser(program.component);
     } catch (const Exception& e) {
         const Path program = File::GetAppDir() / name;
         const String reason =
