@@ -80,6 +80,8 @@ TEST_F(Panels, BarHistoryShowsTheValuesOfAControlWithAFixedSize)
     graph->SetMidBound(50, /*refresh=*/false);
     for (const unsigned int value : {10, 20, 30})
         graph->PushValue(value);
+    wxMouseEvent enter(wxEVT_ENTER_WINDOW);
+    graph->HandleWindowEvent(enter);
     EXPECT_TRUE(graph->GetToolTipText().Contains("Average:\t20")) << graph->GetToolTipText();
 
     const wxColour tip(0, 255, 0);

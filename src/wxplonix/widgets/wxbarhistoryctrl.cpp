@@ -53,6 +53,11 @@ bool wxBarHistoryCtrl::Create(wxWindow* parent, int id, const wxPoint& position,
     SetMinSize(wxSize(50, 10));
     Bind(wxEVT_PAINT, &wxBarHistoryCtrl::OnPaint, this);
     Bind(wxEVT_SIZE, &wxBarHistoryCtrl::OnSize, this);
+    // A change of a tooltip restarts the delay after which GTK shows any, so new values make none.
+    Bind(wxEVT_ENTER_WINDOW, [this](wxMouseEvent& event) {
+        event.Skip();
+        UpdateTooltip();
+    });
     Bind(wxEVT_SYS_COLOUR_CHANGED, [this](wxSysColourChangedEvent& event) {
         event.Skip();
         Changed(/*refresh=*/true);
@@ -101,7 +106,6 @@ void wxBarHistoryCtrl::PushValue(unsigned int value)
     m_Last = value;
     m_NoData = false;
     Changed(/*refresh=*/true);
-    UpdateTooltip();
 }
 
 void wxBarHistoryCtrl::Clear(bool refresh)
