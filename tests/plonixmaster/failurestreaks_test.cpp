@@ -64,6 +64,8 @@ public:
         return m_Now;
     }
 
+    int FailedUnits() const { return m_FailedUnits; }
+
 private:
     struct Submission {
         TestJobs values;
@@ -125,6 +127,7 @@ private:
         const UID& engine = node.engine.ID();
         test::EndUnit(*node.submission->job, *unit,
                       node.fails ? JobStatus::Unsuccessful : JobStatus::Complete);
+        m_FailedUnits += node.fails;
         if (node.fails)
             m_Streaks.UnitFailed(*unit, engine, At(node.begin), Now());
         else
@@ -134,6 +137,7 @@ private:
     FailureStreaks m_Streaks;
     vector<Node> m_Engines;
     std::deque<Submission> m_Jobs;
+    int m_FailedUnits = 0;
     Seconds m_Now = 0s;
 };
 
@@ -197,6 +201,14 @@ TEST(FailureStreaksTest, NeitherBrokenEnginesNorBadJobsHoldUpGoodJobs)
     }
 }
 
+TEST(FailureStreaksTest, ABrokenEngineGetsNoMoreWorkAlthoughTheOthersAreAlwaysBusy)
+{
+    Simulation farm(Engines(8, 1, k_Always));
+    farm.Submit({.frames = 1000, .frameTime = 10min});
+    EXPECT_LT(farm.Run(48h), 48h);
+    EXPECT_LT(farm.FailedUnits(), 50);
+}
+
 TEST(FailureStreaksTest, AnOutageIsOneFailureOfAnEngineHoweverManyUnitsItCost)
 {
     FailureStreaks streaks;
@@ -206,9 +218,9 @@ TEST(FailureStreaksTest, AnOutageIsOneFailureOfAnEngineHoweverManyUnitsItCost)
         units.push_back(NewUnit(*NewJobWith<SequenceDistributor>({{p_Range, "1-9"}})));
     const UID type = units[0]->Type();
     Seconds now = 0s;
-    const auto fail = [&](const Job& unit) {
+    const auto fail = [&](const Job& unit, Seconds runTime = 1s) {
         now += 1s;
-        streaks.UnitFailed(unit, broken, TimePoint() + now - 1s, TimePoint() + now);
+        streaks.UnitFailed(unit, broken, TimePoint() + now - runTime, TimePoint() + now);
     };
     const auto complete = [&](const Job& unit, Seconds begin) {
         streaks.UnitCompleted(unit, good, TimePoint() + begin, TimePoint() + ++now);
@@ -230,6 +242,12 @@ TEST(FailureStreaksTest, AnOutageIsOneFailureOfAnEngineHoweverManyUnitsItCost)
     fail(*units[1]);
     complete(*units[1], now);
     EXPECT_EQ(counts(*units[1]), std::pair(2ull, 2ull));
+
+    for (const Seconds runTime : {1s, 9s, 9s}) {
+        fail(*units[1], runTime);
+        complete(*units[1], now);
+        EXPECT_EQ(counts(*units[1]), std::pair(3ull, 2ull)) << "they were sent together";
+    }
 }
 
 }

@@ -44,7 +44,7 @@ FailureStreaks::OfEngine FailureStreaks::Find(const UID& engineID, const UID& ty
     if (job == records->jobs.end())
         return result;
     if (const auto own = job->second.engines.find(engineID); own != job->second.engines.end()) {
-        result.onJob = own->second.failures;
+        result.onJob = own->second.counted;
         result.nextTry = job->second.NextTry(2);
     }
     return result;
@@ -61,7 +61,9 @@ void FailureStreaks::UnitFailed(const Job& unit, const UID& engine, TimePoint se
 {
     const auto records = m_Records.Lock();
     JobRecord& job = records->jobs[unit.Parent()];
-    job.engines[engine].latest = now;
+    vector<TimePoint>& own = job.engines[engine].failures;
+    if (own.empty() || sent > own.back())
+        own.push_back(now);
 
     const bool isNew = job.failures == 0 || sent > job.latest;
     if (isNew) {
@@ -89,15 +91,17 @@ void FailureStreaks::UnitCompleted(const Job& unit, const UID& engine, TimePoint
     job.failures = job.failedUnits = 0;
     job.engines.erase(engine);
     for (auto& [id, own] : job.engines) {
-        if (!own.latest || *own.latest > sent)
+        const auto begin = own.failures.begin() + own.counted;
+        const auto end = std::upper_bound(begin, own.failures.end(), sent);
+        if (begin == end)
             continue;
 
-        ++own.failures;
+        ++own.counted;
         EngineRecord& other = records->engines[{id, type}];
-        if ((other.jobs.empty() || *own.latest > other.latest)
+        if ((other.jobs.empty() || *std::prev(end) > other.latest)
             && other.jobs.insert(unit.Parent()).second)
             other.latest = now;
-        own.latest.reset();
+        own.failures.erase(begin, std::prev(end)); // they can be one outage
     }
     if (job.engines.empty())
         records->jobs.erase(found);

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <map>
-#include <optional>
 #include <unordered_map>
 #include <utility>
 
@@ -26,8 +25,8 @@ constexpr bool HasReachedLimit(uint64 failures, int64 limit)
 /// dispatcher.
 ///
 /// Units that fail together count as one failure: all that were sent before the first of them failed.
-/// An engine's failures count against it only once others have completed units of the same job, which
-/// they began later.
+/// An engine's failures count against it only once another engine has completed a unit of the same job
+/// that it began later. All failures before that beginning count as one, as they can be one outage.
 ///
 /// Nothing is stored. Thread-safe; its lock is a leaf.
 class FailureStreaks {
@@ -59,9 +58,8 @@ public:
 
 private:
     struct EngineOnJob {
-        uint64 failures = 0;
-        /// Unless others have completed units since.
-        std::optional<TimePoint> latest;
+        vector<TimePoint> failures; // the first of each group of units that failed together
+        size_t counted = 0; // of these, from the oldest on; the others can still be the job's fault
     };
 
     struct JobRecord {
