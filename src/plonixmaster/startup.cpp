@@ -78,9 +78,8 @@ constexpr const char* k_Usage = R"(PlonixMaster [<switches>]
 Runs the master of a render farm, or a mirror if there already is one.
 
 -MasterDatabase <directory>   Where to keep the farm's data
--MaxJobFailures <count>       Failures of one job after which an engine gets it less often
--MaxTypeFailures <count>      Failures on jobs that other engines complete, after which an
-                              engine gets work of their product less often
+-MaxJobFailures <count>       Failures of one job that bar an engine from it
+-MaxTypeFailures <count>      Failed jobs of one product that bar an engine from it
 -NoSleep                      Never send idle engines to sleep
 -noudp                        Do not answer programs that search for a master, nor look for
                               another one: after a network split, both stay the primary
