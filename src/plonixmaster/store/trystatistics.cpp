@@ -34,11 +34,11 @@ void TryStatistics::Add(const String& unitName, int status, Time runTime)
     if (status == JobStatus::Complete) {
         m_Total += runTime;
         ++m_Complete;
-        m_LatestStop = {};
+        m_LongestRecentStop = {};
     } else if (status == JobStatus::TimedOut) {
         Stop& stop = m_Stops[unitName];
         stop = {FramesOf(unitName), std::max(stop.longest, runTime)};
-        m_LatestStop = std::max(m_LatestStop, runTime);
+        m_LongestRecentStop = std::max(m_LongestRecentStop, runTime);
     }
 }
 
@@ -50,7 +50,7 @@ Time TryStatistics::Average() const
 Time TryStatistics::LongestStop(const String& unitName) const
 {
     const FrameRange frames = FramesOf(unitName);
-    Time longest = m_LatestStop;
+    Time longest = m_LongestRecentStop;
     for (const auto& [name, stop] : m_Stops) {
         if (name == unitName || Overlap(stop.frames, frames))
             longest = std::max(longest, stop.longest);

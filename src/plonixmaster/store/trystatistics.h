@@ -25,8 +25,9 @@ public:
     /// Of the tries that completed their unit; zero if there are none.
     Time Average() const;
     /// The longest try of this unit that was stopped for its time, or zero. The frames of a stopped
-    /// unit can return in other packets, so each unit that shares frames with it counts as the same.
-    /// Until a unit completes, all others do too: these can be the first of many that need more time.
+    /// unit can return in other packets, so the tries of all units that share frames with this one
+    /// count. So do those of all units that were stopped since one has completed: they can be the first
+    /// of many that need more time.
     Time LongestStop(const String& unitName) const;
 
 private:
@@ -38,7 +39,7 @@ private:
     Time m_Total; // of the tries that completed their unit
     int64 m_Complete = 0;
     map<String, Stop> m_Stops; // by unit
-    Time m_LatestStop; // the longest since a unit completed
+    Time m_LongestRecentStop; // since a unit last completed
 };
 
 }
