@@ -15,8 +15,6 @@ public:
     /// Commands find the path that `selection` returns in the job's "Note".
     explicit JobMenu(std::function<Path()> selection) : m_Selection(std::move(selection)) {}
 
-    const std::shared_ptr<Job>& GetJob() const { return m_Job; }
-
 protected:
     /// Output is shown by the client, which supplies the socket that these commands connect.
     bool Offers(const Command& command) const override

@@ -41,7 +41,7 @@ bool IsMerging(const plonix::Job& job)
     return job.Status() == k_Merging;
 }
 
-/// An engine that has failed on the job counts as unable to merge, because it may get it only after a long pause.
+/// An engine that has failed on the job counts as unable to merge, because it may get no more of it.
 Holder HolderOf(const plonix::Job& job, const UID& id)
 {
     const Engine engine = AppQueries::Current().GetEngineByID(id);
