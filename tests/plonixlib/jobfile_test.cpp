@@ -26,6 +26,8 @@ constexpr ParameterRow k_JobFileRows[] = {
     {.name = "Converter", .type = Parameter::File},
     {.name = "Project", .type = Parameter::Dir},
     {.name = "RenderDir", .type = Parameter::Dir},
+    {.name = "InSequence", .type = Parameter::File},
+    {.name = "OutSequence", .type = Parameter::File},
 };
 
 class JobFileTest : public testing::Test {
@@ -187,6 +189,8 @@ TEST_F(JobFileTest, FindsTheFilesOfNewJobsBesideIt)
         {{{p_Scene, "/a.pov"}, {"Output", "$(Scene.Path)/a.png"}}, {}},
         {{{p_ImageFormat, "a%d.png;/b%d.png"}}, {{p_ImageFormat, "@/a%d.png;/b%d.png"}}},
         {{{"RenderDir", "images"}}, {{"RenderDir", "@/images"}}},
+        {{{"InSequence", "in/a.####.tif"}, {"OutSequence", "b.%04d.[1-10].png"}},
+         {{"InSequence", "@/in/a.####.tif"}, {"OutSequence", "@/b.%04d.[1-10].png"}}},
         {{{"Project", "walk"}, {"RenderDir", "images"}}, {{"Project", "@/walk"}}},
         // The renderer writes what a scene names into its own directory.
         {{{p_Scene, "here.mi"}, {p_ImageFormat, "a%d.tif"}, {p_SceneFormats, "a%d.tif"}},

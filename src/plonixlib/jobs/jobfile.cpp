@@ -50,8 +50,8 @@ private:
 /// The scene of a job, and the places of its images. Other parameters that can hold paths can also hold
 /// commands, or paths of another machine.
 constexpr const char* k_SceneAndImages[] = {
-    p_Scene,       p_SceneNameFormat, "Project",          p_Output,
-    p_ImageOutput, "RenderDir",       "RenderOutputPath", p_ImageFormat};
+    p_Scene,     p_SceneNameFormat,  "Project",     p_Output,     p_ImageOutput,
+    "RenderDir", "RenderOutputPath", p_ImageFormat, "InSequence", "OutSequence"};
 
 /// Returns whether a scene exists whose name can contain references to the frame.
 bool HasAnyFrame(String scene)
