@@ -7,6 +7,7 @@
 #include <plonix/messenger.h>
 #include <plonix/serverusage.h>
 #include <plonix/workmessages.h>
+#include <zelk/applicationqueries.h>
 #include <zelk/console.h>
 #include <zelk/format.h>
 #include <zelk/heap.h>
@@ -72,6 +73,9 @@ bool PlonixEngine::Startup(CommandLine& commandLine)
         stdOut.Put(String(k_Usage) + k_ClientSwitchesUsage + k_ServiceSwitchesUsage);
         return false;
     }
+    // Before the machine is claimed, because queries must work while another worker runs.
+    if (AnswerQuery(commandLine))
+        return false;
     if (!commandLine.HasSwitch(k_AllowMultiple) && !ClaimMachine(commandLine)) {
         Fail(1);
         return false;

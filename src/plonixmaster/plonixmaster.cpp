@@ -6,6 +6,7 @@
 #include <plonix/distributionoptions.h>
 #include <plonix/failures.h>
 #include <plonix/messenger.h>
+#include <zelk/applicationqueries.h>
 #include <zelk/console.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
@@ -52,7 +53,8 @@ bool PlonixMaster::Startup(CommandLine& commandLine)
     _CallEntry here;
 
     LogDebug("Entering PlonixMaster Startup");
-    if (RunToolSwitch(commandLine))
+    // Before the machine is claimed, because queries must work while another master runs.
+    if (RunToolSwitch(commandLine) || AnswerQuery(commandLine))
         return false;
 
     const bool started = StartServer(commandLine);
@@ -71,9 +73,7 @@ bool PlonixMaster::StartServer(CommandLine& commandLine)
     Messenger::SetClientInfo(UID(/*generate=*/true), k_MasterClient);
     PlonixAppStartupEvt::AddHandler(this, &PlonixMaster::CreateFarm);
     if (!FarmQueries::Startup(commandLine)) {
-        // Without a farm, a query such as "--version" was answered or the exit code is already set.
-        if (m_Farm)
-            Fail(k_StartFailed);
+        Fail(k_StartFailed);
         return false;
     }
 

@@ -68,8 +68,9 @@ TEST_F(EngineTool, ChangesOneProductSettingAtATime)
     const SimulatedEngine& engine = Connect("a");
     Run({"ProductOption", "Generic", "First", "1", "a"});
     ASSERT_TRUE(Eventually({"List", "-JSON"}, R"({"First":"1"})"));
-    Run({"ProductOption", "Generic", "Second", "2", "a"});
-    EXPECT_TRUE(Eventually({"List", "-JSON"}, R"({"First":"1","Second":"2"})"));
+    // A value that looks like a query is still a value.
+    Run({"ProductOption", "Generic", "Second", "--version", "a"});
+    EXPECT_TRUE(Eventually({"List", "-JSON"}, R"({"First":"1","Second":"--version"})"));
 
     const String inherited = UID(/*generate=*/true).ToString();
     Run({"Set", "Default", "{DisableProducts=" + inherited + "}"});

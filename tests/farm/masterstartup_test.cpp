@@ -5,6 +5,7 @@
 #include <plonix/settingmessages.h>
 #include <support/files.h>
 #include <zelk/file.h>
+#include <zelk/format.h>
 #include <zelk/socket.h>
 
 #include "farm/fixture/localfarm.h"
@@ -83,7 +84,7 @@ TEST_F(MasterStartup, NewKeysDoNotReplaceOldOnes)
 
 TEST_F(MasterStartup, RefusesASecondMasterOnTheMachine)
 {
-    const FarmProgram& first = m_Farm.StartMaster();
+    FarmProgram& first = m_Farm.StartMaster();
     EXPECT_THAT(first.Output(), HasSubstr("Listening on Port"));
 
     FarmProgram& second = m_Farm.Master(1);
@@ -92,6 +93,16 @@ TEST_F(MasterStartup, RefusesASecondMasterOnTheMachine)
     EXPECT_EQ(second.Result(), 98);
     EXPECT_THAT(second.Errors(), HasSubstr("PlonixMaster. It is already running as process "));
     EXPECT_TRUE(m_Farm.Client().GetJob(Submit()));
+
+    second.Arguments() = {"--version"};
+    second.Start();
+    EXPECT_EQ(second.Result(), 0);
+    EXPECT_EQ(String(second.Output()), VER_STRING(k_PlonixVersion) + "\n");
+
+    second.Arguments() = {"-SendShutdown", SFormat("%lu", first.ProcessID())};
+    second.Start();
+    EXPECT_EQ(second.Result(), 0);
+    EXPECT_EQ(first.Result(), 0);
 }
 
 TEST_F(MasterStartup, AnExtraMasterNeedsNoLockAndKeepsNoFiles)

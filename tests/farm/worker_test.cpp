@@ -82,6 +82,16 @@ TEST_F(RealWorker, SharesItsMachineOnlyWithAllowMultiple)
         SFormat("Engine connected: extra-%lu", second.ProcessID()).c_str()));
 }
 
+TEST_F(RealWorker, ASecondInstanceCanStopIt)
+{
+    FarmProgram& query =
+        m_Farm.AddProgram("PlonixEngine", {"-SendShutdown", SFormat("%lu", m_Worker.ProcessID())});
+    query.SetVariable("PLONIX_MACHINE_FOLDER_BASE", m_Worker.Directory() / "machine");
+    query.Start();
+    EXPECT_EQ(query.Result(), 0);
+    EXPECT_EQ(m_Worker.Result(), 0);
+}
+
 TEST_F(RealWorker, InheritsTheDefaultEnginesCommandsFromItsFirstUnitOn)
 {
     m_Worker.Stop();
