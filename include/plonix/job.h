@@ -133,7 +133,13 @@ public:
     UID Pool() const;
     void SetPool(const UID& pool);
     set<UID> IncludeEngines() const;
+    /// The IDs of engines and pools.
     set<UID> ExcludeEngines() const;
+    /// True if ExcludeEngines has the engine or one of its pools.
+    bool Excludes(const Engine& engine) const;
+    /// The same for callers that compare many jobs and engines, and have read these values once.
+    static bool Excludes(const set<UID>& excludeEngines, const UID& engine,
+                         const vector<UID>& pools);
     void SetWorkEngine(const UID& engine);
 
     Time Created() const;

@@ -381,6 +381,10 @@ TEST(RepeatMerge, ImagesAreMergedElsewhereIfTheirHoldersCannot)
     const std::function<void(Job&)> obstacles[] = {
         [&](Job&) { holder.SetEnabled(false); },
         [&](Job& job) { job.SetPool(other.ID()); },
+        [&](Job& job) {
+            holder.SetPools({UID(true)});
+            job.SetParameter(p_ExcludeEngines, holder.GetAllPools()[0].ToString());
+        },
     };
     for (const auto& obstruct : obstacles) {
         for (const int units : {1, 2, 6}) { // the last merge is the seventh unit

@@ -66,6 +66,25 @@ TEST_F(DispatchPass, IgnoringPoolPriorityStillRequiresAPoolOrAnInclusion)
     EXPECT_EQ(farm->work.OutstandingOfPool(pool), 2);
 }
 
+TEST_F(DispatchPass, ExcludedEnginesAndPoolsGetNothingEvenIfTheyAreIncluded)
+{
+    const UID pool(true), excludedPool(true);
+    SetOption("IgnorePoolPriority", "yes");
+    SetOption("UseWholeSystem", "no");
+    AddEngine("e")->SetPools({pool});
+    const auto excluded = AddEngine("excluded");
+    excluded->SetPools({pool, excludedPool});
+    const UID job = AddJob("j", {{p_CPUs, "8"}, {p_IncludeEngines, pool.ToString()}});
+
+    const String id = excluded->ID().ToString();
+    for (const String& value : {excludedPool.ToString(), UID(true).ToString() + ", " + id,
+                                "{" + String(id).MakeUpper() + "}"}) {
+        Edit(job, p_ExcludeEngines, value);
+        EXPECT_THAT(Dispatch(), ElementsAre("j@e")) << value;
+        FinishAll();
+    }
+}
+
 TEST_F(DispatchPass, WithoutFifoEqualJobsTakeTurns)
 {
     SetOption("FIFO", "no");

@@ -77,12 +77,17 @@ TEST_F(WakePlannerTest, CountsAvailableEnginesBeforeItWakesEligibleOnes)
     AddSleeper("never", {{p_MinSleepTime, "0"}});
     AddSleeper("disabled", {{p_Enabled, "no"}});
     AddSleeper("unlicensed", {{p_DisableProducts, type.ToString()}});
-    const UID excluded = AddSleeper("excluded")->ID();
+    const UID excluded = AddSleeper("excluded")->ID(), excludedPool(true);
+    AddSleeper("in excluded pool", {{p_Pools, excludedPool.ToString()}});
     for (const char* name : {"first", "second", "third"})
         AddSleeper(name);
     AddEngine("too small", {{p_MaxCores, "1"}});
     AddEngine("available");
-    AddJob("j", {{p_Range, "1-3"}, {p_CPUs, "2"}, {p_ExcludeEngines, excluded.ToString()}}, type);
+    AddJob("j",
+           {{p_Range, "1-3"},
+            {p_CPUs, "2"},
+            {p_ExcludeEngines, excluded.ToString() + "," + excludedPool.ToString()}},
+           type);
 
     EXPECT_THAT(Turn(), ElementsAre("first"));
     EXPECT_THAT(Turn(), ElementsAre("second"));

@@ -50,8 +50,7 @@ Holder HolderOf(const plonix::Job& job, const UID& id)
 
     const bool canMerge = engine.UseCPUsAtTime(Time::CurrentTime()) > 0
         && engine.CanWorkOnType(job.Type()) && engine.CanWorkOnPool(job.Pool())
-        && !job.ExcludeEngines().contains(id)
-        && Failures::EngineJobFailuresCount(id, job.ID()) == 0;
+        && !job.Excludes(engine) && Failures::EngineJobFailuresCount(id, job.ID()) == 0;
     return canMerge ? Holder::CanMerge : Holder::CannotMerge;
 }
 

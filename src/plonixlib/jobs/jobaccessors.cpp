@@ -1,6 +1,7 @@
 #include <plonix/job.h>
 
 #include <plonix/appqueries.h>
+#include <plonix/engine.h>
 #include <plonix/jobfactory.h>
 #include <plonix/parametervalues.h>
 #include <plonix/product.h>
@@ -51,7 +52,25 @@ set<UID> Job::IncludeEngines() const
 
 set<UID> Job::ExcludeEngines() const
 {
-    return StringToUIDSet(GetParameterString(p_ExcludeEngines));
+    // An ID counts wherever it occurs, for example in braces, as the logs show it.
+    const String text = GetParameterString(p_ExcludeEngines);
+    set<UID> ids;
+    for (const char* rest = text.c_str(); *rest; ++rest) {
+        if (UID id; id.FromString(rest))
+            ids.insert(id);
+    }
+    return ids;
+}
+
+bool Job::Excludes(const Engine& engine) const
+{
+    return Excludes(ExcludeEngines(), engine.ID(), engine.GetAllPools());
+}
+
+bool Job::Excludes(const set<UID>& excludeEngines, const UID& engine, const vector<UID>& pools)
+{
+    const auto isListed = [&](const UID& id) { return excludeEngines.contains(id); };
+    return isListed(engine) || std::ranges::any_of(pools, isListed);
 }
 
 void Job::SetWorkEngine(const UID& engine)

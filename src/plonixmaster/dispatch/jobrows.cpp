@@ -43,7 +43,7 @@ void JobRow::ReadValues()
     stagger = {job->StaggerCount(), job->StaggerStart(), job->StaggerMode(),
                StaggerSettings::Source::Job, id};
     creator = job->Creator();
-    excludeEngines = job->GetParameterString(p_ExcludeEngines);
+    excludeEngines = job->ExcludeEngines();
     includeEngines = job->IncludeEngines();
 
     dependencies.clear();

@@ -45,7 +45,7 @@ struct JobRow {
     Needs needs;
     StaggerSettings stagger;
     String creator;
-    String excludeEngines;
+    set<UID> excludeEngines;
     set<UID> includeEngines;
     vector<Dependency> dependencies;
 

@@ -124,7 +124,7 @@ Verdict TestFailures(Trial& trial)
 
 Verdict TestNotExcluded(Trial& trial)
 {
-    if (!trial.row.excludeEngines.Contains(trial.visit.idText))
+    if (!Job::Excludes(trial.row.excludeEngines, trial.visit.id, trial.visit.pools))
         return Verdict::Accepted;
     return RefuseJob(trial, [] { return "Specifically excluded"; });
 }

@@ -166,7 +166,6 @@ Sweeper::Offer Sweeper::OfferWork(EngineVisit& visit, Product::DispatchQueue que
 EngineVisit::EngineVisit(const Pass& pass, std::shared_ptr<ClientEngine> record)
     : engine(std::move(record)),
       id(engine->ID()),
-      idText(id.ToString()),
       pools(engine->GetAllPools()),
       disabledProducts(engine->DisabledProducts()),
       room(*engine, pass.farm.work, pass.options, pass.now.date)

@@ -36,7 +36,6 @@ struct EngineVisit {
 
     const std::shared_ptr<ClientEngine> engine;
     const UID id;
-    const String idText;
     const vector<UID> pools;
     const set<UID> disabledProducts;
     EngineRoom room;

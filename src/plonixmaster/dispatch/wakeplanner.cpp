@@ -49,7 +49,7 @@ String WhyEngineCannotTake(const Farm& farm, const Engine& engine, const Job& jo
         return " cannot work on this type of job";
     if (!engine.CanWorkOnPool(job.Pool()))
         return " cannot work on jobs from this pool";
-    if (job.Get(p_ExcludeEngines).Contains(engine.ID().ToString()))
+    if (job.Excludes(engine))
         return " is excluded from working on this job";
     const auto failures = farm.failureStreaks.Find(engine.ID(), job.Type(), job.ID());
     if (HasReachedLimit(failures.jobsOfProduct, farm.maxTypeFailures))
