@@ -6,10 +6,11 @@
 namespace plonix {
 
 /// Distributes a job that has a "Range" as a sequence, and runs a job without one once on every
-/// engine of its pool.
+/// engine of its pool that it does not exclude.
 ///
-/// Setting "EngineUpdated" or "EngineRemoved" reports a change among the engines. The master's job
-/// collection does that itself; in other programs the distributor follows the engine events.
+/// Setting "EngineUpdated" or "EngineRemoved" to an ID reports a change of that engine, and setting
+/// "EngineUpdated" to the null ID one of any engines. The master does that itself; in other programs
+/// the distributor follows the engine events.
 ///
 /// Const members and those two reports are thread-safe; the job's owner serialises the rest.
 class GenericDistributor : public SequenceDistributor {
@@ -42,8 +43,9 @@ private:
         set<UID> waiting;
         set<UID> running;
         set<UID> done;
-        set<UID> removed; // while running; they get no second unit
+        set<UID> removed; // or excluded, while running; they get no second unit
         map<UID, UID> unitEngines; // from the ID of a running unit
+        String selection; // the job's values by which the engines were chosen
         bool initialized = false;
         bool allDone = false;
         // Engines that a status block counted, but that this program does not know yet.
@@ -51,12 +53,12 @@ private:
         unsigned int unmatchedFinished = 0;
 
         bool Start(const UID& unit, const UID& engine);
-        /// Returns what happened, for the log.
-        const char* Update(const UID& engine, bool inPool);
+        /// Returns what happened, for the log, or null if nothing did.
+        const char* Update(const UID& engine, bool mustRun);
         void CleanupIDs();
     };
 
-    /// Locks the engines, after filling them from the job's pool if that has not been done.
+    /// Locks the engines, after choosing them anew if the job's pool or exclusions have changed.
     Guarded<Engines>::Hold InitializeIDs(const Job& job) const;
     void FollowEngineEvents(const Job& job) const;
     void EngineUpdated(const Job& job, const UID& id);

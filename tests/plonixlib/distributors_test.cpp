@@ -242,6 +242,47 @@ TEST(PerEngine, ARemovedEngineRepeatsItsLostUnitOnlyIfItHasReturned)
     }
 }
 
+TEST(PerEngine, AnEngineThatIsExcludedFinishesItsUnitButDoesNotRepeatIt)
+{
+    ProgramWithEngines program(FakeProgram::k_Master);
+    const Engine& excluded = program.engines[0];
+    const auto job = program.NewPerEngineJob();
+    const auto unit = TakeUnit(*job, excluded);
+    job->SetParameter(p_ExcludeEngines, program.pool.ToString());
+    EXPECT_FALSE(job->WorkAvailable());
+    job->SetParameter(p_ExcludeEngines, excluded.ID().ToString());
+    EXPECT_TRUE(job->WorkAvailable());
+
+    const auto reloaded = Reloaded(*job);
+    EXPECT_EQ(TakeUnit(*reloaded, excluded), nullptr);
+    EXPECT_TRUE(Resume(*reloaded, *unit, excluded));
+    for (const auto& each : {job, reloaded}) {
+        EXPECT_NE(EndUnit(*each, *TakeUnit(*each, program.engines[1])), "");
+        EndUnit(*each, *unit, JobStatus::Lost);
+        EXPECT_EQ(TakeUnit(*each, excluded), nullptr);
+        EXPECT_NE(EndUnit(*each, *TakeUnit(*each, program.engines[2])), "");
+        EXPECT_FALSE(each->WorkAvailable());
+        EXPECT_EQ(each->PercentDone(), 100);
+    }
+}
+
+TEST(PerEngine, AReloadedJobKnowsWhichEnginesWereDoneBeforeTheyWereExcluded)
+{
+    ProgramWithEngines program(FakeProgram::k_Master);
+    const auto job = program.NewPerEngineJob();
+    const Engine done = program.engines[0];
+    for (const Engine& engine : {done, program.engines[1]})
+        EndUnit(*job, *TakeUnit(*job, engine));
+    job->SetParameter(p_ExcludeEngines, done.ID().ToString());
+
+    const auto reloaded = Reloaded(*job);
+    const Engine late = program.Join("Late");
+    reloaded->SetParameter(p_EngineUpdated, late.ID().ToString());
+    EXPECT_TRUE(reloaded->IsReadyToSendWork(late));
+    reloaded->SetParameter(p_ExcludeEngines, "");
+    EXPECT_FALSE(reloaded->IsReadyToSendWork(done));
+}
+
 TEST(PerEngine, WaitsUntilTheOtherJobIsDoneWithOneEngine)
 {
     ProgramWithEngines program(FakeProgram::k_Master);

@@ -5,6 +5,7 @@
 
 #include "dispatch/dispatchlog.h"
 #include "dispatchfixture.h"
+#include "lifecyclefarm.h"
 
 namespace {
 
@@ -40,6 +41,9 @@ TEST_F(DispatchLogTest, AJobWatchGivesTheFirstReasonForEachEngine)
     EXPECT_THAT(Explain(AddJob("j", {{p_WaitForJobID, paused.ToString()}})),
                 HasSubstr(" waiting for: other\n"))
         << "the next engine needs a line of its own";
+    const OptionMap onOthers = {{p_Range, ""}, {p_ExcludeEngines, engine->ID().ToString()}};
+    EXPECT_THAT(Explain(AddJob("j", onOthers, test::NewPerEngineJob()->Type())),
+                HasSubstr("e: \t\tCannot start Job 'j': Specifically excluded\n"));
 
     engine->DisableProducts({type});
     EXPECT_THAT(Explain(AddJob("j", {}, type)), HasSubstr("Not allowed to render type Other\n"));

@@ -445,6 +445,42 @@ TEST_F(EngineConnections, PerEngineJobFollowsTheEnginesThatComeAndGo)
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);
 }
 
+TEST_F(EngineConnections, PerEngineJobEndsWhenTheLastEngineThatItWaitsForIsExcluded)
+{
+    RemoteEngine other(farm, "Other");
+    other.Connect();
+    const auto joinPool = [&](auto message, const UID& pool) {
+        message->SetPools({pool});
+        farm.Receive(user, message);
+    };
+    using Change = std::function<void(const UID& job, const UID& excludedPool)>;
+    const std::pair<const char*, Change> changes[] = {
+        {"parameter",
+         [&](const UID& job, const UID&) {
+             SetParameter(job, p_ExcludeEngines, other.ID().ToString());
+         }},
+        {"inherited pool",
+         [&](const UID&, const UID& pool) {
+             joinPool(DefaultEngineMsg::Create(CommonEngine::GetDefault()), pool);
+         }},
+        {"own pool",
+         [&](const UID&, const UID& pool) { joinPool(EngineMsg::Create(*other.Record()), pool); }},
+    };
+    for (const auto& [name, exclude] : changes) {
+        const UID pool(true);
+        const auto everywhere = NewPerEngineJob();
+        everywhere->SetParameter(p_ExcludeEngines, pool.ToString());
+        const UID job = Submit(everywhere);
+        engine.Finish(RunUnit(engine));
+        const Unit lost = other.Take<StartWorkMsg>().at(0)->m_Work;
+        other.Finish(lost, JobStatus::Lost);
+        EXPECT_EQ(StatusOf(job), JobStatus::Pending) << name;
+
+        exclude(job, pool);
+        EXPECT_EQ(StatusOf(job), JobStatus::Complete) << name;
+    }
+}
+
 using Housekeeping = LifecycleTest;
 
 TEST_F(Housekeeping, LostWorkEndsAfterItsTimeoutEvenIfItsEngineWasRemoved)

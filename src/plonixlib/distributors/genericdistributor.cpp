@@ -30,14 +30,18 @@ bool HoldsFrames(const Job& unit)
     return !unit.Get(p_SubRange).Empty();
 }
 
-set<UID> EnginesOfPool(const UID& pool)
+bool MustRunOn(const Job& job, const Engine& engine)
 {
-    set<UID> ids;
-    for (const Engine& engine : AppQueries::Current().GetAllEngines()) {
-        if (engine.CanWorkOnPool(pool))
-            ids.insert(engine.ID());
-    }
-    return ids;
+    return engine.CanWorkOnPool(job.Pool()) && !job.Excludes(engine);
+}
+
+/// Returns the engines that this program knows, and whether the job must run on each.
+map<UID, bool> KnownEngines(const Job& job)
+{
+    map<UID, bool> engines;
+    for (const Engine& engine : AppQueries::Current().GetAllEngines())
+        engines[engine.ID()] = MustRunOn(job, engine);
+    return engines;
 }
 
 String ListEngines(const set<UID>& ids)
@@ -52,17 +56,27 @@ String ListEngines(const set<UID>& ids)
 
 bool GenericDistributor::Engines::Start(const UID& unit, const UID& engine)
 {
-    if (!waiting.erase(engine))
+    if (allDone || done.contains(engine) || !running.insert(engine).second)
         return false;
 
-    running.insert(engine);
+    // After a restart, an engine that was excluded meanwhile may still finish its unit.
+    if (!waiting.erase(engine))
+        removed.insert(engine);
     unitEngines[unit] = engine;
     return true;
 }
 
-const char* GenericDistributor::Engines::Update(const UID& engine, bool inPool)
+const char* GenericDistributor::Engines::Update(const UID& engine, bool mustRun)
 {
-    if (!inPool) {
+    removed.erase(engine);
+    if (allDone || done.contains(engine))
+        return nullptr;
+    if (running.contains(engine)) {
+        if (!mustRun)
+            removed.insert(engine);
+        return nullptr;
+    }
+    if (!mustRun) {
         waiting.erase(engine);
         return "denying";
     }
@@ -104,15 +118,20 @@ bool GenericDistributor::RunsPerEngine(const Job& job)
 
 Guarded<GenericDistributor::Engines>::Hold GenericDistributor::InitializeIDs(const Job& job) const
 {
-    if (auto engines = m_Engines->Lock(); engines->initialized)
+    // Both can be edited while the job runs.
+    const String selection =
+        job.GetParameterString(p_Pool) + "," + job.GetParameterString(p_ExcludeEngines);
+    if (auto engines = m_Engines->Lock(); engines->initialized && engines->selection == selection)
         return engines;
 
     FollowEngineEvents(job);
-    set<UID> pool = EnginesOfPool(job.Pool());
+    const map<UID, bool> known = KnownEngines(job);
 
     auto engines = m_Engines->Lock();
-    if (!std::exchange(engines->initialized, true))
-        engines->waiting = std::move(pool);
+    for (const auto& [engine, mustRun] : known)
+        engines->Update(engine, mustRun);
+    engines->initialized = true;
+    engines->selection = selection;
     return engines;
 }
 
@@ -128,6 +147,8 @@ std::shared_ptr<Job> GenericDistributor::GetNextChildJob(Job& job, const Engine&
 
     if (!LacksRange(job))
         return SequenceDistributor::GetNextChildJob(job, engine);
+    if (!IsReadyToSendWork(job, engine))
+        return nullptr;
 
     const std::shared_ptr<Job> unit = NewUnit(job);
     unit->Clear(p_SubRange);
@@ -252,7 +273,9 @@ bool GenericDistributor::SetParameter(Job& job, const String& name, const String
         if (!engines->allDone)
             engines->done.insert(engine);
     } else if (name %= p_EngineUpdated) {
-        if (engine && LacksRange(job))
+        if (!engine)
+            m_Engines->Lock()->selection.Clear();
+        else if (LacksRange(job))
             EngineUpdated(job, engine);
     } else if (name %= p_EngineRemoved) {
         if (engine && LacksRange(job))
@@ -266,15 +289,14 @@ bool GenericDistributor::SetParameter(Job& job, const String& name, const String
 void GenericDistributor::EngineUpdated(const Job& job, const UID& id)
 {
     const Engine engine = AppQueries::Current().GetEngineByID(id);
-    const bool inPool = engine.CanWorkOnPool(job.Pool());
+    const bool mustRun = MustRunOn(job, engine);
 
     const char* outcome = m_Engines->With([&](Engines& held) -> const char* {
-        held.removed.erase(id);
-        if (!held.initialized || held.allDone || held.done.contains(id)
-            || held.running.contains(id))
+        if (!held.initialized)
             return nullptr;
-        const char* result = held.Update(id, inPool);
-        held.CleanupIDs();
+        const char* result = held.Update(id, mustRun);
+        if (result)
+            held.CleanupIDs();
         return result;
     });
     if (outcome && WouldLog(LogLevel::Debug))
@@ -302,11 +324,13 @@ void GenericDistributor::PackStatus(const Job& job, OutStream& out) const
     if (engines.allDone)
         return;
 
-    // Only the smaller group is listed. The reader derives the other from the pool.
+    // Only the smaller group is listed. The reader derives the other from the pool, but cannot tell
+    // which excluded engines are done.
     vector<UID> listed(engines.done.begin(), engines.done.end());
     vector<UID> counted(engines.waiting.begin(), engines.waiting.end());
-    counted.insert(counted.end(), engines.running.begin(), engines.running.end());
-    const bool listsOutstanding = counted.size() < listed.size();
+    std::ranges::set_difference(engines.running, engines.removed, std::back_inserter(counted));
+    const bool listsOutstanding =
+        counted.size() < listed.size() && job.GetParameterString(p_ExcludeEngines).Empty();
     if (listsOutstanding)
         listed.swap(counted);
 
@@ -334,7 +358,8 @@ void GenericDistributor::UnpackStatus(Job& job, InStream& in, unsigned int versi
         in.Get(listsOutstanding);
         in.Get(count);
 
-        read.waiting = EnginesOfPool(job.Pool());
+        for (const auto& [engine, mustRun] : KnownEngines(job))
+            read.Update(engine, mustRun);
         for (UID id; count > 0 && in.Get(id); --count) {
             read.done.insert(id);
             read.waiting.erase(id);

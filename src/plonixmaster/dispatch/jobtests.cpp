@@ -93,9 +93,15 @@ Verdict TestProductEnabled(Trial& trial)
                       [&] { return "Not allowed to render type " + trial.row.job->TypeString(); });
 }
 
+bool IsExcluded(const Trial& trial)
+{
+    return Job::Excludes(trial.row.excludeEngines, trial.visit.id, trial.visit.pools);
+}
+
 Verdict TestReadyToSend(Trial& trial)
 {
-    if (trial.row.job->IsReadyToSendWork(*trial.visit.engine))
+    // TestNotExcluded refuses an excluded engine, and gives that as the reason.
+    if (trial.row.job->IsReadyToSendWork(*trial.visit.engine) || IsExcluded(trial))
         return Verdict::Accepted;
     return RefuseJob(trial, [] { return "Job reports not ready to send work to this Engine"; });
 }
@@ -124,7 +130,7 @@ Verdict TestFailures(Trial& trial)
 
 Verdict TestNotExcluded(Trial& trial)
 {
-    if (!Job::Excludes(trial.row.excludeEngines, trial.visit.id, trial.visit.pools))
+    if (!IsExcluded(trial))
         return Verdict::Accepted;
     return RefuseJob(trial, [] { return "Specifically excluded"; });
 }

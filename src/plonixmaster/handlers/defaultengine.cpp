@@ -5,6 +5,7 @@
 // They are notified after it has done so, because a record that they received between the two would
 // keep such a setting.
 
+#include <plonix/distributornames.h>
 #include <plonix/engineevents.h>
 #include <plonix/enginemessages.h>
 #include <plonix/product.h>
@@ -12,6 +13,7 @@
 
 #include "farm/farm.h"
 #include "handlers/handlers.h"
+#include "lifecycle/jobchanges.h"
 
 namespace plonix {
 namespace {
@@ -51,6 +53,7 @@ void DefaultEngineUpdated(Farm& farm)
         farm.defaultEngine.SaveSettings();
     }
     farm.engines.EngineDefaultChanged();
+    UpdatePerEngineJobs(farm, p_EngineUpdated, UID::Null); // pools can be inherited
 
     const CommonMutex<>::Hold inOrder(farm.settingsLock);
     farm.watchers.Notify({EngineDefaultChangedEvt::TYPE()},

@@ -45,7 +45,7 @@ void NotifyJobParameter(Farm& farm, const Job& job, const UID& eventType, const 
 String LoggableValue(const Job* job, const String& name, const String& value);
 
 /// Reports an engine, as "EngineUpdated" or "EngineRemoved", to the jobs that run once on each
-/// engine. Call it without a lock.
+/// engine. With "EngineUpdated", Null stands for all engines. Call it without a lock.
 void UpdatePerEngineJobs(Farm& farm, const char* change, const UID& engine);
 
 }
