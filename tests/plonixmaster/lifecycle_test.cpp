@@ -1249,6 +1249,23 @@ TEST_F(FarmInfo, ListsJobsWithTheirWorkAndHistory)
                             "DeleteJobMsg", "EndJobInfoMsg"));
 }
 
+TEST_F(FarmInfo, ListsAUnitThatIsEndingOnlyForMirrors)
+{
+    const Client mirror = farm.host.AddClient("Mirror", k_MasterClient);
+    const auto request = GetJobInfoMsg::Create();
+    request->m_IDs = {Submit(NewSequenceJob("1"))};
+    request->m_Work = true;
+    const Unit unit = RunUnit(engine);
+    WorkFinishedParameterEvt::AddHandler(&receiver, [&](Event&) {
+        farm.Receive(user, request);
+        farm.Receive(mirror, request);
+    });
+    engine.Finish(unit);
+
+    EXPECT_THAT(farm.host.Take<StartedWorkMsg>(user), IsEmpty());
+    EXPECT_THAT(farm.host.Take<StartedWorkMsg>(mirror), SizeIs(1));
+}
+
 TEST_F(FarmInfo, EmptyQueryMatchesEveryJob)
 {
     Submit(NewSequenceJob("1", {{p_Name, "Wanted"}}));

@@ -5,6 +5,7 @@
 #include <random>
 #include <thread>
 
+#include <plonix/infomessages.h>
 #include <plonix/workevents.h>
 #include <zelk/format.h>
 
@@ -206,11 +207,16 @@ public:
           m_Dice(seed),
           m_Client(farm.host.AddClient("User"))
     {
+        for (const UID& type :
+             {WorkAssignedEvt::TYPE(), WorkStartedEvt::TYPE(), WorkFinishedEvt::TYPE()})
+            farm->watchers.AddWatch(type, m_Client);
     }
 
     void Act()
     {
-        m_Farm.host.Take(m_Client);
+        ReadMessages();
+        if (m_Dice.OneIn(10))
+            Refresh();
         const vector<UID> open = OpenJobs();
         if (open.size() < k_OpenJobsPerUser * k_Users)
             Submit();
@@ -224,6 +230,18 @@ public:
             SetStatus(id, JobStatus::Pending);
     }
 
+    /// Returns the units that the user sees running.
+    const set<UID>& ReadMessages()
+    {
+        for (const auto& message : m_Farm.host.Take(m_Client)) {
+            if (const auto started = std::dynamic_pointer_cast<StartedWorkMsg>(message))
+                m_Units.insert(started->m_Job->ID());
+            else if (message->Type() == FinishedWorkMsg::TYPE())
+                m_Units.erase(FinishedWorkMsg::From(message)->m_WorkID);
+        }
+        return m_Units;
+    }
+
     vector<UID> OpenJobs() const
     {
         vector<UID> ids = m_Farm->jobs.GetAllJobs();
@@ -235,6 +253,14 @@ public:
     }
 
 private:
+    void Refresh()
+    {
+        const auto request = GetJobInfoMsg::Create();
+        request->AddAll();
+        request->m_Work = true;
+        Send(request);
+    }
+
     void Submit()
     {
         const OptionMap values = {{p_CPUs, m_Dice.OneIn(2) ? "1" : "2"},
@@ -309,6 +335,7 @@ private:
     Facts& m_Facts;
     Dice m_Dice;
     const Client m_Client;
+    set<UID> m_Units;
     std::shared_ptr<Job> m_JobCopy;
     std::shared_ptr<EngineMsg> m_EngineCopy;
 };
@@ -445,8 +472,10 @@ protected:
         }
     }
 
-    void ExpectEveryCountIsZero() const
+    void ExpectEveryCountIsZero()
     {
+        for (SimulatedUser& user : users)
+            EXPECT_THAT(user.ReadMessages(), IsEmpty());
         EXPECT_THAT(farm->work.GetAll(), IsEmpty());
         for (const UID& pool : {UID::Null, k_LimitedPool})
             EXPECT_EQ(farm->work.OutstandingOfPool(pool), 0u);

@@ -143,6 +143,13 @@ std::optional<WorkInfo> Work::Find(const UID& unit) const
     return found->second.info;
 }
 
+void Work::With(const UID& unit, const std::function<void(const WorkInfo&, bool)>& use) const
+{
+    const auto tables = m_Tables.Lock();
+    if (const auto found = tables->units.find(unit); found != tables->units.end())
+        use(found->second.info, found->second.ending);
+}
+
 bool Work::IsEnding(const UID& unit) const
 {
     const auto tables = m_Tables.Lock();

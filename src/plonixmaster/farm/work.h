@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdio>
+#include <functional>
 #include <optional>
 #include <unordered_map>
 
@@ -57,6 +58,10 @@ public:
     void UpdateMirrorsWorkParameter(const UID& unit, const String& name, const String& value);
 
     std::optional<WorkInfo> Find(const UID& unit) const;
+    /// Calls `use` under the lock, unless the unit is unknown. A unit that is not ending can be sent to
+    /// clients there, because the message about its end will follow.
+    void With(const UID& unit,
+              const std::function<void(const WorkInfo& info, bool isEnding)>& use) const;
     /// True if the unit is unknown, or if somebody has begun to end it.
     bool IsEnding(const UID& unit) const;
     /// Both in ascending order of the units' IDs.

@@ -16,12 +16,18 @@ String DetailFlag(bool set, const char* name)
     return String(set ? "+" : "-") + name + " ";
 }
 
-void SendRunningUnit(Farm& farm, const WorkInfo& info, const Client& client)
+/// Skips a unit that is ending, because the client may already have been notified of its end. A
+/// mirror needs it for the last record of its history, and removes it with a later message.
+void SendRunningUnit(Farm& farm, const UID& unit, const Client& client)
 {
-    const auto message = StartedWorkMsg::Create(info.unit);
-    message->m_EngineID = info.engine;
-    message->m_PoolID = info.pool;
-    Answer(farm, client, message);
+    farm.work.With(unit, [&](const WorkInfo& info, bool isEnding) {
+        if (isEnding && client->ClientType() != k_MasterClient)
+            return;
+        const auto message = StartedWorkMsg::Create(info.unit);
+        message->m_EngineID = info.engine;
+        message->m_PoolID = info.pool;
+        Answer(farm, client, message);
+    });
 }
 
 void SendWorkOfJob(Farm& farm, const UID& job, const Client& client)
@@ -30,7 +36,7 @@ void SendWorkOfJob(Farm& farm, const UID& job, const Client& client)
     if (units.empty())
         LogDebug("  No outstanding work");
     for (const WorkInfo& info : units) {
-        SendRunningUnit(farm, info, client);
+        SendRunningUnit(farm, info.unit->ID(), client);
         LogDebug("  Sending outstanding work Job: " + info.unit->Name());
     }
 }
@@ -38,8 +44,8 @@ void SendWorkOfJob(Farm& farm, const UID& job, const Client& client)
 void SendWorkOfEngine(Farm& farm, const ClientEngine& engine, const Client& client)
 {
     for (const UID& unit : engine.GetRunningWork()) {
-        if (const std::optional<WorkInfo> info = farm.work.Find(unit))
-            SendRunningUnit(farm, *info, client);
+        if (farm.work.Find(unit))
+            SendRunningUnit(farm, unit, client);
         else
             LogDebug("Engine '" + engine.Name() + "' work cannot be found: " + unit.ToString());
     }

@@ -43,21 +43,20 @@ void TriggerWorkEvent(const std::shared_ptr<Job>& job, const std::shared_ptr<Job
     event.Trigger();
 }
 
+/// Sends the unit to the watchers, unless it is ending: they may know that already.
 template <class Evt, class Msg>
-void SendUnitEvent(Farm& farm, const std::shared_ptr<Job>& job, const std::shared_ptr<Job>& unit,
-                   const Engine& engine)
+void NotifyUnit(Farm& farm, const std::shared_ptr<Job>& job, const std::shared_ptr<Job>& unit,
+                const Engine& engine)
 {
-    TriggerWorkEvent<Evt>(job, unit, engine);
-
-    // Otherwise this could follow the notification of the unit's end.
-    if (farm.work.IsEnding(unit->ID()))
-        return;
-    Notify(farm, {Evt::TYPE(), job ? job->ID() : UID::Null, engine.ID()}, [&] {
-        const auto message = Msg::Create(unit);
-        const std::optional<WorkInfo> info = farm.work.Find(unit->ID());
-        message->m_EngineID = engine.ID();
-        message->m_PoolID = info ? info->pool : UID::Null;
-        return message;
+    farm.work.With(unit->ID(), [&](const WorkInfo& info, bool isEnding) {
+        if (isEnding)
+            return;
+        Notify(farm, {Evt::TYPE(), job ? job->ID() : UID::Null, engine.ID()}, [&] {
+            const auto message = Msg::Create(unit);
+            message->m_EngineID = engine.ID();
+            message->m_PoolID = info.pool;
+            return message;
+        });
     });
 }
 
@@ -161,13 +160,15 @@ void SendFirstWorkEvent(Farm& farm, const std::shared_ptr<Job>& job,
 void SendWorkAssignedEvent(Farm& farm, const std::shared_ptr<Job>& job,
                            const std::shared_ptr<Job>& unit, const ClientEngine& engine)
 {
-    SendUnitEvent<WorkAssignedEvt, AssignedWorkMsg>(farm, job, unit, engine);
+    TriggerWorkEvent<WorkAssignedEvt>(job, unit, engine);
+    NotifyUnit<WorkAssignedEvt, AssignedWorkMsg>(farm, job, unit, engine);
 }
 
 void SendWorkStartedEvent(Farm& farm, const std::shared_ptr<Job>& job,
                           const std::shared_ptr<Job>& unit, const Engine& engine)
 {
-    SendUnitEvent<WorkStartedEvt, StartedWorkMsg>(farm, job, unit, engine);
+    TriggerWorkEvent<WorkStartedEvt>(job, unit, engine);
+    NotifyUnit<WorkStartedEvt, StartedWorkMsg>(farm, job, unit, engine);
 }
 
 void SendWorkFinishedEvent(Farm& farm, const std::shared_ptr<Job>& job,
