@@ -1,5 +1,6 @@
 #include <plonix/clientmessages.h>
 #include <plonix/jobeventhandler.h>
+#include <plonix/workevents.h>
 #include <support/eventually.h>
 
 #include "dispatchfixture.h"
@@ -9,10 +10,12 @@ namespace {
 using namespace plonix;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 
 /// A farm whose master runs the event commands of jobs.
 class JobCommands : public test::DispatchFixture {
 protected:
+    JobCommands() { farm->watchers.AddWatch(WorkAssignedEvt::TYPE(), user); }
     ~JobCommands() override { farm.host.RequestStop(); }
 
     /// Adds a job whose command does not end, and another job, and dispatches both to two engines.
@@ -36,12 +39,22 @@ protected:
         return test::Eventually([&] { return !farm->jobs.FindPublished(job); });
     }
 
+    /// Stops the job's unit once the user knows it.
     void StopUnitOf(const UID& job)
     {
-        const UID unit = farm->work.UnitsOfJob(job).at(0).unit->ID();
-        farm.Receive(watcher, StopWorkMsg::Create(unit, JobStatus::UserAborted, ""));
+        EXPECT_TRUE(test::Eventually([&] {
+            for (const auto& message : farm.host.Take<AssignedWorkMsg>(user)) {
+                const Job& unit = *message->m_Job;
+                if (unit.Parent() != job)
+                    continue;
+                farm.Receive(user, StopWorkMsg::Create(unit.ID(), JobStatus::UserAborted, ""));
+                return true;
+            }
+            return false;
+        }));
     }
 
+    const Client user = farm.host.AddClient("User");
     const JobEventHandler m_Commands;
 };
 
@@ -141,6 +154,7 @@ TEST_F(JobCommands, PrecedeEachUnit)
     AddJob("good", {{p_JobFirstStartedEvt, "true"}, {p_JobAssignWorkEvt, "true"}});
     size_t sent = 0;
     EXPECT_TRUE(test::Eventually([&] { return (sent += Dispatch().size()) == 2; }));
+    EXPECT_THAT(farm.host.Take<AssignedWorkMsg>(user), SizeIs(2));
 }
 
 TEST_F(JobCommands, ThatFailKeepTheUnitFromItsEngine)

@@ -95,6 +95,8 @@ std::optional<int> RunEventsAndSend(const Delivery& delivery)
     // If the engine leaves while a command runs, it has not received the unit. The time to start it
     // begins when it is sent.
     engine->AddPendingWork(unit->ID(), TimePoint::max());
+    // First, so that users can stop a unit whose command hangs.
+    NotifyWorkAssigned(farm, job, unit, *engine);
 
     String reason;
     const String commands = CommandsOf(*job);
@@ -111,7 +113,7 @@ std::optional<int> RunEventsAndSend(const Delivery& delivery)
 
     // A handler refuses the unit by changing its status.
     if (unit->IsStarted() && !farm.work.IsEnding(unit->ID()))
-        SendWorkAssignedEvent(farm, job, unit, *engine);
+        TriggerWorkAssignedEvent(job, unit, *engine);
     if (!unit->IsStarted())
         return unit->Status();
     if (!Send(delivery))

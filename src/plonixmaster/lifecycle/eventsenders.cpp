@@ -157,11 +157,16 @@ void SendFirstWorkEvent(Farm& farm, const std::shared_ptr<Job>& job,
     });
 }
 
-void SendWorkAssignedEvent(Farm& farm, const std::shared_ptr<Job>& job,
-                           const std::shared_ptr<Job>& unit, const ClientEngine& engine)
+void NotifyWorkAssigned(Farm& farm, const std::shared_ptr<Job>& job,
+                        const std::shared_ptr<Job>& unit, const ClientEngine& engine)
+{
+    NotifyUnit<WorkAssignedEvt, AssignedWorkMsg>(farm, job, unit, engine);
+}
+
+void TriggerWorkAssignedEvent(const std::shared_ptr<Job>& job, const std::shared_ptr<Job>& unit,
+                              const ClientEngine& engine)
 {
     TriggerWorkEvent<WorkAssignedEvt>(job, unit, engine);
-    NotifyUnit<WorkAssignedEvt, AssignedWorkMsg>(farm, job, unit, engine);
 }
 
 void SendWorkStartedEvent(Farm& farm, const std::shared_ptr<Job>& job,

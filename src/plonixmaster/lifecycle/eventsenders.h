@@ -28,10 +28,14 @@ void SendJobDeletedEvent(Farm& farm, const UID& job);
 
 // Units. `job` may be null if it is gone.
 
+/// Triggers no event.
+void NotifyWorkAssigned(Farm& farm, const std::shared_ptr<Job>& job,
+                        const std::shared_ptr<Job>& unit, const ClientEngine& engine);
 void SendFirstWorkEvent(Farm& farm, const std::shared_ptr<Job>& job,
                         const std::shared_ptr<Job>& unit, const ClientEngine& engine);
-void SendWorkAssignedEvent(Farm& farm, const std::shared_ptr<Job>& job,
-                           const std::shared_ptr<Job>& unit, const ClientEngine& engine);
+/// The event without a notification. It can take long, so clients are notified before.
+void TriggerWorkAssignedEvent(const std::shared_ptr<Job>& job, const std::shared_ptr<Job>& unit,
+                              const ClientEngine& engine);
 void SendWorkStartedEvent(Farm& farm, const std::shared_ptr<Job>& job,
                           const std::shared_ptr<Job>& unit, const Engine& engine);
 void SendWorkFinishedEvent(Farm& farm, const std::shared_ptr<Job>& job,
