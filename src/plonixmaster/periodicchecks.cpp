@@ -109,12 +109,13 @@ bool WasNeverBooked(const Farm& farm, const WorkInfo& info, TimePoint now)
 void CheckForOvertime(Farm& farm, const Job& job, const WorkInfo& info, TimePoint now)
 {
     const float ratio = job.OvertimeKill();
-    const Time average = farm.jobs.Histories().GetAverageWorkTime(info.job);
+    const String unitName = info.unit->Name();
+    const Time average = farm.jobs.Histories().GetAverageWorkTime(info.job, unitName);
     if (!(ratio > 0) || average <= Time() || !info.started)
         return;
 
     // Frames after a black beginning can need any multiple of the average, and would never end.
-    const Time stopped = farm.jobs.Histories().GetLongestStop(info.job, info.unit->Name());
+    const Time stopped = farm.jobs.Histories().GetLongestStop(info.job, unitName);
     const Time limit = std::max(Time(average.TotalMilliseconds() / 1000.0 * ratio),
                                 Time(stopped.TotalMilliseconds() * 4));
     const Time elapsed = now - *info.started;

@@ -551,16 +551,20 @@ TEST_F(Overtime, TheTimeOfAUnitIsLimitedByOtherTriesOfItsJob)
         vector<std::tuple<String, int, Time>> tries; // without a name: of the running unit
         Duration limit;
     } k_Cases[] = {
-        {"the average counts", {{"2", Complete, 1h}, {"3", Complete, 3h}}, 4h},
-        {"a canceled try does not", {{"2", Complete, 1h}, {"3", PermanentlyCanceled, 9h}}, 2h},
-        {"it was stopped before", {{"51", Complete, 1h}, {"", TimedOut, 3h}}, 12h},
+        {"the average counts", {{"51-100", Complete, 1h}, {"101-150", Complete, 3h}}, 4h},
+        {"a canceled try does not",
+         {{"51-100", Complete, 1h}, {"101-150", PermanentlyCanceled, 9h}},
+         2h},
+        {"these had fewer frames", {{"51", Complete, 1h}, {"52-100", Complete, 4h}}, 10h},
+        {"these had more frames", {{"51-250", Complete, 1h}}, 2h},
+        {"it was stopped before", {{"51-100", Complete, 1h}, {"", TimedOut, 3h}}, 12h},
         {"the longest of these tries counts",
-         {{"51", Complete, 1h}, {"", TimedOut, 3h}, {"", TimedOut, 2h}},
+         {{"51-100", Complete, 1h}, {"", TimedOut, 3h}, {"", TimedOut, 2h}},
          12h},
-        {"in another packet", {{"51", Complete, 1h}, {"41-60", TimedOut, 3h}}, 12h},
-        {"others were stopped", {{"52-99", TimedOut, 3h}, {"51", Complete, 1h}}, 2h},
-        {"none has completed since", {{"51", Complete, 1h}, {"52-99", TimedOut, 3h}}, 12h},
-        {"the average has grown since", {{"", TimedOut, 1h}, {"51", Complete, 9h}}, 18h},
+        {"in another packet", {{"51-100", Complete, 1h}, {"41-60", TimedOut, 3h}}, 12h},
+        {"others were stopped", {{"52-99", TimedOut, 3h}, {"51-100", Complete, 1h}}, 2h},
+        {"none has completed since", {{"51-100", Complete, 1h}, {"52-99", TimedOut, 3h}}, 12h},
+        {"the average has grown since", {{"", TimedOut, 1h}, {"51-100", Complete, 9h}}, 18h},
     };
     for (const auto& [what, tries, limit] : k_Cases) {
         SCOPED_TRACE(what);

@@ -398,6 +398,13 @@ Time HistoryMap::GetAverageWorkTime(const UID& job) const
     return average;
 }
 
+Time HistoryMap::GetAverageWorkTime(const UID& job, const String& unitName) const
+{
+    Time average;
+    With(job, [&](const State& state) { average = state.tries.Average(unitName); });
+    return average;
+}
+
 Time HistoryMap::GetLongestStop(const UID& job, const String& unitName) const
 {
     Time longest;

@@ -51,7 +51,10 @@ public:
     /// The number of units in the history; 0 while it is not in memory.
     uint64 GetFinishedWorkCount(const UID& job);
     Time GetAverageWorkTime(const UID& job) const;
-    /// See TryStatistics.
+
+    // See TryStatistics.
+
+    Time GetAverageWorkTime(const UID& job, const String& unitName) const;
     Time GetLongestStop(const UID& job, const String& unitName) const;
 
     /// Drops the records of idle histories. Does nothing if it ran less than 15 seconds ago.

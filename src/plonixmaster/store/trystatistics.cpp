@@ -14,6 +14,12 @@ FrameRange FramesOf(const String& unitName)
                                                     : FrameRange::Parse(unitName);
 }
 
+/// Counts the frames that a step leaves out too. With these, a large unit only gets more time.
+int64 FrameCount(const String& unitName)
+{
+    return std::max<int64>(1, FramesOf(unitName).Size());
+}
+
 bool Overlap(const FrameRange& a, const FrameRange& b)
 {
     return std::max(a.first, b.first) <= std::min(a.last, b.last);
@@ -34,6 +40,7 @@ void TryStatistics::Add(const String& unitName, int status, Time runTime)
     if (status == JobStatus::Complete) {
         m_Total += runTime;
         ++m_Complete;
+        m_Frames += FrameCount(unitName);
         m_LongestRecentStop = {};
     } else if (status == JobStatus::TimedOut) {
         Stop& stop = m_Stops[unitName];
@@ -45,6 +52,14 @@ void TryStatistics::Add(const String& unitName, int status, Time runTime)
 Time TryStatistics::Average() const
 {
     return m_Complete ? Time(m_Total.TotalMilliseconds() / m_Complete) : Time();
+}
+
+Time TryStatistics::Average(const String& unitName) const
+{
+    if (!m_Complete)
+        return {};
+    const int64 perFrame = m_Total.TotalMilliseconds() / m_Frames;
+    return std::max(Average(), Time(perFrame * FrameCount(unitName)));
 }
 
 Time TryStatistics::LongestStop(const String& unitName) const

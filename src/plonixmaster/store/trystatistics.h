@@ -24,6 +24,8 @@ public:
 
     /// Of the tries that completed their unit; zero if there are none.
     Time Average() const;
+    /// The same, but longer in proportion for a unit with more frames than these had on average.
+    Time Average(const String& unitName) const;
     /// The longest try of this unit that was stopped for its time, or zero. The frames of a stopped
     /// unit can return in other packets, so the tries of all units that share frames with this one
     /// count. So do those of all units that were stopped since one has completed: they can be the first
@@ -38,6 +40,7 @@ private:
 
     Time m_Total; // of the tries that completed their unit
     int64 m_Complete = 0;
+    int64 m_Frames = 0; // of the completed units
     map<String, Stop> m_Stops; // by unit
     Time m_LongestRecentStop; // since a unit last completed
 };
