@@ -13,8 +13,9 @@ namespace plonix {
 /// counted from the first frame. That is the lowest one, until a unit is handed out; from then on a
 /// change of "Range" does not change it, because it also decides which image belongs to which frame.
 ///
-/// Frames that have failed twice come after all others, and then take turns. If "UsageLimit" is 1, the
-/// order stays the same, because each frame may need the one before.
+/// After three failures in a row, packets come from all over the range until one is complete. Frames
+/// that have failed twice come after all others, and then take turns. If "UsageLimit" is 1, the order
+/// stays the same, because each frame may need the one before.
 ///
 /// The frame sets are built on first use, and rebuilt whenever "Range" has changed. A range that is
 /// too wide keeps the job open, without handing out work, until it is corrected.
@@ -78,7 +79,8 @@ private:
         Progress frames;
         FrameSet failed; // at least once since the sets were built
         FrameSet deferred; // because they have failed again
-        int latestFrame = 0; // the last of the latest packet
+        FrameSet hadTurn; // handed out since the deferred frames began to take turns anew
+        int64 failuresInRow = 0; // since the latest complete unit
         Values values; // of the job, when the sets were last compared with them
         std::shared_ptr<const String> rangeText; // that the sets were built from; null if empty
         bool rangeTooWide = false;

@@ -396,11 +396,11 @@ TEST(Sequence, FramesThatHaveFailedTwiceComeLastAndTakeTurns)
         const char* expected;
     } cases[] = {
         {"1-5", 1, 1, "0", FrameSet({2, 2}), "1 2 2 3 4 5 2 2"},
-        {"1-5", 1, 1, "0", FrameSet({2, 3}), "1 2 2 3 3 4 5 2 3 2"},
+        {"1-5", 1, 1, "0", FrameSet({2, 3}), "1 2 2 3 5 3 4 2 3 2"},
         {"1-5", 2, 1, "0", FrameSet({2, 3}), "5 4 3 3 2 2 1 2 3 2"},
         {"1-16", 3, 1, "0", FrameSet({1, 1}), "1 1 2 3 4 5 6 7 8 9 16"},
         {"1001-1012", 1, 4, "0", FrameSet({1002, 1007}),
-         "1001-1004 1001-1004 1005-1008 1005-1008 1009-1012 1001-1004 1005-1008 1001-1004"},
+         "1001-1004 1001-1004 1005-1008 1009-1012 1005-1008 1001-1004 1005-1008 1005-1008"},
         {"1-5", 1, 1, "1", FrameSet({2, 2}), "1 2 2 2 2"}, // possibly a simulation
         {"1-5", 1, 1, "-1", FrameSet({2, 2}), "1 2 2 3 4 5 2 2"}, // one unit on each engine
     };
@@ -410,6 +410,62 @@ TEST(Sequence, FramesThatHaveFailedTwiceComeLastAndTakeTurns)
         const int count = ParseRanges(String(c.expected).Replace(" ", ",")).size();
         EXPECT_EQ(RunWithBadFrames(*job, c.bad, count), c.expected)
             << c.range << " in mode " << c.mode << " with limit " << c.usageLimit;
+    }
+}
+
+TEST(Sequence, AfterThreeFailuresInARowPacketsComeFromElsewhere)
+{
+    const FrameSet gaps[] = {FrameSet({1046, 1055}), FrameSet({{1001, 1008}, {1093, 1100}})};
+    for (const FrameSet& gap : gaps) {
+        for (const int mode : {1, 2, 3}) {
+            for (const int packetSize : {1, 3, 5}) {
+                const auto job = NewSequence("1001-1100", mode, packetSize);
+                int failures = 0;
+                int mostFailures = 0; // before a complete unit
+                for (int i = 0; i < 200; ++i) {
+                    const auto unit = TakeUnit(*job);
+                    const bool fails = !gap.Runs(FrameRange::Parse(unit->Get(p_SubRange))).empty();
+                    EndUnit(*job, *unit, fails ? JobStatus::Unsuccessful : JobStatus::Complete);
+                    if (!fails)
+                        mostFailures = std::max(mostFailures, failures);
+                    failures = fails ? failures + 1 : 0;
+                }
+                EXPECT_LE(mostFailures, 4) << gap.as_string() << " fail in mode " << mode
+                                           << " with packets of " << packetSize;
+            }
+        }
+    }
+}
+
+TEST(Sequence, AnOutageNeitherSplitsPacketsNorDeniesAFrameItsTurn)
+{
+    for (const int mode : {1, 2, 3}) {
+        SCOPED_TRACE(mode);
+        const auto job = NewSequence("1-500", mode, 7); // 72 packets
+        std::mt19937 random(mode);
+        vector<std::shared_ptr<Job>> units;
+        const auto endAny = [&](int status) {
+            while (units.size() < 20 && job->WorkAvailable())
+                units.push_back(TakeUnit(*job));
+            std::swap(units[random() % units.size()], units.back());
+            const std::shared_ptr<Job> unit = units.back();
+            units.pop_back();
+            EndUnit(*job, *unit, status);
+            return FrameRange::Parse(unit->Get(p_SubRange));
+        };
+
+        map<int, int> tries;
+        for (int i = 0; i < 720; ++i) {
+            for (const int frame : FrameSet(endAny(JobStatus::Unsuccessful)))
+                ++tries[frame];
+        }
+        for (int frame = 1; frame <= 500; ++frame)
+            EXPECT_GE(tries[frame], 5) << frame;
+
+        int packets = 0;
+        for (; job->WorkAvailable() || !units.empty(); ++packets)
+            endAny(JobStatus::Complete);
+        EXPECT_LE(packets, 74);
     }
 }
 

@@ -1,11 +1,18 @@
 #include "distributors/packetorder.h"
 
+#include <cmath>
+
 namespace plonix {
 namespace {
 
 /// Sample order starts with the lowest frame, then takes seven spread over the range, then the
 /// highest, and then fills the gaps from low to high.
 constexpr int k_SampleParts = 8;
+
+/// Neighboring frames often fail for the same reason.
+constexpr int k_FailuresBeforeJumps = 3;
+/// Its multiples are spread evenly, so a few tries find good frames wherever they are.
+constexpr double k_GoldenRatio = 0.618;
 
 }
 
@@ -38,6 +45,13 @@ FrameRange PacketOrder::Choose(const FrameSet& available) const
 {
     using Mode = SequenceDistributor::Mode;
 
+    const size_t packet = (packetSize - 1) / step + 1; // in members
+    if (failuresInRow >= k_FailuresBeforeJumps) {
+        const double share = std::fmod(k_GoldenRatio * failuresInRow, 1);
+        const auto position = static_cast<size_t>(share * available.size());
+        return RunUpFrom(available, *available.item_after(position / packet * packet));
+    }
+
     const bool sampling = mode != Mode::Forward && mode != Mode::Reverse;
     if (mode == Mode::Reverse || (sampling && popCount == k_SampleParts))
         return RunDownFromTail(available);
@@ -47,7 +61,6 @@ FrameRange PacketOrder::Choose(const FrameSet& available) const
         return RunUpFrom(available, available.head());
 
     const auto sample = static_cast<size_t>(static_cast<float>(popCount) * distance);
-    const size_t packet = (packetSize - 1) / step + 1; // in members
     const size_t position = (sample + packet - 1) / packet * packet;
     if (position + 1 >= available.size())
         return RunDownFromTail(available);

@@ -12,6 +12,7 @@ struct PacketOrder {
     int64 popCount;
     uint64 rangeCount;
     int step = 1; // from one member of `available` to the next, if they are consecutive
+    int64 failuresInRow = 0;
 
     /// Returns a run of consecutive members of `available`, which must not be empty. It has more
     /// than one only if they lie within the limit.

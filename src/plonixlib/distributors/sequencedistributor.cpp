@@ -211,20 +211,26 @@ std::shared_ptr<Job> SequenceDistributor::GetNextChildJob(Job& job, const Engine
     PacketOrder order{ModeOf(job),    packetSize,       FrameLimitFor(engine, packetSize),
                       state.popCount, state.rangeCount, state.step};
     FrameSet preferred = available;
-    if (job.UsageLimit() != 1)
+    if (job.UsageLimit() != 1) {
         preferred.erase(state.deferred);
+        order.failuresInRow = state.failuresInRow;
+    }
     if (preferred.empty()) {
         order.mode = Mode::Forward;
         preferred = available;
-        preferred.erase(available.head(), state.latestFrame);
+        preferred.erase(state.hadTurn);
     }
-    const FrameRange packet = order.Choose(preferred.empty() ? available : preferred);
+    const bool beginsRound = preferred.empty();
+    const FrameRange packet = order.Choose(beginsRound ? available : preferred);
 
     // Making the unit can throw, and its frames must then stay pending.
     const std::shared_ptr<Job> unit = AllocateChild(job, packet, state);
     m_State.With([&](State& held) {
-        held.frames.Start(FrameSet(available.Runs(packet)));
-        held.latestFrame = packet.last;
+        const FrameSet frames(available.Runs(packet));
+        held.frames.Start(frames);
+        if (beginsRound)
+            held.hadTurn.clear();
+        held.hadTurn.insert(frames);
         ++held.popCount;
         if (packet.last != k_WholeSequence)
             held.Begin(state.firstFrame);
@@ -309,6 +315,7 @@ String SequenceDistributor::ChildJobFinished(Job& job, const Job& unit)
         subRange =
             RenderedFrames(unit, state.frames.inProgress, FramesOfUnit(subRange)).as_string();
 
+    m_State.Lock()->failuresInRow = 0;
     SubRangeFinished(job, subRange);
     LogAboutUnit(LogLevel::Debug, job, "Work", unit, "complete and returning: " + subRange);
     return subRange;
@@ -339,6 +346,7 @@ void SequenceDistributor::Requeue(const Job& job, const Job& unit, const String&
             --held.popCount;
         const FrameSet requeued = held.frames.Requeue(frames);
         if (unit.IsFailed()) {
+            ++held.failuresInRow;
             FrameSet again = requeued;
             again.intersect(held.failed);
             held.deferred.insert(again);
