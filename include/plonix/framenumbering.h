@@ -55,6 +55,13 @@ ExpectedFrames ListOwnFrames(const Job& job);
 /// number above 1. Otherwise all frames are rendered, and the result is 1.
 int GetWholeFrameStep(const Job& job);
 
+/// With a step such as 1.5, the images depend on where a unit begins. Then the job's packets are counted
+/// from its first frame, and this returns their size. Otherwise units can begin at any frame, and the
+/// result is 1.
+int GetFixedPacketSize(const Job& job);
+/// Returns the packets with these frames, if packets are counted from `origin`.
+FrameRange WidenToPackets(FrameRange frames, int origin, int64 packetSize);
+
 /// Returns a new job that does all the work of `job` again.
 std::shared_ptr<Job> CreateRepeatedJob(const Job& job);
 

@@ -12,6 +12,7 @@ namespace plonix {
 /// If the renderer steps by a whole number of frames, only those that the steps reach are distributed,
 /// counted from the first frame. That is the lowest one, until a unit is handed out; from then on a
 /// change of "Range" does not change it, because it also decides which image belongs to which frame.
+/// With a step such as 1.5, packets are counted from it too, in every order and for every engine.
 ///
 /// After three failures in a row, packets come from all over the range until one is complete. Frames
 /// that have failed twice come after all others, and then take turns. If "UsageLimit" is 1, the order

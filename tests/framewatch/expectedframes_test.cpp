@@ -34,6 +34,8 @@ TEST(ExpectedFrames, ListsTheFilesThatAJobWrites)
         {{{p_Range, "5-7"}, {p_RenumberBy, "10"}}, "5:5 15:6 25:7"},
         {{{p_Range, "1-4"}, {p_SequenceBy, "0.5"}, {p_PacketSize, "2"}, {p_RenumberStart, "0"}},
          "0:1 1:1 2:2 3:2 4:3 5:3 6:4 7:4"},
+        {{{p_Range, "1-4,6-8"}, {p_SequenceBy, "1.5"}, {p_PacketSize, "3"}},
+         "1:1 2:2 3:4 4:6 5:7 6:8"},
         {{{p_Range, "1-9"}, {p_SequenceBy, "3"}, {p_PacketSize, "9"}}, "1:1 2:4 3:7"},
         {{{p_Range, "1-9"}, {p_SequenceBy, "2"}, {p_PacketSize, "3"}}, "1:1 2:3 3:5 4:7 5:9"},
         {{{p_Range, "1-9"}, {p_NthFrame, "4"}}, "1:1 5:5 9:9"},

@@ -29,6 +29,11 @@ TEST(RepeatedJob, RendersFramesIntoTheSameImages)
         // A unit's name also covers the frames that it has left out.
         {{{p_SequenceBy, "2"}}, FrameSet({{4, 7}, {11, 11}}), "5,7,11", "3"},
         {{{p_NthFrame, "3"}}, FrameSet({2, 9}), "4,7", ""},
+        // Only whole packets give the same images.
+        {{{p_SequenceBy, "1.5"}, {p_PacketSize, "3"}},
+         FrameSet({{5, 5}, {20, 20}}),
+         "4-6,19-20",
+         "3"},
     };
     for (const auto& c : cases) {
         const auto job = NewSequence(c.values);

@@ -2,6 +2,7 @@
 
 #include <plonix/plonixapp.h>
 #include <support/mutate.h>
+#include <zelk/format.h>
 
 #include "distributedjobs.h"
 
@@ -75,18 +76,20 @@ TEST(Sequence, NamesAndRenumbersUnits)
 }
 
 /// The images of a job: the frames that were rendered into each number, in their order.
-using Images = map<int, vector<int>>;
+using Images = map<int, vector<double>>;
 
 /// Does what command-line renderers do, which count steps and images from a unit's first frame.
 void Render(const Job& unit, Images& images)
 {
-    const auto orOne = [&](const char* name) { return std::max(1, unit.Get(name).Int()); };
+    const auto orOne = [&](const char* name) {
+        return unit.Get(name).Empty() ? 1 : unit.Get(name).Float64();
+    };
     const FrameRange frames = FrameRange::Parse(unit.Get(p_SubRange));
-    const int step = orOne(p_SequenceBy) * orOne(p_NthFrame);
+    const double step = orOne(p_SequenceBy) * orOne(p_NthFrame);
     int number = unit.Get(p_RenumberStart).Int();
-    for (int frame = frames.first; frame <= frames.last; frame += step) {
+    for (double frame = frames.first; frame < frames.last + 1; frame += step) {
         const bool renumbers = !unit.Get(p_RenumberStart).Empty();
-        images[renumbers ? number : frame].push_back(frame);
+        images[renumbers ? number : static_cast<int>(frame)].push_back(frame);
         number += orOne(p_RenumberBy);
     }
 }
@@ -157,7 +160,7 @@ TEST(Sequence, RendersEachImageOnceFromItsOwnFrame)
             const int number = renumbers ? start + (frame - origin) / step * increment : frame;
             const auto image = images.find(number);
             ASSERT_NE(image, images.end()) << "Image " << number << " is missing";
-            ASSERT_EQ(image->second, vector<int>{frame}) << "in image " << number;
+            ASSERT_EQ(image->second, vector<double>{double(frame)}) << "in image " << number;
         }
         for (const auto& [number, rendered] : images)
             ASSERT_EQ(rendered.size(), 1u) << "Image " << number << " was written again";
@@ -185,6 +188,56 @@ TEST(Sequence, RendersEachImageOnceFromItsOwnFrame)
             }
         }
     }
+}
+
+TEST(Sequence, PacketsOfAFractionalStepAreCountedFromTheFirstFrame)
+{
+    for (const auto& [mode, expected] : {std::pair(1, "1-3 4-6 7-9 10"), {2, "10 7-9 4-6 1-3"}}) {
+        const auto job = NewSequence("1-10", mode, 3);
+        job->Set(p_SequenceBy, "1.5");
+        EXPECT_EQ(TakeSubRanges(*job), expected);
+    }
+}
+
+TEST(Sequence, UnitsWithAFractionalStepAgreeOnTheImages)
+{
+    PlonixApp::GetOptions().SetValue("Distribution", "AllowDynamicPackSize", true);
+    Engine slow = NewEngine();
+    slow.SetPriority(50);
+    Engine fast = NewEngine();
+    fast.SetPriority(100);
+
+    const std::pair<const char*, int> steps[] = {{"1.5", 3}, {"1.5", 6}, {"2.5", 5}, {"0.75", 3}};
+    for (const auto& [step, packetSize] : steps) {
+        for (const int mode : {1, 2, 3}) {
+            SCOPED_TRACE(SFormat("by %s in mode %d with packets of %d", step, mode, packetSize));
+            const auto job = NewSequence("11-42", mode, packetSize);
+            job->Set(p_SequenceBy, step);
+            Images images;
+            const std::shared_ptr<Job> slowest[] = {TakeUnit(*job, fast), TakeUnit(*job, fast)};
+            for (int i = 0; const auto unit = TakeUnit(*job, i % 2 ? slow : fast); ++i) {
+                if (i % 3 == 1 && i < 20) {
+                    EndUnit(*job, *unit, JobStatus::Lost);
+                    continue;
+                }
+                Render(*unit, images);
+                EndUnit(*job, *unit);
+                if (i == 5)
+                    job->Set(p_Range, "11-60");
+            }
+            for (const auto& unit : slowest) {
+                Render(*unit, images);
+                EndUnit(*job, *unit);
+            }
+
+            int number = 11;
+            for (double frame = 11; frame < 61; frame += String(step).Float64())
+                EXPECT_THAT(images[number++],
+                            testing::AllOf(testing::Not(testing::IsEmpty()), testing::Each(frame)))
+                    << "in image " << number - 1;
+        }
+    }
+    PlonixApp::GetOptions().ClearSection("Distribution");
 }
 
 TEST(Sequence, PacketsWithStepsLieWithinThePacketSize)

@@ -110,8 +110,10 @@ ExpectedFrames ListOwnFrames(const Job& job)
         : isUnit                           ? FrameRange{frames.head(), frames.tail()}.Size()
                  : std::max(1, job.GetParameterString(p_PacketSize).Int());
     for (const FrameRange& run : frames.Runs()) {
-        for (int64 first = run.first; first <= run.last; first += packetSize) {
-            const int64 end = std::min<int64>(first + packetSize, int64{run.last} + 1);
+        int64 begin = WidenToPackets(run, numbering.firstFrame, packetSize).first;
+        for (; begin <= run.last; begin += packetSize) {
+            const int64 first = std::max<int64>(begin, run.first);
+            const int64 end = std::min<int64>(begin + packetSize, int64{run.last} + 1);
             const double number = numbering.NumberOf(first);
             const double count = std::ceil((end - first) / step - k_RoundingError);
             for (double i = 0; i < count; ++i) {
@@ -140,6 +142,27 @@ int GetWholeFrameStep(const Job& job)
     return 1;
 }
 
+int GetFixedPacketSize(const Job& job)
+{
+    const double step = ExpandedValue(job, p_SequenceBy).Float64();
+    const double ratio = std::max(step, 1 / step);
+    if (!(step > 0) || std::abs(ratio - std::round(ratio)) < k_RoundingError)
+        return 1;
+    return std::max(1, job.GetParameterString(p_PacketSize).Int());
+}
+
+FrameRange WidenToPackets(FrameRange frames, int origin, int64 packetSize)
+{
+    const auto startOfPacket = [&](int64 frame) {
+        const int64 offset = (frame - origin) % packetSize;
+        return frame - (offset < 0 ? offset + packetSize : offset);
+    };
+    const int64 first = startOfPacket(frames.first);
+    const int64 last = startOfPacket(frames.last) + packetSize - 1;
+    return {static_cast<int>(std::max<int64>(first, FrameSet::k_AllNumbers.first)),
+            static_cast<int>(std::min<int64>(last, FrameSet::k_AllNumbers.last))};
+}
+
 std::shared_ptr<Job> CreateRepeatedJob(const Job& job)
 {
     const std::shared_ptr<Job> repeated = CreateNewJobLike(job);
@@ -149,9 +172,16 @@ std::shared_ptr<Job> CreateRepeatedJob(const Job& job)
 
 std::shared_ptr<Job> CreateRepeatedJob(const Job& job, FrameSet frames)
 {
-    frames.KeepSteps(FirstFrameOf(job), GetWholeFrameStep(job));
+    const int firstFrame = FirstFrameOf(job);
+    frames.KeepSteps(firstFrame, GetWholeFrameStep(job));
     if (frames.empty())
         return nullptr;
+    if (const int packetSize = GetFixedPacketSize(job); packetSize > 1) {
+        FrameSet range;
+        range.InsertRanges(job.GetParameterString(p_Range));
+        for (const FrameRange& run : frames.Runs())
+            frames.insert(FrameSet(range.Runs(WidenToPackets(run, firstFrame, packetSize))));
+    }
 
     const std::shared_ptr<Job> repeated = CreateNewJobLike(job);
     if (!repeated->SetParameter(p_Range, frames.as_string()))

@@ -60,6 +60,20 @@ int FrameLimitFor(const Engine& engine, int packetSize)
     return std::max(1, static_cast<int>(packetSize * share));
 }
 
+/// Returns the packet with an available frame, if packets are counted from `origin`. It begins at its
+/// first frame even if that was handed out before "Range" or the packet size changed, because the images
+/// depend on where a unit begins.
+FrameRange FixedPacketWith(int frame, const FrameSet& available, const Progress& progress,
+                           int origin, int packetSize)
+{
+    const FrameRange packet = WidenToPackets({frame, frame}, origin, packetSize);
+    FrameSet frames = available;
+    frames.insert(progress.inProgress);
+    frames.insert(progress.finished);
+    return {frames.Runs({packet.first, frame}).back().first,
+            available.Runs({frame, packet.last}).front().last};
+}
+
 /// Makes the unit's output numbers continue from its place in the sequence.
 void AdjustRenumbering(Job& unit, const FrameNumbering& numbering, int first)
 {
@@ -221,7 +235,9 @@ std::shared_ptr<Job> SequenceDistributor::GetNextChildJob(Job& job, const Engine
         preferred.erase(state.hadTurn);
     }
     const bool beginsRound = preferred.empty();
-    const FrameRange packet = order.Choose(beginsRound ? available : preferred);
+    FrameRange packet = order.Choose(beginsRound ? available : preferred);
+    if (const int fixedSize = GetFixedPacketSize(job); fixedSize > 1)
+        packet = FixedPacketWith(packet.last, available, state.frames, state.firstFrame, fixedSize);
 
     // Making the unit can throw, and its frames must then stay pending.
     const std::shared_ptr<Job> unit = AllocateChild(job, packet, state);

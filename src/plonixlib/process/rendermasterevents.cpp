@@ -57,6 +57,10 @@ void ResubmitFrames(const Job& job, const String& frames)
         isSequence ? CreateRepeatedJob(job, missing) : CreateRepeatedJob(job);
     if (!fix)
         return;
+    if (job.Name().EndsWith(k_FixSuffix) && fix->Get(p_Range) == job.Get(p_Range)) {
+        LogError("Post-validation resubmit already failed: Will not try again");
+        return;
+    }
 
     fix->SetName(job.Name() + k_FixSuffix);
     if (job.IsPaused() || job.Get(p_JobIsPaused).Bool())
@@ -78,10 +82,6 @@ void ValidateImages(ValidateJobEvt& event)
     }
 
     event.valid = false;
-    if (job->Name().EndsWith(k_FixSuffix) && job->Get(p_Range) == missing) {
-        LogError("Post-validation resubmit already failed: Will not try again");
-        return;
-    }
     LogError("Validation found missing frames for job " + job->Name() + ": " + missing);
     ResubmitFrames(*job, missing);
 }
