@@ -118,7 +118,7 @@ String SubRangeHandler(const PlonixObject& object, const String&)
         return object.Get(p_Range);
 
     const double step = object.Get(p_SequenceBy).Float64();
-    if (!(step > 0 && step < 1) || Job::AutoTransformsAreDisabled())
+    if (!(step > 0) || step == std::floor(step) || Job::AutoTransformsAreDisabled())
         return subRange;
 
     const double first = subRange.Int();

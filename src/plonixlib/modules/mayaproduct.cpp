@@ -109,8 +109,10 @@ constexpr ParameterRow k_MayaFrameRows[] = {
     {.name = p_SequenceBy,
      .niceName = "Render by frames",
      .flags = k_MayaJobValue,
-     .help = "The step from one rendered frame to the next, counted from the lowest frame of the "
-             "range. If blank, will default to 1."},
+     .help =
+         "The step from one rendered frame to the next, counted from the lowest frame of the "
+         "range. If blank, will default to 1. With a step such as 1.5, the packet size should be "
+         "a multiple of it."},
     {.name = p_RenumberStart,
      .niceName = "Renumber Start",
      .flags = k_MayaJobValue,
