@@ -92,7 +92,7 @@ protected:
     {
         const auto product = NewProduct<ScriptedRender>();
         RenderJob::FillProduct(*product, RenderJob::SequenceRows::Include);
-        for (const char* name : {p_RenumberStart, p_NthFrame})
+        for (const char* name : {p_RenumberStart, p_SequenceBy, p_NthFrame})
             AddRow(*product, {.name = name, .flags = Parameter::JobParameter});
         JobFactory::InstallProduct(product);
         return product->GetType();
@@ -372,6 +372,11 @@ TEST_F(Render, RepeatsUnitsThatHaveProbablyOmittedImages)
          {4, 4, 1, 2},
          "1-3 5-7 9 9",
          {{p_PacketSize, "4"}, {p_NthFrame, "2"}}},
+        {"two of three frames have an image of their own",
+         "1-7",
+         {2, 2, 1},
+         "1-3 4-6 7",
+         {{p_PacketSize, "3"}, {p_SequenceBy, "1.5"}}},
         {"they are not checked", "1-3", {2, 0, 2}, "1 2 3", {{p_CheckImages, "no"}}},
         {"they are not detected", "1-3", {2, 0, 2}, "1 2 3", {{p_DetectFormat, "no"}}},
         {"their names were typed",

@@ -88,7 +88,9 @@ FrameSet RenderJob::ReviewCompletedUnit(const Job& unit)
 
     frames.KeepSteps(frames.head(), GetWholeFrameStep(unit));
     const bool hasMovie = std::ranges::any_of(images, &IsMovie);
-    const size_t count = std::max(images.size(), hasMovie ? frames.size() : 0);
+    // A fractional step gives more or fewer images than frames.
+    const size_t imageFrames = images.size() * frames.size() / std::max<size_t>(1, numbers.size());
+    const size_t count = std::max(imageFrames, hasMovie ? frames.size() : 0);
     if (!m_ImageCounts)
         m_ImageCounts = std::make_unique<ImageCounts>(sequence->LackingImages());
     const FrameSet repeat =
