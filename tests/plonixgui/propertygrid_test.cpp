@@ -16,6 +16,7 @@
 #include <wx/wxpcheckbox.h>
 #include <wx/wxpchoice.h>
 #include <wx/wxpdatepickerctrl.h>
+#include <wx/wxpdatetimectrl.h>
 #include <wx/wxptextctrl.h>
 
 #include "findwindow.h"
@@ -247,7 +248,7 @@ TEST_F(PropertyGrids, LeaveAValueAloneThatTheUserHasOnlyLookedAt)
     const std::pair<const char*, const char*> values[] = {
         {"Scene", "relative/ä.scene"}, {"Quoted", "\"a b\""}, {"Threads", "007"},
         {"Threads", "many"},           {"Gamma", "2.20"},     {"Gamma", "1e3"},
-        {"Verbose", "true"},           {"Layers", "a, b,,c"}};
+        {"Verbose", "true"},           {"Layers", "a, b,,c"}, {"Deadline", "0"}};
     for (const auto& [name, value] : values) {
         const auto parameter = JobFactory::GetProduct(m_Type)->GetParam(name);
         PropertyEditor* const editor = PropertyEditor::Create(
@@ -279,6 +280,22 @@ TEST_F(PropertyGrids, DropTheLineBreaksAroundAPastedPath)
         EXPECT_EQ(editor->GetValue(), expected);
         editor->Destroy();
     }
+}
+
+TEST_F(PropertyGrids, EmptyADateThatIsSetToNever)
+{
+    PropertyEditor* const editor =
+        PropertyEditor::Create(m_Frame, JobFactory::GetProduct(m_Type)->GetParam("Deadline"),
+                               "64063224000000", 200, {.section = "TestGrid", .commit = {}});
+    test::FindIn(*editor, [](wxWindow& window) {
+        auto* const date = dynamic_cast<wxpDateTimeCtrl*>(&window);
+        if (date)
+            date->SetValue(Time());
+        return date != nullptr;
+    });
+    EXPECT_TRUE(editor->HasChanged());
+    EXPECT_EQ(editor->GetValue(), "");
+    editor->Destroy();
 }
 
 TEST_F(PropertyGrids, ShowOnlyTheHeadingsOfMatches)

@@ -210,7 +210,9 @@ struct PropertyEditor::Builder {
     {
         auto* const control = Fill(new wxpDateTimeCtrl(&panel, wxID_ANY));
         panel.m_Read = [control] {
-            return String(std::to_string(control->GetValue().TotalMilliseconds()));
+            // The master would take "0" for midnight.
+            const Time time = control->GetValue();
+            return time ? String(std::to_string(time.TotalMilliseconds())) : String();
         };
         return [control](const String& shown) { control->SetValue(Time(shown.Int64())); };
     }
