@@ -96,7 +96,7 @@ TEST_F(DispatchLimits, OfFailuresEndTheWorkUntilSomebodyLiftsThem)
     } k_Cases[] = {
         {[] { SetOption("MaxTotalJobFailures", "1"); },
          "Job failures count (1) reached maximum total job failure limit (1)",
-         {resetJob, changeJob, sendChangedCopy}},
+         {resetJob, changeJob, sendChangedCopy, resetEngine}},
         {[&] { farm->maxJobFailures = 1; },
          "broken: \t\tCannot start Job 'j': Hit Engine failure limit for this job (1)",
          {resetJob, changeJob, sendChangedCopy, resetEngine}},

@@ -114,6 +114,7 @@ void FailureStreaks::ResetEngine(const UID& engine)
                   [&](const auto& record) { return record.first.first == engine; });
     for (auto& [id, job] : records->jobs)
         job.engines.erase(engine);
+    std::erase_if(records->jobs, [](const auto& record) { return record.second.engines.empty(); });
 }
 
 void FailureStreaks::ResetJob(const UID& job)
