@@ -263,7 +263,7 @@ TEST_F(WorkerFailure, AWorkerDoesOtherWorkBeforeItRepeatsAJobThatKeepsFailing)
 
     AwaitRun(2);
     const size_t runs = RunsOf(1).size();
-    EXPECT_LT(runs, 5u) << "this many would make it wait for the job in any case";
+    EXPECT_LE(runs, 5u) << "the job pauses after as many failures";
     Release({2});
     AwaitRun(1, runs + 1);
 }

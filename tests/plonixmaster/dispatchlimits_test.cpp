@@ -147,32 +147,32 @@ TEST_F(DispatchLimits, AJobsOwnFailureLimitReplacesThatOfTheMasterAndCountsAllFa
     EXPECT_THAT(Dispatch(), ElementsAre("j@e"));
 }
 
-TEST_F(DispatchLimits, AJobThatFailsThreeTimesInARowGetsOneEngineAtATime)
+TEST_F(DispatchLimits, AJobThatFailsFiveTimesInARowGetsOneEngineAtATime)
 {
-    for (const char* name : {"a", "b", "c", "d"})
+    for (const char* name : {"a", "b", "c", "d", "e", "f"})
         AddEngine(name, {{p_MaxCores, "1"}});
     const UID job = AddJob("j");
-    ASSERT_THAT(Dispatch(), SizeIs(4));
+    ASSERT_THAT(Dispatch(), SizeIs(6));
     const auto running = units;
-    for (int i = 0; i < 2; ++i)
+    for (int i = 0; i < 4; ++i)
         Finish(running[i]->ID(), JobStatus::Unsuccessful);
-    ASSERT_THAT(Dispatch(), ElementsAre("j@a", "j@b"));
-    Finish(running[2]->ID(), JobStatus::Unsuccessful);
+    ASSERT_THAT(Dispatch(), ElementsAre("j@a", "j@b", "j@c", "j@d"));
+    Finish(running[4]->ID(), JobStatus::Unsuccessful);
     EXPECT_THAT(Explain(job), HasSubstr("Job keeps failing, and is tried again after "));
 
-    now += 21s;
+    now += 30s;
     AddEngine("new", {{p_MaxCores, "1"}});
     EXPECT_THAT(Explain(job),
-                HasSubstr("c: \t\tCannot start Job 'j': Engine has failed on it, and gets it "
+                HasSubstr("e: \t\tCannot start Job 'j': Engine has failed on it, and gets it "
                           "again after "));
-    EXPECT_EQ(farm->work.OutstandingOfJob(job), 4u) << "the new engine has its first unit";
-    now += 21s;
+    EXPECT_EQ(farm->work.OutstandingOfJob(job), 6u) << "the new engine has its first unit";
+    now += 30s;
     EXPECT_THAT(Dispatch(), IsEmpty());
     now += 20s;
-    EXPECT_THAT(Dispatch(), ElementsAre("j@c"));
+    EXPECT_THAT(Dispatch(), ElementsAre("j@e"));
 
-    Finish(running[3]->ID());
-    EXPECT_THAT(Dispatch(), ElementsAre("j@d"));
+    Finish(running[5]->ID());
+    EXPECT_THAT(Dispatch(), ElementsAre("j@f"));
 }
 
 TEST_F(DispatchLimits, AJobStartsOnceItsTimeHasComeAndItsDependencyHasFinished)

@@ -206,7 +206,7 @@ TEST(FailureStreaksTest, ABrokenEngineGetsNoMoreWorkAlthoughTheOthersAreAlwaysBu
     Simulation farm(Engines(8, 1, k_Always));
     farm.Submit({.frames = 1000, .frameTime = 10min});
     EXPECT_LT(farm.Run(48h), 48h);
-    EXPECT_LT(farm.FailedUnits(), 50);
+    EXPECT_LT(farm.FailedUnits(), 60);
 }
 
 TEST(FailureStreaksTest, AnOutageIsOneFailureOfAnEngineHoweverManyUnitsItCost)

@@ -833,10 +833,8 @@ TEST_F(JobImages, AreAcceptedIfTheirUnitCannotBeRepeated)
     const UID job = Submit(NewRenderJob({{p_Range, "1-3"}, {p_DistributeMode, "1"}}));
     RunUnits({{"1", 1}, {"2", 2}, {"3", 2}});
     EXPECT_NE(StatusOf(job), JobStatus::Complete);
-    for (int i = 0; i < 3; ++i) {
-        farm->failureStreaks.Clear();
+    for (int i = 0; i < 3; ++i)
         RunUnits({{"1", 0, JobStatus::Unsuccessful}});
-    }
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);
 }
 

@@ -101,12 +101,12 @@ TEST_F(WakePlannerTest, WakesOneEngineForAJobThatKeepsFailingAndTheOthersOnceItW
     AddSleeper("second");
     AddSleeper("third");
     AddJob("j");
-    for (int i = 0; i < 3; ++i) {
+    for (int i = 0; i < 5; ++i) {
         ASSERT_THAT(Dispatch(), ElementsAre("j@broken"));
         Finish(units[0]->ID(), JobStatus::Unsuccessful);
     }
     EXPECT_THAT(Turn(), IsEmpty());
-    now += 21s;
+    now += 30s;
     EXPECT_THAT(Turn(), ElementsAre("first"));
 
     first->SetStatus(Engine::k_Online);

@@ -9,9 +9,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr uint64 k_UnitsBeforePauses = 3;
+constexpr uint64 k_UnitsBeforePauses = 5;
 constexpr Duration k_ShortestPause = 20s;
-constexpr Duration k_LongestPause = 1h;
+constexpr Duration k_LongestPause = 2h;
 
 }
 

@@ -33,7 +33,7 @@ class FailureStreaks {
 public:
     struct OfJob {
         uint64 failures = 0;
-        /// After three failed units, a job gets one engine at a time, so that a short outage does not
+        /// After five failed units, a job gets one engine at a time, so that a short outage does not
         /// take all jobs to their limit.
         TimePoint nextTry = TimePoint::min();
     };
