@@ -165,11 +165,9 @@ TEST_F(DispatchLimits, AJobThatFailsFiveTimesInARowGetsOneEngineAtATime)
     EXPECT_THAT(Explain(job),
                 HasSubstr("e: \t\tCannot start Job 'j': Engine has failed on it, and gets it "
                           "again after "));
-    EXPECT_EQ(farm->work.OutstandingOfJob(job), 6u) << "the new engine has its first unit";
-    now += 30s;
-    EXPECT_THAT(Dispatch(), IsEmpty());
-    now += 20s;
-    EXPECT_THAT(Dispatch(), ElementsAre("j@e"));
+    ASSERT_THAT(units, SizeIs(1)) << "the new engine has its first unit";
+    now += 10s;
+    EXPECT_THAT(Dispatch(), ElementsAre("j@e")) << "that unit has run longer than the failed ones";
 
     Finish(running[5]->ID());
     EXPECT_THAT(Dispatch(), ElementsAre("j@f"));

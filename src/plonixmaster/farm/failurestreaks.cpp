@@ -19,7 +19,8 @@ TimePoint FailureStreaks::JobRecord::NextTry(int factor) const
 {
     if (failedUnits < k_UnitsBeforePauses)
         return TimePoint::min();
-    return latestTry + factor * std::clamp((latest - first) / 2, k_ShortestPause, k_LongestPause);
+    const Duration pause = std::clamp((latest - first) / 2, k_ShortestPause, k_LongestPause);
+    return std::min(latestTry + factor * pause, endOfPauses);
 }
 
 FailureStreaks::OfJob FailureStreaks::Find(const UID& id) const
@@ -53,8 +54,13 @@ FailureStreaks::OfEngine FailureStreaks::Find(const UID& engineID, const UID& ty
 void FailureStreaks::UnitSent(const UID& id, TimePoint now)
 {
     const auto records = m_Records.Lock();
-    if (const auto job = records->jobs.find(id); job != records->jobs.end())
-        job->second.latestTry = now;
+    const auto found = records->jobs.find(id);
+    if (found == records->jobs.end())
+        return;
+
+    JobRecord& job = found->second;
+    job.latestTry = now;
+    job.endOfPauses = std::min(job.endOfPauses, now + 2 * job.latestRunTime);
 }
 
 void FailureStreaks::UnitFailed(const Job& unit, const UID& engine, TimePoint sent, TimePoint now)
@@ -74,6 +80,8 @@ void FailureStreaks::UnitFailed(const Job& unit, const UID& engine, TimePoint se
     if (isNew || unit.Status() != JobStatus::Lost) {
         ++job.failedUnits;
         job.latestTry = now;
+        job.latestRunTime = now - sent;
+        job.endOfPauses = TimePoint::max();
     }
 }
 

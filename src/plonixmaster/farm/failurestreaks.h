@@ -34,7 +34,8 @@ public:
     struct OfJob {
         uint64 failures = 0;
         /// After five failed units, a job gets one engine at a time, so that a short outage does not
-        /// take all jobs to their limit.
+        /// take all jobs to their limit. That ends once a unit has run twice as long as the one that
+        /// failed last.
         TimePoint nextTry = TimePoint::min();
     };
 
@@ -70,6 +71,8 @@ private:
         TimePoint first;
         TimePoint latest; // the first of the units that failed together
         TimePoint latestTry; // begun or failed
+        Duration latestRunTime{}; // of the unit that failed last
+        TimePoint endOfPauses = TimePoint::max(); // once a unit sent since has run twice that
         map<UID, EngineOnJob> engines; // without those that have completed a unit since
     };
 
