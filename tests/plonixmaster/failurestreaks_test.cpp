@@ -27,7 +27,7 @@ struct TestJobs {
     int frames = 1;
     Seconds frameTime = 1min;
     Seconds interval = 0s; ///< Between the submissions.
-    bool isBad = false;
+    FrameSet badFrames = {};
 };
 
 /// Engines that run one unit at a time, in virtual time. A unit that fails does so at once.
@@ -44,11 +44,12 @@ public:
         for (int i = 0; i < jobs.count; ++i) {
             const auto job = NewJobWith<SequenceDistributor>(
                 {{p_Range, "1-" + std::to_string(jobs.frames)}, {p_PacketSize, "1"}});
-            m_Jobs.push_back({jobs, job, jobs.interval * i});
+            const int goodFrames = jobs.frames - static_cast<int>(jobs.badFrames.size());
+            m_Jobs.push_back({jobs, job, jobs.interval * i, goodFrames});
         }
     }
 
-    /// Returns when the last good job has ended, or the limit.
+    /// Returns when the last good frame has ended, or the limit.
     Seconds Run(Seconds limit)
     {
         for (m_Now = 0s; m_Now < limit && !IsDone(); m_Now += k_Step) {
@@ -71,6 +72,7 @@ private:
         TestJobs values;
         std::shared_ptr<Job> job;
         Seconds time;
+        int goodFramesLeft;
     };
 
     struct Node {
@@ -88,9 +90,8 @@ private:
 
     bool IsDone() const
     {
-        return std::ranges::all_of(m_Jobs, [](const Submission& each) {
-            return each.values.isBad || each.job->PercentDone() == 100;
-        });
+        return std::ranges::all_of(m_Jobs,
+                                   [](const Submission& each) { return each.goodFramesLeft == 0; });
     }
 
     bool MayStart(const Job& job, const UID& engine) const
@@ -114,7 +115,8 @@ private:
             node.unit = TakeUnit(*next.job, node.engine);
             node.unit->SetParent(next.job->ID());
             node.submission = &next;
-            node.fails = next.values.isBad || node.hasFault(m_Now);
+            const int frame = FrameRange::Parse(node.unit->Get(p_SubRange)).first;
+            node.fails = next.values.badFrames.has(frame) || node.hasFault(m_Now);
             node.begin = m_Now;
             node.end = m_Now + (node.fails ? k_Step : next.values.frameTime);
             return m_Streaks.UnitSent(next.job->ID(), Now());
@@ -128,6 +130,7 @@ private:
         test::EndUnit(*node.submission->job, *unit,
                       node.fails ? JobStatus::Unsuccessful : JobStatus::Complete);
         m_FailedUnits += node.fails;
+        node.submission->goodFramesLeft -= !node.fails;
         if (node.fails)
             m_Streaks.UnitFailed(*unit, engine, At(node.begin), Now());
         else
@@ -183,18 +186,27 @@ TEST(FailureStreaksTest, NeitherBrokenEnginesNorBadJobsHoldUpGoodJobs)
          Engines(4, 4, Between(0s, 200s)),
          {{.frames = 4, .frameTime = 50min}},
          57min},
+        {"bad frames in the middle",
+         Engines(2, 0, k_Never),
+         {{.frames = 100, .frameTime = 5s, .badFrames = FrameSet({46, 55})}},
+         8min},
+        {"bad frames at both ends",
+         Engines(3, 0, k_Never),
+         {{.frames = 100, .frameTime = 10s, .badFrames = FrameSet({{1, 8}, {93, 100}})}},
+         10min},
         {"bad jobs that are more urgent",
          Engines(8, 0, k_Never),
-         {{.count = 50, .frames = 100, .isBad = true}, {.count = 4, .frames = 40}},
+         {{.count = 50, .frames = 100, .badFrames = FrameSet({1, 100})},
+          {.count = 4, .frames = 40}},
          1h},
         {"a good job after a bad one that failed everywhere",
          Engines(50, 8, k_Always),
          {{.count = 2, .frames = 100, .interval = 2h},
-          {.count = 2, .frames = 1000, .interval = 1h, .isBad = true}},
+          {.count = 2, .frames = 1000, .interval = 1h, .badFrames = FrameSet({1, 1000})}},
          3h},
         {"bad jobs and broken engines",
          Engines(8, 5, k_Always),
-         {{.count = 3, .frames = 100, .isBad = true}, {.frames = 300}},
+         {{.count = 3, .frames = 100, .badFrames = FrameSet({1, 100})}, {.frames = 300}},
          4h},
     };
     for (const auto& [name, engines, jobs, limit] : k_Cases) {
