@@ -170,8 +170,7 @@ void MainWindow::OnRequeueSelected()
 void MainWindow::OnRequeueBad()
 {
     LogStatus("Requeue bad frames...");
-    WithBadFiles(&WatchedJob::UnfinishedOrRepeated,
-                 [this](const vector<size_t>& files) { RequeueFiles(files); });
+    WithBadFiles(Purpose::Render, [this](const vector<size_t>& files) { RequeueFiles(files); });
 }
 
 void MainWindow::OnDeleteSelected()
@@ -183,20 +182,20 @@ void MainWindow::OnDeleteSelected()
 void MainWindow::OnDeleteBad()
 {
     LogStatus("Delete bad frames...");
-    WithBadFiles(&WatchedJob::Unfinished, [this](vector<size_t> files) {
+    WithBadFiles(Purpose::Delete, [this](vector<size_t> files) {
         // A missing frame that appears now is not a bad one.
         std::erase_if(files, [this](size_t file) { return !m_List->Files().Last(file); });
         DeleteFiles(files);
     });
 }
 
-void MainWindow::WithBadFiles(UnfinishedFiles (WatchedJob::*omitted)() const,
-                              std::function<void(const vector<size_t>&)> act)
+void MainWindow::WithBadFiles(Purpose purpose, std::function<void(const vector<size_t>&)> act)
 {
     m_CommandRunning = true;
-    m_WaitingCommand = [this, omitted, act = std::move(act)] {
+    m_WaitingCommand = [this, purpose, act = std::move(act)] {
         // Also those that are finished during the pass, because it may have looked them up before.
-        const UnfinishedFiles unfinished = (m_Job.*omitted)();
+        const UnfinishedFiles unfinished =
+            purpose == Purpose::Delete ? m_Job.Unfinished() : m_Job.UnfinishedOrRepeated();
         m_Checker->Cancel();
         CheckFiles(RegularFile::Find, [this, unfinished, act] {
             m_CommandRunning = false;
@@ -204,7 +203,7 @@ void MainWindow::WithBadFiles(UnfinishedFiles (WatchedJob::*omitted)() const,
                 act(m_List->Files().BadFiles(unfinished));
         });
     };
-    m_Job.RequestProgress();
+    m_Job.RequestProgress(purpose);
 }
 
 void MainWindow::OnProgressReported()

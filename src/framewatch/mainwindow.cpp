@@ -49,7 +49,8 @@ MainWindow::MainWindow(WatchedJob& job)
     Bind(wxPLONIX_CONNECT_EVENT, [this](wxCommandEvent& event) {
         event.Skip();
         SetConnected(true);
-        m_Job.RequestProgress(); // jobs that were lost with the last connection are sent again
+        // Jobs that were lost with the last connection are sent again.
+        m_Job.RequestProgress(Purpose::Render);
         CheckFiles();
     });
     Bind(wxPLONIX_DISCONNECT_EVENT, [this](wxCommandEvent& event) {

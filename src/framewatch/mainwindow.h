@@ -75,10 +75,9 @@ private:
     void OnCustomRange();
     void OnChangePaths();
 
-    /// Asks for the progress, looks all files up once more, and calls `act` with the bad ones that
-    /// `omitted` does not return.
-    void WithBadFiles(UnfinishedFiles (WatchedJob::*omitted)() const,
-                      std::function<void(const vector<size_t>&)> act);
+    /// Asks for the progress, looks all files up once more, and calls `act` with the bad ones that are
+    /// not unfinished.
+    void WithBadFiles(Purpose purpose, std::function<void(const vector<size_t>&)> act);
     void RequeueFiles(const vector<size_t>& files);
     void DeleteFiles(const vector<size_t>& files);
 

@@ -26,11 +26,20 @@ set<String> UnpaddedFormats(const Job& job)
     return formats;
 }
 
-bool ShareFiles(const Job& job, const Job& other)
+Path LocalScene(const Job& job)
 {
+    return Path(job.Get(p_Scene)).Dequote().TranslateToLocal();
+}
+
+bool ShareFiles(const Job& job, const Job& other, Purpose purpose)
+{
+    const set<String> formats = UnpaddedFormats(other);
+    if (formats.empty()) {
+        return purpose == Purpose::Delete && other.Type() == job.Type()
+            && LocalScene(other) == LocalScene(job);
+    }
     const set<String> own = UnpaddedFormats(job);
-    return std::ranges::any_of(UnpaddedFormats(other),
-                               [&](const String& format) { return own.contains(format); });
+    return std::ranges::any_of(formats, [&](const String& format) { return own.contains(format); });
 }
 
 /// Keeps the object, which the menu of the job's commands holds too. Only an answer to a request has
@@ -77,7 +86,7 @@ WatchedJob::Change WatchedJob::Update(const JobMsg& message)
         return {};
     }
     if (id != m_ID) {
-        if (m_Job && ShareFiles(*m_Job, *message.m_Job) && m_Others.insert(id).second)
+        if (m_Job && ShareFiles(*m_Job, *message.m_Job, m_Purpose) && m_Others.insert(id).second)
             Request({id});
         return {};
     }
@@ -154,8 +163,9 @@ void WatchedJob::Request(vector<UID> jobs)
     ++m_AwaitedAnswers;
 }
 
-void WatchedJob::RequestProgress()
+void WatchedJob::RequestProgress(Purpose purpose)
 {
+    m_Purpose = purpose;
     m_Others.clear();
     m_InProgress = {};
     vector<UID> held;
@@ -163,7 +173,7 @@ void WatchedJob::RequestProgress()
         held.push_back(id);
     if (m_Job) {
         held.push_back(m_ID);
-        Messenger::Send(QueryJobsMsg::Create(QueryForSharedFiles(*m_Job)));
+        Messenger::Send(QueryJobsMsg::Create(QueryForSharedFiles(*m_Job, purpose)));
         ++m_AwaitedAnswers;
     }
     if (!held.empty())
@@ -194,20 +204,30 @@ UnfinishedFiles WatchedJob::UnfinishedOrRepeated() const
     return files;
 }
 
-Query QueryForSharedFiles(const Job& job)
+Query QueryForSharedFiles(const Job& job, Purpose purpose)
 {
     using enum SearchElement::Operation;
     using enum Query::Combination;
 
-    const auto contains = [](const String& text) {
-        return SearchElement{p_ImageFormat, /*negate=*/false, Contains, text};
+    const auto contains = [](const char* name, const String& text) {
+        return SearchElement{name, /*negate=*/false, Contains, text};
     };
     // The master may know the directories by the names of another platform.
     Query shared{Any, {}, {}};
     for (const Path format : UnpaddedFormats(job)) {
         const String name = format.Leaf();
-        shared.queries.push_back(
-            {All, {contains(name.LeftFirst("%")), contains(name.RightLast("%d"))}, {}});
+        shared.queries.push_back({All,
+                                  {contains(p_ImageFormat, name.LeftFirst("%")),
+                                   contains(p_ImageFormat, name.RightLast("%d"))},
+                                  {}});
+    }
+    if (purpose == Purpose::Delete) {
+        const String scene = LocalScene(job).Leaf();
+        shared.queries.push_back({All,
+                                  {{"Type", false, Equals, job.Type().ToString()},
+                                   {p_ImageFormat, false, Equals, ""},
+                                   contains(p_Scene, scene.LeftFirst("$("))},
+                                  {}});
     }
 
     Query unfinished{None, {}, {}};

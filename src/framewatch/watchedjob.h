@@ -11,8 +11,11 @@ namespace plonix {
 
 struct Query;
 
+/// What is about to happen to bad files.
+enum class Purpose { Render, Delete };
+
 /// Matches the unfinished jobs that write the same files as `job`, and few others.
-Query QueryForSharedFiles(const Job& job);
+Query QueryForSharedFiles(const Job& job, Purpose purpose);
 
 /// The job whose files are checked, as the master last reported it, and the jobs that render some of
 /// its frames again.
@@ -48,8 +51,9 @@ public:
     /// accepted.
     std::shared_ptr<const Job> Repeat(const FrameSet& frames);
 
-    /// Asks the master which files are unfinished.
-    void RequestProgress();
+    /// Asks the master which files are unfinished. Until a job has named its images, it counts only
+    /// before a deletion, if it renders the same scene.
+    void RequestProgress(Purpose purpose);
     /// Takes over a running unit, which can belong to any job.
     void Update(const StartedWorkMsg& message);
     /// Call this for each EndJobInfoMsg. Returns true if no other answer is awaited.
@@ -81,6 +85,7 @@ private:
     Source m_Source; // kept during a disconnection, so that the list stays as it is
     bool m_Deleted = false;
     map<UID, Repeated> m_Repeated; // without those that have finished
+    Purpose m_Purpose = Purpose::Render; // of the last request
     set<UID> m_Others; // that write the same files
     UnfinishedFiles m_InProgress; // in running units
     int m_AwaitedAnswers = 1; // after each connection, the program asks for the watched job

@@ -134,22 +134,32 @@ TEST(WatchedJob, AsksForTheUnitsOfJobsThatWriteTheSameFiles)
         const char* what;
         OptionMap values;
         bool isFound, sharesFiles;
+        bool mayShareFiles = false; // counts only before a deletion
     } cases[] = {
         {"the same format", {{p_ImageFormat, "/c/%04d.exr;/b/%04d.exr"}}, true, true},
         {"the same format, learned from frame 1000", {{p_ImageFormat, "/b/%d.exr"}}, true, true},
-        {"another directory", {{p_ImageFormat, "/c/%04d.exr"}}, true, false},
-        {"another layer of the scene", {{p_Scene, "/a.ma"}}, false, false},
+        {"another layer", {{p_Scene, "/a.ma"}, {p_ImageFormat, "/c/%04d.exr"}}, true, false},
+        {"a copy without an image yet", {{p_Scene, "/a.ma"}}, false, false, true},
+        {"the same with a quoted scene", {{p_Scene, "\"/a.ma\""}}, false, false, true},
+        {"another scene without an image yet", {{p_Scene, "/b.ma"}}, false, false},
         {"a finished job", {{p_ImageFormat, "/b/%04d.exr"}, {p_Status, "7"}}, false, true},
     };
     for (const auto& c : cases) {
         const auto other = newJob(c.values);
-        EXPECT_EQ(other->Found(QueryForSharedFiles(*job)), c.isFound) << c.what;
+        for (const Purpose purpose : {Purpose::Render, Purpose::Delete}) {
+            const bool counts = purpose == Purpose::Delete && c.mayShareFiles;
+            EXPECT_EQ(other->Found(QueryForSharedFiles(*job, purpose)), c.isFound || counts)
+                << c.what;
 
-        WatchedJob watched(job->ID());
-        watched.Update(*ReportOf(*job, /*withStatus=*/true));
-        watched.Update(*ReportOf(*other, /*withStatus=*/true));
-        const bool awaitsUnits = !watched.EndAnswer();
-        EXPECT_EQ(awaitsUnits, c.sharesFiles) << c.what;
+            WatchedJob watched(job->ID());
+            watched.Update(*ReportOf(*job, /*withStatus=*/true));
+            watched.RequestProgress(purpose);
+            watched.EndAnswer(); // to the query
+            watched.EndAnswer(); // about the job
+            watched.Update(*ReportOf(*other, /*withStatus=*/true));
+            const bool awaitsUnits = !watched.EndAnswer();
+            EXPECT_EQ(awaitsUnits, c.sharesFiles || counts) << c.what;
+        }
     }
 }
 
@@ -168,7 +178,7 @@ TEST(WatchedJob, LeavesOutOnlyWhatOtherJobsAreRendering)
         unfinished += watched.Unfinished().Has(number) ? '1' : '0';
     EXPECT_EQ(unfinished, "000110000");
 
-    watched.RequestProgress();
+    watched.RequestProgress(Purpose::Render);
     EXPECT_FALSE(watched.Unfinished().Has(4));
 }
 
