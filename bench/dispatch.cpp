@@ -63,7 +63,7 @@ public:
             values[p_Priority] = SFormat("%d", 1 + i % 100);
             const auto job = test::NewJob(m_JobType, values);
             m_LastJob = job->ID();
-            benchmark::DoNotOptimize(m_Farm->jobs.InsertNew(job));
+            m_Farm->jobs.InsertNew(job).Unlock();
         }
         return m_LastJob;
     }

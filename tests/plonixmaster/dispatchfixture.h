@@ -43,7 +43,7 @@ protected:
         values.insert({{p_Name, name}, {p_CPUs, "1"}, {p_Range, "1-100"}, {p_PacketSize, "1"}});
         const auto job = type ? NewJob(type, values) : NewSequenceJob(values[p_Range], values);
         job->SetCreated(now.date + Time(++m_JobCount));
-        EXPECT_EQ(farm->jobs.InsertNew(job), Jobs::InsertResult::Inserted);
+        EXPECT_TRUE(farm->jobs.InsertNew(job));
         return job->ID();
     }
 

@@ -147,7 +147,7 @@ TEST_F(HistoryMapTest, WithoutADatabaseNothingIsWrittenOrPruned)
     const Database database(directory, Database::Persistence::Off);
     Jobs jobs(database, farm.host, farm->masters, farm->watchers);
 
-    EXPECT_EQ(jobs.InsertNew(farm->jobs.Find(job)), Jobs::InsertResult::Inserted);
+    EXPECT_TRUE(jobs.InsertNew(farm->jobs.Find(job)));
     jobs.FindAndLock(job).Save(LockedJob::Relay::No);
     jobs.Histories().PushHistoryElement(*unit, engine.ID(), {Assigned, recordTime});
     jobs.Histories().Prune(SteadyClock::now() + 1h, [](const UID&) { return false; });

@@ -36,13 +36,13 @@ TEST_F(JobsTest, WritesANewJobBeforeItIsHeld)
 {
     const auto job = NewSequenceJob("1-3");
     fs::create_directory(FileOf(job->ID(), ".job"));
-    EXPECT_EQ(farm->jobs.InsertNew(job), Jobs::InsertResult::WriteFailed);
+    EXPECT_FALSE(farm->jobs.InsertNew(job));
     EXPECT_THAT(farm->jobs.GetAllJobs(), IsEmpty());
 
     fs::remove(FileOf(job->ID(), ".job"));
     const UID id = Insert(job);
     EXPECT_EQ(ReadJobFile(FileOf(id, ".job").c_str())->Name(), "Job");
-    EXPECT_EQ(farm->jobs.InsertNew(farm->jobs.Find(id)), Jobs::InsertResult::AlreadyHeld);
+    EXPECT_FALSE(farm->jobs.InsertNew(farm->jobs.Find(id)));
 }
 
 TEST_F(JobsTest, ARestartKeepsValuesAndFinishedFramesButRequeuesRunningOnes)

@@ -13,7 +13,7 @@ class JobStoreTest : public testing::Test {
 protected:
     UID Insert(const std::shared_ptr<Job>& job)
     {
-        EXPECT_EQ(farm->jobs.InsertNew(job), Jobs::InsertResult::Inserted);
+        EXPECT_TRUE(farm->jobs.InsertNew(job));
         return job->ID();
     }
 

@@ -10,7 +10,7 @@ protected:
     KilledMirror()
     {
         for (const auto& job : {missing, resent}) {
-            EXPECT_EQ(farm->jobs.InsertNew(job), Jobs::InsertResult::Inserted);
+            EXPECT_TRUE(farm->jobs.InsertNew(job));
             farm->jobs.Histories().PushHistoryElement(
                 *NewUnit(*job), engine, {JobStatus::Complete, Time::CurrentTime(), ""});
         }

@@ -162,7 +162,7 @@ TEST_F(WakePlannerTest, FindsJobsThatAreLoadedInsertedOrResumedLater)
     const auto submitted = test::NewSequenceJob("1");
     planner.AddJob(submitted->ID(), now.steady);
     EXPECT_THAT(Turn(), IsEmpty());
-    ASSERT_EQ(farm->jobs.InsertNew(submitted), Jobs::InsertResult::Inserted);
+    ASSERT_TRUE(farm->jobs.InsertNew(submitted));
     EXPECT_THAT(Turn(), ElementsAre("b"));
 
     Edit(paused, p_Status, "0");

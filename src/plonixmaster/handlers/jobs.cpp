@@ -180,20 +180,19 @@ void AddJob(Farm& farm, const std::shared_ptr<Job>& received, const Client& clie
     }
     TriggerForReceivedJob<NewJobEvt>(received);
 
-    const Jobs::InsertResult result = farm.jobs.InsertNew(received);
-    if (result == Jobs::InsertResult::AlreadyHeld) // by another thread, since the lookup
+    LockedJob job = farm.jobs.InsertNew(received);
+    if (!job && farm.jobs.FindPublished(received->ID())) // another thread was faster
         return UpdateJob(farm, received, client);
-    if (result == Jobs::InsertResult::WriteFailed) {
+    if (!job) {
         const String reason = "The Master could not save Job '" + received->Name() + "'";
         LogError(reason + ", and has not accepted it");
         return farm.host.SendTo(client, RequestFailedMsg::Create(reason));
     }
 
-    if (LockedJob job = farm.jobs.FindAndLock(received->ID())) {
-        job.Save(LockedJob::Relay::Yes);
-        NotifyJob(farm, job, NewJobEvt::TYPE());
-        SendJobTo(farm, job, client);
-    }
+    // Locked since its insertion, so that nobody is told of a unit before its job.
+    job.Save(LockedJob::Relay::Yes);
+    NotifyJob(farm, job, NewJobEvt::TYPE());
+    SendJobTo(farm, job, client);
 }
 
 void OnJobMsg(Farm& farm, const std::shared_ptr<JobMsg>& message, const Client& client)

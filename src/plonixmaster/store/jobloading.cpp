@@ -104,10 +104,10 @@ void Jobs::AddLoaded(const std::shared_ptr<Job>& job, const Path& file)
     if (WouldLog(LogLevel::Info))
         LogInfo("   Loaded Job '" + job->Name() + "' (" + job->TypeString() + ") from " + file);
 
-    Add(job, HistoryMap::Start::InFile);
     // Engines may still have images of the passes that were stopped.
-    if (LockedJob held = FindAndLock(id); held && held->Status() == RepeatMerge::k_Merging)
-        held.AwaitEngines();
+    if (LockedJob added = Add(job, HistoryMap::Start::InFile);
+        added->Status() == RepeatMerge::k_Merging)
+        added.AwaitEngines();
     if (repaired)
         m_Saver.MarkDirty(id);
     if (!finished) {

@@ -96,34 +96,33 @@ LockedJob Jobs::FindAndLock(const UID& id)
     return job;
 }
 
-Jobs::InsertResult Jobs::InsertNew(const std::shared_ptr<Job>& job)
+LockedJob Jobs::InsertNew(const std::shared_ptr<Job>& job)
 {
     _CallEntry here;
 
     const UID id = job->ID();
     AwaitDeletion(id);
 
-    InsertResult result = InsertResult::AlreadyHeld;
+    LockedJob added;
     m_Saver.RunExclusive(id, [&] {
         if (!IsHeld(id))
-            result = WriteAndAdd(job);
+            added = WriteAndAdd(job);
     });
-    return result;
+    return added;
 }
 
-Jobs::InsertResult Jobs::WriteAndAdd(const std::shared_ptr<Job>& job)
+LockedJob Jobs::WriteAndAdd(const std::shared_ptr<Job>& job)
 {
     const Path file = m_Database.FileOf(job->ID(), k_JobExtension);
     try {
         PrepareNewJob(*job);
         if (m_Database.IsUsed())
             WriteJobFile(file, *job);
-        Add(job, HistoryMap::Start::Empty);
-        return InsertResult::Inserted;
+        return Add(job, HistoryMap::Start::Empty);
     } catch (const Exception& e) {
         LogError("Unable to save new Job '" + job->Name() + "' to " + file + ": " + e.Message());
         job->SetEventHandlers(Job::k_NoEvents);
-        return InsertResult::WriteFailed;
+        return {};
     }
 }
 
@@ -139,12 +138,12 @@ void Jobs::InsertFromPrimary(const std::shared_ptr<Job>& job)
     }
 
     PrepareNewJob(*job);
-    m_Saver.RunExclusive(id, [&] { Add(job, HistoryMap::Start::Empty); });
-    if (LockedJob added = FindAndLock(id))
-        added.Save(LockedJob::Relay::No);
+    LockedJob added;
+    m_Saver.RunExclusive(id, [&] { added = Add(job, HistoryMap::Start::Empty); });
+    added.Save(LockedJob::Relay::No);
 }
 
-void Jobs::Add(const std::shared_ptr<Job>& job, HistoryMap::Start history)
+LockedJob Jobs::Add(const std::shared_ptr<Job>& job, HistoryMap::Start history)
 {
     const auto entry = std::make_shared<JobEntry>(job);
     m_RecentlyDeleted.Forget(entry->ID());
@@ -153,6 +152,7 @@ void Jobs::Add(const std::shared_ptr<Job>& job, HistoryMap::Start history)
     LockedJob locked(*this, entry);
     m_Index.Insert(entry);
     locked.UpdateIndex();
+    return locked;
 }
 
 void Jobs::RelayWithHistory(const UID& id)

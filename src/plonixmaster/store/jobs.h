@@ -61,10 +61,10 @@ public:
 
     LockedJob FindAndLock(const UID& id);
 
-    enum class InsertResult { Inserted, AlreadyHeld, WriteFailed };
     /// Adds a job that a client submitted, with an empty history. Its file is written on this thread
-    /// before anybody can see the job. Nothing is relayed: lock the job and call Save.
-    [[nodiscard]] InsertResult InsertNew(const std::shared_ptr<Job>& job);
+    /// before anybody can see the job. Nothing is relayed: call Save, and notify the clients, before
+    /// unlocking the job. Returns false if the job is already held or could not be written.
+    LockedJob InsertNew(const std::shared_ptr<Job>& job);
     /// Adds or replaces a job, with its progress, as the primary sent it.
     void InsertFromPrimary(const std::shared_ptr<Job>& job);
 
@@ -91,8 +91,8 @@ private:
     friend class LockedJob;
 
     /// Jobs are added and removed only inside the saver's exclusion for their ID.
-    void Add(const std::shared_ptr<Job>& job, HistoryMap::Start history);
-    InsertResult WriteAndAdd(const std::shared_ptr<Job>& job);
+    LockedJob Add(const std::shared_ptr<Job>& job, HistoryMap::Start history);
+    LockedJob WriteAndAdd(const std::shared_ptr<Job>& job);
     /// Sends a job that the mirrors do not have, with its history.
     void RelayWithHistory(const UID& id);
     bool IsHeld(const UID& id) const { return m_Index.Find(id) != nullptr; }
