@@ -15,7 +15,7 @@ using namespace zelk;
 /// Then moves it right and down by `offset` pixels.
 void wxSetWindowPos(wxWindow* window, const String& section, int offset = 0);
 /// `offset` is that of wxSetWindowPos. Without it, each window would open farther away.
-void wxSaveWindowPos(wxWindow* window, const String& section, int offset = 0);
+void wxSaveWindowPos(wxTopLevelWindow* window, const String& section, int offset = 0);
 
 /// Restores the place of a window now, and saves it when the window closes. Open windows that share a
 /// section are shifted, so that the user sees the title of each.

@@ -4,6 +4,7 @@
 
 #include <wx/wxpcolormanaged.h>
 #include <zelk/signal.h>
+#include <zelk/string.h>
 
 namespace plonix {
 using namespace zelk;
@@ -24,9 +25,9 @@ public:
     bool Show(bool show = true) override;
 
     /// Restores and saves position, size and whether the frame is maximized or shown full screen,
-    /// in the options section "Window".
-    void LoadWindowPosition();
-    void SaveWindowPosition();
+    /// in a section of the options.
+    void LoadWindowPosition(const String& section = "Window");
+    void SaveWindowPosition(const String& section = "Window");
 
     /// Position and size are recorded from this call on.
     void FinishedBuilding() { m_FinishedBuilding = true; }

@@ -7,7 +7,6 @@
 
 #include <plonix/messenger.h>
 #include <wx/filedialogs.h>
-#include <wx/windowhelpers.h>
 #include <wx/wxconfirmdlg.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxpcheckbox.h>
@@ -96,7 +95,7 @@ VivizuWindow::VivizuWindow(Vivizu& program) : wxPlonixFrame("Vivizu"), m_Program
         FitColumn(1, wxGetTranslation(rule.GetEventString()));
     for (rule.Action = RuleAction::Message; rule.Action <= RuleAction::Save; ++rule.Action)
         FitColumn(2, wxGetTranslation(rule.GetActionString()));
-    wxSetWindowPos(this, k_Position);
+    LoadWindowPosition(k_Position);
 
     m_TrayIcon = std::make_unique<TaskBarIcon>(program);
     if (!m_TrayIcon->SetIcon(GetProgramIcon(), _("Plonix Vivizu")))
@@ -402,12 +401,12 @@ void VivizuWindow::OnCloseWindow(wxCloseEvent& event)
 
 void VivizuWindow::SizeHasChanged(const wxSize&, const wxSize&, bool)
 {
-    wxSaveWindowPos(this, k_Position);
+    SaveWindowPosition(k_Position);
 }
 
 void VivizuWindow::PositionHasChanged(const wxPoint&, const wxPoint&)
 {
-    wxSaveWindowPos(this, k_Position);
+    SaveWindowPosition(k_Position);
 }
 
 }

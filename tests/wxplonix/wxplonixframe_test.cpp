@@ -54,6 +54,18 @@ TEST_F(Frames, ReturnToTheirPlaceAlsoAfterBeingMaximized)
     delete frame;
 }
 
+TEST_F(Frames, ReturnToTheirPlaceIfTheFirstOneOpensMaximized)
+{
+    const wxRect place(300, 200, 500, 400);
+    PlonixApp::GetOptions().SetValue("Window", "Window", String("300, 200, 500, 400"));
+    PlonixApp::GetOptions().SetValue("Window", "IsMaximized", true);
+    wxPlonixFrame* const frame = OpenMainWindow();
+    ASSERT_TRUE(test::PumpUntil([&] { return frame->IsActive() && frame->GetSize().x > 1000; }));
+    frame->Maximize(false);
+    EXPECT_TRUE(test::PumpUntil([&] { return frame->GetRect() == place; }));
+    delete frame;
+}
+
 TEST_F(Frames, DoNotSaveTheSizeToWhichTheyShrinkWhileTheyOpen)
 {
     const char* text = "300, 200, 500, 400";
@@ -138,6 +150,19 @@ TEST_F(Frames, KeepWhatTheUserHasChangedAfterBeingWidened)
         EXPECT_EQ(PlonixApp::GetOptions().GetValue("Widened", "Window", String()), String(saved));
         ASSERT_TRUE(test::PumpUntil([&] { return !frame; }));
     }
+}
+
+TEST_F(Frames, KeepTheirPlaceIfTheyAreClosedMaximized)
+{
+    const char* text = "300, 200, 500, 400";
+    PlonixApp::GetOptions().SetValue("Kept", "Window", String(text));
+    auto* const frame = new wxFrame(nullptr, wxID_ANY, "Frame");
+    wxKeepWindowPos(frame, "Kept");
+    frame->Maximize();
+    frame->Show();
+    ASSERT_TRUE(test::PumpUntil([&] { return frame->IsMaximized() && frame->GetSize().x > 1000; }));
+    frame->Close();
+    EXPECT_EQ(PlonixApp::GetOptions().GetValue("Kept", "Window", String()), text);
 }
 
 TEST_F(Frames, CloseWithTheMainWindow)

@@ -13,11 +13,6 @@
 #include "base/openmenu.h"
 
 namespace plonix {
-namespace {
-
-constexpr const char* k_WindowSection = "Window";
-
-}
 
 wxPlonixFrame* wxPlonixFrame::s_Frame = nullptr;
 Signal0<> wxPlonixFrame::s_WinClosed;
@@ -140,8 +135,9 @@ void wxPlonixFrame::OnSize(wxSizeEvent& event)
     const bool wasMaximized = std::exchange(m_Maximized, IsMaximized());
     const bool wasFullScreen = std::exchange(m_FullScreen, IsFullScreen());
     const bool restoring = (wasMaximized && !m_Maximized) || (wasFullScreen && !m_FullScreen);
-    if (restoring && m_Size != m_RestoredSize) {
-        SetSize(m_RestoredSize);
+    const wxRect restored(m_Position, m_RestoredSize);
+    if (restoring && GetRect() != restored) {
+        SetSize(restored);
         return LogDebug("Size event ignored because we're restoring the correct size");
     }
 
@@ -160,33 +156,35 @@ void wxPlonixFrame::OnMove(wxMoveEvent& event)
     event.Skip();
     if (!m_FinishedBuilding || m_Appearing || IsIconized() || IsMaximized() || IsFullScreen())
         return;
+    if (m_Maximized || m_FullScreen)
+        return; // OnSize will restore the position
     m_PreviousPosition = std::exchange(m_Position, GetPosition());
     PositionHasChanged(m_Position, m_PreviousPosition);
 }
 
-void wxPlonixFrame::LoadWindowPosition()
+void wxPlonixFrame::LoadWindowPosition(const String& section)
 {
-    wxSetWindowPos(this, k_WindowSection);
+    wxSetWindowPos(this, section);
     m_Position = m_PreviousPosition = GetPosition();
     m_Size = m_RestoredSize = GetSize();
 
     OptionsFile& options = PlonixApp::GetOptions();
-    m_Maximized = options.GetValue(k_WindowSection, "IsMaximized", false);
-    m_FullScreen = options.GetValue(k_WindowSection, "IsFullScreen", false);
+    m_Maximized = options.GetValue(section, "IsMaximized", false);
+    m_FullScreen = options.GetValue(section, "IsFullScreen", false);
     Maximize(m_Maximized);
     ShowFullScreen(m_FullScreen);
 }
 
-void wxPlonixFrame::SaveWindowPosition()
+void wxPlonixFrame::SaveWindowPosition(const String& section)
 {
     OptionsFile& options = PlonixApp::GetOptions();
     const OptionsFile::PauseAutoWrite pause(options);
     options.SetValue(
-        k_WindowSection, "Window",
+        section, "Window",
         SFormat("%d, %d, %d, %d", m_Position.x, m_Position.y, m_RestoredSize.x, m_RestoredSize.y));
-    options.SetValue(k_WindowSection, "IsMinimized", IsIconized());
-    options.SetValue(k_WindowSection, "IsMaximized", m_Maximized);
-    options.SetValue(k_WindowSection, "IsFullScreen", m_FullScreen);
+    options.SetValue(section, "IsMinimized", IsIconized());
+    options.SetValue(section, "IsMaximized", m_Maximized);
+    options.SetValue(section, "IsFullScreen", m_FullScreen);
 }
 
 }

@@ -93,8 +93,10 @@ void wxSetWindowPos(wxWindow* window, const String& section, int offset)
         window->Raise();
 }
 
-void wxSaveWindowPos(wxWindow* window, const String& section, int offset)
+void wxSaveWindowPos(wxTopLevelWindow* window, const String& section, int offset)
 {
+    if (window->IsMaximized())
+        return; // keeps the place to which the user would restore it
     wxRect place = window->GetRect();
     place.Offset(-offset, -offset);
     PlonixApp::GetOptions().SetValue(
