@@ -118,6 +118,23 @@ TEST_F(WakePlannerTest, WakesOneEngineForAJobThatKeepsFailingAndTheOthersOnceItW
     EXPECT_THAT(woken, ElementsAre("second", "third"));
 }
 
+TEST_F(WakePlannerTest, WakesAllEnginesOnceAUnitRunsLongerThanTheFailedOnes)
+{
+    AddEngine("online", {{p_MaxCores, "1"}});
+    AddSleeper("first");
+    AddSleeper("second");
+    AddJob("j");
+    for (int i = 0; i < 5; ++i) {
+        ASSERT_THAT(Dispatch(), ElementsAre("j@online"));
+        Finish(units[0]->ID(), JobStatus::Unsuccessful);
+    }
+    now += 1min;
+    ASSERT_THAT(Dispatch(), ElementsAre("j@online"));
+    EXPECT_THAT(Turn(), IsEmpty());
+    now += 1min;
+    EXPECT_THAT(Turn(), SizeIs(2));
+}
+
 TEST_F(WakePlannerTest, WaitsLongerAfterEachPacketAndLetsAnEngineSleepItsMinimum)
 {
     SetOption("MinOnlineEngines", "1");

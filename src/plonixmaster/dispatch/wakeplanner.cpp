@@ -303,7 +303,7 @@ void WakePlanner::BeginCycle(TimePoint now)
     UpdateData(now);
     m_CurrentCount = EnginesWanted();
     m_KeepsFailing =
-        m_CurrentJob && m_Farm.failureStreaks.Find(m_CurrentJob->ID()).nextTry > TimePoint::min();
+        m_CurrentJob && m_Farm.failureStreaks.GetsOneEngineAtATime(m_CurrentJob->ID(), now);
     if (m_KeepsFailing)
         m_CurrentCount = std::min<uint64>(m_CurrentCount, 1);
     Write("WOL: " + Subject("Job ") + SFormat(" count: %llu", m_CurrentCount));

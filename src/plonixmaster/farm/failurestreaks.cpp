@@ -51,6 +51,14 @@ FailureStreaks::OfEngine FailureStreaks::Find(const UID& engineID, const UID& ty
     return result;
 }
 
+bool FailureStreaks::GetsOneEngineAtATime(const UID& id, TimePoint now) const
+{
+    const auto records = m_Records.Lock();
+    const auto job = records->jobs.find(id);
+    return job != records->jobs.end() && job->second.failedUnits >= k_UnitsBeforePauses
+        && now < job->second.endOfPauses;
+}
+
 void FailureStreaks::UnitSent(const UID& id, TimePoint now)
 {
     const auto records = m_Records.Lock();

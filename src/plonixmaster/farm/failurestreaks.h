@@ -48,6 +48,7 @@ public:
 
     OfJob Find(const UID& job) const;
     OfEngine Find(const UID& engine, const UID& type, const UID& job) const;
+    bool GetsOneEngineAtATime(const UID& job, TimePoint now) const;
 
     void UnitSent(const UID& job, TimePoint now);
     void UnitFailed(const Job& unit, const UID& engine, TimePoint sent, TimePoint now);
