@@ -50,7 +50,7 @@ private:
         bool allDone = false;
         // Engines that a status block counted, but that this program does not know yet.
         unsigned int unmatchedPending = 0;
-        unsigned int unmatchedFinished = 0;
+        unsigned int unmatchedFinished = 0; // only older programs do not list these
 
         bool Start(const UID& unit, const UID& engine);
         /// Returns what happened, for the log, or null if nothing did.

@@ -3,6 +3,7 @@
 #include <random>
 
 #include <plonix/engineevents.h>
+#include <support/bytes.h>
 #include <support/mutate.h>
 
 #include "distributedjobs.h"
@@ -281,6 +282,56 @@ TEST(PerEngine, AReloadedJobKnowsWhichEnginesWereDoneBeforeTheyWereExcluded)
     EXPECT_TRUE(reloaded->IsReadyToSendWork(late));
     reloaded->SetParameter(p_ExcludeEngines, "");
     EXPECT_FALSE(reloaded->IsReadyToSendWork(done));
+}
+
+TEST(PerEngine, AReloadedJobRunsOnAnEngineThatReplacesAFinishedOne)
+{
+    for (const bool isDeleted : {true, false}) {
+        ProgramWithEngines program(FakeProgram::k_Master);
+        const auto job = program.NewPerEngineJob();
+        for (int i : {0, 1})
+            EndUnit(*job, *TakeUnit(*job, program.engines[i]));
+        Engine& leaving = program.engines[0];
+        leaving.SetPools({});
+        job->SetParameter(isDeleted ? p_EngineRemoved : p_EngineUpdated, leaving.ID().ToString());
+        if (isDeleted)
+            program.engines.erase(program.engines.begin());
+
+        const auto reloaded = Reloaded(*job);
+        EXPECT_EQ(reloaded->PercentDone(), job->PercentDone());
+        const Engine late = program.Join("Late");
+        reloaded->SetParameter(p_EngineUpdated, late.ID().ToString());
+        EXPECT_TRUE(reloaded->IsReadyToSendWork(late)) << "deleted: " << isDeleted;
+    }
+}
+
+TEST(PerEngine, ReadsWhichEnginesAreDoneFromBothKindsOfStatusBlocks)
+{
+    ProgramWithEngines program(FakeProgram::k_Client);
+    const vector<Engine> all = program.engines;
+    const std::string done = Fields(all[0].ID(), all[1].ID());
+    const std::string outstanding = Fields(all[2].ID());
+    const std::string blocks[] = {
+        Fields('\1', '\0', static_cast<unsigned short>(41), false, 2u) + done + Fields(1u),
+        Fields('\1', '\0', static_cast<unsigned short>(25), true, 1u) + outstanding + Fields(2u),
+    };
+    for (const std::string& block : blocks) {
+        // The answer with the jobs can arrive before the engines.
+        for (const size_t known : {0, 1, 2, 3}) {
+            program.engines.assign(all.begin(), all.begin() + known);
+            const auto job = program.NewPerEngineJob();
+            ASSERT_TRUE(ReadStatus(*job, block));
+            EXPECT_FLOAT_EQ(job->PercentDone(), 200.f / 3);
+
+            program.engines = all;
+            for (const Engine& engine : all) {
+                job->SetParameter(p_EngineUpdated, engine.ID().ToString());
+                EXPECT_FLOAT_EQ(job->PercentDone(), 200.f / 3);
+            }
+            EXPECT_EQ(TakeNames(*job, 100, all[0]) + TakeNames(*job, 100, all[1]), "");
+            EXPECT_EQ(TakeNames(*job, 100, all[2]), "Job on C");
+        }
+    }
 }
 
 TEST(PerEngine, WaitsUntilTheOtherJobIsDoneWithOneEngine)

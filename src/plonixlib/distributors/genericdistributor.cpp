@@ -324,21 +324,17 @@ void GenericDistributor::PackStatus(const Job& job, OutStream& out) const
     if (engines.allDone)
         return;
 
-    // Only the smaller group is listed. The reader derives the other from the pool, but cannot tell
-    // which excluded engines are done.
-    vector<UID> listed(engines.done.begin(), engines.done.end());
-    vector<UID> counted(engines.waiting.begin(), engines.waiting.end());
-    std::ranges::set_difference(engines.running, engines.removed, std::back_inserter(counted));
-    const bool listsOutstanding =
-        counted.size() < listed.size() && job.GetParameterString(p_ExcludeEngines).Empty();
-    if (listsOutstanding)
-        listed.swap(counted);
-
-    out.Put(listsOutstanding);
-    out.Put(static_cast<unsigned int>(listed.size()));
-    for (const UID& id : listed)
+    // Older programs listed the engines that are not done if these are fewer. Then a restarted master
+    // took a new engine for one that had finished and left.
+    out.Put(/*listsOutstanding=*/false);
+    out.Put(static_cast<unsigned int>(engines.done.size()));
+    for (const UID& id : engines.done)
         out.Put(id);
-    out.Put(static_cast<unsigned int>(counted.size()));
+
+    const auto isWanted = [&](const UID& id) { return !engines.removed.contains(id); };
+    const size_t outstanding =
+        engines.waiting.size() + std::ranges::count_if(engines.running, isWanted);
+    out.Put(static_cast<unsigned int>(outstanding));
 }
 
 void GenericDistributor::UnpackStatus(Job& job, InStream& in, unsigned int version)
