@@ -356,6 +356,18 @@ TEST_F(JobHistoryTest, CancelsTheOpenTriesOfAFinishedJob)
     EXPECT_EQ(loaded.FindWork(ID(12)).LastStatus(), Complete);
 }
 
+TEST_F(JobHistoryTest, KeepsTheEndOfATryWhoseStartIsMissing)
+{
+    m_Job->SetFinished();
+    const JobHistory loaded = Loaded(SavedRecords(Recorded({{1, "a", 11, Complete},
+                                                            {2, "b", 12, Assigned},
+                                                            {3, "b", 12, Complete},
+                                                            {4, "c", 13, Assigned}})));
+    EXPECT_EQ(loaded.FindWork(ID(11)).LastStatus(), Complete);
+    EXPECT_EQ(loaded.FindWork(ID(12)).LastStatus(), Complete);
+    EXPECT_EQ(loaded.FindWork(ID(13)).LastStatus(), AdministratorCancel);
+}
+
 TEST_F(JobHistoryTest, SurvivesDamage)
 {
     const JobHistory small = Recorded({{1, "a", 11, InProgress}, {2, "a", 12, InProgress}});

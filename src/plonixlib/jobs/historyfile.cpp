@@ -115,8 +115,8 @@ void JobHistory::CancelOpenTries(const Job& job, Time at)
                                     "Implicit completion of unfinished work from finished job");
     for (const auto& [name, unit] : m_Records.units) {
         const WorkRun& run = unit.LastRun();
-        // A try that never started has no finish time even after it has been canceled.
-        if (unit.Tries() > 0 && run.Running() && run.LastStatus() != cancel.Status())
+        // A try without a record of its start has no finish time even after it has ended.
+        if (unit.Tries() > 0 && run.Running() && !job.IsFinished(run.LastStatus()))
             Append(job, name, run.WorkID(), run.EngineID(), cancel);
     }
 }
