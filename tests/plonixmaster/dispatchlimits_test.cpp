@@ -158,7 +158,9 @@ TEST_F(DispatchLimits, AJobThatFailsFiveTimesInARowGetsOneEngineAtATime)
         Finish(running[i]->ID(), JobStatus::Unsuccessful);
     ASSERT_THAT(Dispatch(), ElementsAre("j@a", "j@b", "j@c", "j@d"));
     Finish(running[4]->ID(), JobStatus::Unsuccessful);
-    EXPECT_THAT(Explain(job), HasSubstr("Job keeps failing, and is tried again after "));
+    EXPECT_THAT(Explain(job),
+                AllOf(HasSubstr("Job keeps failing, and is tried again after "),
+                      HasSubstr(" on Engines that have not failed on it\n")));
 
     now += 30s;
     AddEngine("new", {{p_MaxCores, "1"}});

@@ -59,7 +59,7 @@ bool HasStartableWork(Pass& pass, JobRow& row, auto log)
     if (failures.nextTry > pass.now.steady) {
         return refuse([&] {
             return "Job keeps failing, and is tried again after "
-                + FormatTimePoint(failures.nextTry);
+                + FormatTimePoint(failures.nextTry) + " on Engines that have not failed on it";
         });
     }
     if (row.IsWaitingForAnother(pass.farm.jobs)) {
