@@ -24,8 +24,7 @@ struct AnalysisSettings {
 
     unsigned minSize = 500; ///< In bytes.
     int frameOffset = 5; ///< How many files before and after a file it is compared with.
-    double sizeVariation =
-        15; ///< How far a size may be from the median of those files, in percent.
+    double sizeVariation = 15; ///< How far a size may be from the middle ones, in percent.
     std::chrono::milliseconds refresh{5000};
     bool showProgress = true;
 };

@@ -54,20 +54,21 @@ public:
         // Compared with only some of its neighbours, a good file could seem odd.
         if (m_Unchecked > 0 || m_Sizes.size() <= 1)
             return false;
-        const uint64 typical = MedianWithout(size);
-        const double difference = std::abs(static_cast<double>(size) - typical);
-        return difference > std::floor(typical * m_Settings.sizeVariation / 100);
-    }
 
-private:
-    /// Unlike the mean, it does not depend on a damaged neighbour, which would make good files seem
-    /// odd.
-    uint64 MedianWithout(uint64 size) const
-    {
         const size_t skipped = std::ranges::lower_bound(m_Sizes, size) - m_Sizes.begin();
         const auto other = [&](size_t i) { return m_Sizes[i < skipped ? i : i + 1]; };
         const size_t count = m_Sizes.size() - 1;
-        return (other((count - 1) / 2) + other(count / 2)) / 2;
+        // Unlike the mean, the middle sizes do not depend on a damaged neighbour. A size between them is
+        // typical too, as in a fade.
+        const uint64 low = other((count - 1) / 2);
+        const uint64 high = other(count / 2);
+        return size + Tolerance(low) < low || size > high + Tolerance(high);
+    }
+
+private:
+    double Tolerance(uint64 typical) const
+    {
+        return std::floor(typical * m_Settings.sizeVariation / 100);
     }
 
     void Add(const State& state)

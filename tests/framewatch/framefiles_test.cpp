@@ -47,9 +47,11 @@ TEST(FrameFiles, AreJudgedByTheirNeighbours)
     EXPECT_EQ(VerdictsOn({1000, 1000, 1151, 1000, 1000}), "GGOGG");
     EXPECT_EQ(VerdictsOn({1000, 400, 1000, -1, 1000}), "GSGMG");
     EXPECT_EQ(VerdictsOn({9000, 499, -1}), "GSM");
-    EXPECT_EQ(VerdictsOn({900, 1000, 1000, 1000, 5000}, {.frameOffset = 1}), "GGGOO");
+    EXPECT_EQ(VerdictsOn({900, 1000, 1000, 1000, 5000}, {.frameOffset = 1}), "GGGGO");
     EXPECT_EQ(VerdictsOn({1000, 1050, 1000, 9000, 950, 1000, 600}), "GGGOGGO")
         << "A damaged file must not make its neighbours bad";
+    EXPECT_EQ(VerdictsOn({1000, 1000, 600}), "GGO") << "nor if they have only two";
+    EXPECT_EQ(VerdictsOn({1000, 1000, 800, 600, 600}, {.frameOffset = 1}), "GGGGG") << "a fade";
     EXPECT_EQ(VerdictsOn({9000, 1000, 5000}, {.frameOffset = 0}), "GGG");
     EXPECT_EQ(VerdictsOn({600, 1000, 1000}, {.sizeVariation = 150}), "GGG");
     EXPECT_EQ(VerdictsOn({2501, 1000, 1000}, {.sizeVariation = 150}), "OGG");
@@ -68,7 +70,7 @@ TEST(FrameFiles, AreNotBadBeforeTheirNeighboursAreKnown)
     files.Update(2, FileOfSize(1000));
     EXPECT_TRUE(files.Judge({}));
     EXPECT_FALSE(files.Judge({}));
-    EXPECT_EQ(files.BadFiles({}), (vector<size_t>{0, 1, 2}));
+    EXPECT_EQ(files.BadFiles({}), (vector<size_t>{1}));
     EXPECT_TRUE(test::Eventually([] {
         return test::Logged().find("/frames/0002.exr bad: Neighbors") != std::string::npos;
     }));
