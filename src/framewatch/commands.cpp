@@ -155,7 +155,7 @@ void MainWindow::RunJobCommand(int id)
 
 void MainWindow::OnSelectBad()
 {
-    m_List->SelectFiles(m_List->Files().BadFiles());
+    m_List->SelectFiles(m_List->Files().BadFiles(m_Settings));
 }
 
 void MainWindow::OnRequeueSelected()
@@ -200,7 +200,7 @@ void MainWindow::WithBadFiles(Purpose purpose, std::function<void(const vector<s
         CheckFiles(RegularFile::Find, [this, unfinished, act] {
             m_CommandRunning = false;
             if (m_Job)
-                act(m_List->Files().BadFiles(unfinished));
+                act(m_List->Files().BadFiles(m_Settings, unfinished));
         });
     };
     m_Job.RequestProgress(purpose);

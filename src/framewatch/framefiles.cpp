@@ -123,26 +123,36 @@ bool FrameFiles::Update(size_t file, const Found& found)
     return changed;
 }
 
-bool FrameFiles::Judge(const AnalysisSettings& settings)
+vector<Verdict> FrameFiles::Judge(const vector<State>& states, const AnalysisSettings& settings)
 {
-    bool changed = false;
-    vector<std::pair<size_t, Verdict>> bad;
-    Neighbours neighbours(m_States, settings);
-    for (size_t file = 0; file < Count(); ++file) {
-        State& state = m_States[file];
+    vector<Verdict> verdicts(states.size(), Verdict::Unchecked);
+    Neighbours neighbours(states, settings);
+    for (size_t file = 0; file < states.size(); ++file) {
+        const State& state = states[file];
         if (!state.checked)
             continue;
 
         neighbours.MoveTo(file);
-        Verdict verdict = Verdict::Good;
         if (!state.found)
-            verdict = Verdict::Missing;
+            verdicts[file] = Verdict::Missing;
         else if (state.found->size < settings.minSize)
-            verdict = Verdict::TooSmall;
+            verdicts[file] = Verdict::TooSmall;
         else if (neighbours.IsOdd(state.found->size))
-            verdict = Verdict::OddSize;
+            verdicts[file] = Verdict::OddSize;
+        else
+            verdicts[file] = Verdict::Good;
+    }
+    return verdicts;
+}
 
-        if (std::exchange(state.verdict, verdict) == verdict)
+bool FrameFiles::Judge(const AnalysisSettings& settings)
+{
+    bool changed = false;
+    vector<std::pair<size_t, Verdict>> bad;
+    const vector<Verdict> verdicts = Judge(m_States, settings);
+    for (size_t file = 0; file < Count(); ++file) {
+        const Verdict verdict = verdicts[file];
+        if (std::exchange(m_States[file].verdict, verdict) == verdict)
             continue;
         changed = true;
         if (IsBad(verdict))
@@ -153,11 +163,20 @@ bool FrameFiles::Judge(const AnalysisSettings& settings)
     return changed;
 }
 
-vector<size_t> FrameFiles::BadFiles(const UnfinishedFiles& unfinished) const
+vector<size_t> FrameFiles::BadFiles(const AnalysisSettings& settings,
+                                    const UnfinishedFiles& unfinished) const
 {
-    vector<size_t> files;
+    const auto isUnfinished = [&](size_t file) { return unfinished.Has(Frame(file).number); };
+    vector<State> states = m_States;
     for (size_t file = 0; file < Count(); ++file) {
-        if (IsBad(GetVerdict(file)) && !unfinished.Has(Frame(file).number))
+        if (isUnfinished(file))
+            states[file].found.reset();
+    }
+
+    vector<size_t> files;
+    const vector<Verdict> verdicts = Judge(states, settings);
+    for (size_t file = 0; file < Count(); ++file) {
+        if (IsBad(verdicts[file]) && !isUnfinished(file))
             files.push_back(file);
     }
     return files;

@@ -51,8 +51,10 @@ public:
     /// Judges all files and logs each new bad verdict. Returns whether a verdict has changed.
     bool Judge(const AnalysisSettings& settings);
 
-    /// Returns the bad files without those that are unfinished.
-    vector<size_t> BadFiles(const UnfinishedFiles& unfinished = {}) const;
+    /// Returns the files that are bad if they are compared only with finished ones. What is there of
+    /// the others can be older images of another size.
+    vector<size_t> BadFiles(const AnalysisSettings& settings,
+                            const UnfinishedFiles& unfinished = {}) const;
 
 private:
     struct State {
@@ -61,6 +63,8 @@ private:
         bool checked = false;
     };
     class Neighbours;
+
+    static vector<Verdict> Judge(const vector<State>& states, const AnalysisSettings& settings);
 
     FramePattern m_Pattern{String()};
     std::shared_ptr<const vector<ExpectedFrame>> m_Frames; // as many as there are states

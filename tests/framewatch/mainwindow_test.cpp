@@ -37,7 +37,11 @@ protected:
         m_Watched = WatchedJob(m_Job->ID());
         m_Window = new MainWindow(m_Watched);
     }
-    void TearDown() override { delete m_Window; } // its timer uses the watched job
+    void TearDown() override
+    {
+        delete m_Window; // its timer uses the watched job
+        fs::remove_all(m_Frames);
+    }
 
     void WriteFrame(int frame, size_t size) const
     {
@@ -117,6 +121,22 @@ TEST_F(MainWindowTest, CommandsForBadFramesSpareAllOthers)
     Send(wxEVT_MENU, k_SelectBad);
     Send(wxEVT_MENU, k_RequeueSelected);
     EXPECT_THAT(test::Logged(), testing::HasSubstr(" + Requeue range: 4,7-9\r"));
+}
+
+TEST_F(MainWindowTest, ComparesNewImagesOnlyWithEachOther)
+{
+    // The job renders over older images, and frame 2 is damaged.
+    for (int frame = 1; frame <= 9; ++frame)
+        WriteFrame(frame, frame > 4 ? 1000 : frame == 2 ? 1500 : 3000);
+    m_Job->SetParameter(p_WorkFinished, "1-4");
+    Send(wxPLONIX_CONNECT_EVENT);
+    Report(*m_Job);
+
+    Send(wxEVT_MENU, k_DeleteBad);
+    AnswerRequests();
+    ASSERT_TRUE(AwaitStatus(1, "1 Missing"));
+    for (int frame = 1; frame <= 9; ++frame)
+        EXPECT_EQ(HasFrame(frame), frame != 2) << frame;
 }
 
 TEST_F(MainWindowTest, OffersOnlyCommandsThatItCanRun)
