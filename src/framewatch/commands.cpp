@@ -194,8 +194,7 @@ void MainWindow::WithBadFiles(Purpose purpose, std::function<void(const vector<s
     m_CommandRunning = true;
     m_WaitingCommand = [this, purpose, act = std::move(act)] {
         // Also those that are finished during the pass, because it may have looked them up before.
-        const UnfinishedFiles unfinished =
-            purpose == Purpose::Delete ? m_Job.Unfinished() : m_Job.UnfinishedOrRepeated();
+        const UnfinishedFiles unfinished = m_Job.Unfinished(purpose);
         m_Checker->Cancel();
         CheckFiles(RegularFile::Find, [this, unfinished, act] {
             m_CommandRunning = false;

@@ -42,6 +42,15 @@ bool ShareFiles(const Job& job, const Job& other, Purpose purpose)
     return std::ranges::any_of(formats, [&](const String& format) { return own.contains(format); });
 }
 
+/// Returns true if another job has replaced some files, and will replace the others too.
+bool IsReplacingFiles(const Job& other, Purpose purpose)
+{
+    // Jobs of "imgcvt" have no scene, and few of them write the same files.
+    const bool hasOnlyType = other.Get(p_ImageFormat).Empty() && other.Get(p_Scene).Empty();
+    return !hasOnlyType && other.PercentDone() > 0
+        && (purpose == Purpose::Delete || !other.IsPaused());
+}
+
 /// Keeps the object, which the menu of the job's commands holds too. Only an answer to a request has
 /// the distributor's progress; any other report must not reset it.
 void TakeOver(std::shared_ptr<Job>& held, const JobMsg& message)
@@ -86,7 +95,8 @@ WatchedJob::Change WatchedJob::Update(const JobMsg& message)
         return {};
     }
     if (id != m_ID) {
-        if (m_Job && ShareFiles(*m_Job, *message.m_Job, m_Purpose) && m_Others.insert(id).second)
+        if (m_Job && ShareFiles(*m_Job, *message.m_Job, m_Purpose)
+            && m_Others.insert_or_assign(id, message.m_Job).second)
             Request({id});
         return {};
     }
@@ -186,19 +196,18 @@ bool WatchedJob::EndAnswer()
     return m_AwaitedAnswers == 0;
 }
 
-UnfinishedFiles WatchedJob::Unfinished() const
+UnfinishedFiles WatchedJob::Unfinished(Purpose purpose) const
 {
     UnfinishedFiles files = m_InProgress;
     if (m_Job)
         files.Add(*m_Job);
-    return files;
-}
-
-UnfinishedFiles WatchedJob::UnfinishedOrRepeated() const
-{
-    UnfinishedFiles files = Unfinished();
+    for (const auto& [id, job] : m_Others) {
+        if (IsReplacingFiles(*job, purpose))
+            files.Add(*job);
+    }
     for (const auto& [id, repeated] : m_Repeated) {
-        if (!repeated.job->IsPaused())
+        const bool isQueued = purpose == Purpose::Render && !repeated.job->IsPaused();
+        if (isQueued || IsReplacingFiles(*repeated.job, purpose))
             files.Add(*repeated.job);
     }
     return files;

@@ -59,10 +59,11 @@ public:
     /// Call this for each EndJobInfoMsg. Returns true if no other answer is awaited.
     bool EndAnswer();
     /// The files that the job has yet to write, and those that other jobs were writing when the master
-    /// answered.
-    UnfinishedFiles Unfinished() const;
-    /// Also those that jobs of Repeat have yet to write, unless they are paused.
-    UnfinishedFiles UnfinishedOrRepeated() const;
+    /// answered. Once another job has finished a file, also all that it has yet to write.
+    ///
+    /// Before files are rendered again, paused jobs do not count, but those of Repeat do from the
+    /// beginning.
+    UnfinishedFiles Unfinished(Purpose purpose) const;
 
 private:
     /// What decides which files are expected. The first value holds the formats.
@@ -86,7 +87,7 @@ private:
     bool m_Deleted = false;
     map<UID, Repeated> m_Repeated; // without those that have finished
     Purpose m_Purpose = Purpose::Render; // of the last request
-    set<UID> m_Others; // that write the same files
+    map<UID, std::shared_ptr<const Job>> m_Others; // that write the same files
     UnfinishedFiles m_InProgress; // in running units
     int m_AwaitedAnswers = 1; // after each connection, the program asks for the watched job
 };

@@ -111,10 +111,10 @@ TEST_F(MainWindowTest, CommandsForBadFramesSpareAllOthers)
     WriteFrame(6, 1000);
     Send(wxEVT_MENU, k_RequeueBad);
     AnswerRequests();
-    ASSERT_TRUE(test::PumpUntil([&] { return m_Watched.UnfinishedOrRepeated().Has(4); }));
+    ASSERT_TRUE(test::PumpUntil([&] { return m_Watched.Unfinished(Purpose::Render).Has(4); }));
     std::string unfinished;
     for (int frame = 1; frame <= 9; ++frame)
-        unfinished += m_Watched.UnfinishedOrRepeated().Has(frame) ? '1' : '0';
+        unfinished += m_Watched.Unfinished(Purpose::Render).Has(frame) ? '1' : '0';
     EXPECT_EQ(unfinished, "000100111");
     EXPECT_THAT(test::Logged(), testing::HasSubstr(" + Requeue range: 4,7\r"));
 

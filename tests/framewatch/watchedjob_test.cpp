@@ -14,6 +14,28 @@ std::shared_ptr<Job> NewSequence(const String& range)
     return test::NewJobWith<SequenceDistributor>({{p_Range, range}});
 }
 
+/// Returns a job that can have a scene and image formats.
+std::shared_ptr<Job> NewRender(const OptionMap& values)
+{
+    static const UID type = [] {
+        const auto product = test::NewProduct<test::JobWith<SequenceDistributor>>();
+        SequenceDistributor::FillProduct(*product);
+        for (const char* name : {p_ImageFormat, p_Scene})
+            AddRow(*product, {.name = name, .flags = Parameter::JobParameter});
+        JobFactory::InstallProduct(product);
+        return product->GetType();
+    }();
+    return test::NewJob(type, values);
+}
+
+String NumbersIn(const UnfinishedFiles& files)
+{
+    String numbers;
+    for (int number = 1; number <= 9; ++number)
+        numbers += files.Has(number) ? '1' : '0';
+    return numbers;
+}
+
 std::shared_ptr<JobMsg> ReportOf(const Job& job, bool withStatus)
 {
     const auto message = JobMsg::Create(SDuplicateJob(job, withStatus));
@@ -28,16 +50,16 @@ TEST(WatchedJob, KeepsTheProgressUntilAReportHasIt)
     WatchedJob watched(job->ID());
     EXPECT_FALSE(watched);
     EXPECT_TRUE(watched.Update(*ReportOf(*job, /*withStatus=*/true)).frames);
-    EXPECT_FALSE(watched.Unfinished().Has(5));
-    EXPECT_TRUE(watched.Unfinished().Has(6));
+    EXPECT_FALSE(watched.Unfinished(Purpose::Delete).Has(5));
+    EXPECT_TRUE(watched.Unfinished(Purpose::Delete).Has(6));
 
     job->SetParameter(p_WorkFinished, "6");
     const WatchedJob::Change change = watched.Update(*ReportOf(*job, /*withStatus=*/false));
     EXPECT_FALSE(change.frames || change.formats);
-    EXPECT_FALSE(watched.Unfinished().Has(5));
-    EXPECT_TRUE(watched.Unfinished().Has(6));
+    EXPECT_FALSE(watched.Unfinished(Purpose::Delete).Has(5));
+    EXPECT_TRUE(watched.Unfinished(Purpose::Delete).Has(6));
     watched.Update(*ReportOf(*job, /*withStatus=*/true));
-    EXPECT_FALSE(watched.Unfinished().Has(6));
+    EXPECT_FALSE(watched.Unfinished(Purpose::Delete).Has(6));
 }
 
 TEST(WatchedJob, TellsWhenOtherFilesAreExpected)
@@ -66,28 +88,28 @@ TEST(WatchedJob, KnowsWhichFramesWillBeRenderedAgain)
     job->SetStatus(JobStatus::Complete);
     WatchedJob watched(job->ID());
     watched.Update(*ReportOf(*job, /*withStatus=*/true));
-    EXPECT_FALSE(watched.Unfinished().Has(4));
+    EXPECT_FALSE(watched.Unfinished(Purpose::Delete).Has(4));
 
     const auto repeated = watched.Repeat(FrameSet({4, 5}));
     ASSERT_TRUE(repeated);
-    EXPECT_TRUE(watched.UnfinishedOrRepeated().Has(4));
-    EXPECT_FALSE(watched.UnfinishedOrRepeated().Has(6));
-    EXPECT_FALSE(watched.Unfinished().Has(4)) << "nobody is writing it yet";
+    EXPECT_TRUE(watched.Unfinished(Purpose::Render).Has(4));
+    EXPECT_FALSE(watched.Unfinished(Purpose::Render).Has(6));
+    EXPECT_FALSE(watched.Unfinished(Purpose::Delete).Has(4)) << "nobody is writing it yet";
 
     const auto progressed = SDuplicateJob(*repeated, /*copyDistributor=*/false);
     progressed->SetParameter(p_WorkFinished, "4");
     watched.Update(*ReportOf(*progressed, /*withStatus=*/true));
-    EXPECT_FALSE(watched.UnfinishedOrRepeated().Has(4));
-    EXPECT_TRUE(watched.UnfinishedOrRepeated().Has(5));
+    EXPECT_FALSE(watched.Unfinished(Purpose::Render).Has(4));
+    EXPECT_TRUE(watched.Unfinished(Purpose::Render).Has(5));
     EXPECT_EQ(watched.Get()->ID(), job->ID());
 
     progressed->SetStatus(JobStatus::Paused);
     watched.Update(*ReportOf(*progressed, /*withStatus=*/true));
-    EXPECT_FALSE(watched.UnfinishedOrRepeated().Has(5)) << "nobody will render it";
+    EXPECT_FALSE(watched.Unfinished(Purpose::Render).Has(5)) << "nobody will render it";
 
     progressed->SetStatus(JobStatus::Complete);
     watched.Update(*ReportOf(*progressed, /*withStatus=*/true));
-    EXPECT_FALSE(watched.UnfinishedOrRepeated().Has(5));
+    EXPECT_FALSE(watched.Unfinished(Purpose::Render).Has(5));
 
     EXPECT_TRUE(watched.Delete(job->ID()));
     EXPECT_TRUE(watched.IsDeleted());
@@ -109,26 +131,18 @@ TEST(WatchedJob, SendsOnlyLostJobsAgain)
     EXPECT_FALSE(change.frames || change.formats) << "the list would lose its selection";
     // The master had the first job, so somebody has deleted it.
     EXPECT_FALSE(watched.Delete(reported->ID()));
-    EXPECT_FALSE(watched.UnfinishedOrRepeated().Has(4));
+    EXPECT_FALSE(watched.Unfinished(Purpose::Render).Has(4));
     // The other one is sent again.
     EXPECT_FALSE(watched.Delete(lost->ID()));
-    EXPECT_TRUE(watched.UnfinishedOrRepeated().Has(5));
+    EXPECT_TRUE(watched.Unfinished(Purpose::Render).Has(5));
     EXPECT_FALSE(watched.Delete(lost->ID()));
-    EXPECT_FALSE(watched.UnfinishedOrRepeated().Has(5));
+    EXPECT_FALSE(watched.Unfinished(Purpose::Render).Has(5));
 }
 
 TEST(WatchedJob, AsksForTheUnitsOfJobsThatWriteTheSameFiles)
 {
-    const auto product = test::NewProduct<test::JobWith<SequenceDistributor>>();
-    SequenceDistributor::FillProduct(*product);
-    for (const char* name : {p_ImageFormat, p_Scene})
-        AddRow(*product, {.name = name, .flags = Parameter::JobParameter});
-    JobFactory::InstallProduct(product);
-    const auto newJob = [&](const OptionMap& values) {
-        return test::NewJob(product->GetType(), values);
-    };
-    const auto job =
-        newJob({{p_Range, "1-9"}, {p_Scene, "/a.ma"}, {p_ImageFormat, "/a/%04d.exr;/b/%04d.exr"}});
+    const auto job = NewRender(
+        {{p_Range, "1-9"}, {p_Scene, "/a.ma"}, {p_ImageFormat, "/a/%04d.exr;/b/%04d.exr"}});
 
     const struct {
         const char* what;
@@ -145,7 +159,7 @@ TEST(WatchedJob, AsksForTheUnitsOfJobsThatWriteTheSameFiles)
         {"a finished job", {{p_ImageFormat, "/b/%04d.exr"}, {p_Status, "7"}}, false, true},
     };
     for (const auto& c : cases) {
-        const auto other = newJob(c.values);
+        const auto other = NewRender(c.values);
         for (const Purpose purpose : {Purpose::Render, Purpose::Delete}) {
             const bool counts = purpose == Purpose::Delete && c.mayShareFiles;
             EXPECT_EQ(other->Found(QueryForSharedFiles(*job, purpose)), c.isFound || counts)
@@ -173,13 +187,45 @@ TEST(WatchedJob, LeavesOutOnlyWhatOtherJobsAreRendering)
     const auto other = test::NewJobWith<SequenceDistributor>(
         {{p_Range, "1-9"}, {p_PacketSize, "2"}, {p_RenumberStart, "4"}});
     watched.Update(*StartedWorkMsg::Create(test::TakeUnit(*other)));
-    String unfinished;
-    for (int number = 1; number <= 9; ++number)
-        unfinished += watched.Unfinished().Has(number) ? '1' : '0';
-    EXPECT_EQ(unfinished, "000110000");
+    EXPECT_EQ(NumbersIn(watched.Unfinished(Purpose::Delete)), "000110000");
 
     watched.RequestProgress(Purpose::Render);
-    EXPECT_FALSE(watched.Unfinished().Has(4));
+    EXPECT_FALSE(watched.Unfinished(Purpose::Delete).Has(4));
+}
+
+TEST(WatchedJob, LeavesOutWhatAJobThatReplacesTheFilesHasYetToWrite)
+{
+    constexpr const char* k_Format = "/a/%04d.exr";
+    const struct {
+        const char* what;
+        const char *scene, *format, *finished;
+        int status;
+        const char *toDelete, *toRender;
+    } cases[] = {
+        {"running", "/a.ma", k_Format, "1-3", JobStatus::Pending, "000111111", "000111111"},
+        {"paused", "/a.ma", k_Format, "1-3", JobStatus::Paused, "000111111", "000000000"},
+        {"not begun", "/a.ma", k_Format, "", JobStatus::Pending, "000000000", "000000000"},
+        {"names no images", "/a.max", "", "1-3", JobStatus::Pending, "000111111", "000000000"},
+        {"has no scene either", "", "", "1-3", JobStatus::Pending, "000000000", "000000000"},
+    };
+    for (const auto& c : cases) {
+        const auto job =
+            NewRender({{p_Range, "1-9"}, {p_Scene, c.scene}, {p_ImageFormat, k_Format}});
+        job->SetStatus(JobStatus::Complete);
+        const auto other =
+            NewRender({{p_Range, "1-9"}, {p_Scene, c.scene}, {p_ImageFormat, c.format}});
+        other->SetParameter(p_WorkFinished, c.finished);
+        other->SetStatus(c.status);
+
+        WatchedJob watched(job->ID());
+        watched.Update(*ReportOf(*job, /*withStatus=*/true));
+        for (const auto& [purpose, expected] :
+             {std::pair(Purpose::Delete, c.toDelete), std::pair(Purpose::Render, c.toRender)}) {
+            watched.RequestProgress(purpose);
+            watched.Update(*ReportOf(*other, /*withStatus=*/true));
+            EXPECT_EQ(NumbersIn(watched.Unfinished(purpose)), expected) << c.what;
+        }
+    }
 }
 
 }
