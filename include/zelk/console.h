@@ -12,6 +12,9 @@ extern InFile& stdIn;
 extern OutFile& stdOut;
 extern OutFile& stdErr;
 
+/// Prints to standard output, and ignores a write error. For programs that do not need their console.
+void TryPrint(const String& text);
+
 /// Returns true if standard output is a pipe that has lost its reader. Does not block.
 bool IsOutputPipeClosed();
 

@@ -52,15 +52,6 @@ void ExportEngineVariables()
     Platform::SetEnv("PLONIX_MACHINE_FOLDER", File::GetMachineDir());
 }
 
-void PrintIfPossible(const String& text)
-{
-    try {
-        stdOut.Put(text);
-    } catch (const Exception&) {
-        // The worker does not need its console.
-    }
-}
-
 }
 
 PlonixEngine::PlonixEngine() : m_StatusLine(stdOut) {}
@@ -164,7 +155,7 @@ void PlonixEngine::ShowBanner() const
         + "\r\n    Runs render work for the Plonix master\r\n\r\n\r\n";
     LogSystem(banner);
     if (!IsService())
-        PrintIfPossible(banner);
+        TryPrint(banner);
 }
 
 bool PlonixEngine::Execute()
@@ -197,7 +188,7 @@ void PlonixEngine::Cleanup()
     m_EngineHandlers.reset();
     m_CleanupThread.reset();
     if (m_Started)
-        PrintIfPossible(k_NL);
+        TryPrint(k_NL);
     m_SingleInstance.Release();
     PlonixClientApp::Cleanup();
 }

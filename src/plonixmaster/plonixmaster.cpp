@@ -83,7 +83,7 @@ bool PlonixMaster::StartServer(CommandLine& commandLine)
     const String banner = Banner();
     LogSystem(banner);
     if (!IsService())
-        stdOut.Put(banner);
+        TryPrint(banner);
     return true;
 }
 

@@ -16,11 +16,7 @@ void PrintLine(const String& text)
 
 void TryPrintLine(const String& text)
 {
-    try {
-        PrintLine(text);
-    } catch (const Exception&) {
-        // It has been logged, and nobody reads the output any more.
-    }
+    TryPrint(text + "\n");
 }
 
 String ReasonFor(const Exception& e)

@@ -4,6 +4,7 @@
 #include <plonix/machinemessages.h>
 #include <plonix/settingmessages.h>
 #include <support/files.h>
+#include <support/sandbox.h>
 #include <zelk/file.h>
 #include <zelk/format.h>
 #include <zelk/socket.h>
@@ -184,6 +185,16 @@ TEST_F(MasterStartup, MigratesTheClassicDataDirectory)
     m_Farm.StartMaster();
     EXPECT_TRUE(m_Farm.Client().GetJob(job));
     EXPECT_TRUE(File::Exists(machine / "Data"));
+}
+
+TEST_F(MasterStartup, TheFarmRunsWhenNobodyReadsItsOutput)
+{
+    FarmProgram& worker = m_Farm.AddProgram("PlonixEngine");
+    for (FarmProgram* program : {&m_Farm.Master(), &worker})
+        program->SetLauncher({"sh", "-c", k_ClosePipeScript, "sh"});
+    m_Farm.StartMaster();
+    m_Farm.StartWorker(worker);
+    EXPECT_EQ(m_Farm.Client().AwaitEnd(Submit()), JobStatus::Complete);
 }
 
 TEST_F(MasterStartup, KeepsJobsAcrossAStopAndACrash)

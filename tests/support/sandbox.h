@@ -19,4 +19,9 @@ int FreePort();
 /// Returns the path of the program that is built from `programs/NAME.cpp`.
 std::string Program(const std::string& name);
 
+/// A shell script that runs its arguments as a command whose standard output is a pipe that nobody
+/// reads any more.
+inline constexpr const char* k_ClosePipeScript =
+    R"(pipe=$(mktemp -u) && mkfifo "$pipe" && exec 3<>"$pipe" >"$pipe" 3<&- && exec "$@")";
+
 }

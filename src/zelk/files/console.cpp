@@ -72,6 +72,15 @@ InFile& stdIn = *new ConsoleIn;
 OutFile& stdOut = *new ConsoleOut(STDOUT_FILENO);
 OutFile& stdErr = *new ConsoleOut(STDERR_FILENO);
 
+void TryPrint(const String& text)
+{
+    try {
+        stdOut.Put(text);
+    } catch (const Exception&) {
+        // It has been logged, and nobody reads the output any more.
+    }
+}
+
 bool IsOutputPipeClosed()
 {
     pollfd output{STDOUT_FILENO, 0, 0};
