@@ -47,6 +47,9 @@ public:
     /// Sets the exit code unless it already indicates a failure. A `code` that the OS would
     /// truncate to 0 becomes 98. Does nothing if there is no Executable.
     static void Fail(int code);
+    /// Logs an exception that aborted startup, prints why, and sets the exit code. Prints nothing if the
+    /// program has only lost the reader of its output.
+    static void StartFailed(const std::exception& e);
 
     bool Running() const { return m_RunLevel > 0; }
     bool IsService() const { return m_Service; }

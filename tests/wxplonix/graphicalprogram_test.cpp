@@ -94,6 +94,17 @@ TEST_F(GraphicalProgram, AnswersAQueryWithoutOpeningAWindow)
     EXPECT_EQ(program.ExitCode(), 0);
 }
 
+TEST_F(GraphicalProgram, EndsQuietlyIfNobodyReadsItsAnswer)
+{
+    Process program(Process::k_ErrorPipe | Process::k_KillWithParent);
+    program.Start(vector<String>{"sh", "-c", test::k_ClosePipeScript, "sh",
+                                 test::Program("guiprogram"), "--help"});
+    unsigned char byte;
+    EXPECT_NE(program.ErrorPipe()->Read(&byte, 1), 1);
+    program.WaitFor();
+    EXPECT_EQ(program.Result(), EPIPE);
+}
+
 TEST_F(GraphicalProgram, SaysWhyItCannotStartWithoutADisplay)
 {
     const auto run = [](const std::string& switches) {

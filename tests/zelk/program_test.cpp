@@ -122,6 +122,17 @@ TEST(ProgramTest, ExitCodeReflectsTheFailure)
     }
 }
 
+TEST(ProgramTest, OnlyAReaderWhoLeavesEndsAStartQuietly)
+{
+    Sample unread({"-FailToStart", "print"}, {"sh", "-c", test::k_ClosePipeScript, "sh"});
+    EXPECT_EQ(unread.Result(), EPIPE);
+    EXPECT_EQ(unread.Errors(), "");
+
+    Sample full({"-FailToStart", "print"}, {"sh", "-c", R"(exec "$@" >/dev/full)", "sh"});
+    EXPECT_EQ(full.Result(), ENOSPC);
+    EXPECT_THAT(full.Errors(), HasSubstr("No space left on device"));
+}
+
 TEST(ProgramTest, ShutsDownCleanlyOnASignal)
 {
     for (int signal : {SIGINT, SIGTERM, SIGQUIT, SIGHUP}) {

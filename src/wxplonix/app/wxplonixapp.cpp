@@ -65,10 +65,14 @@ struct Traits final : wxGUIAppTraits {
 /// Ends the program if the user only asks it for something.
 void AnswerWithoutDisplay(const CommandLine& commandLine, const char* usage)
 {
-    if (commandLine.HasSwitch("h") || commandLine.HasSwitch("-help"))
-        stdOut.Put(String(usage) + k_ClientSwitchesUsage);
-    else if (!AnswerQuery(commandLine))
-        return;
+    try {
+        if (commandLine.HasSwitch("h") || commandLine.HasSwitch("-help"))
+            stdOut.Put(String(usage) + k_ClientSwitchesUsage);
+        else if (!AnswerQuery(commandLine))
+            return;
+    } catch (const std::exception& e) {
+        Executable::StartFailed(e);
+    }
     EndProgram(Executable::GetExecutable()->ReturnCode());
 }
 

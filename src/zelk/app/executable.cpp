@@ -60,7 +60,7 @@ bool Executable::Start(int argc, char** argv)
         }
         return m_Application->Startup(commandLine);
     } catch (const std::exception& e) {
-        stdErr.Put(ReportStartFailure("executable", e));
+        StartFailed(e);
         return false;
     }
 }
@@ -159,6 +159,11 @@ void Executable::SetThreadException(Thread* thread)
     }
     if (!executable->ThreadException(thread))
         executable->m_ThreadDied = true;
+}
+
+void Executable::StartFailed(const std::exception& e)
+{
+    stdErr.Put(ReportStartFailure("executable", e));
 }
 
 void Executable::Fail(int code)

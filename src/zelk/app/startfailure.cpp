@@ -1,5 +1,8 @@
 #include "app/startfailure.h"
 
+#include <cerrno>
+
+#include <zelk/console.h>
 #include <zelk/executable.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
@@ -36,13 +39,16 @@ String ReportStartFailure(const char* what, const std::exception& e)
         "please send the Startup log file to Kestvale technical support\n\n"
         "*****************************************************\n\n";
 
+    const auto* failure = dynamic_cast<const Exception*>(&e);
+    Executable::Fail(failure ? failure->OSError() : 0);
     LogError(String("Startup failed: ") + e.what());
+    // Whoever has read enough of a usage text closes the pipe.
+    if (failure && failure->OSError() == EPIPE && IsOutputPipeClosed())
+        return {};
+
     const String text =
         SFormat(k_Text, what, Log::s_GlobalLog->Filename().c_str()) + Explain(e) + "\n";
     LogFatal(text);
-
-    const auto* failure = dynamic_cast<const Exception*>(&e);
-    Executable::Fail(failure ? failure->OSError() : 0);
     return text;
 }
 

@@ -124,6 +124,7 @@ constexpr Action k_Actions[] = {
     {"foreign-thread-throw", ThrowOnForeignThread},
     {"log", LogManyLines},
     {"info", [] { LogInfo("A line"); }},
+    {"print", [] { stdOut.PutLine("A line"); }},
     {"hang", Hang},
     {"start-tree", StartTree<0>},
     {"start-dependent-tree", StartTree<Process::k_KillWithParent>},
