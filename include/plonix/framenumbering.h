@@ -62,6 +62,9 @@ int GetFixedPacketSize(const Job& job);
 /// Returns the packets with these frames, if packets are counted from `origin`.
 FrameRange WidenToPackets(FrameRange frames, int origin, int64 packetSize);
 
+/// Adds to `frames` those of `range` that units of the job must render together with them.
+void InsertPackets(const Job& job, const FrameSet& range, FrameSet& frames);
+
 /// Returns a new job that does all the work of `job` again.
 std::shared_ptr<Job> CreateRepeatedJob(const Job& job);
 

@@ -12,7 +12,8 @@ namespace plonix {
 /// If the renderer steps by a whole number of frames, only those that the steps reach are distributed,
 /// counted from the first frame. That is the lowest one, until a unit is handed out; from then on a
 /// change of "Range" does not change it, because it also decides which image belongs to which frame.
-/// With a step such as 1.5, packets are counted from it too, in every order and for every engine.
+/// With a step such as 1.5, packets are counted from it too, in every order and for every engine. If
+/// such a job waits for the frames of another one, a packet waits for all of its own.
 ///
 /// After three failures in a row, packets come from all over the range until one is complete. Frames
 /// that have failed twice come after all others, and then take turns. If "UsageLimit" is 1, the order
@@ -105,8 +106,9 @@ private:
 
     /// Brings the sets up to date with the job's "Range", and returns a copy of the state.
     State InitializeItemsSets(const Job& job) const;
-    /// Removes the frames that `other` has yet to finish. Returns false if it is not a sequence.
-    static bool HoldBack(FrameSet& frames, const Job& other);
+    /// Removes those of the pending frames of `job` that must wait for `other`. Returns false if that is
+    /// not a sequence.
+    static bool HoldBack(FrameSet& frames, const Job& job, const Job& other);
     static FrameSet AvailableFrames(const Job& job, FrameSet pending);
     static std::shared_ptr<Job> AllocateChild(const Job& job, FrameRange packet,
                                               const State& state);

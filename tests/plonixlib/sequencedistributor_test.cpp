@@ -427,6 +427,42 @@ TEST(Sequence, WaitsForTheMatchingFramesOfEveryDependency)
     EXPECT_EQ(TakeSubRanges(*job), "2");
 }
 
+TEST(Sequence, PacketsOfAFractionalStepWaitForAllTheirFrames)
+{
+    FakeProgram program(FakeProgram::k_Master);
+    const struct {
+        const char* step;
+        int mode;
+        const char* finished; // by the other job
+        const char* ownFinished;
+        const char* expected;
+    } cases[] = {
+        {"1.5", 1, "2-5", "", ""},
+        {"1.5", 1, "2-6,8-10", "", "4-6 10"},
+        {"1.5", 2, "2-6,8-10", "", "10 4-6"},
+        {"1.5", 1, "2-5", "1", "1-3"}, // this job no longer needs frame 1
+        {"1", 1, "2-5", "", "2-4 5"},
+        {"2", 1, "2-5", "", "3-5"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(SFormat("by %s after %s in mode %d", c.step, c.finished, c.mode));
+        const auto other = NewSequence("1-12");
+        program.Add(other);
+        const auto job = NewSequence("1-10", c.mode, 3);
+        job->Set(p_SequenceBy, c.step);
+        job->Set(p_WaitForJobID, other->ID().ToString());
+        job->Set(p_WaitForWholeJob, "0");
+        other->SetParameter(p_WorkFinished, c.finished);
+        if (*c.ownFinished)
+            job->SetParameter(p_WorkFinished, c.ownFinished);
+
+        EXPECT_EQ(job->MustWaitForJob().Empty(), *c.expected != 0);
+        EXPECT_EQ(TakeSubRanges(*job), c.expected);
+        other->SetParameter(p_WorkFinished, "1-12");
+        EXPECT_EQ(job->MustWaitForJob(), "");
+    }
+}
+
 /// Returns the next units that a single engine gets, if all fail that contain one of these frames.
 String RunWithBadFrames(Job& job, const FrameSet& bad, int count, int status = JobStatus::Lost)
 {

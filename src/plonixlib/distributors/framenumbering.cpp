@@ -163,6 +163,17 @@ FrameRange WidenToPackets(FrameRange frames, int origin, int64 packetSize)
             static_cast<int>(std::min<int64>(last, FrameSet::k_AllNumbers.last))};
 }
 
+void InsertPackets(const Job& job, const FrameSet& range, FrameSet& frames)
+{
+    const int packetSize = frames.empty() ? 1 : GetFixedPacketSize(job);
+    if (packetSize == 1)
+        return;
+
+    const int firstFrame = FirstFrameOf(job);
+    for (const FrameRange& run : frames.Runs())
+        frames.insert(FrameSet(range.Runs(WidenToPackets(run, firstFrame, packetSize))));
+}
+
 std::shared_ptr<Job> CreateRepeatedJob(const Job& job)
 {
     const std::shared_ptr<Job> repeated = CreateNewJobLike(job);
@@ -172,16 +183,12 @@ std::shared_ptr<Job> CreateRepeatedJob(const Job& job)
 
 std::shared_ptr<Job> CreateRepeatedJob(const Job& job, FrameSet frames)
 {
-    const int firstFrame = FirstFrameOf(job);
-    frames.KeepSteps(firstFrame, GetWholeFrameStep(job));
+    frames.KeepSteps(FirstFrameOf(job), GetWholeFrameStep(job));
     if (frames.empty())
         return nullptr;
-    if (const int packetSize = GetFixedPacketSize(job); packetSize > 1) {
-        FrameSet range;
-        range.InsertRanges(job.GetParameterString(p_Range));
-        for (const FrameRange& run : frames.Runs())
-            frames.insert(FrameSet(range.Runs(WidenToPackets(run, firstFrame, packetSize))));
-    }
+    FrameSet range;
+    range.InsertRanges(job.GetParameterString(p_Range));
+    InsertPackets(job, range, frames);
 
     const std::shared_ptr<Job> repeated = CreateNewJobLike(job);
     if (!repeated->SetParameter(p_Range, frames.as_string()))

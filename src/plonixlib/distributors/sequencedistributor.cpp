@@ -183,20 +183,19 @@ SequenceDistributor::State SequenceDistributor::InitializeItemsSets(const Job& j
     return state;
 }
 
-bool SequenceDistributor::HoldBack(FrameSet& frames, const Job& other)
+bool SequenceDistributor::HoldBack(FrameSet& frames, const Job& job, const Job& other)
 {
     const SequenceDistributor* sequence = AsSequence(other);
     if (!sequence)
         return false;
 
     const State state = sequence->InitializeItemsSets(other);
-    frames.erase(state.frames.inProgress);
-    if (other.IsFinished()) // it will never render the others
-        return true;
-
-    if (state.rangeTooWide)
-        frames.clear();
-    frames.erase(state.frames.pending);
+    FrameSet unfinished = state.frames.inProgress;
+    if (!other.IsFinished()) // otherwise it will never render the others
+        unfinished.insert(state.rangeTooWide ? frames : state.frames.pending);
+    unfinished.intersect(frames);
+    InsertPackets(job, frames, unfinished);
+    frames.erase(unfinished);
     return true;
 }
 
@@ -207,7 +206,7 @@ FrameSet SequenceDistributor::AvailableFrames(const Job& job, FrameSet pending)
             continue;
         const auto other = AppQueries::Current().GetJobByID(id);
         if (other && !other->HasEnded())
-            HoldBack(pending, *other);
+            HoldBack(pending, job, *other);
     }
     return pending;
 }
@@ -410,7 +409,7 @@ bool SequenceDistributor::IsReadyToSendWork(const Job& job, const Engine&) const
 bool SequenceDistributor::MustWaitForJob(const Job& job, const Job& other) const
 {
     FrameSet frames = Frames(job).pending;
-    return !HoldBack(frames, other) || frames.empty();
+    return !HoldBack(frames, job, other) || frames.empty();
 }
 
 float SequenceDistributor::PercentDone(const Job&) const
