@@ -309,9 +309,13 @@ TEST(PerEngine, ReadsWhichEnginesAreDoneFromBothKindsOfStatusBlocks)
 {
     ProgramWithEngines program(FakeProgram::k_Client);
     const vector<Engine> all = program.engines;
+    const auto written = program.NewPerEngineJob();
+    for (int i : {0, 1})
+        EndUnit(*written, *TakeUnit(*written, all[i]));
     const std::string done = Fields(all[0].ID(), all[1].ID());
     const std::string outstanding = Fields(all[2].ID());
     const std::string blocks[] = {
+        StatusOf(*written),
         Fields('\1', '\0', static_cast<unsigned short>(41), false, 2u) + done + Fields(1u),
         Fields('\1', '\0', static_cast<unsigned short>(25), true, 1u) + outstanding + Fields(2u),
     };
