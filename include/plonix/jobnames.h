@@ -34,6 +34,7 @@ inline constexpr const char* p_WorkEngineAddress = "WorkEngineAddress";
 inline constexpr const char* p_WorkEngineName = "WorkEngineName";
 
 // Values that a job or its distributor computes.
+inline constexpr const char* p_JobHasBegun = "JobHasBegun";
 inline constexpr const char* p_JobIsDeleted = "JobIsDeleted";
 inline constexpr const char* p_JobIsPaused = "JobIsPaused";
 inline constexpr const char* p_JobLocalFolder = "JobLocalFolder";

@@ -15,6 +15,7 @@
 
 #include "lifecycle/jobending.h"
 #include "lifecyclefarm.h"
+#include "mirrorstream.h"
 
 namespace test {
 namespace {
@@ -389,6 +390,79 @@ TEST_F(JobLifecycle, ResumingASingleJobDoesNotStartItAgain)
     EXPECT_THAT(farm->work.GetAll(), SizeIs(1));
     engine.Finish(unit, JobStatus::Unsuccessful);
     EXPECT_EQ(StatusOf(job), JobStatus::Pending);
+}
+
+TEST_F(JobLifecycle, OnlyOneUnitIsTheFirstOfItsJobWhateverHappensToTheMaster)
+{
+    const std::pair<const char*, std::function<void(const UID&, const Unit&)>> cases[] = {
+        {"never starts", [&](auto&, auto& unit) { engine.Start(unit, JobStatus::Lost); }},
+        {"still runs", [&](auto&, auto& unit) { engine.Start(unit); }},
+        {"has failed", [&](auto&, auto& unit) { engine.Finish(unit, JobStatus::Unsuccessful); }},
+        {"is complete", [&](auto&, auto& unit) { engine.Finish(unit); }},
+        {"runs while an older copy of its job is edited",
+         [&](const UID& job, auto&) {
+             const auto copy = farm->jobs.Find(job);
+             copy->Clear(p_JobHasBegun);
+             Submit(copy);
+         }},
+        {"is complete, in a job of an earlier version",
+         [&](const UID& job, auto& unit) {
+             engine.Finish(unit);
+             LockedJob held = farm->jobs.FindAndLock(job);
+             held->Clear(p_JobHasBegun);
+             held.Save(LockedJob::Relay::Yes);
+         }},
+    };
+    for (const auto& [firstUnit, happens] : cases) {
+        for (const bool mirrorTakesOver : {false, true}) {
+            SCOPED_TRACE(firstUnit + std::string(mirrorTakesOver ? ", takeover" : ", restart"));
+            const Client mirror = AddMirror(farm);
+            const auto events = Count<FirstWorkEvt>();
+            const UID job = Submit(NewSequenceJob("1-5"));
+            happens(job, Dispatch(engine).at(0));
+
+            if (mirrorTakesOver)
+                BecomeEmptyMirror(farm, TakeRelayed(farm, mirror));
+            farm.Restart();
+            engine.Connect();
+            const Unit next = Dispatch(engine).at(0);
+            EXPECT_EQ(*events, 1);
+            Delete(job, /*immediately=*/true);
+            engine.Finish(next);
+        }
+    }
+}
+
+TEST_F(JobLifecycle, AJobThatContinuesAfterItsEndHasAFirstUnitAgain)
+{
+    SetOption("ArchiveOnDelete", "yes");
+    const std::pair<const char*, std::function<void(const UID&)>> cases[] = {
+        {"canceled", [&](const UID& job) { SetParameter(job, p_Status, "8"); }},
+        {"deleted and revived",
+         [&](const UID& job) {
+             Delete(job, /*immediately=*/false);
+             farm->jobs.Flush();
+             farm.Receive(user, ReviveJobMsg::Create(job));
+         }},
+    };
+    for (const auto& [how, end] : cases) {
+        for (const bool masterRestarts : {false, true}) {
+            SCOPED_TRACE(how + std::string(masterRestarts ? ", restart" : ""));
+            const auto events = Count<FirstWorkEvt>();
+            const UID job = Submit(NewSequenceJob("1-5"));
+            engine.Finish(RunUnit(engine));
+            end(job);
+            SetParameter(job, p_Status, "0");
+            if (masterRestarts) {
+                farm.Restart();
+                engine.Connect();
+            }
+            engine.Finish(RunUnit(engine));
+            engine.Finish(RunUnit(engine));
+            EXPECT_EQ(*events, 2);
+            SetParameter(job, p_Status, "8");
+        }
+    }
 }
 
 TEST_F(JobLifecycle, PausedJobStaysPausedAcrossRestartsOfTheMaster)

@@ -6,7 +6,6 @@
 #include <zelk/format.h>
 
 #include "base/attempt.h"
-#include "dispatch/stagger.h"
 #include "lifecycle/eventsenders.h"
 #include "lifecycle/lifecycle.h"
 
@@ -35,8 +34,7 @@ String WhyEndCommands(const Delivery& delivery, const String& commands)
     if (!delivery.farm.host.IsRunning() || delivery.farm.role != Role::Dispatching)
         return "the Master is stopping";
     // The job's first command continues, because the next unit need not wait for it again.
-    if (delivery.farm.dispatcher.LastDispatches().HasBegun(job->ID())
-        && delivery.farm.work.IsEnding(delivery.unit->ID()))
+    if (job->Get(p_JobHasBegun).Bool() && delivery.farm.work.IsEnding(delivery.unit->ID()))
         return "its Work has ended";
     return {};
 }
@@ -53,6 +51,16 @@ void PublishAfterFirstWork(Farm& farm, const UID& id)
     if (job->Status() == JobStatus::Unsuccessful && before != JobStatus::Pending)
         job->SetStatus(before);
     job.Publish();
+}
+
+/// Stored, so that neither a restart of the master nor a takeover runs the command again. It may empty
+/// the output directory.
+void MarkBegun(Farm& farm, const UID& id)
+{
+    if (LockedJob job = farm.jobs.FindAndLock(id)) {
+        job->Set(p_JobHasBegun, "1");
+        job.Save(LockedJob::Relay::Yes);
+    }
 }
 
 /// The engine can have left, and even returned, and the unit can have been stopped.
@@ -102,13 +110,12 @@ std::optional<int> RunEventsAndSend(const Delivery& delivery)
     const String commands = CommandsOf(*job);
     const CommandLimit limit([&] { return reason = WhyEndCommands(delivery, commands); });
 
-    JobLastDispatchMap& dispatches = farm.dispatcher.LastDispatches();
-    if (!dispatches.HasBegun(job->ID())) {
+    if (!job->Get(p_JobHasBegun).Bool()) {
         SendFirstWorkEvent(farm, job, unit, *engine);
         PublishAfterFirstWork(farm, job->ID());
         if (!reason.Empty())
             return JobStatus::Unsuccessful;
-        dispatches.Begin(job->ID());
+        MarkBegun(farm, job->ID());
     }
 
     // A handler refuses the unit by changing its status.
@@ -126,7 +133,7 @@ std::optional<int> RunEventsAndSend(const Delivery& delivery)
 bool MustWaitForCommand(const Delivery& delivery)
 {
     return !delivery.unit->GetParameterString(p_JobAssignWorkEvt).Empty()
-        || (!delivery.farm.dispatcher.LastDispatches().HasBegun(delivery.job->ID())
+        || (!delivery.job->Get(p_JobHasBegun).Bool()
             && !delivery.job->GetParameterString(p_JobFirstStartedEvt).Empty());
 }
 

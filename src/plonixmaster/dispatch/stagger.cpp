@@ -102,18 +102,6 @@ void JobLastDispatchMap::JobFinished(const UID& job)
     m_Records.Lock()->ofJobs.erase(job);
 }
 
-void JobLastDispatchMap::Begin(const UID& job)
-{
-    m_Records.Lock()->ofJobs[job].begun = true;
-}
-
-bool JobLastDispatchMap::HasBegun(const UID& job) const
-{
-    const auto records = m_Records.Lock();
-    const auto found = records->ofJobs.find(job);
-    return found != records->ofJobs.end() && found->second.begun;
-}
-
 bool JobLastDispatchMap::LessRecentlyDispatched(const UID& candidate, const UID& best) const
 {
     const auto records = m_Records.Lock();

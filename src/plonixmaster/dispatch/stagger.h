@@ -52,9 +52,6 @@ public:
     void WorkFinished(const UID& job, const UID& unit, const UID& engine);
     void JobFinished(const UID& job);
 
-    /// Begin marks the job until it finishes, once the events of its first unit are over.
-    void Begin(const UID& job);
-    bool HasBegun(const UID& job) const;
     bool LessRecentlyDispatched(const UID& candidate, const UID& best) const;
 
     void Clear();
@@ -68,7 +65,6 @@ private:
 
     struct Record {
         map<UID, Window> windows; // by engine; the null ID stands for all engines
-        bool begun = false;
         std::optional<TimePoint> lastDispatch;
 
         void Erase(const UID& unit, const UID& engine);

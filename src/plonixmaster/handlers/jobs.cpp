@@ -46,6 +46,7 @@ void ResetRunTimeValues(Job& job)
     if (dynamic_cast<const RenderJob*>(&job) && !job.Has(p_DetectedFormats))
         job.Set(p_DetectedFormats, k_Empty);
     job.SetFinishedTime(Time());
+    job.Clear(p_JobHasBegun);
     if (!job.IsPaused())
         job.SetStatus(JobStatus::Pending);
 }
@@ -127,9 +128,11 @@ bool StaysComplete(const Job& job)
     return job.Status() == JobStatus::Complete && !job.WorkAvailable();
 }
 
-/// An edited copy can be older than the end of the job, and must not undo that.
-void KeepEnd(const Job& job, Job& edited)
+/// An edited copy can be older than the beginning or the end of the job, and must not undo that.
+void KeepProgress(const Job& job, Job& edited)
 {
+    edited.Set(p_JobHasBegun, job.Get(p_JobHasBegun));
+
     const bool hasEnded = job.IsFinished() || job.Status() == RepeatMerge::k_Merging;
     if (!hasEnded || (edited.IsFinished() && !StaysComplete(job)))
         return;
@@ -162,7 +165,7 @@ void UpdateJob(Farm& farm, const std::shared_ptr<Job>& received, const Client& c
 
     const JobEdit edit(job);
     const vector<const char*> refused = RestoreFixedValues(job, *received);
-    KeepEnd(*job, *received);
+    KeepProgress(*job, *received);
     job.Replace(*received, /*withDistributor=*/false);
     farm.failureStreaks.ResetJob(id); // somebody may have corrected it
     NotifyJob(farm, job, JobUpdatedEvt::TYPE());

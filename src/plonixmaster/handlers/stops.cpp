@@ -25,6 +25,7 @@ void MarkDeleted(LockedJob& job)
         job->SetStatus(JobStatus::PermanentlyCanceled);
     }
     job->Set(p_JobIsDeleted, "1");
+    job->Set(p_JobHasBegun, "0"); // it can be revived
     job.DeleteWhenFinished();
     job.Save(LockedJob::Relay::Yes);
 }

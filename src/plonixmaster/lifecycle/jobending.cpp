@@ -39,6 +39,7 @@ void MarkFinished(LockedJob& job)
               + (job->IsFinished() ? " (Job status already set to finished)" : ""));
 
     job->Set(p_JobIsPaused, job->IsPaused() ? "1" : "0");
+    job->Set(p_JobHasBegun, "0"); // it begins anew if somebody continues it
     if (!job->IsFinished())
         job->SetFinished();
     job.Save(LockedJob::Relay::Yes);

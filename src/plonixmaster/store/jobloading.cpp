@@ -10,6 +10,14 @@
 namespace plonix {
 namespace {
 
+/// Earlier versions did not store that a job has begun.
+void RecallBegin(Job& job)
+{
+    if (!job.Has(p_JobHasBegun) && !job.IsFinished()
+        && (job.IsStarted() || job.GetDistributor().HasBegun(job)))
+        job.Set(p_JobHasBegun, "1");
+}
+
 /// Returns true if the job had to be changed.
 bool RepairLoadedJob(Job& job)
 {
@@ -98,6 +106,7 @@ bool Jobs::Load(const Path& file, const std::function<std::shared_ptr<Job>()>& r
 void Jobs::AddLoaded(const std::shared_ptr<Job>& job, const Path& file)
 {
     const UID id = job->ID();
+    RecallBegin(*job);
     const bool repaired = RepairLoadedJob(*job);
     const bool finished = job->IsFinished();
     job->SetEventHandlers(repaired && finished ? Job::k_NoEvents : Job::k_AllEvents);
