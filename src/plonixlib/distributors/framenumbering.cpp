@@ -170,8 +170,11 @@ void InsertPackets(const Job& job, const FrameSet& range, FrameSet& frames)
         return;
 
     const int firstFrame = FirstFrameOf(job);
+    vector<FrameRange> packets;
     for (const FrameRange& run : frames.Runs())
-        frames.insert(FrameSet(range.Runs(WidenToPackets(run, firstFrame, packetSize))));
+        std::ranges::copy(range.Runs(WidenToPackets(run, firstFrame, packetSize)),
+                          std::back_inserter(packets));
+    frames.insert(FrameSet(std::move(packets)));
 }
 
 std::shared_ptr<Job> CreateRepeatedJob(const Job& job)
