@@ -202,7 +202,7 @@ void MainWindow::WithBadFiles(Purpose purpose, std::function<void(const vector<s
                 act(m_List->Files().BadFiles(m_Settings, unfinished));
         });
     };
-    m_Job.RequestProgress(purpose);
+    m_Job.RequestProgress(purpose, m_List->Files().Format());
 }
 
 void MainWindow::OnProgressReported()

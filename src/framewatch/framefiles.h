@@ -33,6 +33,7 @@ public:
     FrameFiles() = default;
     FrameFiles(const String& format, vector<ExpectedFrame> frames);
 
+    Path Format() const { return m_Pattern.Text(); }
     size_t Count() const { return m_States.size(); }
     const ExpectedFrame& Frame(size_t file) const { return (*m_Frames)[file]; }
     Path PathOf(size_t file) const { return m_Pattern.Fill(Frame(file).number); }

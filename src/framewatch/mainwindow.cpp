@@ -50,7 +50,7 @@ MainWindow::MainWindow(WatchedJob& job)
         event.Skip();
         SetConnected(true);
         // Jobs that were lost with the last connection are sent again.
-        m_Job.RequestProgress(Purpose::Render);
+        m_Job.RequestProgress(Purpose::Render, m_List->Files().Format());
         CheckFiles();
     });
     Bind(wxPLONIX_DISCONNECT_EVENT, [this](wxCommandEvent& event) {

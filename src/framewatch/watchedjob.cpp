@@ -42,12 +42,14 @@ bool ShareFiles(const Job& job, const Job& other, Purpose purpose)
     return std::ranges::any_of(formats, [&](const String& format) { return own.contains(format); });
 }
 
-/// Returns true if another job has replaced some files, and will replace the others too.
-bool IsReplacingFiles(const Job& other, Purpose purpose)
+/// Returns true if another job has replaced some files of this format, and will replace the others too.
+bool IsReplacingFiles(const Job& other, const String& unpaddedFormat, Purpose purpose)
 {
+    const set<String> formats = UnpaddedFormats(other);
     // Jobs of "imgcvt" have no scene, and few of them write the same files.
-    const bool hasOnlyType = other.Get(p_ImageFormat).Empty() && other.Get(p_Scene).Empty();
-    return !hasOnlyType && other.PercentDone() > 0
+    const bool writesFormat =
+        formats.empty() ? !other.Get(p_Scene).Empty() : formats.contains(unpaddedFormat);
+    return writesFormat && other.PercentDone() > 0
         && (purpose == Purpose::Delete || !other.IsPaused());
 }
 
@@ -173,9 +175,10 @@ void WatchedJob::Request(vector<UID> jobs)
     ++m_AwaitedAnswers;
 }
 
-void WatchedJob::RequestProgress(Purpose purpose)
+void WatchedJob::RequestProgress(Purpose purpose, const Path& format)
 {
     m_Purpose = purpose;
+    m_Format = Unpadded(format);
     m_Others.clear();
     m_InProgress = {};
     vector<UID> held;
@@ -202,13 +205,13 @@ UnfinishedFiles WatchedJob::Unfinished(Purpose purpose) const
     if (m_Job)
         files.Add(*m_Job);
     for (const auto& [id, job] : m_Others) {
-        if (IsReplacingFiles(*job, purpose))
+        if (IsReplacingFiles(*job, m_Format, purpose))
             files.Add(*job);
     }
     for (const auto& [id, repeated] : m_Repeated) {
-        const bool isQueued = purpose == Purpose::Render && !repeated.job->IsPaused();
-        if (isQueued || IsReplacingFiles(*repeated.job, purpose))
-            files.Add(*repeated.job);
+        const Job& job = *repeated.job;
+        if (purpose == Purpose::Delete ? job.PercentDone() > 0 : !job.IsPaused())
+            files.Add(job);
     }
     return files;
 }

@@ -51,9 +51,9 @@ public:
     /// accepted.
     std::shared_ptr<const Job> Repeat(const FrameSet& frames);
 
-    /// Asks the master which files are unfinished. Until a job has named its images, it counts only
-    /// before a deletion, if it renders the same scene.
-    void RequestProgress(Purpose purpose);
+    /// Asks the master which files of this format are unfinished. Until a job has named its images, it
+    /// counts only before a deletion, if it renders the same scene.
+    void RequestProgress(Purpose purpose, const Path& format);
     /// Takes over a running unit, which can belong to any job.
     void Update(const StartedWorkMsg& message);
     /// Call this for each EndJobInfoMsg. Returns true if no other answer is awaited.
@@ -86,7 +86,9 @@ private:
     Source m_Source; // kept during a disconnection, so that the list stays as it is
     bool m_Deleted = false;
     map<UID, Repeated> m_Repeated; // without those that have finished
-    Purpose m_Purpose = Purpose::Render; // of the last request
+    // Of the last request:
+    Purpose m_Purpose = Purpose::Render;
+    String m_Format; // without the width of its numbers
     map<UID, std::shared_ptr<const Job>> m_Others; // that write the same files
     UnfinishedFiles m_InProgress; // in running units
     int m_AwaitedAnswers = 1; // after each connection, the program asks for the watched job

@@ -101,6 +101,7 @@ TEST(WatchedJob, KnowsWhichFramesWillBeRenderedAgain)
     watched.Update(*ReportOf(*progressed, /*withStatus=*/true));
     EXPECT_FALSE(watched.Unfinished(Purpose::Render).Has(4));
     EXPECT_TRUE(watched.Unfinished(Purpose::Render).Has(5));
+    EXPECT_TRUE(watched.Unfinished(Purpose::Delete).Has(5)) << "its image can be of another size";
     EXPECT_EQ(watched.Get()->ID(), job->ID());
 
     progressed->SetStatus(JobStatus::Paused);
@@ -167,7 +168,7 @@ TEST(WatchedJob, AsksForTheUnitsOfJobsThatWriteTheSameFiles)
 
             WatchedJob watched(job->ID());
             watched.Update(*ReportOf(*job, /*withStatus=*/true));
-            watched.RequestProgress(purpose);
+            watched.RequestProgress(purpose, "/b/%04d.exr");
             watched.EndAnswer(); // to the query
             watched.EndAnswer(); // about the job
             watched.Update(*ReportOf(*other, /*withStatus=*/true));
@@ -189,13 +190,14 @@ TEST(WatchedJob, LeavesOutOnlyWhatOtherJobsAreRendering)
     watched.Update(*StartedWorkMsg::Create(test::TakeUnit(*other)));
     EXPECT_EQ(NumbersIn(watched.Unfinished(Purpose::Delete)), "000110000");
 
-    watched.RequestProgress(Purpose::Render);
+    watched.RequestProgress(Purpose::Render, {});
     EXPECT_FALSE(watched.Unfinished(Purpose::Delete).Has(4));
 }
 
 TEST(WatchedJob, LeavesOutWhatAJobThatReplacesTheFilesHasYetToWrite)
 {
     constexpr const char* k_Format = "/a/%04d.exr";
+    constexpr const char* k_OtherLayer = "/b/%04d.exr";
     const struct {
         const char* what;
         const char *scene, *format, *finished;
@@ -204,13 +206,16 @@ TEST(WatchedJob, LeavesOutWhatAJobThatReplacesTheFilesHasYetToWrite)
     } cases[] = {
         {"running", "/a.ma", k_Format, "1-3", JobStatus::Pending, "000111111", "000111111"},
         {"paused", "/a.ma", k_Format, "1-3", JobStatus::Paused, "000111111", "000000000"},
+        {"another layer", "/a.ma", k_OtherLayer, "1-3", JobStatus::Pending, "000000000",
+         "000000000"},
         {"not begun", "/a.ma", k_Format, "", JobStatus::Pending, "000000000", "000000000"},
         {"names no images", "/a.max", "", "1-3", JobStatus::Pending, "000111111", "000000000"},
         {"has no scene either", "", "", "1-3", JobStatus::Pending, "000000000", "000000000"},
     };
     for (const auto& c : cases) {
-        const auto job =
-            NewRender({{p_Range, "1-9"}, {p_Scene, c.scene}, {p_ImageFormat, k_Format}});
+        const auto job = NewRender({{p_Range, "1-9"},
+                                    {p_Scene, c.scene},
+                                    {p_ImageFormat, String(k_Format) + ";" + k_OtherLayer}});
         job->SetStatus(JobStatus::Complete);
         const auto other =
             NewRender({{p_Range, "1-9"}, {p_Scene, c.scene}, {p_ImageFormat, c.format}});
@@ -221,7 +226,7 @@ TEST(WatchedJob, LeavesOutWhatAJobThatReplacesTheFilesHasYetToWrite)
         watched.Update(*ReportOf(*job, /*withStatus=*/true));
         for (const auto& [purpose, expected] :
              {std::pair(Purpose::Delete, c.toDelete), std::pair(Purpose::Render, c.toRender)}) {
-            watched.RequestProgress(purpose);
+            watched.RequestProgress(purpose, k_Format);
             watched.Update(*ReportOf(*other, /*withStatus=*/true));
             EXPECT_EQ(NumbersIn(watched.Unfinished(purpose)), expected) << c.what;
         }
