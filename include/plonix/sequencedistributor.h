@@ -3,6 +3,7 @@
 #include <plonix/distributornames.h>
 #include <plonix/job.h>
 #include <plonix/progress.h>
+#include <plonix/retryorder.h>
 #include <zelk/guarded.h>
 
 namespace plonix {
@@ -15,9 +16,10 @@ namespace plonix {
 /// With a step such as 1.5, packets are counted from it too, in every order and for every engine. If
 /// such a job waits for the frames of another one, a packet waits for all of its own.
 ///
-/// After three failures in a row, packets come from all over the range until one is complete. Frames
-/// that have failed twice come after all others, and then take turns. If "UsageLimit" is 1, the order
-/// stays the same, because each frame may need the one before.
+/// After three failures in a row, packets come from all over the range until one is complete, and every
+/// third one repeats frames that have failed once. Frames that have failed twice come after all others,
+/// and then take turns. If "UsageLimit" is 1, the order stays the same, because each frame may need the
+/// one before.
 ///
 /// The frame sets are built on first use, and rebuilt whenever "Range" has changed. A range that is
 /// too wide keeps the job open, without handing out work, until it is corrected.
@@ -79,10 +81,10 @@ public:
 private:
     struct State {
         Progress frames;
-        FrameSet failed; // at least once since the sets were built
+        FrameSet failedOnce; // since the sets were built
         FrameSet deferred; // because they have failed again
         FrameSet hadTurn; // handed out since the deferred frames began to take turns anew
-        int64 failuresInRow = 0; // since the latest complete unit
+        RetryOrder retries;
         Values values; // of the job, when the sets were last compared with them
         std::shared_ptr<const String> rangeText; // that the sets were built from; null if empty
         bool rangeTooWide = false;

@@ -526,6 +526,30 @@ TEST(Sequence, AfterThreeFailuresInARowPacketsComeFromElsewhere)
     }
 }
 
+TEST(Sequence, AfterThreeFailuresInARowEveryThirdPacketRepeatsAFailedOne)
+{
+    const struct {
+        const char* range;
+        int packetSize;
+        FrameSet good;
+        const char* expected;
+    } cases[] = {
+        {"1-100", 1, {}, "1 1 2 86 48 48 72 33 2 58 20 86 42"},
+        {"1-100", 1, FrameSet({48, 48}), "1 1 2 86 48 2 3 3 86 49 49 72 34"},
+        {"1-100", 5, {}, "1-5 1-5 6-10 86-90 46-50 46-50 71-75 31-35 6-10 61-65 26-30 86-90"},
+        {"1-4",
+         1,
+         {},
+         "1 1 2 4 3 3 4 2 4 2 1 3 2 1 4 3"}, // from the ninth on, all have failed twice
+    };
+    for (const auto& c : cases) {
+        FrameSet bad({1, 100});
+        bad.erase(c.good);
+        const int count = ParseRanges(String(c.expected).Replace(" ", ",")).size();
+        EXPECT_EQ(RunWithBadFrames(*NewSequence(c.range, 1, c.packetSize), bad, count), c.expected);
+    }
+}
+
 TEST(Sequence, AnOutageNeitherSplitsPacketsNorDeniesAFrameItsTurn)
 {
     for (const int mode : {1, 2, 3}) {

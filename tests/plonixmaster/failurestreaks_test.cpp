@@ -28,6 +28,7 @@ struct TestJobs {
     Seconds frameTime = 1min;
     Seconds interval = 0s; ///< Between the submissions.
     FrameSet badFrames = {};
+    bool failsAtFirst = false; ///< Each frame works at its second try.
 };
 
 /// Engines that run one unit at a time, in virtual time. A unit that fails does so at once.
@@ -73,6 +74,7 @@ private:
         std::shared_ptr<Job> job;
         Seconds time;
         int goodFramesLeft;
+        FrameSet triedFrames = {};
     };
 
     struct Node {
@@ -116,7 +118,9 @@ private:
             node.unit->SetParent(next.job->ID());
             node.submission = &next;
             const int frame = FrameRange::Parse(node.unit->Get(p_SubRange)).first;
-            node.fails = next.values.badFrames.has(frame) || node.hasFault(m_Now);
+            const bool isFirstTry = next.triedFrames.insert(frame);
+            node.fails = next.values.badFrames.has(frame) || node.hasFault(m_Now)
+                || (isFirstTry && next.values.failsAtFirst);
             node.begin = m_Now;
             node.end = m_Now + (node.fails ? k_Step : next.values.frameTime);
             return m_Streaks.UnitSent(next.job->ID(), Now());
@@ -194,6 +198,10 @@ TEST(FailureStreaksTest, NeitherBrokenEnginesNorBadJobsHoldUpGoodJobs)
          Engines(3, 0, k_Never),
          {{.frames = 100, .frameTime = 10s, .badFrames = FrameSet({{1, 8}, {93, 100}})}},
          10min},
+        {"frames that work at their second try",
+         Engines(4, 0, k_Never),
+         {{.frames = 200, .frameTime = 20s, .failsAtFirst = true}},
+         40min},
         {"bad jobs that are more urgent",
          Engines(8, 0, k_Never),
          {{.count = 50, .frames = 100, .badFrames = FrameSet({1, 100})},

@@ -1,7 +1,5 @@
 #include "distributors/packetorder.h"
 
-#include <cmath>
-
 namespace plonix {
 namespace {
 
@@ -9,15 +7,11 @@ namespace {
 /// highest, and then fills the gaps from low to high.
 constexpr int k_SampleParts = 8;
 
-/// Neighboring frames often fail for the same reason.
-constexpr int k_FailuresBeforeJumps = 3;
-/// Its multiples are spread evenly, so a few tries find good frames wherever they are.
-constexpr double k_GoldenRatio = 0.618;
-
 }
 
-FrameRange PacketOrder::RunUpFrom(const FrameSet& frames, int first) const
+FrameRange PacketOrder::RunUpFrom(const FrameSet& frames, size_t position) const
 {
+    const int first = *frames.item_after(position);
     const int last = std::min<int64>(int64{first} + frameLimit - 1, frames.tail());
     FrameRange packet{first, first};
     for (const FrameRange& run : frames.Runs({first, last})) {
@@ -41,16 +35,22 @@ FrameRange PacketOrder::RunDownFromTail(const FrameSet& frames) const
     return packet;
 }
 
+FrameRange PacketOrder::ChooseRetry(const FrameSet& available, size_t packet) const
+{
+    FrameSet repeated = failedOnce;
+    repeated.intersect(available);
+    if (!retries.RepeatsFailed() || repeated.empty())
+        return RunUpFrom(available, retries.PlaceAmong(available.size()) / packet * packet);
+    return RunUpFrom(repeated, retries.PlaceAmongFailed(repeated.size()) / packet * packet);
+}
+
 FrameRange PacketOrder::Choose(const FrameSet& available) const
 {
     using Mode = SequenceDistributor::Mode;
 
     const size_t packet = (packetSize - 1) / step + 1; // in members
-    if (failuresInRow >= k_FailuresBeforeJumps) {
-        const double share = std::fmod(k_GoldenRatio * failuresInRow, 1);
-        const auto position = static_cast<size_t>(share * available.size());
-        return RunUpFrom(available, *available.item_after(position / packet * packet));
-    }
+    if (retries.IsActive())
+        return ChooseRetry(available, packet);
 
     const bool sampling = mode != Mode::Forward && mode != Mode::Reverse;
     if (mode == Mode::Reverse || (sampling && popCount == k_SampleParts))
@@ -58,13 +58,13 @@ FrameRange PacketOrder::Choose(const FrameSet& available) const
 
     const float distance = static_cast<float>(rangeCount) / k_SampleParts - 1;
     if (!sampling || distance <= 1 || popCount < 1 || popCount > k_SampleParts)
-        return RunUpFrom(available, available.head());
+        return RunUpFrom(available, 0);
 
     const auto sample = static_cast<size_t>(static_cast<float>(popCount) * distance);
     const size_t position = (sample + packet - 1) / packet * packet;
     if (position + 1 >= available.size())
         return RunDownFromTail(available);
-    return RunUpFrom(available, *available.item_after(position));
+    return RunUpFrom(available, position);
 }
 
 }

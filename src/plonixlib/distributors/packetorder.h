@@ -12,14 +12,16 @@ struct PacketOrder {
     int64 popCount;
     uint64 rangeCount;
     int step = 1; // from one member of `available` to the next, if they are consecutive
-    int64 failuresInRow = 0;
+    RetryOrder retries = {};
+    FrameSet failedOnce = {};
 
     /// Returns a run of consecutive members of `available`, which must not be empty. It has more
     /// than one only if they lie within the limit.
     FrameRange Choose(const FrameSet& available) const;
 
 private:
-    FrameRange RunUpFrom(const FrameSet& frames, int first) const;
+    FrameRange ChooseRetry(const FrameSet& available, size_t packet) const;
+    FrameRange RunUpFrom(const FrameSet& frames, size_t position) const;
     FrameRange RunDownFromTail(const FrameSet& frames) const;
 };
 

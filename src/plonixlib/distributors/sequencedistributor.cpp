@@ -107,7 +107,7 @@ void SequenceDistributor::State::Rebuild(const String& range, const FrameSet& nu
                                          int wholeStep)
 {
     if (!rangeText || *rangeText != range)
-        failed = deferred = {}; // somebody may have corrected them
+        failedOnce = deferred = {}; // somebody may have corrected them
     rangeText = range.Empty() ? nullptr : std::make_shared<String>(range);
     rangeTooWide = tooWide;
     if (!hasBegun)
@@ -226,7 +226,8 @@ std::shared_ptr<Job> SequenceDistributor::GetNextChildJob(Job& job, const Engine
     FrameSet preferred = available;
     if (job.UsageLimit() != 1) {
         preferred.erase(state.deferred);
-        order.failuresInRow = state.failuresInRow;
+        order.retries = state.retries;
+        order.failedOnce = state.failedOnce;
     }
     if (preferred.empty()) {
         order.mode = Mode::Forward;
@@ -246,6 +247,7 @@ std::shared_ptr<Job> SequenceDistributor::GetNextChildJob(Job& job, const Engine
         if (beginsRound)
             held.hadTurn.clear();
         held.hadTurn.insert(frames);
+        held.retries.UnitSent();
         ++held.popCount;
         if (packet.last != k_WholeSequence)
             held.Begin(state.firstFrame);
@@ -330,7 +332,7 @@ String SequenceDistributor::ChildJobFinished(Job& job, const Job& unit)
         subRange =
             RenderedFrames(unit, state.frames.inProgress, FramesOfUnit(subRange)).as_string();
 
-    m_State.Lock()->failuresInRow = 0;
+    m_State.Lock()->retries.UnitCompleted();
     SubRangeFinished(job, subRange);
     LogAboutUnit(LogLevel::Debug, job, "Work", unit, "complete and returning: " + subRange);
     return subRange;
@@ -361,11 +363,12 @@ void SequenceDistributor::Requeue(const Job& job, const Job& unit, const String&
             --held.popCount;
         const FrameSet requeued = held.frames.Requeue(frames);
         if (unit.IsFailed()) {
-            ++held.failuresInRow;
+            held.retries.UnitFailed();
             FrameSet again = requeued;
-            again.intersect(held.failed);
+            again.intersect(held.failedOnce);
             held.deferred.insert(again);
-            held.failed.insert(requeued);
+            held.failedOnce.insert(requeued);
+            held.failedOnce.erase(held.deferred);
         }
         held.frames.pending = held.Distributed(held.frames.pending);
         return requeued;
