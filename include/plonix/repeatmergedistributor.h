@@ -3,6 +3,7 @@
 #include <plonix/distributornames.h>
 #include <plonix/frameset.h>
 #include <plonix/job.h>
+#include <plonix/retryorder.h>
 #include <zelk/guarded.h>
 #include <zelk/log.h>
 
@@ -18,6 +19,9 @@ inline constexpr int k_SingleFrame = std::numeric_limits<int>::min();
 
 /// Renders each frame "Repeat" times with different seeds, and merges the partial images in pairs
 /// until one is left. An engine that holds a partial image gets a merge in preference to a render.
+///
+/// After three failures in a row, renders come from all over the range until a unit is complete, and
+/// every third one from the lowest frame, unless "UsageLimit" is 1.
 ///
 /// A unit reports its partial image by changing "RM::SO" to "<engine ID>:<share ID>". A plan that
 /// is too large keeps the job open, without handing out work, until it is corrected.
@@ -68,6 +72,7 @@ private:
 
     mutable Guarded<std::shared_ptr<const Plan>> m_Plan; // null until first used
     Guarded<std::shared_ptr<Log>> m_MergeLog;
+    Guarded<RetryOrder> m_Retries;
 };
 
 }

@@ -64,6 +64,49 @@ TEST(RepeatMerge, HandsOutRendersInTheOrderOfItsMode)
     EXPECT_EQ(TakeNames(*job, 2), "Frame 0001 (Rep 0002 of 0002) Frame 0005 (Rep 0001 of 0002)");
 }
 
+/// Returns the frames of the next renders, if all fail that are of a bad frame.
+String RenderWithBadFrames(Job& job, const FrameSet& bad, int count)
+{
+    String frames;
+    while (count-- > 0) {
+        const auto unit = TakeUnit(job);
+        frames += unit->Get(p_Frame) + " ";
+        const bool fails = bad.has(unit->Get(p_Frame).Int());
+        EndUnit(job, *unit, fails ? JobStatus::Unsuccessful : JobStatus::Complete);
+    }
+    return frames.Trim();
+}
+
+TEST(RepeatMerge, AfterThreeFailuresInARowRendersComeFromElsewhere)
+{
+    const struct {
+        const char *mode, *usageLimit;
+        FrameSet bad;
+        const char* expected;
+    } cases[] = {
+        {"1", "0", FrameSet({1, 20}), "1 1 1 18 10 1 15 7 1 12 4 1 9"},
+        {"1", "0", FrameSet({3, 3}), "1 2 3 3 3 18 19 20 1 2 3 3 3 18 19 20 3 3"},
+        {"0", "0", FrameSet({3, 3}), "1 1 2 2 3 3 3 18 18 19 19 20 20 3 3 3 15 15"},
+        {"1", "1", FrameSet({3, 3}), "1 2 3 3 3 3 3 3"},
+    };
+    for (const auto& c : cases) {
+        const auto job = NewRepeated("1-20", "2");
+        job->Set(p_Mode, c.mode);
+        job->Set(p_UsageLimit, c.usageLimit);
+        const int count = ParseRanges(String(c.expected).Replace(" ", ",")).size();
+        EXPECT_EQ(RenderWithBadFrames(*job, c.bad, count), c.expected) << "in mode " << c.mode;
+    }
+}
+
+TEST(RepeatMerge, ACopiedAndEditedJobKeepsItsFailuresInARow)
+{
+    const auto job = NewRepeated("1-20", "2");
+    EXPECT_EQ(RenderWithBadFrames(*job, FrameSet({1, 1}), 3), "1 1 1");
+    const auto copy = SDuplicateJob(*job, /*copyDistributor=*/true);
+    copy->Set(p_Range, "1-10");
+    EXPECT_EQ(RenderWithBadFrames(*copy, FrameSet({1, 1}), 1), "9");
+}
+
 TEST(RepeatMerge, SeedsCountUpAndWrap)
 {
     const auto job = NewRepeated("1-20", "1");

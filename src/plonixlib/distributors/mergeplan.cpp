@@ -295,6 +295,20 @@ void Plan::MoveOnFrom(int frame, FrameOrder order)
         m_ActiveFrame = pending.NextFrom(from * m_Repeat).value_or(pending.head()) / m_Repeat;
 }
 
+void Plan::ChooseFrame(const RetryOrder& retries)
+{
+    const FrameSet& pending = m_Renders.pending;
+    if (!retries.IsActive() || pending.empty())
+        return;
+
+    // Each frame counts once: a bad one keeps all its renders, and would soon have most of those left.
+    vector<int> frames;
+    for (auto next = pending.NextFrom(0); next;
+         next = pending.NextFrom((frames.back() + 1) * m_Repeat))
+        frames.push_back(*next / m_Repeat);
+    m_ActiveFrame = frames[retries.RepeatsFailed() ? 0 : retries.PlaceAmong(frames.size())];
+}
+
 void Plan::Requeue(const Step& step)
 {
     const std::optional<int> position = PositionOf(step);

@@ -5,6 +5,7 @@
 
 #include <plonix/progress.h>
 #include <plonix/repeatmergedistributor.h>
+#include <plonix/retryorder.h>
 
 #include "distributors/partialimages.h"
 
@@ -71,6 +72,8 @@ public:
     bool Start(const Step& step);
     /// Chooses the frame of the next render, after one of `frame` was handed out.
     void MoveOnFrom(int frame, FrameOrder order);
+    /// Chooses another frame for the next render if too many units have failed in a row.
+    void ChooseFrame(const RetryOrder& retries);
     void RestartFrameOrder() { m_ActiveFrame = 0; }
     void Requeue(const Step& step);
     /// Finishing a step again changes nothing.

@@ -213,6 +213,8 @@ std::shared_ptr<plonix::Job> Distributor::GetNextChildJob(plonix::Job& job, cons
     _CallEntry here;
 
     Plan plan = *CurrentPlan(job);
+    if (job.UsageLimit() != 1)
+        plan.ChooseFrame(m_Retries.Copy());
     const std::optional<Step> step = NextStep(plan, job, engine);
     if (!step || !plan.Start(*step))
         return nullptr;
@@ -223,6 +225,7 @@ std::shared_ptr<plonix::Job> Distributor::GetNextChildJob(plonix::Job& job, cons
     StoreStep(*unit, *step);
     unit->SetName(NameOf(*step, plan.Repeat(), PaddedWidth(job, 4)));
     Store(std::move(plan));
+    m_Retries.Lock()->UnitSent();
     return unit;
 }
 
@@ -255,6 +258,10 @@ String Distributor::ChildJobFinished(plonix::Job& job, const plonix::Job& unit)
     else
         plan.Requeue(step);
     Store(std::move(plan));
+    if (finished)
+        m_Retries.Lock()->UnitCompleted();
+    else if (unit.IsFailed())
+        m_Retries.Lock()->UnitFailed();
     return finished ? EncodeStep(step) : String();
 }
 
@@ -393,6 +400,7 @@ void Distributor::Copy(plonix::Job&, const plonix::Job& source)
     if (const auto* other = dynamic_cast<const Distributor*>(&source.GetDistributor())) {
         m_Plan.Exchange(other->m_Plan.Copy());
         m_MergeLog.Exchange(other->m_MergeLog.Copy());
+        m_Retries.Exchange(other->m_Retries.Copy());
     }
 }
 
