@@ -225,6 +225,18 @@ TEST(FailureStreaksTest, NeitherBrokenEnginesNorBadJobsHoldUpGoodJobs)
     }
 }
 
+TEST(FailureStreaksTest, AllEnginesMayFollowAUnitThatRunsTwiceAsLongAsTheOneThatFailedLast)
+{
+    FailureStreaks streaks;
+    const auto unit = NewUnit(*NewJobWith<SequenceDistributor>({{p_Range, "1-9"}}));
+    const TimePoint now = TimePoint() + 1h;
+    for (const Seconds runTime : {1s, 1s, 1s, 99s, 9s})
+        streaks.UnitFailed(*unit, UID(/*generate=*/true), now - runTime, now);
+
+    streaks.UnitSent(unit->Parent(), now);
+    EXPECT_EQ((streaks.Find(unit->Parent()).nextTry - now) / 1s, 18);
+}
+
 TEST(FailureStreaksTest, ABrokenEngineGetsNoMoreWorkAlthoughTheOthersAreAlwaysBusy)
 {
     Simulation farm(Engines(8, 1, k_Always));
