@@ -433,6 +433,28 @@ TEST_F(JobLifecycle, OnlyOneUnitIsTheFirstOfItsJobWhateverHappensToTheMaster)
     }
 }
 
+TEST_F(JobLifecycle, EventsBeforeTheFirstUnitAreRepeatedIfTheMasterFailsDuringThem)
+{
+    const Client mirror = AddMirror(farm);
+    RecordingHost::Messages relayed;
+    int events = 0;
+    FirstWorkEvt::AddHandler(&receiver, [&](const FirstWorkEvt& event) {
+        if (++events > 1)
+            return;
+        for (const char* status : {"-1", "0"})
+            SetParameter(event.job->ID(), p_Status, status);
+        relayed = TakeRelayed(farm, mirror);
+    });
+    Submit(NewSingleJob());
+    Dispatch(engine);
+
+    BecomeEmptyMirror(farm, relayed);
+    farm.Restart();
+    engine.Connect();
+    EXPECT_THAT(Dispatch(engine), SizeIs(1));
+    EXPECT_EQ(events, 2);
+}
+
 TEST_F(JobLifecycle, AJobThatContinuesAfterItsEndHasAFirstUnitAgain)
 {
     SetOption("ArchiveOnDelete", "yes");

@@ -46,7 +46,7 @@ void ResetRunTimeValues(Job& job)
     if (dynamic_cast<const RenderJob*>(&job) && !job.Has(p_DetectedFormats))
         job.Set(p_DetectedFormats, k_Empty);
     job.SetFinishedTime(Time());
-    job.Clear(p_JobHasBegun);
+    job.Set(p_JobHasBegun, "0");
     if (!job.IsPaused())
         job.SetStatus(JobStatus::Pending);
 }
