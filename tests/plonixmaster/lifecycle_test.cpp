@@ -433,6 +433,25 @@ TEST_F(JobLifecycle, OnlyOneUnitIsTheFirstOfItsJobWhateverHappensToTheMaster)
     }
 }
 
+TEST_F(JobLifecycle, AUnitThatStillRunsAfterARestartWasTheFirstOfItsJob)
+{
+    const auto events = Count<FirstWorkEvt>();
+    const UID job = Submit(NewSequenceJob("1-5"));
+    const Unit first = RunUnit(engine);
+    SetParameter(job, p_Status, "-1");
+    LockedJob held = farm->jobs.FindAndLock(job);
+    held->Clear(p_JobHasBegun); // as in a job of an earlier version
+    held.Save(LockedJob::Relay::Yes);
+    held.Unlock();
+
+    farm.Restart();
+    engine.Connect({first});
+    engine.Finish(first);
+    SetParameter(job, p_Status, "0");
+    EXPECT_THAT(Dispatch(engine), SizeIs(1));
+    EXPECT_EQ(*events, 1);
+}
+
 TEST_F(JobLifecycle, EventsBeforeTheFirstUnitAreRepeatedIfTheMasterFailsDuringThem)
 {
     const Client mirror = AddMirror(farm);

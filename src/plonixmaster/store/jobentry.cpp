@@ -164,8 +164,11 @@ bool LockedJob::ChildJobStarted(const Job& unit, const Engine& engine)
 
     m_Jobs->m_Index.AddUnit(unit.ID(), m_Entry->ID());
     const bool accepted = Shared()->GetDistributor().ChildJobStarted(**this, unit, engine);
-    if (accepted)
+    if (accepted) {
         AddOwner(unit.ID());
+        // This was not stored if an earlier version sent the unit, or if the disk was full.
+        Shared()->Set(p_JobHasBegun, "1");
+    }
     Save(Relay::Yes);
     return accepted;
 }

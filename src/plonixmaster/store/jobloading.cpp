@@ -13,8 +13,7 @@ namespace {
 /// Earlier versions did not store that a job has begun.
 void RecallBegin(Job& job)
 {
-    if (!job.Has(p_JobHasBegun) && !job.IsFinished()
-        && (job.IsStarted() || job.GetDistributor().HasBegun(job)))
+    if (!job.Has(p_JobHasBegun) && !job.IsFinished() && job.GetDistributor().HasBegun(job))
         job.Set(p_JobHasBegun, "1");
 }
 
