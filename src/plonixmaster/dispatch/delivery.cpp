@@ -41,7 +41,7 @@ String WhyEndCommands(const Delivery& delivery, const String& commands)
 
 /// A failed command sets the held job to Unsuccessful, which allows new units. That must not undo a
 /// pause or a cancellation, nor start a single job a second time.
-void PublishAfterFirstWork(Farm& farm, const UID& id)
+void SaveAfterFirstWork(Farm& farm, const UID& id, bool hasBegun)
 {
     LockedJob job = farm.jobs.FindAndLock(id);
     if (!job)
@@ -50,17 +50,10 @@ void PublishAfterFirstWork(Farm& farm, const UID& id)
     const int before = farm.jobs.FindPublished(id)->Status();
     if (job->Status() == JobStatus::Unsuccessful && before != JobStatus::Pending)
         job->SetStatus(before);
-    job.Publish();
-}
-
-/// Stored, so that neither a restart of the master nor a takeover runs the command again. It may empty
-/// the output directory.
-void MarkBegun(Farm& farm, const UID& id)
-{
-    if (LockedJob job = farm.jobs.FindAndLock(id)) {
-        job->Set(p_JobHasBegun, "1");
-        job.Save(LockedJob::Relay::Yes);
-    }
+    // Stored, so that neither a restart of the master nor a takeover runs the command again. It may
+    // empty the output directory.
+    job->Set(p_JobHasBegun, hasBegun ? "1" : "0");
+    job.Save(LockedJob::Relay::Yes);
 }
 
 /// The engine can have left, and even returned, and the unit can have been stopped.
@@ -112,10 +105,9 @@ std::optional<int> RunEventsAndSend(const Delivery& delivery)
 
     if (!job->Get(p_JobHasBegun).Bool()) {
         SendFirstWorkEvent(farm, job, unit, *engine);
-        PublishAfterFirstWork(farm, job->ID());
+        SaveAfterFirstWork(farm, job->ID(), /*hasBegun=*/reason.Empty());
         if (!reason.Empty())
             return JobStatus::Unsuccessful;
-        MarkBegun(farm, job->ID());
     }
 
     // A handler refuses the unit by changing its status.
