@@ -65,14 +65,15 @@ TEST(RepeatMerge, HandsOutRendersInTheOrderOfItsMode)
 }
 
 /// Returns the frames of the next renders, if all fail that are of a bad frame.
-String RenderWithBadFrames(Job& job, const FrameSet& bad, int count)
+String RenderWithBadFrames(Job& job, const FrameSet& bad, int count,
+                           int status = JobStatus::Unsuccessful)
 {
     String frames;
     while (count-- > 0) {
         const auto unit = TakeUnit(job);
         frames += unit->Get(p_Frame) + " ";
         const bool fails = bad.has(unit->Get(p_Frame).Int());
-        EndUnit(job, *unit, fails ? JobStatus::Unsuccessful : JobStatus::Complete);
+        EndUnit(job, *unit, fails ? status : JobStatus::Complete);
     }
     return frames.Trim();
 }
@@ -96,6 +97,10 @@ TEST(RepeatMerge, AfterThreeFailuresInARowRendersComeFromElsewhere)
         const int count = ParseRanges(String(c.expected).Replace(" ", ",")).size();
         EXPECT_EQ(RenderWithBadFrames(*job, c.bad, count), c.expected) << "in mode " << c.mode;
     }
+
+    const auto stopped = NewRepeated("1-20", "2");
+    EXPECT_EQ(RenderWithBadFrames(*stopped, FrameSet({1, 1}), 4, JobStatus::UserAborted), "1 1 1 1")
+        << "units that a user has stopped are no failures";
 }
 
 TEST(RepeatMerge, ACopiedAndEditedJobKeepsItsFailuresInARow)

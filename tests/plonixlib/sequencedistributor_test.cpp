@@ -534,7 +534,7 @@ TEST(Sequence, AfterThreeFailuresInARowEveryThirdPacketRepeatsAFailedOne)
         FrameSet good;
         const char* expected;
     } cases[] = {
-        {"1-100", 1, {}, "1 1 2 86 48 48 72 33 2 58 20 86 42"},
+        {"1-100", 1, {}, "1 1 2 86 48 48 72 33 2 58 20 86 42 6 6"},
         {"1-100", 1, FrameSet({48, 48}), "1 1 2 86 48 2 3 3 86 49 49 72 34"},
         {"1-100", 5, {}, "1-5 1-5 6-10 86-90 46-50 46-50 71-75 31-35 6-10 61-65 26-30 86-90"},
         {"1-4",
@@ -548,6 +548,13 @@ TEST(Sequence, AfterThreeFailuresInARowEveryThirdPacketRepeatsAFailedOne)
         const int count = ParseRanges(String(c.expected).Replace(" ", ",")).size();
         EXPECT_EQ(RunWithBadFrames(*NewSequence(c.range, 1, c.packetSize), bad, count), c.expected);
     }
+}
+
+TEST(Sequence, AfterThreeFailuresInARowPacketsThatAreHandedOutTogetherAreFarApart)
+{
+    const auto job = NewSequence("1-100");
+    EXPECT_EQ(RunWithBadFrames(*job, FrameSet({1, 100}), 3), "1 1 2");
+    EXPECT_EQ(TakeNames(*job, 4), "0086 0048 0002 0071");
 }
 
 TEST(Sequence, AnOutageNeitherSplitsPacketsNorDeniesAFrameItsTurn)
