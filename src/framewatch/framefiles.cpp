@@ -176,7 +176,7 @@ vector<size_t> FrameFiles::BadFiles(const AnalysisSettings& settings,
     vector<size_t> files;
     const vector<Verdict> verdicts = Judge(states, settings);
     for (size_t file = 0; file < Count(); ++file) {
-        if (IsBad(verdicts[file]) && !isUnfinished(file))
+        if (IsBad(verdicts[file]) && IsBad(GetVerdict(file)) && !isUnfinished(file))
             files.push_back(file);
     }
     return files;

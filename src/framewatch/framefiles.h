@@ -52,8 +52,8 @@ public:
     /// Judges all files and logs each new bad verdict. Returns whether a verdict has changed.
     bool Judge(const AnalysisSettings& settings);
 
-    /// Returns the files that are bad if they are compared only with finished ones. What is there of
-    /// the others can be older images of another size.
+    /// Returns the files that have a bad verdict, and are also bad if they are compared only with
+    /// finished ones. What is there of the others can be older images of another size.
     vector<size_t> BadFiles(const AnalysisSettings& settings,
                             const UnfinishedFiles& unfinished = {}) const;
 

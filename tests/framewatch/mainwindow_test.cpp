@@ -123,12 +123,14 @@ TEST_F(MainWindowTest, CommandsForBadFramesSpareAllOthers)
     EXPECT_THAT(test::Logged(), testing::HasSubstr(" + Requeue range: 4,7-9\r"));
 }
 
-TEST_F(MainWindowTest, ComparesNewImagesOnlyWithEachOther)
+TEST_F(MainWindowTest, DeletesOnlyImagesThatAreOddBesideBothNewAndOlderOnes)
 {
-    // The job renders over older images, and frame 2 is damaged.
+    // Five frames have been rendered over older images. Frames 1, 3 and 4 are odd only beside the
+    // older ones, frame 5 only beside the new ones. Frame 2 is damaged.
+    constexpr int k_Sizes[] = {3000, 600, 3000, 3000, 1100, 1000, 1000, 1000, 1000};
     for (int frame = 1; frame <= 9; ++frame)
-        WriteFrame(frame, frame > 4 ? 1000 : frame == 2 ? 1500 : 3000);
-    m_Job->SetParameter(p_WorkFinished, "1-4");
+        WriteFrame(frame, k_Sizes[frame - 1]);
+    m_Job->SetParameter(p_WorkFinished, "1-5");
     Send(wxPLONIX_CONNECT_EVENT);
     Report(*m_Job);
 
