@@ -34,6 +34,7 @@ TEST(RepeatedJob, RendersFramesIntoTheSameImages)
          FrameSet({{5, 5}, {20, 20}}),
          "4-6,19-20",
          "3"},
+        {{{p_SequenceBy, "1.5"}, {p_PacketSize, "3"}}, FrameSet({{4, 4}, {6, 7}}), "4-9", "3"},
     };
     for (const auto& c : cases) {
         const auto job = NewSequence(c.values);
@@ -55,6 +56,18 @@ TEST(RepeatedJob, RendersFramesIntoTheSameImages)
 
     const auto job = NewSequence({{p_Range, "1-9"}, {p_SequenceBy, "2"}});
     EXPECT_FALSE(CreateRepeatedJob(*job, FrameSet({4, 4}))) << "The job does not render frame 4";
+}
+
+TEST(RepeatedJob, AddsAPacketOnceHoweverManyOfItsFramesAreRepeated)
+{
+    const auto job = NewSequence({{p_SequenceBy, "1.5"}, {p_PacketSize, "100000000"}});
+    job->SetParameter(p_Range, "1-100000000");
+    FrameSet frames({1, 1'000'000});
+    frames.KeepSteps(1, 2);
+    // It would take an hour to add the packet for each of them.
+    const auto repeated = CreateRepeatedJob(*job, frames);
+    ASSERT_TRUE(repeated);
+    EXPECT_EQ(repeated->Get(p_Range), "1-100000000");
 }
 
 TEST(OwnFrames, OfAUnitContinueTheNumbersOfTheUnitBefore)

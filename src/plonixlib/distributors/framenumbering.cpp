@@ -171,9 +171,12 @@ void InsertPackets(const Job& job, const FrameSet& range, FrameSet& frames)
 
     const int firstFrame = FirstFrameOf(job);
     vector<FrameRange> packets;
-    for (const FrameRange& run : frames.Runs())
+    for (const FrameRange& run : frames.Runs()) {
+        if (!packets.empty() && run.last <= packets.back().last)
+            continue; // the latest packet contains it
         std::ranges::copy(range.Runs(WidenToPackets(run, firstFrame, packetSize)),
                           std::back_inserter(packets));
+    }
     frames.insert(FrameSet(std::move(packets)));
 }
 
