@@ -392,6 +392,14 @@ TEST_F(JobLifecycle, ResumingASingleJobDoesNotStartItAgain)
     EXPECT_EQ(StatusOf(job), JobStatus::Pending);
 }
 
+/// Earlier versions did not store that a job has begun.
+void SaveAsEarlierVersion(TestFarm& farm, const UID& job)
+{
+    LockedJob held = farm->jobs.FindAndLock(job);
+    held->Clear(p_JobHasBegun);
+    held.Save(LockedJob::Relay::Yes);
+}
+
 TEST_F(JobLifecycle, OnlyOneUnitIsTheFirstOfItsJobWhateverHappensToTheMaster)
 {
     const std::pair<const char*, std::function<void(const UID&, const Unit&)>> cases[] = {
@@ -408,9 +416,7 @@ TEST_F(JobLifecycle, OnlyOneUnitIsTheFirstOfItsJobWhateverHappensToTheMaster)
         {"is complete, in a job of an earlier version",
          [&](const UID& job, auto& unit) {
              engine.Finish(unit);
-             LockedJob held = farm->jobs.FindAndLock(job);
-             held->Clear(p_JobHasBegun);
-             held.Save(LockedJob::Relay::Yes);
+             SaveAsEarlierVersion(farm, job);
          }},
     };
     for (const auto& [firstUnit, happens] : cases) {
@@ -433,16 +439,26 @@ TEST_F(JobLifecycle, OnlyOneUnitIsTheFirstOfItsJobWhateverHappensToTheMaster)
     }
 }
 
+TEST_F(JobLifecycle, AFileTransferOfAnEarlierVersionBeginsAgainIfItsUnitIsGone)
+{
+    const auto events = Count<FirstWorkEvt>();
+    const UID job = Submit(NewSingleJob());
+    RunUnit(engine);
+    SaveAsEarlierVersion(farm, job);
+
+    farm.Restart();
+    engine.Connect();
+    EXPECT_THAT(Dispatch(engine), SizeIs(1));
+    EXPECT_EQ(*events, 2);
+}
+
 TEST_F(JobLifecycle, AUnitThatStillRunsAfterARestartWasTheFirstOfItsJob)
 {
     const auto events = Count<FirstWorkEvt>();
     const UID job = Submit(NewSequenceJob("1-5"));
     const Unit first = RunUnit(engine);
     SetParameter(job, p_Status, "-1");
-    LockedJob held = farm->jobs.FindAndLock(job);
-    held->Clear(p_JobHasBegun); // as in a job of an earlier version
-    held.Save(LockedJob::Relay::Yes);
-    held.Unlock();
+    SaveAsEarlierVersion(farm, job);
 
     farm.Restart();
     engine.Connect({first});

@@ -105,8 +105,8 @@ bool Jobs::Load(const Path& file, const std::function<std::shared_ptr<Job>()>& r
 void Jobs::AddLoaded(const std::shared_ptr<Job>& job, const Path& file)
 {
     const UID id = job->ID();
-    RecallBegin(*job);
     const bool repaired = RepairLoadedJob(*job);
+    RecallBegin(*job);
     const bool finished = job->IsFinished();
     job->SetEventHandlers(repaired && finished ? Job::k_NoEvents : Job::k_AllEvents);
     if (WouldLog(LogLevel::Info))
