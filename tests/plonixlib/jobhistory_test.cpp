@@ -362,10 +362,15 @@ TEST_F(JobHistoryTest, KeepsTheEndOfATryWhoseStartIsMissing)
     const JobHistory loaded = Loaded(SavedRecords(Recorded({{1, "a", 11, Complete},
                                                             {2, "b", 12, Assigned},
                                                             {3, "b", 12, Complete},
-                                                            {4, "c", 13, Assigned}})));
+                                                            {4, "c", 13, Assigned},
+                                                            {5, "d", 14, Assigned},
+                                                            {6, "d", 14, Unsuccessful},
+                                                            {7, "e", 15, UserAborted}})));
     EXPECT_EQ(loaded.FindWork(ID(11)).LastStatus(), Complete);
     EXPECT_EQ(loaded.FindWork(ID(12)).LastStatus(), Complete);
     EXPECT_EQ(loaded.FindWork(ID(13)).LastStatus(), AdministratorCancel);
+    EXPECT_EQ(loaded.FindWork(ID(14)).LastStatus(), Unsuccessful);
+    EXPECT_EQ(loaded.FindWork(ID(15)).LastStatus(), UserAborted);
 }
 
 TEST_F(JobHistoryTest, SurvivesDamage)

@@ -116,7 +116,7 @@ void JobHistory::CancelOpenTries(const Job& job, Time at)
     for (const auto& [name, unit] : m_Records.units) {
         const WorkRun& run = unit.LastRun();
         // A try without a record of its start has no finish time even after it has ended.
-        if (unit.Tries() > 0 && run.Running() && !job.IsFinished(run.LastStatus()))
+        if (run.Running() && job.IsStarted(run.LastStatus()))
             Append(job, name, run.WorkID(), run.EngineID(), cancel);
     }
 }
