@@ -133,10 +133,18 @@ TEST_F(JobCommands, ThatHangCanBeCorrected)
 
 TEST_F(JobCommands, EndWhenTheMasterStops)
 {
-    const UID job = DispatchWithHangingCommand(p_JobAssignWorkEvt);
-    farm.host.RequestStop();
-    EXPECT_TRUE(test::Eventually([&] { return farm->work.OutstandingOfJob(job) == 0; }));
-    EXPECT_EQ(Failures::JobFailureCount(job), 1u);
+    for (const auto& [event, hasBegun] :
+         {std::pair(p_JobAssignWorkEvt, true), {p_JobFirstStartedEvt, false}}) {
+        SCOPED_TRACE(event);
+        Reset();
+        farm.host.stopRequested = false;
+        const UID job = DispatchWithHangingCommand(event);
+        farm.host.RequestStop();
+        EXPECT_TRUE(test::Eventually([&] { return farm->work.OutstandingOfJob(job) == 0; }));
+        EXPECT_EQ(Failures::JobFailureCount(job), 1u);
+        EXPECT_EQ(farm->jobs.FindPublished(job)->Get(p_JobHasBegun).Bool(), hasBegun)
+            << "the first command must run again";
+    }
 }
 
 TEST_F(JobCommands, EndWhenTheMasterLeavesItsRole)
