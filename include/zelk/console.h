@@ -5,7 +5,7 @@
 namespace zelk {
 
 /// The standard streams of the process. Output is unbuffered. Put and PutLine convert CR LF to LF;
-/// Write leaves bytes unchanged.
+/// Write leaves bytes unchanged. `stdErr` ignores write errors.
 ///
 /// Not thread-safe: threads that print concurrently must share a lock.
 extern InFile& stdIn;

@@ -74,7 +74,7 @@ protected:
 
     /// Writes the buffered bytes to the transport.
     virtual void DumpBuffer();
-    int DoWrite(const unsigned char* source, int count);
+    virtual int DoWrite(const unsigned char* source, int count);
 
     /// Makes all text output use LF, whichever line ending the caller requests.
     void UseLocalEOL() { m_LocalEOL = true; }

@@ -33,12 +33,26 @@ struct ConsoleIn final : InFile {
     ConsoleIn() : InFile(Path(), false, k_KeyboardBuffer) { SetToFile(STDIN_FILENO); }
 };
 
-struct ConsoleOut final : OutFile {
+struct ConsoleOut : OutFile {
     explicit ConsoleOut(int descriptor)
         : OutFile(Path(), File::k_Rewrite, false, false, k_Unbuffered)
     {
         SetToFile(descriptor);
         UseLocalEOL();
+    }
+};
+
+/// Ignores write errors, because there is nowhere else to print them.
+struct ErrorOut final : ConsoleOut {
+    ErrorOut() : ConsoleOut(STDERR_FILENO) {}
+
+    int DoWrite(const unsigned char* source, int count) override
+    {
+        try {
+            return ConsoleOut::DoWrite(source, count);
+        } catch (const Exception&) {
+            return count;
+        }
     }
 };
 
@@ -70,7 +84,7 @@ struct StandardStreams final : LibStatic {
 // Never destroyed, because threads may print until the process exits.
 InFile& stdIn = *new ConsoleIn;
 OutFile& stdOut = *new ConsoleOut(STDOUT_FILENO);
-OutFile& stdErr = *new ConsoleOut(STDERR_FILENO);
+OutFile& stdErr = *new ErrorOut;
 
 void TryPrint(const String& text)
 {
