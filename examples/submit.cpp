@@ -101,11 +101,8 @@ public:
             Fail(1);
     }
 
-    bool OnException(const Exception* e) override
-    {
-        stdErr.PutLine(m_File + ": " + (e ? e->Message() : "Unknown error"));
-        return false;
-    }
+    /// Ends the program, which then prints the reason.
+    bool OnException(const Exception*) override { return false; }
 
 private:
     /// A job file can be read only once the master has sent the products and pools that it names.

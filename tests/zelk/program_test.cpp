@@ -122,15 +122,36 @@ TEST(ProgramTest, ExitCodeReflectsTheFailure)
     }
 }
 
-TEST(ProgramTest, OnlyAReaderWhoLeavesEndsAStartQuietly)
+TEST(ProgramTest, PrintsOnceWhyItFailedUnlessItsReaderHasLeft)
 {
-    Sample unread({"-FailToStart", "print"}, {"sh", "-c", test::k_ClosePipeScript, "sh"});
-    EXPECT_EQ(unread.Result(), EPIPE);
-    EXPECT_EQ(unread.Errors(), "");
-
-    Sample full({"-FailToStart", "print"}, {"sh", "-c", R"(exec "$@" >/dev/full)", "sh"});
-    EXPECT_EQ(full.Result(), ENOSPC);
-    EXPECT_THAT(full.Errors(), HasSubstr("No space left on device"));
+    struct Case {
+        vector<String> switches;
+        const char* redirection;
+        int result;
+        std::string reason;
+    };
+    const char* const unread = test::k_ClosePipeScript;
+    const char* const full = R"(exec "$@" >/dev/full)";
+    const char* const noErrors = R"(exec "$@" 2>/dev/full)";
+    const Case cases[] = {
+        {{"-FailToStart", "print"}, unread, EPIPE, ""},
+        {{"-FailToStart", "print"}, full, ENOSPC, "No space left on device"},
+        {{"--version"}, unread, EPIPE, ""},
+        {{"--version"}, full, ENOSPC, "No space left on device"},
+        {{"-Do", "return"}, unread, EPIPE, ""},
+        {{"-Do", "return"}, full, ENOSPC, "No space left on device"},
+        {{"-LogFolder", "/dev/null"}, R"(exec "$@")", ENOTDIR, "Not a directory"},
+        {{"--to-time", "never"}, noErrors, 1, ""},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(c.switches.front() + " " + c.redirection);
+        Sample run(c.switches, {"sh", "-c", c.redirection, "sh"});
+        EXPECT_EQ(run.Result(), c.result);
+        const std::string errors = run.Errors();
+        EXPECT_THAT(errors, HasSubstr(c.reason));
+        // An empty string is found at both ends unless nothing has been printed.
+        EXPECT_EQ(errors.find(c.reason), errors.rfind(c.reason)) << errors;
+    }
 }
 
 TEST(ProgramTest, ShutsDownCleanlyOnASignal)

@@ -1,7 +1,6 @@
 #include <zelk/executable.h>
 
 #include <zelk/calltrace.h>
-#include <zelk/console.h>
 #include <zelk/file.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
@@ -92,6 +91,8 @@ void Executable::RunIteration()
             if (m_Application->OnException(e))
                 return;
             Fail(e ? e->OSError() : 0);
+            if (e)
+                ReportReason(*e);
             Signal(0);
         });
     }
@@ -163,7 +164,7 @@ void Executable::SetThreadException(Thread* thread)
 
 void Executable::StartFailed(const std::exception& e)
 {
-    stdErr.Put(ReportStartFailure("executable", e));
+    ReportStartFailure("executable", e);
 }
 
 void Executable::Fail(int code)

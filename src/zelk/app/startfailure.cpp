@@ -4,6 +4,7 @@
 
 #include <zelk/console.h>
 #include <zelk/executable.h>
+#include <zelk/file.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
@@ -18,6 +19,9 @@ String Explain(const std::exception& e)
         return e.what();
 
     String text = failure->Message();
+    if (const auto* file = dynamic_cast<const FileException*>(failure);
+        file && !text.Contains(file->Filename()))
+        text = file->Filename() + ": " + text;
     for (const String& detail :
          {failure->OSError() ? Exception::TranslateOSError(failure->OSError()) : String(),
           failure->DebugMessage()}) {
@@ -29,7 +33,7 @@ String Explain(const std::exception& e)
 
 }
 
-String ReportStartFailure(const char* what, const std::exception& e)
+void ReportStartFailure(const char* what, const std::exception& e)
 {
     constexpr const char* k_Text =
         "\n\n*****************************************************\n\n"
@@ -42,14 +46,19 @@ String ReportStartFailure(const char* what, const std::exception& e)
     const auto* failure = dynamic_cast<const Exception*>(&e);
     Executable::Fail(failure ? failure->OSError() : 0);
     LogError(String("Startup failed: ") + e.what());
-    // Whoever has read enough of a usage text closes the pipe.
-    if (failure && failure->OSError() == EPIPE && IsOutputPipeClosed())
-        return {};
+    ReportReason(e, SFormat(k_Text, what, Log::s_GlobalLog->Filename().c_str()));
+}
 
-    const String text =
-        SFormat(k_Text, what, Log::s_GlobalLog->Filename().c_str()) + Explain(e) + "\n";
+void ReportReason(const std::exception& e, const String& heading)
+{
+    // Whoever has read enough closes the pipe.
+    const auto* failure = dynamic_cast<const Exception*>(&e);
+    if (failure && failure->OSError() == EPIPE && IsOutputPipeClosed())
+        return;
+
+    const String text = heading + Explain(e) + "\n";
     LogFatal(text);
-    return text;
+    stdErr.Put(text);
 }
 
 }

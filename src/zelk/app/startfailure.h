@@ -6,8 +6,12 @@
 
 namespace zelk {
 
-/// Logs an exception that aborted startup and sets the exit code. `what` is "application" or
-/// "executable". Returns the message for the user, which is empty if nobody reads the output any more.
-String ReportStartFailure(const char* what, const std::exception& e);
+/// Logs an exception that aborted startup, prints the reason, and sets the exit code. `what` is
+/// "application" or "executable".
+void ReportStartFailure(const char* what, const std::exception& e);
+
+/// Logs why the program ends, and prints it to standard error after the heading. Does neither if the
+/// program has only lost the reader of its output.
+void ReportReason(const std::exception& e, const String& heading = {});
 
 }
