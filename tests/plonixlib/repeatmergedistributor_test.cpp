@@ -85,9 +85,9 @@ TEST(RepeatMerge, AfterThreeFailuresInARowRendersComeFromElsewhere)
         FrameSet bad;
         const char* expected;
     } cases[] = {
-        {"1", "0", FrameSet({1, 20}), "1 1 1 18 10 1 15 7 1 12 4 1 9"},
-        {"1", "0", FrameSet({3, 3}), "1 2 3 3 3 18 19 20 1 2 3 3 3 18 19 20 3 3"},
-        {"0", "0", FrameSet({3, 3}), "1 1 2 2 3 3 3 18 18 19 19 20 20 3 3 3 15 15"},
+        {"1", "0", FrameSet({1, 20}), "1 1 1 20 8 1 16 3 1 11 19 1 6"},
+        {"1", "0", FrameSet({3, 3}), "1 2 3 3 3 20 1 2 3 3 3 20 3 3 3 19 3 3"},
+        {"0", "0", FrameSet({3, 3}), "1 1 2 2 3 3 3 20 20 3 3 3 19 19 3 3 3 18"},
         {"1", "1", FrameSet({3, 3}), "1 2 3 3 3 3 3 3"},
     };
     for (const auto& c : cases) {
@@ -109,7 +109,7 @@ TEST(RepeatMerge, ACopiedAndEditedJobKeepsItsFailuresInARow)
     EXPECT_EQ(RenderWithBadFrames(*job, FrameSet({1, 1}), 3), "1 1 1");
     const auto copy = SDuplicateJob(*job, /*copyDistributor=*/true);
     copy->Set(p_Range, "1-10");
-    EXPECT_EQ(RenderWithBadFrames(*copy, FrameSet({1, 1}), 1), "9");
+    EXPECT_EQ(RenderWithBadFrames(*copy, FrameSet({1, 1}), 1), "10");
 }
 
 TEST(RepeatMerge, SeedsCountUpAndWrap)

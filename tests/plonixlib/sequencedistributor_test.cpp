@@ -486,7 +486,7 @@ TEST(Sequence, FramesThatHaveFailedTwiceComeLastAndTakeTurns)
     } cases[] = {
         {"1-5", 1, 1, "0", FrameSet({2, 2}), "1 2 2 3 4 5 2 2"},
         {"1-5", 1, 1, "0", FrameSet({2, 3}), "1 2 2 3 5 3 4 2 3 2"},
-        {"1-5", 2, 1, "0", FrameSet({2, 3}), "5 4 3 3 2 2 1 2 3 2"},
+        {"1-5", 2, 1, "0", FrameSet({2, 3}), "5 4 3 3 2 1 2 2 3 3"},
         {"1-16", 3, 1, "0", FrameSet({1, 1}), "1 1 2 3 4 5 6 7 8 9 16"},
         {"1001-1012", 1, 4, "0", FrameSet({1002, 1007}),
          "1001-1004 1001-1004 1005-1008 1009-1012 1005-1008 1001-1004 1005-1008 1005-1008"},
@@ -530,23 +530,26 @@ TEST(Sequence, AfterThreeFailuresInARowEveryThirdPacketRepeatsAFailedOne)
 {
     const struct {
         const char* range;
-        int packetSize;
+        int mode, packetSize;
         FrameSet good;
         const char* expected;
     } cases[] = {
-        {"1-100", 1, {}, "1 1 2 86 48 48 72 33 2 58 20 86 42 6 6"},
-        {"1-100", 1, FrameSet({48, 48}), "1 1 2 86 48 2 3 3 86 49 49 72 34"},
-        {"1-100", 5, {}, "1-5 1-5 6-10 86-90 46-50 46-50 71-75 31-35 6-10 61-65 26-30 86-90"},
+        {"1-100", 1, 1, {}, "1 1 2 100 39 39 77 16 2 55 92 100 31 68 16"},
+        {"1-100", 2, 1, {}, "100 100 99 1 62 62 24 85 1 47 10 99 70 33 10"},
+        {"1-100", 1, 1, FrameSet({39, 39}), "1 1 2 100 39 2 3 3 100 41 41 77 17"},
+        {"1-100", 1, 5, {}, "1-5 1-5 6-10 96-100 41-45 41-45 76-80 16-20 6-10 56-60 91-95 96-100"},
         {"1-4",
          1,
+         1,
          {},
-         "1 1 2 4 3 3 4 2 4 2 1 3 2 1 4 3"}, // from the ninth on, all have failed twice
+         "1 1 2 4 3 3 4 2 3 2 4 1 2 4 1 3"}, // from the ninth on, all have failed twice
     };
     for (const auto& c : cases) {
         FrameSet bad({1, 100});
         bad.erase(c.good);
         const int count = ParseRanges(String(c.expected).Replace(" ", ",")).size();
-        EXPECT_EQ(RunWithBadFrames(*NewSequence(c.range, 1, c.packetSize), bad, count), c.expected);
+        EXPECT_EQ(RunWithBadFrames(*NewSequence(c.range, c.mode, c.packetSize), bad, count),
+                  c.expected);
     }
 }
 
@@ -554,7 +557,7 @@ TEST(Sequence, AfterThreeFailuresInARowPacketsThatAreHandedOutTogetherAreFarApar
 {
     const auto job = NewSequence("1-100");
     EXPECT_EQ(RunWithBadFrames(*job, FrameSet({1, 100}), 3), "1 1 2");
-    EXPECT_EQ(TakeNames(*job, 4), "0086 0048 0002 0071");
+    EXPECT_EQ(TakeNames(*job, 4), "0100 0039 0002 0077");
 }
 
 TEST(Sequence, AnOutageNeitherSplitsPacketsNorDeniesAFrameItsTurn)

@@ -39,9 +39,13 @@ FrameRange PacketOrder::ChooseRetry(const FrameSet& available, size_t packet) co
 {
     FrameSet repeated = failedOnce;
     repeated.intersect(available);
-    if (!retries.RepeatsFailed() || repeated.empty())
-        return RunUpFrom(available, retries.PlaceAmong(available.size()) / packet * packet);
-    return RunUpFrom(repeated, retries.PlaceAmongFailed(repeated.size()) / packet * packet);
+    if (retries.RepeatsFailed() && !repeated.empty())
+        return RunUpFrom(repeated, retries.PlaceAmongFailed(repeated.size()) / packet * packet);
+
+    size_t place = retries.PlaceAmong(available.size());
+    if (mode == SequenceDistributor::Mode::Reverse)
+        place = available.size() - 1 - place;
+    return RunUpFrom(available, place / packet * packet);
 }
 
 FrameRange PacketOrder::Choose(const FrameSet& available) const

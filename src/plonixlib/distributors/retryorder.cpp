@@ -14,9 +14,16 @@ size_t Spread(int64 number, size_t count)
 
 }
 
+void RetryOrder::UnitSent()
+{
+    if (IsActive() && !RepeatsFailed())
+        ++m_Places;
+    ++m_Units;
+}
+
 size_t RetryOrder::PlaceAmong(size_t count) const
 {
-    return Spread(m_Units, count);
+    return count - 1 - Spread(m_Places, count);
 }
 
 size_t RetryOrder::PlaceAmongFailed(size_t count) const
