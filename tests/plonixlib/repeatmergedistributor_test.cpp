@@ -85,9 +85,9 @@ TEST(RepeatMerge, AfterThreeFailuresInARowRendersComeFromElsewhere)
         FrameSet bad;
         const char* expected;
     } cases[] = {
-        {"1", "0", FrameSet({1, 20}), "1 1 1 20 8 1 16 3 1 11 19 1 6"},
-        {"1", "0", FrameSet({3, 3}), "1 2 3 3 3 20 1 2 3 3 3 20 3 3 3 19 3 3"},
-        {"0", "0", FrameSet({3, 3}), "1 1 2 2 3 3 3 20 20 3 3 3 19 19 3 3 3 18"},
+        {"1", "0", FrameSet({1, 20}), "1 1 2 20 8 8 16 3 2 11 19 20 6"},
+        {"1", "0", FrameSet({3, 3}), "1 2 3 3 4 5 6 7 8 9 10 11 12 13 14 15 16 17"},
+        {"0", "0", FrameSet({3, 3}), "1 1 2 2 3 3 3 20 20 3 4 4 5 5 6 6 7 7"},
         {"1", "1", FrameSet({3, 3}), "1 2 3 3 3 3 3 3"},
     };
     for (const auto& c : cases) {
@@ -106,10 +106,45 @@ TEST(RepeatMerge, AfterThreeFailuresInARowRendersComeFromElsewhere)
 TEST(RepeatMerge, ACopiedAndEditedJobKeepsItsFailuresInARow)
 {
     const auto job = NewRepeated("1-20", "2");
-    EXPECT_EQ(RenderWithBadFrames(*job, FrameSet({1, 1}), 3), "1 1 1");
+    EXPECT_EQ(RenderWithBadFrames(*job, FrameSet({1, 2}), 3), "1 1 2");
     const auto copy = SDuplicateJob(*job, /*copyDistributor=*/true);
     copy->Set(p_Range, "1-10");
     EXPECT_EQ(RenderWithBadFrames(*copy, FrameSet({1, 1}), 1), "10");
+}
+
+TEST(RepeatMerge, StepsThatHaveFailedTwiceComeLastAndTakeTurns)
+{
+    const struct {
+        const char* usageLimit;
+        map<String, int> failures; // of the renders and the merge of a frame
+        const char* expected;
+    } cases[] = {
+        {"0", {{"M1", 9}}, "R1 R1 M1 M1 R2 R2 M2 R3 R3 M3 M1 M1 M1 M1"},
+        {"0", {{"M1", 9}, {"R2", 9}}, "R1 R1 M1 M1 R2 R3 R3 M3 R2 R2 R2 M1 M1 R2"},
+        {"0", {{"M1", 9}, {"R2", 4}}, "R1 R1 M1 M1 R2 R3 R3 M3 R2 R2 R2 M1 M1 R2 R2 M2 M1"},
+        {"1", {{"M1", 4}}, "R1 R1 M1 M1 M1 M1 M1 R2 R2 M2 R3 R3 M3"},
+    };
+    for (const auto& c : cases) {
+        KnownEngines known;
+        const Engine& engine = known.Add();
+        const auto job = NewRepeated("1-3", "2");
+        job->Set(p_Mode, "0");
+        job->Set(p_UsageLimit, c.usageLimit);
+        map<String, int> failures = c.failures;
+        std::string steps;
+        while (steps.size() < strlen(c.expected)) {
+            const auto unit = TakeUnit(*job, engine);
+            ASSERT_TRUE(unit) << steps;
+            const bool merge = unit->Name().Contains("Merge");
+            const String step = (merge ? "M" : "R") + unit->Get(p_Frame);
+            steps += (steps.empty() ? "" : " ") + step;
+            const bool fails = failures[step]-- > 0;
+            if (!fails && !merge)
+                ShareOutput(*job, *unit, engine);
+            EndUnit(*job, *unit, fails ? JobStatus::Unsuccessful : JobStatus::Complete);
+        }
+        EXPECT_EQ(steps, c.expected);
+    }
 }
 
 TEST(RepeatMerge, SeedsCountUpAndWrap)

@@ -44,6 +44,13 @@ bool Plan::IsFor(const String& range, unsigned int repeat) const
     return m_Source->range == range && m_Source->repeat == repeat;
 }
 
+FrameSet Plan::Steps::Preferred() const
+{
+    FrameSet steps = pending;
+    steps.erase(deferred);
+    return steps;
+}
+
 Plan Plan::Edited(const String& range, unsigned int repeat) const
 {
     if (!HasBegun())
@@ -141,15 +148,27 @@ std::optional<Step> Plan::Next(const UID& engine, const HolderQuery& holderOf) c
 {
     if (m_TooLarge)
         return std::nullopt;
-    if (const std::optional<Step> merge = NextMerge(engine, holderOf))
+    const std::optional<Step> merge = NextMerge(engine, holderOf);
+    if (merge && (!IsDeferred(*merge) || m_Renders.Preferred().empty()))
         return merge;
     // The engines with the last images may have been excluded from the job since.
     return m_Renders.IsDone() ? NextWithoutRenders(engine, holderOf) : NextRender();
 }
 
+bool Plan::IsDeferred(const Step& step) const
+{
+    return ProgressOf(step.type).deferred.has(*PositionOf(step));
+}
+
+FrameSet Plan::NextRenders() const
+{
+    const FrameSet preferred = m_Renders.Preferred();
+    return preferred.empty() ? m_Renders.pending : preferred;
+}
+
 std::optional<Step> Plan::NextRender() const
 {
-    const FrameSet& pending = m_Renders.pending;
+    const FrameSet pending = NextRenders();
     if (pending.empty())
         return std::nullopt;
 
@@ -161,13 +180,16 @@ std::optional<Step> Plan::NextRender() const
 
 std::optional<Step> Plan::NextMerge(const UID& engine, const HolderQuery& holderOf) const
 {
-    std::optional<Step> oldest;
+    const auto rank = [&](const Step& merge) {
+        return std::pair(IsDeferred(merge), merge.left.order);
+    };
+    std::optional<Step> next;
     for (const int index : m_Mergeable) {
         const std::optional<Step> merge = MergeOfFrame(index, engine, holderOf);
-        if (merge && (!oldest || merge->left.order < oldest->left.order))
-            oldest = merge;
+        if (merge && (!next || rank(*merge) < rank(*next)))
+            next = merge;
     }
-    return oldest;
+    return next;
 }
 
 std::optional<Step> Plan::MergeOfFrame(int frameIndex, const UID& engine,
@@ -290,23 +312,30 @@ bool Plan::Start(const Step& step)
 void Plan::MoveOnFrom(int frame, FrameOrder order)
 {
     const int from = IndexOf(frame).value_or(0) + (order == FrameOrder::PassByPass);
-    const FrameSet& pending = m_Renders.pending;
+    const FrameSet pending = NextRenders();
     if (!pending.empty())
         m_ActiveFrame = pending.NextFrom(from * m_Repeat).value_or(pending.head()) / m_Repeat;
 }
 
 void Plan::ChooseFrame(const RetryOrder& retries)
 {
-    const FrameSet& pending = m_Renders.pending;
-    if (!retries.IsActive() || pending.empty())
+    if (!retries.IsActive() || m_Renders.pending.empty())
         return;
+
+    FrameSet renders = NextRenders();
+    FrameSet failed = m_Renders.failedOnce;
+    failed.intersect(renders);
+    const bool repeats = retries.RepeatsFailed() && !failed.empty();
+    if (repeats)
+        renders = failed;
 
     // Each frame counts once: a bad one keeps all its renders, and would soon have most of those left.
     vector<int> frames;
-    for (auto next = pending.NextFrom(0); next;
-         next = pending.NextFrom((frames.back() + 1) * m_Repeat))
+    for (auto next = renders.NextFrom(0); next;
+         next = renders.NextFrom((frames.back() + 1) * m_Repeat))
         frames.push_back(*next / m_Repeat);
-    m_ActiveFrame = frames[retries.RepeatsFailed() ? 0 : retries.PlaceAmong(frames.size())];
+    m_ActiveFrame = frames[repeats ? retries.PlaceAmongFailed(frames.size())
+                                   : retries.PlaceAmong(frames.size())];
 }
 
 void Plan::Requeue(const Step& step)
@@ -317,7 +346,8 @@ void Plan::Requeue(const Step& step)
 
     const int index = *IndexOf(step.frame);
     if (step.type == WorkType::Render) {
-        m_ActiveFrame = std::min(m_ActiveFrame, index);
+        if (!IsDeferred(step))
+            m_ActiveFrame = std::min(m_ActiveFrame, index);
         return;
     }
 
@@ -331,6 +361,22 @@ void Plan::Requeue(const Step& step)
     m_NextOrder += 2;
     std::ranges::sort(images, {}, &PartialImage::order);
     SetImages(index, images);
+}
+
+void Plan::RequeueFailed(const Step& step)
+{
+    const std::optional<int> position = PositionOf(step);
+    Steps& steps = ProgressOf(step.type);
+    if (position && !steps.failedOnce.insert(*position))
+        steps.deferred.insert(*position);
+    Requeue(step);
+
+    // If all renders that are left have failed twice, begin anew. Otherwise an engine could repeat a
+    // merge that always fails, and never try them again.
+    if (!m_Renders.pending.empty() && m_Renders.Preferred().empty()) {
+        for (Steps* each : {&m_Renders, &m_Merges})
+            each->failedOnce = each->deferred = {};
+    }
 }
 
 void Plan::Finish(const Step& step)

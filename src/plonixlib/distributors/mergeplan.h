@@ -76,6 +76,8 @@ public:
     void ChooseFrame(const RetryOrder& retries);
     void RestartFrameOrder() { m_ActiveFrame = 0; }
     void Requeue(const Step& step);
+    /// Does the same for a step that has failed. After its second failure, it comes after all others.
+    void RequeueFailed(const Step& step);
     /// Finishing a step again changes nothing.
     void Finish(const Step& step);
     /// Adds the image that a running unit of work has written. It is merged after EndUnit: otherwise
@@ -100,12 +102,20 @@ private:
         vector<int> frames; // ascending
     };
 
+    struct Steps : Progress {
+        /// Returns the pending steps that have not failed twice.
+        FrameSet Preferred() const;
+
+        FrameSet failedOnce;
+        FrameSet deferred; // because they have failed again
+    };
+
     Plan(const String& range, unsigned int repeat, const FrameSet& extraFrames, unsigned int count);
 
     std::optional<int> IndexOf(int frame) const;
     int StepsPerFrame(WorkType type) const { return m_Repeat - (type == WorkType::Merge); }
-    Progress& ProgressOf(WorkType type) { return type == WorkType::Merge ? m_Merges : m_Renders; }
-    const Progress& ProgressOf(WorkType type) const
+    Steps& ProgressOf(WorkType type) { return type == WorkType::Merge ? m_Merges : m_Renders; }
+    const Steps& ProgressOf(WorkType type) const
     {
         return type == WorkType::Merge ? m_Merges : m_Renders;
     }
@@ -118,6 +128,9 @@ private:
                          const vector<FrameRange>& numbers) const;
     FrameSet Translate(const FrameSet& positions, WorkType type, const Plan& target) const;
 
+    bool IsDeferred(const Step& step) const;
+    /// Returns the pending renders that come before the others.
+    FrameSet NextRenders() const;
     std::optional<Step> NextRender() const;
     std::optional<Step> NextMerge(const UID& engine, const HolderQuery& holderOf) const;
     std::optional<Step> MergeOfFrame(int frameIndex, const UID& engine,
@@ -136,8 +149,8 @@ private:
     std::shared_ptr<const Source> m_Source;
     int m_Repeat = 1;
     bool m_TooLarge = false;
-    Progress m_Renders;
-    Progress m_Merges;
+    Steps m_Renders;
+    Steps m_Merges;
     PartialImages m_Images;
     // Indexes of the frames that have an available image, and of those that have two.
     FrameSet m_WithImages;
