@@ -11,8 +11,8 @@ using namespace zelk;
 /// Decides where a job's next unit begins while its units fail in a row.
 ///
 /// Neighboring frames often fail for the same reason, so after three failures units come from all over
-/// the job, beginning at its end. Every third one repeats a frame that has failed, because some frames work at the second
-/// try: the first one may have fetched their inputs.
+/// the job, beginning at its end. Every third one repeats a frame that has failed, because some frames
+/// work at the second try: the first one may have fetched their inputs.
 ///
 /// A value type. Not thread-safe.
 class RetryOrder {
