@@ -15,6 +15,7 @@
 #include <plonix/productmessages.h>
 #include <plonix/rangecheck.h>
 #include <zelk/console.h>
+#include <zelk/file.h>
 
 namespace {
 
@@ -117,7 +118,18 @@ private:
         }
     }
 
+    /// A script can submit many files, so every error names its file.
     void ReadJobs(const map<UID, String>& pools)
+    {
+        try {
+            ReadAndCheckJobs(pools);
+        } catch (const Exception& e) {
+            FileException::Throw(m_File, "Submit", "ReadJobs", e.Error(), e.Message(), e.Level(),
+                                 e.OSError());
+        }
+    }
+
+    void ReadAndCheckJobs(const map<UID, String>& pools)
     {
         m_Jobs = ReadNewJobs(m_File);
 

@@ -13,7 +13,9 @@
 namespace test {
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 class Example : public testing::Test {
 protected:
@@ -129,7 +131,8 @@ TEST_F(Example, SubmitsInTheOrderOfTheFileAndReportsAnUnknownPool)
     };
 
     EXPECT_EQ(submit(""), "1\n\n2\n\n3\n\n");
-    EXPECT_THAT(submit("night"), HasSubstr("there is none for: night"));
+    EXPECT_THAT(submit("night"),
+                AllOf(StartsWith("jobs.pj: "), HasSubstr("there is none for: night")));
     EXPECT_THAT(submit("\nWaitForJobID=1"), HasSubstr("cannot wait for \"1\""));
 }
 
