@@ -15,7 +15,7 @@ extern OutFile& stdErr;
 /// Prints to standard output, and ignores a write error. For programs that do not need their console.
 void TryPrint(const String& text);
 
-/// Returns true if standard output is a pipe that has lost its reader. Does not block.
+/// Returns true if standard output is a pipe or socket that has lost its reader. Does not block.
 bool IsOutputPipeClosed();
 
 }

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/socket.h>
 #include <unistd.h>
 #include <zelk/console.h>
 
@@ -46,6 +47,25 @@ TEST(Console, ReadsALine)
     ASSERT_EQ(write(ends[1], "typed\nmore", 10), 10);
     EXPECT_EQ(stdIn.Line(), "typed");
     dup2(before, STDIN_FILENO);
+}
+
+TEST(Console, KnowsWhetherItsReaderHasLeft)
+{
+    int pipeEnds[2];
+    int socketEnds[2];
+    ASSERT_EQ(pipe(pipeEnds), 0);
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, socketEnds), 0);
+    const int before = dup(STDOUT_FILENO);
+    for (const auto& [reader, writer] :
+         {std::pair(pipeEnds[0], pipeEnds[1]), std::pair(socketEnds[0], socketEnds[1])}) {
+        dup2(writer, STDOUT_FILENO);
+        const bool closedBefore = IsOutputPipeClosed();
+        close(reader);
+        const bool closedAfter = IsOutputPipeClosed();
+        dup2(before, STDOUT_FILENO);
+        EXPECT_FALSE(closedBefore);
+        EXPECT_TRUE(closedAfter);
+    }
 }
 
 TEST(Console, ClosedStreamsAreReopenedOnDevNull)

@@ -98,7 +98,8 @@ void TryPrint(const String& text)
 bool IsOutputPipeClosed()
 {
     pollfd output{STDOUT_FILENO, 0, 0};
-    return poll(&output, 1, 0) == 1 && (output.revents & POLLERR);
+    // A pipe reports an error, and a socket a hangup.
+    return poll(&output, 1, 0) == 1 && (output.revents & (POLLERR | POLLHUP));
 }
 
 namespace {
