@@ -120,8 +120,8 @@ TEST(RepeatMerge, StepsThatHaveFailedTwiceComeLastAndTakeTurns)
         const char* expected;
     } cases[] = {
         {"0", {{"M1", 9}}, "R1 R1 M1 M1 R2 R2 M2 R3 R3 M3 M1 M1 M1 M1"},
-        {"0", {{"M1", 9}, {"R2", 9}}, "R1 R1 M1 M1 R2 R3 R3 M3 R2 R2 R2 M1 M1 R2"},
-        {"0", {{"M1", 9}, {"R2", 4}}, "R1 R1 M1 M1 R2 R3 R3 M3 R2 R2 R2 M1 M1 R2 R2 M2 M1"},
+        {"0", {{"M1", 9}, {"R2", 9}}, "R1 R1 M1 M1 R2 R3 R3 M3 R2 R2 R2 M1 R2 R2 M1"},
+        {"0", {{"M1", 9}, {"R2", 4}}, "R1 R1 M1 M1 R2 R3 R3 M3 R2 R2 R2 M1 R2 R2 M2 M1 M1"},
         {"1", {{"M1", 4}}, "R1 R1 M1 M1 M1 M1 M1 R2 R2 M2 R3 R3 M3"},
     };
     for (const auto& c : cases) {
@@ -145,6 +145,24 @@ TEST(RepeatMerge, StepsThatHaveFailedTwiceComeLastAndTakeTurns)
         }
         EXPECT_EQ(steps, c.expected);
     }
+}
+
+TEST(RepeatMerge, AMergeThatFailsTwiceOnAnEngineIsTriedByAnotherHolder)
+{
+    KnownEngines known;
+    const Engine& a = known.Add();
+    const Engine& b = known.Add();
+    const auto job = NewRepeated("1-3", "2");
+    job->Set(p_Mode, "0");
+    RenderAndShare(*job, a);
+    RenderAndShare(*job, b);
+    for (int failure = 0; failure < 2; ++failure) {
+        const auto merge = TakeUnit(*job, a);
+        ASSERT_EQ(merge->Get(p_WorkType), "2");
+        EndUnit(*job, *merge, JobStatus::Unsuccessful);
+    }
+    EXPECT_EQ(TakeUnit(*job, a)->Get(p_WorkType), "1");
+    EXPECT_EQ(TakeUnit(*job, b)->Get(p_WorkType), "2");
 }
 
 TEST(RepeatMerge, SeedsCountUpAndWrap)

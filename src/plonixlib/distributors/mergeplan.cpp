@@ -44,11 +44,11 @@ bool Plan::IsFor(const String& range, unsigned int repeat) const
     return m_Source->range == range && m_Source->repeat == repeat;
 }
 
-FrameSet Plan::Steps::Preferred() const
+FrameSet Plan::Renders::Preferred() const
 {
-    FrameSet steps = pending;
-    steps.erase(deferred);
-    return steps;
+    FrameSet renders = pending;
+    renders.erase(deferred);
+    return renders;
 }
 
 Plan Plan::Edited(const String& range, unsigned int repeat) const
@@ -82,6 +82,7 @@ Plan Plan::Edited(const String& range, unsigned int repeat) const
     for (PartialImage image : m_Images.All()) {
         if (const auto index = edited.IndexOf(m_Source->frames[image.frameIndex])) {
             image.frameIndex = *index;
+            image.failures = 0; // like those of the renders
             images.push_back(image);
         }
     }
@@ -149,15 +150,10 @@ std::optional<Step> Plan::Next(const UID& engine, const HolderQuery& holderOf) c
     if (m_TooLarge)
         return std::nullopt;
     const std::optional<Step> merge = NextMerge(engine, holderOf);
-    if (merge && (!IsDeferred(*merge) || m_Renders.Preferred().empty()))
+    if (merge && (!IsDeferred(merge->left) || m_Renders.Preferred().empty()))
         return merge;
     // The engines with the last images may have been excluded from the job since.
     return m_Renders.IsDone() ? NextWithoutRenders(engine, holderOf) : NextRender();
-}
-
-bool Plan::IsDeferred(const Step& step) const
-{
-    return ProgressOf(step.type).deferred.has(*PositionOf(step));
 }
 
 FrameSet Plan::NextRenders() const
@@ -181,7 +177,7 @@ std::optional<Step> Plan::NextRender() const
 std::optional<Step> Plan::NextMerge(const UID& engine, const HolderQuery& holderOf) const
 {
     const auto rank = [&](const Step& merge) {
-        return std::pair(IsDeferred(merge), merge.left.order);
+        return std::pair(IsDeferred(merge.left), merge.left.order);
     };
     std::optional<Step> next;
     for (const int index : m_Mergeable) {
@@ -338,45 +334,44 @@ void Plan::ChooseFrame(const RetryOrder& retries)
                                    : retries.PlaceAmong(frames.size())];
 }
 
-void Plan::Requeue(const Step& step)
+void Plan::Requeue(const Step& step, bool failed)
 {
     const std::optional<int> position = PositionOf(step);
     if (!position || ProgressOf(step.type).Requeue({*position, *position}).empty())
         return;
 
-    const int index = *IndexOf(step.frame);
-    if (step.type == WorkType::Render) {
-        if (!IsDeferred(step))
-            m_ActiveFrame = std::min(m_ActiveFrame, index);
-        return;
+    if (step.type == WorkType::Merge) {
+        ReleaseImages(step, failed);
+    } else {
+        if (failed && !m_Renders.failedOnce.insert(*position))
+            m_Renders.deferred.insert(*position);
+        if (!m_Renders.deferred.has(*position))
+            m_ActiveFrame = std::min(m_ActiveFrame, *IndexOf(step.frame));
     }
 
+    // If all renders that are left have failed twice, each step gets another turn. Otherwise an engine
+    // could repeat a merge that always fails, and never try them again.
+    if (!m_Renders.pending.empty() && m_Renders.Preferred().empty()) {
+        m_Renders.deferred = {};
+        ++m_MergeTries;
+    }
+}
+
+void Plan::ReleaseImages(const Step& merge, bool failed)
+{
+    const int index = *IndexOf(merge.frame);
     vector<PartialImage> images = ImagesOf(index);
     for (PartialImage& image : images) {
-        if (image.heldBy == step.number) {
+        if (image.heldBy == merge.number) {
+            const bool isLeft = image.file == merge.left.file;
             image.heldBy = 0;
-            image.order = m_NextOrder + (image.file != step.left.file);
+            image.order = m_NextOrder + !isLeft;
+            image.failures += failed && isLeft;
         }
     }
     m_NextOrder += 2;
     std::ranges::sort(images, {}, &PartialImage::order);
     SetImages(index, images);
-}
-
-void Plan::RequeueFailed(const Step& step)
-{
-    const std::optional<int> position = PositionOf(step);
-    Steps& steps = ProgressOf(step.type);
-    if (position && !steps.failedOnce.insert(*position))
-        steps.deferred.insert(*position);
-    Requeue(step);
-
-    // If all renders that are left have failed twice, begin anew. Otherwise an engine could repeat a
-    // merge that always fails, and never try them again.
-    if (!m_Renders.pending.empty() && m_Renders.Preferred().empty()) {
-        for (Steps* each : {&m_Renders, &m_Merges})
-            each->failedOnce = each->deferred = {};
-    }
 }
 
 void Plan::Finish(const Step& step)

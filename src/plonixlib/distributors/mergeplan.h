@@ -75,9 +75,9 @@ public:
     /// Chooses another frame for the next render if too many units have failed in a row.
     void ChooseFrame(const RetryOrder& retries);
     void RestartFrameOrder() { m_ActiveFrame = 0; }
-    void Requeue(const Step& step);
-    /// Does the same for a step that has failed. After its second failure, it comes after all others.
-    void RequeueFailed(const Step& step);
+    /// After its second failure, a step comes after all others, a merge only for the engine that has
+    /// tried it: another one that holds an image may succeed.
+    void Requeue(const Step& step, bool failed);
     /// Finishing a step again changes nothing.
     void Finish(const Step& step);
     /// Adds the image that a running unit of work has written. It is merged after EndUnit: otherwise
@@ -102,8 +102,8 @@ private:
         vector<int> frames; // ascending
     };
 
-    struct Steps : Progress {
-        /// Returns the pending steps that have not failed twice.
+    struct Renders : Progress {
+        /// Returns the pending renders that have not failed twice.
         FrameSet Preferred() const;
 
         FrameSet failedOnce;
@@ -114,8 +114,8 @@ private:
 
     std::optional<int> IndexOf(int frame) const;
     int StepsPerFrame(WorkType type) const { return m_Repeat - (type == WorkType::Merge); }
-    Steps& ProgressOf(WorkType type) { return type == WorkType::Merge ? m_Merges : m_Renders; }
-    const Steps& ProgressOf(WorkType type) const
+    Progress& ProgressOf(WorkType type) { return type == WorkType::Merge ? m_Merges : m_Renders; }
+    const Progress& ProgressOf(WorkType type) const
     {
         return type == WorkType::Merge ? m_Merges : m_Renders;
     }
@@ -128,7 +128,7 @@ private:
                          const vector<FrameRange>& numbers) const;
     FrameSet Translate(const FrameSet& positions, WorkType type, const Plan& target) const;
 
-    bool IsDeferred(const Step& step) const;
+    bool IsDeferred(const PartialImage& left) const { return left.failures >= m_MergeTries; }
     /// Returns the pending renders that come before the others.
     FrameSet NextRenders() const;
     std::optional<Step> NextRender() const;
@@ -141,6 +141,7 @@ private:
     int LastPosition(int frameIndex) const;
     vector<PartialImage> ImagesOf(int frameIndex) const;
     int CountAvailable(int frameIndex) const;
+    void ReleaseImages(const Step& merge, bool failed);
     void SetImages(int frameIndex, const vector<PartialImage>& images);
     void SetAllImages(vector<PartialImage> images);
     int ActiveFrameNumber() const;
@@ -149,8 +150,9 @@ private:
     std::shared_ptr<const Source> m_Source;
     int m_Repeat = 1;
     bool m_TooLarge = false;
-    Steps m_Renders;
-    Steps m_Merges;
+    Renders m_Renders;
+    Progress m_Merges;
+    int m_MergeTries = 2; // that an engine makes with an image before it prefers renders
     PartialImages m_Images;
     // Indexes of the frames that have an available image, and of those that have two.
     FrameSet m_WithImages;

@@ -17,6 +17,7 @@ struct PartialImage {
     int frameIndex = 0;
     int heldBy = 0; // the number of the merge that is using it, or 0
     uint64 order = 0; // ascends in the order in which images became available
+    int failures = 0; // of merges that its engine has tried with it
 };
 
 /// The partial images of a job, by frame.

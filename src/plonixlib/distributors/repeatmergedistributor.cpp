@@ -255,10 +255,8 @@ String Distributor::ChildJobFinished(plonix::Job& job, const plonix::Job& unit)
     // merge has used, and cannot tell them from that value.
     if (finished)
         plan.Finish(step);
-    else if (unit.IsFailed() && job.UsageLimit() != 1)
-        plan.RequeueFailed(step);
     else
-        plan.Requeue(step);
+        plan.Requeue(step, unit.IsFailed() && job.UsageLimit() != 1);
     Store(std::move(plan));
     if (finished)
         m_Retries.Lock()->UnitCompleted();
