@@ -17,10 +17,12 @@ namespace {
 
 void AddTarget(EngineTargets& targets, const String& word)
 {
-    if (UID id; id.FromString(word)) {
+    const vector<UID> ids = LeadingIDs(word);
+    for (const UID& id : ids) {
         LogDebug("... found UID: " + id.ToString());
         targets.ids.insert(id);
-    } else {
+    }
+    if (ids.empty()) {
         LogDebug("... found name: " + word);
         targets.names.insert(word);
     }

@@ -21,14 +21,14 @@ vector<String> WordsAfterCommand(const CommandLine& commandLine)
 }
 
 /// Returns false if the word is not an ID.
-bool AddID(const String& word, JobRequest& request)
+bool AddIDs(const String& word, JobRequest& request)
 {
-    UID id;
-    if (!id.FromString(word))
-        return false;
-    LogDebug("User passed ID: " + id.ToString());
-    request.ids.insert(id);
-    return true;
+    const vector<UID> ids = LeadingIDs(word);
+    for (const UID& id : ids) {
+        LogDebug("User passed ID: " + id.ToString());
+        request.ids.insert(id);
+    }
+    return !ids.empty();
 }
 
 bool ReadRequiredArgument(const CommandLine& commandLine, JobRequest& request, const char* error)
@@ -88,7 +88,7 @@ bool ReadQuery(const CommandLine& commandLine, JobRequest& request)
 bool ReadInfo(const CommandLine& commandLine, JobRequest& request)
 {
     for (const String& word : WordsAfterCommand(commandLine)) {
-        if (!AddID(word, request))
+        if (!AddIDs(word, request))
             request.parameterNames.push_back(word);
     }
     return true;
@@ -97,7 +97,7 @@ bool ReadInfo(const CommandLine& commandLine, JobRequest& request)
 bool ReadHistory(const CommandLine& commandLine, JobRequest& request)
 {
     for (const String& word : WordsAfterCommand(commandLine))
-        AddID(word, request);
+        AddIDs(word, request);
     request.byEngine = commandLine.HasSwitch("ByEngine") || commandLine.HasSwitch("GroupByEngine");
     if (request.layout.format == Format::Line)
         request.layout.format = Format::Tab;
@@ -117,7 +117,7 @@ bool ReadIDs(const CommandLine& commandLine, JobRequest& request)
 {
     const vector<String> words = WordsAfterCommand(commandLine);
     for (size_t i = 0; i < words.size(); i++) {
-        if (AddID(words[i], request))
+        if (AddIDs(words[i], request))
             continue;
         if (i == 0) {
             request.argument = words[i];

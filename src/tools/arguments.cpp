@@ -49,6 +49,16 @@ bool LacksArgument(const CommandLine& commandLine, const char* name)
     return false;
 }
 
+vector<UID> LeadingIDs(String word)
+{
+    constexpr int k_Length = 36;
+
+    vector<UID> ids;
+    for (UID id; id.FromString(word); word = word.Mid(k_Length).TrimLeft(",; \t\r\n"))
+        ids.push_back(id);
+    return ids;
+}
+
 bool AsksForUsage(const CommandLine& commandLine)
 {
     return commandLine.HasSwitch("h") || commandLine.HasSwitch("help")

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <zelk/commandline.h>
+#include <zelk/uid.h>
 
 namespace plonix {
 
@@ -17,6 +18,10 @@ inline vector<String> PlainWords(const CommandLine& commandLine)
 {
     return ArgumentsOf(commandLine, " ");
 }
+
+/// Returns the IDs that the word begins with, because scripts pass several in one: "ID,ID". What
+/// follows them is ignored.
+vector<UID> LeadingIDs(String word);
 
 /// True if the user asks for the usage text.
 bool AsksForUsage(const CommandLine& commandLine);

@@ -130,6 +130,9 @@ TEST(EngineTargetSelection, MatchesWholeNamesIDsAndNotes)
             << testing::PrintToString(words);
 
     EXPECT_FALSE(Parsed({"List", k_SomeID}).targets.Match(Node(k_SomeID).record));
+    const String two = String(k_SomeID) + "," + UID::Full.ToString();
+    EXPECT_THAT(Parsed({"Disable", two.c_str()}).targets.ids,
+                ElementsAre(UID(k_SomeID), UID::Full));
     EXPECT_THAT(Parsed({"Shutdown"}).targets.ids, ElementsAre(Platform::GetUniqueSystemID()));
 }
 

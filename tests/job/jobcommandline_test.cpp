@@ -79,6 +79,24 @@ TEST(JobCommandLine, OnlyTheFirstWordCanBeTheArgument)
                 ElementsAre("Name", "Note"));
 }
 
+TEST(JobCommandLine, OneWordCanHoldSeveralIDs)
+{
+    constexpr UID k_OtherJob("22222222-2222-3333-4444-555555555555");
+
+    const std::pair<String, bool> cases[] = {
+        {"JOB,OTHER", true},         {"\"JOB, OTHER,\"", true},      {"\"JOB\nOTHER\"", true},
+        {"\"JOB shot 010\"", false}, {"JOB,shot,OTHER,Maya", false}, {"JOB\r", false},
+    };
+    for (auto [word, both] : cases) {
+        word.Replace("OTHER", k_OtherJob.ToString());
+        set<UID> expected = {k_NamedJob};
+        if (both)
+            expected.insert(k_OtherJob);
+        for (const char* command : {"Resume ", "Info ", "History "})
+            EXPECT_EQ(ParsedLine(command + word).request.ids, expected) << command << word;
+    }
+}
+
 TEST(JobCommandLine, ReadsNumbers)
 {
     EXPECT_EQ(UsurpPriority(ParsedLine("Usurp 250").request), 100);
