@@ -108,6 +108,15 @@ TEST_F(FileTransfer, DeliversFilesOfAnySize)
     EXPECT_EQ(m_Announced, 3);
 }
 
+TEST_F(FileTransfer, DeliversAFileWithTheLongestName)
+{
+    const Path file = NewFile(std::string(255, 'x'));
+    const FileReceivedEvt& result = Fetch(FileServer::Share(file));
+    EXPECT_EQ(result.status, 0) << result.statusText.c_str();
+    EXPECT_EQ(result.remotePath, file);
+    EXPECT_EQ(test::Content(result.localFile.c_str()), "data");
+}
+
 TEST_F(FileTransfer, HasALocalFileOfItsOwnUntilTheRequestIsReleased)
 {
     const Path first = Fetch(UID::Null, Shared(NewFile("a/image.exr", "first"))).localFile;

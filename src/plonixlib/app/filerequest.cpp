@@ -15,9 +15,12 @@ constexpr std::chrono::milliseconds k_RequestStopCheck(250);
 /// Returns a new name each time, because files of the same name can arrive at once.
 Path NewIncomingFile(const Path& remotePath)
 {
+    constexpr int k_Longest = 200; // with the ID, at most 255 bytes
+
     const Path directory = File::GetTempDir() / "incoming";
     directory.MakeDir();
-    return directory / (UID(/*generate=*/true).ToString() + "_" + remotePath.Dequote().Leaf());
+    return directory
+        / (UID(/*generate=*/true).ToString() + "_" + remotePath.Dequote().Leaf().Left(k_Longest));
 }
 
 }
