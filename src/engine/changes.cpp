@@ -6,11 +6,14 @@
 #include <plonix/product.h>
 #include <plonix/secrets.h>
 #include <plonix/workmessages.h>
+#include <zelk/commandstring.h>
 #include <zelk/log.h>
 #include <zelk/platform.h>
 
 namespace plonix {
 namespace {
+
+constexpr std::string_view k_ScriptMark = "#!";
 
 /// Queues a copy of the engine's record, and returns it for the caller to change.
 Engine& SendCopy(const KnownEngine& engine, Effects& effects)
@@ -77,6 +80,22 @@ void StopWork(const EngineRequest& request, const KnownEngine& engine, Effects& 
         }
         effects.messages.push_back(StopWorkMsg::Create(id, JobStatus::UserAborted, reason));
     }
+}
+
+/// Returns a command that writes the script to a file and runs its interpreter. An engine only
+/// starts programs, and not every interpreter can read a script from an argument.
+String CommandForScript(const String& script)
+{
+    constexpr const char* k_RunCopy =
+        R"(file=$(mktemp) && interpreter=$1 && shift && printf %s "$@" >"$file" && )"
+        R"($interpreter "$file"; rm -f "$file")";
+    constexpr int k_MaxArgument = 100'000; // Linux allows 128 KB for each
+
+    const String interpreter = script.LeftFirst("\n").Mid(k_ScriptMark.size()).Trim();
+    vector<String> words = {"/bin/sh", "-c", k_RunCopy, "sh", interpreter};
+    for (int i = 0; i < script.Length(); i += k_MaxArgument)
+        words.push_back(script.Mid(i, k_MaxArgument));
+    return JoinCommand(words);
 }
 
 /// Replaces the settings of `engine`, but neither its identity nor its machine facts.
@@ -211,10 +230,12 @@ void ResetFailures(const EngineRequest&, const SelectedEngines& engines, Effects
 
 void RunCommand(const EngineRequest& request, const SelectedEngines& engines, Effects& effects)
 {
+    const bool isScript = request.parameter.StartsWith(k_ScriptMark);
+    const String command = isScript ? CommandForScript(request.parameter) : request.parameter;
     for (const UID& id : IDsOf(engines)) {
         const auto message = ExecuteCommandMsg::Create();
         message->m_IDs = {id};
-        message->m_Command = request.parameter;
+        message->m_Command = command;
         effects.messages.push_back(message);
     }
 }

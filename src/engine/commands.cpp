@@ -79,7 +79,8 @@ constexpr EngineCommand k_EngineCommands[] = {
     {"Run", ReadCommandOrFile, RunCommand, k_Forwarded, "<Command>",
      "Execute the command on the Engine.  If the\n"
      "command is the path of a file on this machine, the\n"
-     "contents of that file are the command."},
+     "contents of that file are the command. A script\n"
+     "that begins with #! is run by its interpreter."},
     {"SetNote", ReadWord, SetNote, k_Forwarded, "<note>",
      "Sets the Note text for the Engine. To clear it,\n"
      "give an empty pair of double quotes: \"\""},

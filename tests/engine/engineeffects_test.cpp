@@ -3,6 +3,8 @@
 #include <plonix/machinemessages.h>
 #include <plonix/workmessages.h>
 #include <plonixlib/testjobs.h>
+#include <support/files.h>
+#include <zelk/process.h>
 
 #include "report.h"
 #include "servicetables.h"
@@ -162,6 +164,24 @@ TEST_F(EngineCommands, MachineCommandsAddressExactlyTheSelectedEngines)
     const Effects stop = Do({"Stop"}, engines);
     EXPECT_EQ(stop.messages.size(), 1u);
     EXPECT_EQ(Sent<StopPlonixOnNodeMsg>(stop)->m_Machines.size(), 2u);
+}
+
+TEST_F(EngineCommands, RunStartsTheInterpreterOfAScript)
+{
+    const Path output = NewFile("");
+    const std::string script = R"(
+exec >$OUTPUT
+printf '%s\n' "it's \"a\" \\" $(echo b) "$#"
+#)" + std::string(200'000, ' ')
+        + R"(
+printf 'end\134')";
+    for (const char* interpreter : {"/bin/sh", " /usr/bin/env -S sh -u\r"}) {
+        const Path file = NewFile("#!" + std::string(interpreter)
+                                  + std::string(String(script).Replace("$OUTPUT", output)));
+        const Effects effects = Do({"Run", file.c_str()}, {Node("a")});
+        Process(Sent<ExecuteCommandMsg>(effects)->m_Command, 0).WaitFor();
+        EXPECT_EQ(Content(output.c_str()), "it's \"a\" \\\nb\n0\nend\\") << interpreter;
+    }
 }
 
 TEST_F(EngineCommands, DisableStopsWorkOnlyWhenAsked)
