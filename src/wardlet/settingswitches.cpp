@@ -95,12 +95,17 @@ bool AddLimit(SwitchArguments& arguments, WardletRequests& requests)
     if (!arguments.Expect(2))
         return false;
     const String typeName = arguments.Take();
-    const int limit = arguments.Take().Int();
+    const String word = arguments.Take();
+    if (!(word %= "none") && !word.RegexMatch(R"(\s*[-+]?\d.*)")) {
+        requests.failed = true;
+        return RefuseSwitch("-Limit needs a number, and got '" + word + "'");
+    }
 
     UID type;
     if (!JobFactory::FindType(typeName, type))
         return RefuseSwitch("Could not determine Product type from '" + typeName + "' for -Limit");
 
+    const int limit = word.Int();
     requests.limits[type] = limit;
     LogSystem("Setting '" + typeName + SFormat("' Limit %d", limit));
     return true;

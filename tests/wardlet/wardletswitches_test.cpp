@@ -118,6 +118,22 @@ TEST_F(WardletSwitches, ReportBadSettingsOnStandardError)
     EXPECT_TRUE(Parse({"-CopyFile", "-Info"}));
 }
 
+TEST_F(WardletSwitches, ALimitIsANumberOrNone)
+{
+    const std::pair<const char*, int> numbers[] = {
+        {" 4", 4}, {"+4", 4}, {"4.0", 4}, {"0", 0}, {"none", 0}};
+    for (const auto& [word, limit] : numbers) {
+        EXPECT_TRUE(Parse({"-Limit", m_Product, word}));
+        EXPECT_THAT(m_Requests.limits, ElementsAre(Pair(m_Type, limit))) << word;
+    }
+
+    for (const char* word : {"four", "", "-", "-Info"}) {
+        EXPECT_FALSE(Parse({"-Limit", m_Product, word})) << word;
+        EXPECT_EQ(m_Errors, "-Limit needs a number, and got '" + std::string(word) + "'\n");
+        EXPECT_TRUE(m_Requests.failed);
+    }
+}
+
 TEST_F(WardletSwitches, ReportBadProductSwitchesOnStandardOutput)
 {
     test::Fill(m_File.c_str(), "not a product");
