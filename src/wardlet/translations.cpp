@@ -56,6 +56,7 @@ TranslationTable TranslationChanges::ApplyTo(TranslationTable table) const
 {
     set<String> roots;
     std::ranges::transform(removedRoots, std::inserter(roots, roots.end()), StoredRoot);
+    table = WithEmptyRoots(std::move(table));
     std::erase_if(table, [&](const Path::Translation& translation) {
         return std::ranges::any_of(translation,
                                    [&](const auto& entry) { return roots.contains(entry.second); });

@@ -64,6 +64,9 @@ TEST(TranslationTable, RemovesExactRootsBeforeAdding)
     EXPECT_EQ(apply({{}, {"/mnt/s"}}), TranslationTable{t});
     EXPECT_EQ(apply({{}, {"S:\\"}}), TranslationTable{t}) << "the switch that adds it takes this";
     EXPECT_EQ(apply({{}, {""}}), TranslationTable{s});
+    EXPECT_EQ((TranslationChanges{{}, {""}}.ApplyTo({s, {{0, Path("T:")}, {1, Path("/mnt/t")}}})),
+              TranslationTable{s})
+        << "the master leaves out empty roots after a restart";
     EXPECT_EQ(apply({{}, {"/MNT/S"}}), (TranslationTable{s, t}));
     EXPECT_EQ(apply({{s}, {"S:"}}), (TranslationTable{t, s}));
 }
