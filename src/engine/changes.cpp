@@ -5,6 +5,7 @@
 #include <plonix/machinemessages.h>
 #include <plonix/product.h>
 #include <plonix/secrets.h>
+#include <plonix/wakeonlan.h>
 #include <plonix/workmessages.h>
 #include <zelk/commandstring.h>
 #include <zelk/log.h>
@@ -274,8 +275,9 @@ void WakeEngines(const EngineRequest&, const SelectedEngines& engines, Effects& 
                 "No hardware address is known for engine: " + engine.record.Name() + "\n";
             continue;
         }
-        effects.output += "Sent WOL packet to engine: " + engine.record.Name() + "\n";
-        engine.record.SendMagicPacket();
+        effects.output += TryToWake(engine.record) ? "Sent WOL packet to engine: "
+                                                   : "Could not send a WOL packet to engine: ";
+        effects.output += engine.record.Name() + "\n";
     }
 }
 

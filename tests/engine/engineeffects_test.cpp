@@ -4,6 +4,7 @@
 #include <plonix/workmessages.h>
 #include <plonixlib/testjobs.h>
 #include <support/files.h>
+#include <zelk/platform.h>
 #include <zelk/process.h>
 
 #include "report.h"
@@ -181,6 +182,18 @@ printf 'end\134')";
         const Effects effects = Do({"Run", file.c_str()}, {Node("a")});
         Process(Sent<ExecuteCommandMsg>(effects)->m_Command, 0).WaitFor();
         EXPECT_EQ(Content(output.c_str()), "it's \"a\" \\\nb\n0\nend\\") << interpreter;
+    }
+}
+
+TEST_F(EngineCommands, WakeOnLanSaysWhetherItHasSentAnything)
+{
+    const KnownEngine engine = Node("a", {{"Status", "0"}});
+    Platform::TempEnvMap environment;
+    for (const auto& [command, output] :
+         {std::pair("true", "Sent WOL packet to engine: a\n"),
+          std::pair("/missing/program", "Could not send a WOL packet to engine: a\n")}) {
+        environment.Set("PLONIX_WAKE_COMMAND", command);
+        EXPECT_EQ(Do({"WakeOnLan"}, {engine}).output, output);
     }
 }
 
