@@ -131,6 +131,11 @@ TEST(ProgramTest, PrintsOnceWhyItFailedUnlessItsReaderHasLeft)
         std::string reason;
     };
     const char* const unread = test::k_ClosePipeScript;
+    const char* const unreadSocket = R"(exec perl -MSocket -e '
+        socket(SERVER, AF_INET, SOCK_STREAM, 0) and listen(SERVER, 1);
+        socket(STDOUT, AF_INET, SOCK_STREAM, 0) and connect(STDOUT, getsockname(SERVER));
+        accept(READER, SERVER) and syswrite(STDOUT, "unread") and close(READER);
+        exec(@ARGV)' -- "$@")";
     const char* const full = R"(exec "$@" >/dev/full)";
     const char* const noErrors = R"(exec "$@" 2>/dev/full)";
     const Case cases[] = {
@@ -139,6 +144,7 @@ TEST(ProgramTest, PrintsOnceWhyItFailedUnlessItsReaderHasLeft)
         {{"--version"}, unread, EPIPE, ""},
         {{"--version"}, full, ENOSPC, "No space left on device"},
         {{"-Do", "return"}, unread, EPIPE, ""},
+        {{"-Do", "return"}, unreadSocket, ECONNRESET, ""},
         {{"-Do", "return"}, full, ENOSPC, "No space left on device"},
         {{"-LogFolder", "/dev/null"}, R"(exec "$@")", ENOTDIR, "Not a directory"},
         {{"--to-time", "never"}, noErrors, 1, ""},

@@ -51,9 +51,10 @@ void ReportStartFailure(const char* what, const std::exception& e)
 
 void ReportReason(const std::exception& e, const String& heading)
 {
-    // Whoever has read enough closes the pipe.
+    // Whoever has read enough closes the pipe, or the socket even with data unread.
     const auto* failure = dynamic_cast<const Exception*>(&e);
-    if (failure && failure->OSError() == EPIPE && IsOutputPipeClosed())
+    const int error = failure ? failure->OSError() : 0;
+    if ((error == EPIPE || error == ECONNRESET) && IsOutputPipeClosed())
         return;
 
     const String text = heading + Explain(e) + "\n";
