@@ -3,6 +3,7 @@
 //     submit FILE.pj [-Master HOST] [-ConnectTimeout SECONDS]
 
 #include <algorithm>
+#include <functional>
 
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
@@ -111,7 +112,7 @@ private:
     void OnFarmKnown(const std::shared_ptr<PoolMsg>& message)
     {
         if (m_Jobs.empty())
-            ReadJobs(message->m_Pools);
+            NameFileInErrors([&] { ReadAndCheckJobs(message->m_Pools); });
         for (const std::shared_ptr<Job>& job : m_Jobs) {
             if (m_Unanswered.contains(job->ID()))
                 Messenger::Send(JobMsg::Create(job));
@@ -119,13 +120,13 @@ private:
     }
 
     /// A script can submit many files, so every error names its file.
-    void ReadJobs(const map<UID, String>& pools)
+    void NameFileInErrors(const std::function<void()>& action) const
     {
         try {
-            ReadAndCheckJobs(pools);
+            action();
         } catch (const Exception& e) {
-            FileException::Throw(m_File, "Submit", "ReadJobs", e.Error(), e.Message(), e.Level(),
-                                 e.OSError());
+            FileException::Throw(m_File, "Submit", "NameFileInErrors", e.Error(), e.Message(),
+                                 e.Level(), e.OSError());
         }
     }
 
@@ -151,7 +152,7 @@ private:
     void OnJobAccepted(const std::shared_ptr<JobMsg>& message)
     {
         if (m_Unanswered.erase(message->m_Job->ID()))
-            stdOut.PutLine(message->m_Job->ID().ToString());
+            NameFileInErrors([&] { stdOut.PutLine(message->m_Job->ID().ToString()); });
         if (m_Unanswered.empty())
             Signal(0);
     }

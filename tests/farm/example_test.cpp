@@ -134,6 +134,10 @@ TEST_F(Example, SubmitsInTheOrderOfTheFileAndReportsAnUnknownPool)
     EXPECT_THAT(submit("night"),
                 AllOf(StartsWith("jobs.pj: "), HasSubstr("there is none for: night")));
     EXPECT_THAT(submit("\nWaitForJobID=1"), HasSubstr("cannot wait for \"1\""));
+
+    submit("");
+    EXPECT_THAT(RunTools("submit jobs.pj >/dev/full"),
+                AllOf(StartsWith("jobs.pj: "), HasSubstr("No space left on device")));
 }
 
 TEST_F(Example, SubmitsCommandsUnchangedAndEverySpellingOfYesAndNo)
