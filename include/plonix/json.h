@@ -1,10 +1,10 @@
 #pragma once
 
-#include <zelk/string.h>
+#include <optional>
+
+#include <plonix/stringhelpers.h>
 
 namespace plonix {
-
-using namespace zelk;
 
 /// Returns `text` as a JSON string, quotes included. Quotes, both slashes and control characters
 /// are escaped; bytes above 0x7F pass through unchanged.
@@ -17,5 +17,9 @@ String JSONPair(std::string_view name, std::string_view value);
 
 String JSONObject(const vector<String>& members);
 String JSONArray(const vector<String>& values);
+
+/// Reads an object, or an array of objects. Values other than strings, such as nested objects, are
+/// returned as JSON. Returns nothing if the text is anything else.
+std::optional<vector<OptionMap>> JSONToOptions(const String& text);
 
 }

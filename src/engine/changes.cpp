@@ -34,6 +34,21 @@ void SendOptions(const KnownEngine& engine, const UID& product, const OptionMap&
     effects.messages.push_back(message);
 }
 
+/// Replaces the engine's options with those of another one, but keeps its secrets.
+void CopyOptions(const ProductOptions& copied, const KnownEngine& engine, Effects& effects)
+{
+    for (auto [product, options] : copied) {
+        const auto type = JobFactory::GetProduct(product);
+        if (const auto own = engine.options.find(product); own != engine.options.end()) {
+            for (const auto& [name, value] : own->second) {
+                if (IsSecret(name, type.get()))
+                    options[name] = value;
+            }
+        }
+        SendOptions(engine, product, options, effects);
+    }
+}
+
 template <class Msg>
 void SendGivenOptions(const EngineRequest& request, const set<UID>& engines, Effects& effects)
 {
@@ -202,9 +217,13 @@ void SetValues(const EngineRequest& request, const SelectedEngines& engines, Eff
         return SendGivenOptions<DefaultEngineOptionsMsg>(request, {}, effects);
     }
 
-    for (const KnownEngine& engine : engines)
+    for (const KnownEngine& engine : engines) {
         SendCopy(engine, effects).Merge(request.values);
-    SendGivenOptions<EngineOptionsMsg>(request, IDsOf(engines), effects);
+        if (request.copiesEngine)
+            CopyOptions(request.productOptions, engine, effects);
+    }
+    if (!request.copiesEngine)
+        SendGivenOptions<EngineOptionsMsg>(request, IDsOf(engines), effects);
 }
 
 void CopyIniFile(const EngineRequest& request, const SelectedEngines& engines, Effects& effects)

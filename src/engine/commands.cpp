@@ -25,6 +25,8 @@ constexpr EngineCommand k_EngineCommands[] = {
      "Product. Other values with a comma, colon or equals\n"
      "sign need double quotes too: {Name=\"01:00-23:58\"}\n"
      "Escape the double quotes for your shell.\n"
+     "The object can also be JSON. What List -JSON prints\n"
+     "for one Engine copies its settings and options.\n"
      "With Default, sets what all Engines inherit."},
     {"Active", ReadNothing, ShowActive, k_NeedsWork, "",
      "Get the number of currently running workers"},

@@ -1,5 +1,7 @@
 #include "parameters.h"
 
+#include <plonix/enginevalues.h>
+#include <plonix/json.h>
 #include <zelk/filestream.h>
 #include <zelk/format.h>
 #include <zelk/tokenizer.h>
@@ -46,6 +48,28 @@ std::optional<Refusal> CheckObject(const String& object)
                           k_ExitFailure);
     }
     return std::nullopt;
+}
+
+/// Reads one object, as JSON or in the form of StringToOptions.
+std::optional<Refusal> ReadObject(const String& text, OptionMap& values)
+{
+    if (const auto objects = JSONToOptions(text)) {
+        if (objects->size() != 1)
+            return Refuse(SFormat("Set takes one object, and got %zu", objects->size()),
+                          k_ExitFailure);
+        values = objects->front();
+        return std::nullopt;
+    }
+
+    auto refusal = CheckObject(text);
+    if (!refusal)
+        values = StringToOptions(text);
+    return refusal;
+}
+
+bool IsIDOrFact(const String& name)
+{
+    return (name %= p_ID) || std::ranges::binary_search(k_EngineFacts, name, String::ciless());
 }
 
 }
@@ -141,16 +165,17 @@ std::optional<Refusal> ReadValues(EngineRequest& request)
     request.firstTarget = index + 1;
 
     // The object is not kept as the parameter, which is logged: it can hold passwords.
-    const String object = request.commandLine.GetArgument(" ", index);
-    if (auto refusal = CheckObject(object))
+    OptionMap values;
+    if (auto refusal = ReadObject(request.commandLine.GetArgument(" ", index), values))
         return refusal;
-    for (const auto& [name, value] : StringToOptions(object)) {
-        if (UID product; !product.FromString(name))
+    request.copiesEngine = values.contains(p_ID);
+    for (const auto& [name, value] : values) {
+        if (UID product; product.FromString(name)) {
+            if (auto refusal = ReadObject(value, request.productOptions[product]))
+                return refusal;
+        } else if (!request.copiesEngine || !IsIDOrFact(name)) {
             request.values.Set(name, value);
-        else if (auto refusal = CheckObject(value))
-            return refusal;
-        else
-            request.productOptions[product] = StringToOptions(value);
+        }
     }
     return std::nullopt;
 }

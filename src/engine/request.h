@@ -41,6 +41,7 @@ struct EngineRequest {
     PlonixObject values{/*generateID=*/false}; // Set
     ProductOptions productOptions;
     bool setsDefaults = false;
+    bool copiesEngine = false; ///< The values are another engine's record, which has no secrets.
 };
 
 /// Why a request is not carried out. It has been logged.

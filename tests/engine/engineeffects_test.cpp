@@ -136,6 +136,21 @@ TEST_F(EngineCommands, SetSendsAProductsOptionsOnceForAllEngines)
     EXPECT_EQ(Sent<DefaultEngineOptionsMsg>(defaults, 1)->m_Options, options->m_Options);
 }
 
+TEST_F(EngineCommands, SetWithARecordKeepsThePasswordsOfEachEngine)
+{
+    const String record =
+        R"({"ID":"x","Name":"source","Priority":"7",")" + m_ProductID + R"(":{"Path":"/opt"}})";
+    KnownEngine engine = Node("a");
+    engine.options[m_Product] = {{"Path", "/old"}, {"Threads", "2"}, {"Token", "sesame"}};
+
+    const Effects effects = Do({"Set", record.c_str()}, {engine, Node("b")});
+    EXPECT_EQ(Sent<EngineMsg>(effects)->Name(), "a");
+    EXPECT_EQ(Sent<EngineMsg>(effects)->Priority(), 7);
+    EXPECT_EQ(Sent<EngineOptionsMsg>(effects, 1)->m_Options,
+              (OptionMap{{"Path", "/opt"}, {"Token", "sesame"}}));
+    EXPECT_EQ(Sent<EngineOptionsMsg>(effects, 3)->m_Options, (OptionMap{{"Path", "/opt"}}));
+}
+
 TEST_F(EngineCommands, CopyFileReplacesTheSettingsButNotTheMachine)
 {
     const Path file =

@@ -79,6 +79,9 @@ TEST(EngineCommandLine, RefusesWhatCannotBeCarriedOut)
          k_ExitFailure},
         {{"Set", "{Pools=a,b}"}, "Error: Cannot read the value of Pools", k_ExitFailure},
         {{"Set", "{Token=abc=}"}, "Error: Cannot read the value of Token", k_ExitFailure},
+        {{"Set", R"([{"ID":"1"},{"ID":"2"}])"}, "Error: Set takes one object", k_ExitFailure},
+        {{"Set", R"({"ID":"1"},{"ID":"2"})"}, "Error: Set takes one object", k_ExitFailure},
+        {{"Set", "[]"}, "Error: Set takes one object", k_ExitFailure},
         {{"Set", R"({DFD3EA42-D630-4326-A33B-9B9125F9B7EA="Extra=-c:4"})"},
          "Error: Cannot read the value of Extra",
          k_ExitFailure},
@@ -100,6 +103,35 @@ TEST(EngineCommandLine, SetKeepsWholeValues)
     EXPECT_EQ(request.values.Get("Note"), "");
     EXPECT_EQ(request.values.Get("Pools"), "a,b");
     EXPECT_EQ(request.values.Get("RestrictedTimes"), "01:00-23:58");
+}
+
+TEST(EngineCommandLine, SetReadsJSONAndLeavesOtherTextAsItIs)
+{
+    const std::pair<const char*, const char*> k_Cases[] = {
+        {R"({"Note": "a\/b J\u00f6rg, c:d"})", "a/b J\xc3\xb6rg, c:d"},
+        {R"({"Note": 70})", "70"},
+        {R"({"Note": 0.7})", "0.7"},
+        {R"({Note="C:\new"})", R"(C:\new)"},
+        {R"({"Note":"C:\project"})", R"(C:\project)"},
+        {R"({"Note"="a\/b"})", R"(a\/b)"},
+    };
+    for (const auto& [object, note] : k_Cases)
+        EXPECT_EQ(Parsed({"Set", object}).values.Note(), note) << object;
+}
+
+TEST(EngineCommandLine, SetTakesTheSettingsAndOptionsOfARecord)
+{
+    Engine source = Node("source", {{"Note", "a/b"}, {"MAC", "001122334455"}}).record;
+    const ProductOptions options = {{UID::Full, {{"Path", "/opt"}}}, {UID(k_SomeID), {}}};
+    const String record = source.ToJSON(options).TrimLeft(",");
+    for (const String& object : {record, "[" + record + "]"}) {
+        const EngineRequest request = Parsed({"Set", object.c_str()});
+        EXPECT_EQ(request.productOptions, options);
+        EXPECT_EQ(request.values.Note(), "a/b");
+        EXPECT_TRUE(request.values.Has("Priority"));
+        for (const char* name : {"Name", "MAC", "MaxCores", "Status"})
+            EXPECT_FALSE(request.values.Has(name)) << name;
+    }
 }
 
 TEST(EngineCommandLine, RunTakesTheWholeContentsOfAFile)

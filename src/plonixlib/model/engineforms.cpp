@@ -12,8 +12,6 @@
 #include <zelk/inifile.h>
 #include <zelk/log.h>
 
-#include "model/jsonparser.h"
-
 namespace plonix {
 
 namespace {
@@ -34,14 +32,8 @@ String ProductOptionsToJSON(const UID& type, const OptionMap& options)
 /// Reads a JSON object, or failing that an option string. A nested object is returned as JSON.
 OptionMap ParseJSONOrOptions(const String& text)
 {
-    picojson::value json;
-    if (!ParseJSON(text, json).Empty() || !json.is<picojson::object>())
-        return StringToOptions(text);
-
-    OptionMap values;
-    for (const auto& [name, value] : json.get<picojson::object>())
-        values[String(name)] = value.is<std::string>() ? value.to_str() : value.serialize();
-    return values;
+    const auto objects = JSONToOptions(text);
+    return objects && objects->size() == 1 ? objects->front() : StringToOptions(text);
 }
 
 void WriteProductSection(IniFile& file, const Product& product, const OptionMap& options)

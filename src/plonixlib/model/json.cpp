@@ -2,7 +2,6 @@
 
 #include <cmath>
 
-#include <plonix/stringhelpers.h>
 #include <zelk/format.h>
 
 #include "model/jsonparser.h"
@@ -52,6 +51,16 @@ private:
     int m_Depth;
 };
 
+/// Returns a string as it is, and any other value as JSON.
+String TextOf(const picojson::value& value)
+{
+    if (value.is<std::string>())
+        return value.to_str();
+    // The library writes 17 digits: 0.7 would become 0.69999999999999996.
+    const double number = value.is<double>() ? value.get<double>() : 0;
+    return number != std::floor(number) ? SFormat("%.15g", number) : String(value.serialize());
+}
+
 }
 
 String QuoteJSON(std::string_view text)
@@ -87,6 +96,26 @@ String JSONObject(const vector<String>& members)
 String JSONArray(const vector<String>& values)
 {
     return "[" + JoinStrings(values, ",") + ']';
+}
+
+std::optional<vector<OptionMap>> JSONToOptions(const String& text)
+{
+    // The parser stops after the first value. In brackets, the whole text is one.
+    picojson::value json;
+    if (!ParseJSON('[' + text + ']', json).Empty() || !json.contains(0))
+        return std::nullopt;
+    if (json.get(0).is<picojson::array>())
+        json = picojson::value(json.get(0));
+
+    vector<OptionMap> objects;
+    for (const picojson::value& object : json.get<picojson::array>()) {
+        if (!object.is<picojson::object>())
+            return std::nullopt;
+        OptionMap& options = objects.emplace_back();
+        for (const auto& [name, value] : object.get<picojson::object>())
+            options[String(name)] = TextOf(value);
+    }
+    return objects;
 }
 
 String ParseJSON(const String& text, picojson::value& result)
