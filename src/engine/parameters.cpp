@@ -2,8 +2,10 @@
 
 #include <plonix/enginevalues.h>
 #include <plonix/json.h>
+#include <zelk/console.h>
 #include <zelk/filestream.h>
 #include <zelk/format.h>
+#include <zelk/log.h>
 #include <zelk/tokenizer.h>
 
 namespace plonix {
@@ -65,6 +67,17 @@ std::optional<Refusal> ReadObject(const String& text, OptionMap& values)
     if (!refusal)
         values = StringToOptions(text);
     return refusal;
+}
+
+/// Such values are allowed: "Engine List -Raw NAME" prints them.
+void WarnUnlessKnown(const String& name)
+{
+    if (name.Empty()
+        || std::ranges::binary_search(Engine::CommonParameterNames(), name, String::ciless()))
+        return;
+    const String text = "Warning: '" + name + "' is not a setting of Engines";
+    LogWarning(text);
+    stdErr.PutLine(text);
 }
 
 bool IsIDOrFact(const String& name)
@@ -174,6 +187,7 @@ std::optional<Refusal> ReadValues(EngineRequest& request)
             if (auto refusal = ReadObject(value, request.productOptions[product]))
                 return refusal;
         } else if (!request.copiesEngine || !IsIDOrFact(name)) {
+            WarnUnlessKnown(name);
             request.values.Set(name, value);
         }
     }

@@ -105,6 +105,22 @@ TEST(EngineCommandLine, SetKeepsWholeValues)
     EXPECT_EQ(request.values.Get("RestrictedTimes"), "01:00-23:58");
 }
 
+TEST(EngineCommandLine, SetWarnsOfUnknownNamesButKeepsTheirValues)
+{
+    const std::pair<const char*, const char*> k_Cases[] = {
+        {"{Priorty=70}", "Warning: 'Priorty' is not a setting of Engines\n"},
+        {R"({"Rack":"B12","Note":""})", "Warning: 'Rack' is not a setting of Engines\n"},
+        {"{priority=70,,Name=a}", ""},
+        {"{}", ""},
+    };
+    for (const auto& [object, warning] : k_Cases) {
+        testing::internal::CaptureStderr();
+        const EngineRequest request = Parsed({"Set", object});
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), warning);
+        EXPECT_EQ(request.values.Get("Priorty"), String(object).Contains("Priorty") ? "70" : "");
+    }
+}
+
 TEST(EngineCommandLine, SetReadsJSONAndLeavesOtherTextAsItIs)
 {
     const std::pair<const char*, const char*> k_Cases[] = {
