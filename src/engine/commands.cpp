@@ -18,7 +18,8 @@ using enum EngineCommand::Flag;
 
 // In the order of the usage text.
 constexpr EngineCommand k_EngineCommands[] = {
-    {"Set", ReadValues, SetValues, 0, "[Default] [<type>] <object> [<type> <object> ...]",
+    {"Set", ReadValues, SetValues, k_NeedsPools,
+     "[Default] [<type>] <object> [<type> <object> ...]",
      "Sets the values of one object: {Name=value,...}\n"
      "A name that is a Product's ID takes an object, in\n"
      "double quotes, that replaces all options of that\n"

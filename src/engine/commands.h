@@ -36,7 +36,8 @@ struct EngineCommand {
         k_NeedsWork = 8,
         k_NeedsFailures = 16,
         k_SwitchesProduct = 32,
-        k_SetsProductOption = 64
+        k_SetsProductOption = 64,
+        k_NeedsPools = 128
     };
 
     using Action = void (*)(const EngineRequest&, const SelectedEngines&, Effects&);

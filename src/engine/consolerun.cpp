@@ -4,6 +4,7 @@
 #include <plonix/enginemessages.h>
 #include <plonix/infomessages.h>
 #include <plonix/messenger.h>
+#include <plonix/poolmessages.h>
 #include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
@@ -15,6 +16,7 @@ namespace plonix {
 ConsoleRun::ConsoleRun(ToolApp& app, const EngineRequest& request) : m_App(app), m_Request(request)
 {
     const auto store = [this](const Message& message) { m_Engines.Apply(message); };
+    app.Handle<PoolMsg>([this](const PoolMsg& message) { OnPools(message.m_Pools); });
     app.Handle<StartEngineInfoMsg>([this](const auto&) { m_Engines = {}; });
     app.Handle<EngineMsg>(store);
     app.Handle<EngineOptionsMsg>(store);
@@ -28,12 +30,22 @@ void ConsoleRun::OnConnected()
 
     if (m_FollowUp)
         return m_FollowUp->Ask();
+    if (m_Request.command->Has(EngineCommand::k_NeedsPools))
+        Messenger::Send(GetPoolsMsg::Create());
     if (m_Request.setsDefaults)
-        return Act({});
-
+        return;
     if (m_Request.command->Has(EngineCommand::k_NeedsFailures))
         Messenger::Send(GetFailureArchiveMsg::Create());
     RequestAllEngines(m_Request.needsWork);
+}
+
+/// The master answers in order, so this precedes the end of the engines.
+void ConsoleRun::OnPools(const map<UID, String>& pools)
+{
+    if (const auto refusal = ResolveLists(m_Request, pools))
+        EndWithRefusal(m_App, *refusal);
+    else if (m_Request.setsDefaults)
+        Act({});
 }
 
 void ConsoleRun::OnEndOfEngines()

@@ -16,6 +16,7 @@ public:
     void Poll();
 
 private:
+    void OnPools(const map<UID, String>& pools);
     void OnEndOfEngines();
     void Act(const SelectedEngines& engines);
 

@@ -84,6 +84,29 @@ std::optional<Refusal> ReadTargets(EngineRequest& request)
     return CheckPatterns(targets.patterns);
 }
 
+/// Replaces the names in a list of IDs. `find` returns a null ID for an unknown one.
+std::optional<Refusal> ResolveList(PlonixObject& values, const char* setting, const char* kind,
+                                   const std::function<UID(const String& name)>& find)
+{
+    if (!values.Has(setting))
+        return std::nullopt;
+
+    vector<String> ids;
+    for (String& item : StringToStrings(values.Get(setting))) {
+        item.Trim().Trim("{}");
+        if (item.Empty())
+            continue;
+        if (UID id; id.FromString(item))
+            ids.push_back(item);
+        else if (const UID found = find(item))
+            ids.push_back(found.ToString());
+        else if (!(item %= "none") && !(item %= "Whole System"))
+            return Refuse(SFormat("There is no %s '%s'", kind, item.c_str()), k_ExitFailure);
+    }
+    values.Set(setting, JoinStrings(ids, ","));
+    return std::nullopt;
+}
+
 }
 
 bool EngineTargets::Match(const Engine& engine) const
@@ -152,6 +175,22 @@ std::optional<Refusal> ResolveProduct(EngineRequest& request)
     }
     return setsOption ? Refuse("The Product '" + request.parameter + "' does not exist")
                       : Refuse("Cannot find product: " + request.parameter, k_ExitFailure);
+}
+
+std::optional<Refusal> ResolveLists(EngineRequest& request, const map<UID, String>& pools)
+{
+    const auto findPool = [&](const String& name) {
+        const auto found =
+            std::ranges::find_if(pools, [&](const auto& pool) { return pool.second %= name; });
+        return found == pools.end() ? UID::Null : found->first;
+    };
+    const auto findProduct = [](const String& name) {
+        UID product;
+        return JobFactory::FindType(name, product) ? product : UID::Null;
+    };
+    if (auto refusal = ResolveList(request.values, p_Pools, "Pool", findPool))
+        return refusal;
+    return ResolveList(request.values, p_DisableProducts, "Product", findProduct);
 }
 
 }

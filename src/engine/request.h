@@ -65,4 +65,9 @@ CommandLine WithoutOptionValues(const CommandLine& commandLine);
 /// Looks up the product, if the command names one. Call it once the products have arrived.
 [[nodiscard]] std::optional<Refusal> ResolveProduct(EngineRequest& request);
 
+/// Replaces the names in the settings "Pools" and "DisableProducts" with IDs. Call it once the
+/// products have arrived.
+[[nodiscard]] std::optional<Refusal> ResolveLists(EngineRequest& request,
+                                                  const map<UID, String>& pools);
+
 }

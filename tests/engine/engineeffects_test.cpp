@@ -136,6 +136,37 @@ TEST_F(EngineCommands, SetSendsAProductsOptionsOnceForAllEngines)
     EXPECT_EQ(Sent<DefaultEngineOptionsMsg>(defaults, 1)->m_Options, options->m_Options);
 }
 
+TEST_F(EngineCommands, SetAcceptsTheNamesOfPoolsAndProducts)
+{
+    const UID night(/*generate=*/true);
+    const map<UID, String> pools = {{night, "Night, late"}, {UID::Full, "Lighting"}};
+    const String full = UID::Full.ToString();
+    const std::tuple<String, const char*, String> k_Cases[] = {
+        {"{Pools=lighting}", p_Pools, full},
+        {"{Pools={" + full + "}}", p_Pools, full},
+        {"{Pools=\"" + m_OtherID + ", Lighting,Night\\, late\"}", p_Pools,
+         m_OtherID + "," + full + "," + night.ToString()},
+        {"{Pools=}", p_Pools, ""},
+        {"{Pools=none}", p_Pools, ""},
+        {"{DisableProducts=renderer}", p_DisableProducts, m_ProductID},
+        {"{DisableProducts=" + m_OtherID + "}", p_DisableProducts, m_OtherID},
+    };
+    for (const auto& [object, name, value] : k_Cases) {
+        for (const Words& words :
+             {Words{"Set", object.c_str()}, {"Set", "Default", object.c_str()}}) {
+            EngineRequest request = Parsed(words);
+            EXPECT_FALSE(ResolveLists(request, pools)) << object;
+            EXPECT_EQ(request.values.Get(name), value) << object;
+        }
+    }
+
+    EngineRequest request = Parsed({"Set", "{Pools=\"Lighting,Lihgting\"}"});
+    const auto refusal = ResolveLists(request, pools);
+    ASSERT_TRUE(refusal);
+    EXPECT_EQ(refusal->output, "Error: There is no Pool 'Lihgting'\n");
+    EXPECT_EQ(refusal->exitCode, k_ExitFailure);
+}
+
 TEST_F(EngineCommands, SetWithARecordKeepsThePasswordsOfEachEngine)
 {
     const String record =

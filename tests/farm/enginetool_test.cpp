@@ -1,4 +1,5 @@
 #include <plonix/machinemessages.h>
+#include <plonix/poolmessages.h>
 
 #include "farm/fixture/toolrun.h"
 
@@ -81,6 +82,29 @@ TEST_F(EngineTool, ChangesOneProductSettingAtATime)
     EXPECT_THAT(Run({"ProductOption", "None", "A", "1", "a"}, 2).output,
                 StartsWith("Error: The Product 'None' does not exist\nEngine <Command>"));
     EXPECT_EQ(Run({"EnableProduct", "None", "a"}, 1).output, "Error: Cannot find product: None\n");
+}
+
+TEST_F(EngineTool, SetsPoolsByNameAndCopiesAnEngine)
+{
+    const UID pool(/*generate=*/true);
+    const auto message = PoolMsg::Create();
+    message->m_Pools = {{pool, "Lighting"}};
+    m_Farm.Client().Send(message);
+    Connect("a");
+    Connect("b");
+    ASSERT_TRUE(WaitFor([&] {
+        return RunTool(m_Farm, "Engine", {"Set", "{Pools=Lighting,Note=x/y}", "a"}).exitCode == 0;
+    }));
+    Run({"ProductOption", "Generic", "First", "1", "a"});
+    ASSERT_TRUE(Eventually({"List", "a", "-JSON"}, R"({"First":"1"})"));
+    EXPECT_EQ(Run({"Set", "{Pools=Nope}", "a"}, 1).output, "Error: There is no Pool 'Nope'\n");
+    EXPECT_EQ(Run({"Set", "Default", "{Pools=Nope}"}, 1).output,
+              "Error: There is no Pool 'Nope'\n");
+
+    Run({"Set", Run({"List", "a", "-JSON"}).output, "b"});
+    EXPECT_TRUE(Eventually({"List", "b", "-JSON"}, R"({"First":"1"})"));
+    EXPECT_EQ(Run({"List", "b", "-Raw", "Pools", "Note", "Name"}).output,
+              std::string("Pools = " + pool.ToString() + "\nNote = x/y\nName = b\n\n"));
 }
 
 TEST_F(EngineTool, SendsOptionValuesWithoutLoggingThem)
