@@ -79,6 +79,11 @@ std::optional<Refusal> ReadTargets(EngineRequest& request)
     targets.patterns = ArgumentsOf(rest, "regex");
     if (LacksArgument(rest, "regex"))
         targets.patterns.emplace_back(); // refused like an empty pattern
+    // "List -JSON a" would otherwise list every engine. The switch itself takes no words.
+    if (targets.Empty()) {
+        for (const String& word : ArgumentsOf(rest, "JSON"))
+            AddTarget(targets, word);
+    }
     if (targets.Empty() && !request.command->Has(EngineCommand::k_AllByDefault))
         targets.ids.insert(Platform::GetUniqueSystemID());
     return CheckPatterns(targets.patterns);

@@ -23,6 +23,8 @@ TEST(EngineCommandLine, SeparatesTheParameterFromTheTargets)
     } k_Cases[] = {
         {{"lIST", "port", "b", "a"}, "", "a,b,port"},
         {{"List", "a", "-JSON", "b"}, "", "a"},
+        {{"List", "-JSON", "a", "b"}, "", "a,b"},
+        {{"List", "-JSON", "a", "-regex", "b"}, "", ""},
         {{"Work", "a"}, "", "a", true},
         {{"Disable", "a"}, "0", "a"},
         {{"Disable", "ON", "a"}, "ON", "a", true},
