@@ -28,7 +28,8 @@ constexpr EngineCommand k_EngineCommands[] = {
      "Escape the double quotes for your shell.\n"
      "The object can also be JSON. What List -JSON prints\n"
      "for one Engine copies its settings and options.\n"
-     "With Default, sets what all Engines inherit."},
+     "With Default, sets what all Engines inherit, and\n"
+     "keeps the other options of that Product."},
     {"Active", ReadNothing, ShowActive, k_NeedsWork, "",
      "Get the number of currently running workers"},
     {"CopyFile", ReadSettingsFile, CopyIniFile, k_Forwarded, "<file>",
