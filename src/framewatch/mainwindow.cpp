@@ -221,8 +221,7 @@ void MainWindow::ShowJob(WatchedJob::Change change)
     m_JobMenuOutdated = true; // the job can have reported more images
     if (job) {
         SetTitle(_("Framewatch") + " - " + ToWx(job->Name()));
-        const bool otherFormat =
-            change.formats && AddFormat(job->GetParameterString(p_ImageFormat));
+        const bool otherFormat = change.formats && AddFormat(*job);
         if (otherFormat || change.frames)
             RefillList();
     } else if (m_Job.IsDeleted()) {
@@ -233,10 +232,10 @@ void MainWindow::ShowJob(WatchedJob::Change change)
     UpdateStatusBar();
 }
 
-bool MainWindow::AddFormat(const String& value)
+bool MainWindow::AddFormat(const Job& job)
 {
     const wxString before = m_Choice->GetStringSelection();
-    m_Formats = SplitImageFormats(value);
+    m_Formats = SplitImageFormats(job.GetParameterString(p_ImageFormat), job);
     m_Choice->Clear();
     for (const ImageFormat& format : m_Formats)
         m_Choice->Append(ToWx(format.local));

@@ -50,7 +50,7 @@ private:
     // The list
 
     /// Returns true if another format than before is selected.
-    bool AddFormat(const String& value);
+    bool AddFormat(const Job& job);
     void SetFormat(int index);
     void RefillList();
     void ClearList();

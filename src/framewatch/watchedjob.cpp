@@ -6,6 +6,7 @@
 #include <plonix/job.h>
 #include <plonix/jobnames.h>
 #include <plonix/messenger.h>
+#include <plonix/processnames.h>
 #include <plonix/query.h>
 #include <plonix/rendernames.h>
 #include <plonix/secrets.h>
@@ -21,14 +22,10 @@ namespace {
 set<String> UnpaddedFormats(const Job& job)
 {
     set<String> formats;
-    for (const ImageFormat& format : SplitImageFormats(job.GetParameterString(p_ImageFormat)))
+    const String value = job.GetParameterString(p_ImageFormat);
+    for (const ImageFormat& format : SplitImageFormats(value, job))
         formats.insert(Unpadded(format.local));
     return formats;
-}
-
-Path LocalScene(const Job& job)
-{
-    return Path(job.Get(p_Scene)).Dequote().TranslateToLocal();
 }
 
 bool ShareFiles(const Job& job, const Job& other, Purpose purpose)
@@ -36,7 +33,7 @@ bool ShareFiles(const Job& job, const Job& other, Purpose purpose)
     const set<String> formats = UnpaddedFormats(other);
     if (formats.empty()) {
         return purpose == Purpose::Delete && other.Type() == job.Type()
-            && LocalScene(other) == LocalScene(job);
+            && GetLocalScene(other).MakeAbsolute() == GetLocalScene(job).MakeAbsolute();
     }
     const set<String> own = UnpaddedFormats(job);
     return std::ranges::any_of(formats, [&](const String& format) { return own.contains(format); });
@@ -67,8 +64,9 @@ void TakeOver(std::shared_ptr<Job>& held, const JobMsg& message)
 
 WatchedJob::Source WatchedJob::SourceOf(const Job& job)
 {
-    constexpr const char* k_Names[] = {p_ImageFormat, p_CustomRange,   p_Range,      p_SequenceBy,
-                                       p_NthFrame,    p_RenumberStart, p_RenumberBy, p_PacketSize};
+    constexpr const char* k_Names[] = {p_ImageFormat,   p_StartDirectory, p_CustomRange,
+                                       p_Range,         p_SequenceBy,     p_NthFrame,
+                                       p_RenumberStart, p_RenumberBy,     p_PacketSize};
     static_assert(std::size(k_Names) + 1 == std::tuple_size_v<Source>);
 
     Source source;
@@ -81,8 +79,9 @@ WatchedJob::Source WatchedJob::SourceOf(const Job& job)
 WatchedJob::Change WatchedJob::TakeChange()
 {
     const Source before = std::exchange(m_Source, SourceOf(*m_Job));
-    return {.formats = m_Source.front() != before.front(),
-            .frames = !std::equal(m_Source.begin() + 1, m_Source.end(), before.begin() + 1)};
+    const auto formatsEnd = m_Source.begin() + k_FormatValues;
+    return {.formats = !std::equal(m_Source.begin(), formatsEnd, before.begin()),
+            .frames = !std::equal(formatsEnd, m_Source.end(), before.begin() + k_FormatValues)};
 }
 
 WatchedJob::Change WatchedJob::Update(const JobMsg& message)
@@ -234,7 +233,7 @@ Query QueryForSharedFiles(const Job& job, Purpose purpose)
                                   {}});
     }
     if (purpose == Purpose::Delete) {
-        const String scene = LocalScene(job).Leaf();
+        const String scene = GetLocalScene(job).Leaf();
         shared.queries.push_back({All,
                                   {{"Type", false, Equals, job.Type().ToString()},
                                    {p_ImageFormat, false, Equals, ""},

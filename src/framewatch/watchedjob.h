@@ -66,8 +66,9 @@ public:
     UnfinishedFiles Unfinished(Purpose purpose) const;
 
 private:
-    /// What decides which files are expected. The first value holds the formats.
-    using Source = std::array<String, 9>;
+    /// What decides which files are expected. The first values decide the formats.
+    using Source = std::array<String, 10>;
+    static constexpr int k_FormatValues = 2;
 
     struct Repeated {
         std::shared_ptr<Job> job;

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include <plonix/plonixapp.h>
+#include <plonix/processnames.h>
 #include <plonix/rendernames.h>
 #include <support/application.h>
 #include <support/files.h>
@@ -28,7 +29,8 @@ protected:
         Gui::SetUp();
         const auto product = test::NewProduct<SequenceJob>();
         SequenceDistributor::FillProduct(*product);
-        AddRow(*product, {.name = p_ImageFormat, .flags = Parameter::JobParameter});
+        for (const char* name : {p_ImageFormat, p_StartDirectory})
+            AddRow(*product, {.name = name, .flags = Parameter::JobParameter});
         for (const char* name : {"View Process Output", "Open Frame"})
             product->AddCommand(Command::ForHistory)->SetName(name);
         JobFactory::InstallProduct(product);
@@ -139,6 +141,36 @@ TEST_F(MainWindowTest, DeletesOnlyImagesThatAreOddBesideBothNewAndOlderOnes)
     ASSERT_TRUE(AwaitStatus(1, "1 Missing"));
     for (int frame = 1; frame <= 9; ++frame)
         EXPECT_EQ(HasFrame(frame), frame != 2) << frame;
+}
+
+TEST_F(MainWindowTest, DeletesRelativeImagesOnlyInTheStartDirectory)
+{
+    const fs::path project = m_Frames / "project";
+    for (int frame = 1; frame <= 9; ++frame) {
+        WriteFrame(frame, frame == 5 ? 100 : 1000);
+        test::Fill(project / (std::to_string(frame) + ".exr"),
+                   std::string(frame == 7 ? 9 : 999, 'x'));
+    }
+    const fs::path before = fs::current_path();
+    fs::current_path(m_Frames); // the user has started the program here
+    m_Job->SetParameter(p_ImageFormat, "%d.exr");
+    m_Job->SetParameter(p_WorkFinished, "1-9");
+    Send(wxPLONIX_CONNECT_EVENT);
+    Report(*m_Job);
+
+    Send(wxEVT_MENU, k_DeleteBad);
+    AnswerRequests();
+    EXPECT_TRUE(test::PumpUntil(
+        [] { return test::Logged().find("Not deleting %d.exr") != std::string::npos; }));
+
+    m_Job->SetParameter(p_StartDirectory, project.string());
+    Report(*m_Job);
+    Send(wxEVT_MENU, k_DeleteBad);
+    AnswerRequests();
+    EXPECT_TRUE(AwaitStatus(1, "1 Missing"));
+    EXPECT_FALSE(fs::exists(project / "7.exr"));
+    EXPECT_TRUE(HasFrame(5) && HasFrame(7));
+    fs::current_path(before);
 }
 
 TEST_F(MainWindowTest, OffersOnlyCommandsThatItCanRun)

@@ -1,6 +1,7 @@
 #include "watchedjob.h"
 
 #include <plonix/jobnames.h>
+#include <plonix/processnames.h>
 #include <plonix/query.h>
 #include <plonix/rendernames.h>
 
@@ -20,7 +21,7 @@ std::shared_ptr<Job> NewRender(const OptionMap& values)
     static const UID type = [] {
         const auto product = test::NewProduct<test::JobWith<SequenceDistributor>>();
         SequenceDistributor::FillProduct(*product);
-        for (const char* name : {p_ImageFormat, p_Scene})
+        for (const char* name : {p_ImageFormat, p_Scene, p_StartDirectory})
             AddRow(*product, {.name = name, .flags = Parameter::JobParameter});
         JobFactory::InstallProduct(product);
         return product->GetType();
@@ -144,6 +145,8 @@ TEST(WatchedJob, AsksForTheUnitsOfJobsThatWriteTheSameFiles)
 {
     const auto job = NewRender(
         {{p_Range, "1-9"}, {p_Scene, "/a.ma"}, {p_ImageFormat, "/a/%04d.exr;/b/%04d.exr"}});
+    const OptionMap relative = {
+        {p_StartDirectory, "/b/scenes"}, {p_Scene, "../../a.ma"}, {p_ImageFormat, "../%04d.exr"}};
 
     const struct {
         const char* what;
@@ -153,9 +156,15 @@ TEST(WatchedJob, AsksForTheUnitsOfJobsThatWriteTheSameFiles)
     } cases[] = {
         {"the same format", {{p_ImageFormat, "/c/%04d.exr;/b/%04d.exr"}}, true, true},
         {"the same format, learned from frame 1000", {{p_ImageFormat, "/b/%d.exr"}}, true, true},
+        {"the same format, relative to a directory", relative, true, true},
         {"another layer", {{p_Scene, "/a.ma"}, {p_ImageFormat, "/c/%04d.exr"}}, true, false},
         {"a copy without an image yet", {{p_Scene, "/a.ma"}}, false, false, true},
         {"the same with a quoted scene", {{p_Scene, "\"/a.ma\""}}, false, false, true},
+        {"the same with a relative scene",
+         {{p_StartDirectory, "/"}, {p_Scene, "a.ma"}},
+         false,
+         false,
+         true},
         {"another scene without an image yet", {{p_Scene, "/b.ma"}}, false, false},
         {"a finished job", {{p_ImageFormat, "/b/%04d.exr"}, {p_Status, "7"}}, false, true},
     };

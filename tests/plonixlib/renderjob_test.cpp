@@ -587,12 +587,13 @@ TEST_F(Render, TheMasterValidatesTheFramesOfTheRange)
 
 TEST_F(Render, OffersItsSequencesToTheViewer)
 {
-    const auto job = NewRender({{p_ImageFormat, "a.%04d.exr;50%%.%d.exr"}});
+    const auto job =
+        NewRender({{p_StartDirectory, "/s"}, {p_ImageFormat, "a.%04d.exr;50%%.%d.exr"}});
     OptionsFile& options = PlonixApp::GetOptions();
     options.SetValue(m_Type.ToString(), p_FormatSpecifier, "#");
     options.SetValue(m_Type.ToString(), p_RepeatSpecifier, true);
     EXPECT_EQ(JobFactory::GetProduct(m_Type)->GetCommand(1)->Itemize(*job),
-              "a.####.exr;50%%.#.exr");
+              "/s/a.####.exr;/s/50%%.#.exr");
 
     char chosen[] = "-a";
     EXPECT_THROW(job->ProcessCommand(c_ViewSequence, chosen), Exception) << "there is no viewer";

@@ -4,6 +4,7 @@
 #include <plonix/command.h>
 #include <plonix/components.h>
 #include <plonix/framepattern.h>
+#include <plonix/jobpaths.h>
 #include <plonix/newjob.h>
 #include <plonix/renderjob.h>
 #include <zelk/calltrace.h>
@@ -50,12 +51,12 @@ String ListImageFormats(const String&, const Job& jobOrUnit)
     const auto parent = AppQueries::Current().GetJobByID(jobOrUnit.Parent());
     const Job& job = parent ? *parent : jobOrUnit;
     String formats = job.GetParameterString(p_ImageFormat);
-    set<String> others = GetReportedFormats(job);
-    for (const Path& listed : ReadPathList(job, p_ImageFormat))
-        others.erase(listed);
-    for (const String& other : others)
-        AppendFormat(formats, ";", other);
-    return formats.Empty() ? k_NoFormatsItem : formats;
+    for (const String& reported : GetReportedFormats(job))
+        AppendFormat(formats, ";", reported);
+    String items;
+    for (const ImageFormat& format : SplitImageFormats(formats, job))
+        AppendFormat(items, ";", format.local);
+    return items.Empty() ? k_NoFormatsItem : items;
 }
 
 /// Lists the image formats with the placeholder that the sequence viewer expects.
@@ -111,7 +112,7 @@ bool RenderJob::ProcessCommand(const String& command, void* data)
             argument.Replace("$(SequenceName)", sequence.Dequote(), /*exact=*/false);
         StartViewer(viewer);
     } else if (command == c_GoToScene) {
-        Explore(Get(p_Scene), "scene", "No scene to browse");
+        Explore(GetLocalScene(*this), "scene", "No scene to browse");
     } else if (command == c_GoToImages) {
         Explore(static_cast<const char*>(data), "ImageDir", "No image folder to browse");
     } else if (command == c_Framewatchs) {
