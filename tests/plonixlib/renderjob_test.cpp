@@ -588,12 +588,17 @@ TEST_F(Render, TheMasterValidatesTheFramesOfTheRange)
 TEST_F(Render, OffersItsSequencesToTheViewer)
 {
     const auto job =
-        NewRender({{p_StartDirectory, "/s"}, {p_ImageFormat, "a.%04d.exr;50%%.%d.exr"}});
+        NewRender({{p_StartDirectory, "/50%"}, {p_ImageFormat, "a.%04d.exr;/100%%/%d.exr"}});
+    const auto offered = [&] {
+        return JobFactory::GetProduct(m_Type)->GetCommand(1)->Itemize(*job);
+    };
+    EXPECT_EQ(offered(), "/50%%/a.%04d.exr;/100%%/%d.exr");
     OptionsFile& options = PlonixApp::GetOptions();
     options.SetValue(m_Type.ToString(), p_FormatSpecifier, "#");
     options.SetValue(m_Type.ToString(), p_RepeatSpecifier, true);
-    EXPECT_EQ(JobFactory::GetProduct(m_Type)->GetCommand(1)->Itemize(*job),
-              "/s/a.####.exr;/s/50%%.#.exr");
+    EXPECT_EQ(offered(), "/50%/a.####.exr;/100%/#.exr");
+    options.SetValue(m_Type.ToString(), p_FormatSpecifier, "%V");
+    EXPECT_EQ(offered(), "/50%%/a.%V.exr;/100%%/%V.exr");
 
     char chosen[] = "-a";
     EXPECT_THROW(job->ProcessCommand(c_ViewSequence, chosen), Exception) << "there is no viewer";

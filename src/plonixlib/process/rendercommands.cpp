@@ -33,6 +33,12 @@ void Explore(const Path& path, const char* what, const char* ifEmpty)
         Explorer()(path);
 }
 
+/// Returns the name that a part of a pattern stands for, where "%%" is a '%'.
+String Unescape(String pattern)
+{
+    return pattern.Replace("%%", "%");
+}
+
 void StartViewer(const vector<String>& command)
 {
     if (command.empty()) {
@@ -73,9 +79,11 @@ String ListViewerSequences(const String& command, const Job& job)
     for (const String& format : StringTokenizer(formats, ';').GetAll()) {
         if (!items.Empty())
             items += ';';
-        items += FramePattern(format).ReplaceConversion([&](int width) {
+        const String sequence = FramePattern(format).ReplaceConversion([&](int width) {
             return repeats && width > 0 ? String(specifier[0], width) : specifier;
         });
+        // A specifier such as "%V" is one of a printf pattern.
+        items += specifier.Contains("%") ? sequence : Unescape(sequence);
     }
     return items;
 }
@@ -114,7 +122,7 @@ bool RenderJob::ProcessCommand(const String& command, void* data)
     } else if (command == c_GoToScene) {
         Explore(GetLocalScene(*this), "scene", "No scene to browse");
     } else if (command == c_GoToImages) {
-        Explore(static_cast<const char*>(data), "ImageDir", "No image folder to browse");
+        Explore(Unescape(static_cast<const char*>(data)), "ImageDir", "No image folder to browse");
     } else if (command == c_Framewatchs) {
         Components::Start(Components::k_Framewatch, ID().ToString());
     } else {
