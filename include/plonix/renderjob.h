@@ -110,8 +110,8 @@ private:
     /// Adds the image's pattern to "ReportedImageFormats". Returns false if that has one already.
     bool AddReportedFormat(const Job& unit, const Path& image);
     bool CheckFile(const Path& file, int minimumSize, BadFile action);
-    /// Returns the viewer's program and arguments; empty if none is configured.
-    vector<String> FindViewer(const char* parameter);
+    /// Returns the program and the arguments of a viewer's command line, which can be empty.
+    vector<String> FindViewer(const String& viewer);
 
     const std::unique_ptr<Distributor> m_Distributor;
     std::unique_ptr<ImageCounts> m_ImageCounts; // of the units that the master has reviewed

@@ -611,6 +611,33 @@ TEST_F(Render, OffersItsSequencesToTheViewer)
     EXPECT_TRUE(Eventually([&] { return File::Exists(seen + ".-a"); }));
 }
 
+TEST_F(Render, PassesAnImageToTheViewerAsOneArgument)
+{
+    const std::string seen = m_Directory + "/seen";
+    const struct {
+        const char* image;
+        const char* arguments;
+        const char* last;
+    } cases[] = {
+        {"my shot.exr", "$(Note)", "my shot.exr"},
+        {"my shot.exr", "\"$(note)\"", "my shot.exr"},
+        {"my shot.exr", "[-f $(Note)]", "my shot.exr"},
+        {"my shot.exr", "$(Note.Enquote)", "my shot.exr"},
+        {"\"my shot.exr\"", "$(Note)", "my shot.exr"},
+        {"/o/shot.exr", "$(Note.File)", "shot.exr"},
+        {"", "none [-f $(Note)]", "none"},
+    };
+    for (const auto& c : cases) {
+        const auto unit = NewRender({{p_Note, c.image}});
+        PlonixApp::GetOptions().SetValue(m_Type.ToString(), p_ViewFrame,
+                                         Program("fakerenderer") + " --script \"write " + seen
+                                             + "/{last}\" " + c.arguments);
+        EXPECT_TRUE(unit->ProcessCommand(c_ViewCommand, nullptr));
+        EXPECT_TRUE(Eventually([&] { return File::Exists(seen + "/" + c.last); })) << c.arguments;
+        std::filesystem::remove_all(seen);
+    }
+}
+
 TEST_F(Render, OffersThePatternsOfAllReportedImages)
 {
     const struct {

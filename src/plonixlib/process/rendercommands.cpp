@@ -19,6 +19,7 @@ namespace plonix {
 namespace {
 
 constexpr const char* k_NoFormatsItem = "DISABLED:No image formats found";
+constexpr const char* k_ShownImages = "$(SequenceName)"; // expands to itself
 
 std::function<void(const Path&)>& Explorer()
 {
@@ -39,7 +40,8 @@ String Unescape(String pattern)
     return pattern.Replace("%%", "%");
 }
 
-void StartViewer(const vector<String>& command)
+/// `images` goes into arguments that are already split, so that it cannot add any.
+void StartViewer(vector<String> command, const Path& images)
 {
     if (command.empty()) {
         Exception::Throw("RenderJob", "StartViewer", Err::BadArgument,
@@ -47,6 +49,8 @@ void StartViewer(const vector<String>& command)
                          "System > PlonixGUI Options > Product Options.",
                          /*osError=*/0, String::Null, LogLevel::Info);
     }
+    for (String& argument : command)
+        argument.Replace(k_ShownImages, images.Dequote(), /*exact=*/false);
     Process(Process::k_ShowWindow).Start(command);
 }
 
@@ -110,15 +114,14 @@ bool RenderJob::ProcessCommand(const String& command, void* data)
 
     if (command == c_ViewCommand) {
         LogStatus("Trying to view frame from: " + Name());
-        StartViewer(FindViewer(p_ViewFrame));
+        String viewer = GetParameterOrOption(p_ViewFrame, /*expand=*/false);
+        if (!Note().Empty())
+            viewer.Replace("$(Note)", k_ShownImages, /*exact=*/false);
+        StartViewer(FindViewer(viewer), Note());
     } else if (command == c_ViewSequence) {
-        // The pattern goes into arguments that are already split, so that it cannot add any.
         const Path sequence = static_cast<const char*>(data);
         LogStatus("Trying to view sequence:  " + sequence);
-        vector<String> viewer = FindViewer(p_ViewSequence);
-        for (String& argument : viewer)
-            argument.Replace("$(SequenceName)", sequence.Dequote(), /*exact=*/false);
-        StartViewer(viewer);
+        StartViewer(FindViewer(GetParameterOrOption(p_ViewSequence, /*expand=*/false)), sequence);
     } else if (command == c_GoToScene) {
         Explore(GetLocalScene(*this), "scene", "No scene to browse");
     } else if (command == c_GoToImages) {
@@ -131,9 +134,9 @@ bool RenderJob::ProcessCommand(const String& command, void* data)
     return true;
 }
 
-vector<String> RenderJob::FindViewer(const char* parameter)
+vector<String> RenderJob::FindViewer(const String& viewer)
 {
-    vector<String> command = SplitCommand(GetParameterOrOption(parameter));
+    vector<String> command = SplitCommand(FormatStringWithParameters(viewer));
     if (command.empty())
         return command;
 
