@@ -2,6 +2,7 @@
 
 #include <plonix/jobeventhandler.h>
 #include <plonix/jobevents.h>
+#include <plonix/processnames.h>
 
 #include "support/application.h"
 #include "support/files.h"
@@ -30,6 +31,13 @@ protected:
         return Content(m_Job->CopyLocally(source).Dequote().c_str());
     }
 
+    std::string TranslatedContent(const Path& source) const
+    {
+        return Content(
+            Job::ProcessParameterNameCommands(source, "TranslateContents", m_Job.get(), nullptr)
+                .c_str());
+    }
+
     static void Finish(const std::shared_ptr<Job>& job)
     {
         FinishedJobEvt event;
@@ -38,7 +46,7 @@ protected:
     }
 
     std::optional<JobEventHandler> m_Handler{std::in_place};
-    const std::shared_ptr<Job> m_Job = NewJob();
+    const std::shared_ptr<Job> m_Job = NewJob({{.name = p_StartDirectory}}, {});
 };
 
 TEST_F(LocalCopies, AreSharedByAJobAndItsUnits)
@@ -89,17 +97,30 @@ TEST_F(LocalCopies, KeepTranslatedFilesApart)
     const Path first = Source("a/scene"), second = Source("b/scene");
     Fill(second.c_str(), "Z:/show/b");
     Fill(first.c_str(), "Z:/show/a");
-    const auto translated = [&](const Path& source) {
-        return Content(
-            Job::ProcessParameterNameCommands(source, "TranslateContents", m_Job.get(), nullptr)
-                .c_str());
-    };
 
     Path::AddTranslation({{0, "Z:/show"}, {1, "/mnt/show"}});
     EXPECT_EQ(CopiedContent(first), "Z:/show/a");
-    EXPECT_EQ(translated(first), "/mnt/show/a\r\n");
-    EXPECT_EQ(translated(second), "/mnt/show/b\r\n");
+    EXPECT_EQ(TranslatedContent(first), "/mnt/show/a\r\n");
+    EXPECT_EQ(TranslatedContent(second), "/mnt/show/b\r\n");
     EXPECT_EQ(CopiedContent(first), "Z:/show/a");
+    Path::RemoveAllTranslations();
+}
+
+TEST_F(LocalCopies, AreMadeOfFilesInTheStartDirectory)
+{
+    const Path project = Source("my project/scenes/scene").Branch().Branch();
+    Fill((project / "scenes/scene").c_str(), "Z:/show");
+    Path::AddTranslation({{0, "Z:/show"}, {1, "/mnt/show"}});
+    const std::pair<Path, Path> cases[] = {
+        {project, "scenes/scene"},
+        {project.Enquote(), "\"scenes/scene\""},
+        {project / "scenes/scene", "scene"}, // in the directory of a file
+    };
+    for (const auto& [start, scene] : cases) {
+        m_Job->Set(p_StartDirectory, start);
+        EXPECT_EQ(CopiedContent(scene), "Z:/show");
+        EXPECT_EQ(TranslatedContent(scene), "/mnt/show\r\n");
+    }
     Path::RemoveAllTranslations();
 }
 

@@ -1,6 +1,7 @@
 #include "localcopies.h"
 
 #include <plonix/job.h>
+#include <plonix/processnames.h>
 #include <zelk/calltrace.h>
 #include <zelk/filefinder.h>
 #include <zelk/filestream.h>
@@ -39,6 +40,17 @@ UID FolderID(const Job& job)
 {
     const UID parent = job.Parent();
     return parent && job.ID() ? parent : job.ID();
+}
+
+/// Returns the file that the job's program opens for `source`, without quotes.
+Path FindSource(const Job& job, const Path& source)
+{
+    const Path file = source.Dequote();
+    if (file.Empty() || file.IsAbsolute())
+        return file;
+    // "StartDirectory" can also name a file in the directory.
+    const Path start = Path(job.GetParameterOrOption(p_StartDirectory)).Dequote();
+    return (File::IsDirectory(start) ? start : start.Branch()) / file;
 }
 
 /// Reserves `name` in the job's directory for `content`. Returns false if other content has it.
@@ -116,7 +128,7 @@ Path Job::CopyLocally(Path source) const
     _CallEntry here;
 
     const Path folder = GetJobLocalFolder();
-    const Path unquoted = source.Dequote();
+    const Path unquoted = FindSource(*this, source);
 
     const IDLocks::Hold hold(CopyLocks(), FolderID(*this));
     const Path copy = PathOfCopy(folder, unquoted.Leaf(), unquoted);
@@ -128,15 +140,15 @@ Path localcopies::TranslatedCopy(const Job& job, const Path& source)
 {
     _CallEntry here;
 
-    const Path unquoted = source.Dequote();
+    const Path unquoted = FindSource(job, source);
     if (Path::GetAllTranslations().empty() || !File::Exists(unquoted))
         return source;
 
     const Path folder = job.GetJobLocalFolder();
     const IDLocks::Hold hold(CopyLocks(), FolderID(job));
     // A plain copy of the same source would pass for an up-to-date translation.
-    return Path::TranslateContents(source,
-                                   PathOfCopy(folder, unquoted.Leaf(), "translated " + unquoted));
+    const Path copy = PathOfCopy(folder, unquoted.Leaf(), "translated " + unquoted);
+    return Path::TranslateContents(unquoted, copy) == copy ? copy : source;
 }
 
 bool localcopies::IsUpToDate(const Path& file, const Path& source)
