@@ -194,9 +194,15 @@ TEST_F(ApplicationJobs, ReadImagesAndErrorsFromTheOutput)
          "",
          {"short", "RC   0.2  progr: begin frame 7",
           "PHEN 0.2  progr: writing image file (rgba) 00 my (1).tif (frame 7)",
-          "PHEN 0.2  progr: writing image file (rgba) 00 /o/b.tif"},
-         {"/start/my (1).tif", "/o/b.tif"}},
-        {"MR", "/o/a.%03d.tif", {"RC   0.2  progr: begin frame 7"}, {"/o/a.007.tif"}},
+          "PHEN 0.2  progr: writing image file (rgba) 00 /o/b.tif",
+          "PHEN 0.2  progr: writing image file /out/c.0001.tif (frame 1)",
+          "PHEN 0.2  progr: writing image file short (1).tif (frame 1)"},
+         {"/start/my (1).tif", "/o/b.tif", "/out/c.0001.tif", "/start/short (1).tif"}},
+        {"MR",
+         "/o/a.%03d.tif",
+         {"RC   0.2  progr: begin intersection preprocessing", "RC   0.2  progr: begin frame 7",
+          "RC   0.2  progr: begin scene preprocessing for frame -7"},
+         {"/o/a.007.tif", "/o/a.-07.tif"}},
         {"MR", "/o/%d", {"RC   0.2  progr: begin fatal: 7"}, {}, true},
     };
     for (const auto& c : cases) {

@@ -46,22 +46,29 @@ public:
     void ProcessLine(const String& line) override
     {
         constexpr int k_MessageColumn = 10; // after the module and the thread
-        constexpr int k_ImagePathOffset = 36;
+        constexpr std::string_view k_ImagePrefix = "progr: writing image file ";
 
         const String message = line.Mid(k_MessageColumn);
         if (DetectErrorLine(message))
             return;
 
-        if (message.StartsWith("progr: begin"))
-            ProcessNewFrame(message.RightLast(" ").Int());
-        else if (message.StartsWith("progr: writing image file") && !HasTypedFormats())
-            ReportImage(message.Mid(k_ImagePathOffset).LeftLast("(").Trim());
+        if (message.StartsWith("progr: begin")) {
+            // Other lines begin a phase, such as "intersection preprocessing".
+            const String frame = message.RightLast(" ");
+            if (frame.RegexMatch("-?\\d+"))
+                ProcessNewFrame(frame.Int());
+        } else if (message.StartsWith(k_ImagePrefix) && !HasTypedFormats()) {
+            ReportImage(message.Mid(k_ImagePrefix.size()));
+        }
     }
 
 private:
-    /// The renderer's relative paths start at its working directory, whatever "ImageDir" is.
-    void ReportImage(const Path& image)
+    /// Reads "/out/a.tif (frame 1)", or "(rgba) 00 /out/a.tif (frame 1)". The renderer's relative paths
+    /// start at its working directory, whatever "ImageDir" is.
+    void ReportImage(String text)
     {
+        text.RegexReplace("^\\([^)]*\\) \\d+ ", "");
+        const Path image = text.LeftLast("(").Trim();
         if (!image.Empty())
             ProcessNewFilename(image.IsAbsolute() ? image
                                                   : ProcessJob::DetermineStartDirectory() / image);
