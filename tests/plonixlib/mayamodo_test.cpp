@@ -281,6 +281,9 @@ TEST_F(MayaAndModo, SliceParametersDescribeAnySlice)
     const auto even = maya("0 0 640 480", "2 2", "10");
     const auto uneven = maya("10 20 110 70", "3 1", "0");
     const auto modo = Submit(k_ModoSlices, {{p_SliceImage, "3 2"}});
+    const auto withoutGrid =
+        Submit(k_MayaSlices, {{"RenderRegion", "0 0 640 480"}, {p_Slices, "3"}});
+    const auto modoWithoutGrid = Submit(k_ModoSlices, {{p_Slices, "4"}});
     const auto ofEarlierVersion = maya("0 0 640 480", "2 2", "10");
     ofEarlierVersion->Clear(p_RegionName);
 
@@ -300,6 +303,9 @@ TEST_F(MayaAndModo, SliceParametersDescribeAnySlice)
          "76 x 20, 110 x 70, 34 x 50"},
         {*uneven, "$(RegionStart:4), $(RegionEnd), $(RegionEndPercent)",
          "10 x 20, 110 x 70, 1 x 1"},
+        {*withoutGrid, "$(RegionStart:1), $(RegionEnd:1)", "0 x 0, 640 x 210"},
+        {*withoutGrid, "$(RegionStart:3), $(RegionEnd:3)", "0 x 320, 640 x 480"},
+        {*modoWithoutGrid, "$(SliceStart:4), $(SliceEnd:4)", "0 x 0.75, 1 x 1"},
         {*modo, "$(SliceStart:1), $(SliceEnd:1)", "0 x 0, 0.343333 x 0.51"},
         {*modo, "$(SliceName:6), $(SliceEnd:6)", "Slice_12345678_0.666667-0.5, 1 x 1"},
         {*modo, "$(SliceStart:9), $(SliceEnd:-1)", "0 x 0, 1 x 1"},

@@ -39,10 +39,12 @@ String SliceCountOf(const Job& job, const String& grid)
     return String().AppendSigned(int64{counts[0]} * counts[1]);
 }
 
-/// Slices are numbered from 1, row by row.
+/// Slices are numbered from 1, row by row. Without a grid, each is a row.
 GridCell CellOfSlice(const Job& job, int slice)
 {
-    const vector<int> grid = ReadFields(job, p_SliceImage, 2);
+    vector<int> grid = ReadFields(job, p_SliceImage, 2);
+    if (job.GetParameterString(p_SliceImage).Empty())
+        grid[1] = job.GetParameterString(p_Slices).Int();
     const int columns = std::max(grid[0], 1);
     return {.column = {(slice - 1) % columns, columns},
             .row = {(slice - 1) / columns, std::max(grid[1], 1)}};
