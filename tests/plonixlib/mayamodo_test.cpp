@@ -284,6 +284,8 @@ TEST_F(MayaAndModo, SliceParametersDescribeAnySlice)
     const auto withoutGrid =
         Submit(k_MayaSlices, {{"RenderRegion", "0 0 640 480"}, {p_Slices, "3"}});
     const auto modoWithoutGrid = Submit(k_ModoSlices, {{p_Slices, "4"}});
+    const auto numbered = maya("0 0 640 480", "2 2", "10");
+    numbered->Set(p_RegionName, "n_$(Slice)_$(slice.Pad:3)_$(Slices)");
     const auto ofEarlierVersion = maya("0 0 640 480", "2 2", "10");
     ofEarlierVersion->Clear(p_RegionName);
 
@@ -303,6 +305,7 @@ TEST_F(MayaAndModo, SliceParametersDescribeAnySlice)
          "76 x 20, 110 x 70, 34 x 50"},
         {*uneven, "$(RegionStart:4), $(RegionEnd), $(RegionEndPercent)",
          "10 x 20, 110 x 70, 1 x 1"},
+        {*numbered, "$(RegionName:1) $(RegionName:4)", "n_1_001_4 n_4_004_4"},
         {*withoutGrid, "$(RegionStart:1), $(RegionEnd:1)", "0 x 0, 640 x 210"},
         {*withoutGrid, "$(RegionStart:3), $(RegionEnd:3)", "0 x 320, 640 x 480"},
         {*modoWithoutGrid, "$(SliceStart:4), $(SliceEnd:4)", "0 x 0.75, 1 x 1"},

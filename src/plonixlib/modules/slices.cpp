@@ -73,6 +73,7 @@ void BindToSlice(String& text, const Job& job, std::span<const SliceParameters::
 {
     for (const SliceParameters::Pair& pair : pairs)
         RenameReference(text, pair.name, SFormat("%s:%d", pair.name, slice));
+    RenameReference(text, p_Slice, SFormat("%s:%d", p_Slice, slice));
     if (!job.Parent())
         RenameReference(text, p_Parent, p_ID);
 }
@@ -126,6 +127,11 @@ bool SliceParameters::Get(const Job& job, const String& name, String& value) con
         if (!grid.Empty())
             value = SliceCountOf(job, grid);
         return !grid.Empty();
+    }
+
+    if (asksFor("Slice:")) {
+        value = name.RightFirst(":");
+        return true;
     }
 
     if (asksFor(imageName)) {

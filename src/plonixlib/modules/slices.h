@@ -83,7 +83,8 @@ struct SliceParameters {
         String (*compute)(const Job& job, Axis axis, GridPosition position);
     };
 
-    /// The template of a slice's image name. Its references to `pairs` are bound to that slice.
+    /// The template of a slice's image name. Its references to `pairs` and "Slice" are bound to that
+    /// slice.
     const char* imageName;
     /// Matched by prefix, in this order.
     std::span<const Pair> pairs;
