@@ -75,6 +75,16 @@ TEST(Sequence, NamesAndRenumbersUnits)
     EXPECT_EQ(TakeUnit(*job)->Get(p_RenumberStart), "100");
 }
 
+TEST(Sequence, UnitsCountTheFramesOfTheirJob)
+{
+    const auto job = NewSequence("1001-1020", 1, 2);
+    for (const auto& [step, count] : {std::pair("", "20"), {"3", "7"}}) {
+        job->Set(p_NthFrame, step);
+        const auto received = SDuplicateJob(*TakeUnit(*job), /*copyDistributor=*/false);
+        EXPECT_EQ(received->GetParameterString(p_RangeCount), count);
+    }
+}
+
 /// The images of a job: the frames that were rendered into each number, in their order.
 using Images = map<int, vector<double>>;
 
@@ -336,10 +346,15 @@ TEST(Sequence, ComputesItsParameters)
     const auto job = NewSequence("1-10,20-30");
     EXPECT_EQ(job->GetParameterString(p_SubRange), "1-10,20-30");
     EXPECT_EQ(job->GetParameterString(p_JobSummary), "1-10,20-30");
+    EXPECT_EQ(job->GetParameterString(p_UserRange), "1-10,20-30");
     EXPECT_EQ(job->GetParameterString(p_UserRangeCount), "21");
     job->SetParameter(p_CustomRange, "1-10,20");
     EXPECT_EQ(job->GetParameterString(p_UserRangeCount), "11");
     EXPECT_EQ(job->GetParameterString(p_CustomRangeCount), "11");
+    EXPECT_EQ(job->GetParameterString(p_UserRange), "1-10,20");
+    EXPECT_EQ(job->GetParameterString(p_SubRange), "1-10,20-30");
+    job->Set(p_UserRange, "7");
+    EXPECT_EQ(job->GetParameterString(p_UserRange), "7");
     job->SetParameter(p_PacketSize, "-3");
     EXPECT_EQ(job->GetParameterString(p_PacketSize), "1");
 }

@@ -261,9 +261,6 @@ std::shared_ptr<Job> SequenceDistributor::AllocateChild(const Job& job, FrameRan
                                                         const State& state)
 {
     const std::shared_ptr<Job> unit = NewUnit(job);
-    if (const SequenceDistributor* sequence = AsSequence(*unit))
-        sequence->m_State.Lock()->rangeCount = state.rangeCount;
-
     if (packet.last == k_WholeSequence) {
         unit->SetParameter(p_SubRange, k_Empty);
         unit->SetName("Whole Sequence");

@@ -1,3 +1,4 @@
+#include <plonix/framenumbering.h>
 #include <plonix/product.h>
 #include <plonix/sequencedistributor.h>
 
@@ -112,7 +113,16 @@ String GetRangeCount(const PlonixObject& object, const String&)
 {
     const auto* job = dynamic_cast<const Job*>(&object);
     const auto* sequence = job ? AsSequence(*job) : nullptr;
-    return sequence ? String().AppendUnsigned(sequence->RangeCount()) : String();
+    if (!sequence)
+        return {};
+    if (!job->Parent())
+        return String().AppendUnsigned(sequence->RangeCount());
+
+    // The distributor of a unit has no frames.
+    FrameSet frames;
+    frames.InsertRanges(job->Get(p_Range));
+    frames.KeepSteps(FrameNumbering::Of(*job).firstFrame, GetWholeFrameStep(*job));
+    return String().AppendUnsigned(frames.size());
 }
 
 String GetCustomRangeCount(const PlonixObject& object, const String&)
@@ -122,7 +132,9 @@ String GetCustomRangeCount(const PlonixObject& object, const String&)
 
 String GetValueOrRange(const PlonixObject& object, const String& name)
 {
-    const String value = object.Get(name);
+    String value = object.Get(name);
+    if (value.Empty() && (name %= p_UserRange))
+        value = object.Get(p_CustomRange);
     return value.Empty() ? object.Get(p_Range) : value;
 }
 
