@@ -73,12 +73,13 @@ TEST_F(PassJobs, BuildTheirRenderersArguments)
         {"mxcl",
          {{p_Repeat, "2"},
           {p_CPUs, SFormat("%u", Platform::GetCPUCount())},
-          {"Extra", R"(-p:low -script:/my dir/a.js -b:"/b c" -defaultmat:/d/"e f" -r:4x3)"},
+          {"Extra",
+           R"(-p:low -script:/my dir/a.js -b:"/b c" -defaultmat:/d/"e f" -camera:My Cam -r:4x3)"},
           {"Verbose", "0"},
           {"Display", "2"},
           {"ImageOutput", "/i j"}},
          "maxwell|-p:low|-script:/my dir/a.js|-b:/b c|-defaultmat:/d/e "
-         "f|-r:4x3|-nowait|-v:0|-mxs:/a b/%s.x|-th:0|"
+         "f|-camera:My Cam|-r:4x3|-nowait|-v:0|-mxs:/a b/%s.x|-th:0|"
          "-nogui|-mxi:~/R0003-0001_%s.mxi|-idcpu:5"},
 
         {"Thea",

@@ -13,6 +13,7 @@ namespace plonix {
 namespace {
 
 constexpr const char* p_MaxwellDisplay = "Display";
+constexpr const char* k_Camera = "-camera";
 
 const char* MaxwellDisplaySwitch(int display)
 {
@@ -63,7 +64,7 @@ class MaxwellJob : public PassJob {
         return File::Exists(preferred) ? preferred : FindLatestMaxwell("mximerge.exe");
     }
 
-    /// Quotes paths with spaces, which the user can have typed without quotes.
+    /// Quotes paths and cameras with spaces, which the user can have typed without quotes.
     String Overrides() const
     {
         const String typed = FormatCommand("$(Extra)");
@@ -71,9 +72,10 @@ class MaxwellJob : public PassJob {
         return !group ? typed
                       : EditGroupValue(*group, typed, [](auto& option, auto&, const String& value) {
                             const Parameter::TYPE type = option.GetType();
-                            const bool isPath = type == Parameter::File || type == Parameter::Dir;
+                            const bool isName = type == Parameter::File || type == Parameter::Dir
+                                || option.GetName() == k_Camera;
                             const bool hasQuotes = value.Contains("\"");
-                            return isPath && !hasQuotes ? EnquoteArgument(value) : value;
+                            return isName && !hasQuotes ? EnquoteArgument(value) : value;
                         });
     }
 
@@ -107,7 +109,7 @@ class MaxwellJob : public PassJob {
 };
 
 constexpr ParameterRow k_MaxwellOverrides[] = {
-    {.name = "-camera",
+    {.name = k_Camera,
      .niceName = "Camera",
      .flags = Parameter::Required,
      .help = "The camera to render from, if it is not the scene's active camera."},
