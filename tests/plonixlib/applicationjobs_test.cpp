@@ -314,6 +314,8 @@ TEST_F(ApplicationJobs, ReadTheRangeFromTheScene)
     } cases[] = {
         {"Nuke", "Root {\r\n first_frame 1001\r\n first_frame 5\n last_frame 1100", "1001-1100"},
         {"Nuke", "last_frame 50\n", "1-50"},
+        {"Nuke", "Root {\n last_frame 250\n}\nRead {\n first_frame 1001\n}\n", "1-250"},
+        {"Nuke", "Window {\n}\nRoot {\n first_frame 7\n last_frame 9\n}", "7-9"},
         {"Nuke", "last_frame 3\nfirst_frame 7\n", "7"},
         {"Nuke", nullptr, "unchanged"},
         {"MR",
@@ -324,6 +326,7 @@ TEST_F(ApplicationJobs, ReadTheRangeFromTheScene)
          "output \"sh.1001.L1.tif\"\noutput \"sh.1001.L2.tif\"\noutput \"sh.1002.v001.tif\"\n",
          "1001-1002", "sh.%04d.L1.tif"},
         {"MR", "output \"sh.20260110.beauty0001.jp2\"\n", "1", "sh.20260110.beauty%04d.jp2"},
+        {"MR", "camera \"c\"\n\toutput \"tif\" \"shot.0003.tif\"\n", "3", "shot.%04d.tif"},
         {"MR", "render\noutput \"/show3/hero.tif\"\noutput \"hero_v002.tif\"\n", ""},
         {"MR", nullptr, "unchanged"},
         {"max", nullptr, "unchanged"},

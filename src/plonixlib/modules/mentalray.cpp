@@ -130,7 +130,7 @@ std::optional<FrameSet> ReadOutputStatements(const Path& scene,
     try {
         vector<FrameRange> frames;
         for (InFile in(scene); !in.EndOfFile();) {
-            if (const auto output = DetectOutputFormat(in.Line(), scenes)) {
+            if (const auto output = DetectOutputFormat(in.Line().Trim(), scenes)) {
                 if (frames.empty())
                     values[p_ImageFormat] = output->pattern.Text();
                 frames.push_back({output->frame, output->frame});

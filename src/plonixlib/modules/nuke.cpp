@@ -63,6 +63,8 @@ NukeFrames ReadNukeFrames(const Path& script)
             } else if (!frames.last && line.StartsWith("last_frame")) {
                 frames.last = line.Mid(sizeof "last_frame").Int();
                 LogInfo(SFormat("Found last frame: %d", *frames.last));
+            } else if ((frames.first || frames.last) && line.StartsWith("}")) {
+                break; // other nodes have frames of their own
             }
         }
         // Scripts omit values that equal Nuke's defaults.
