@@ -186,6 +186,40 @@ TEST_F(WakePlannerTest, FindsJobsThatAreLoadedInsertedOrResumedLater)
     EXPECT_THAT(Turn(), ElementsAre("c"));
 }
 
+TEST_F(WakePlannerTest, WakesEnginesForAJobThatMayStartLaterOnceItMay)
+{
+    const struct {
+        const char* name;
+        OptionMap job;
+        OptionMap options;
+        bool wakesAtOnce = false;
+    } k_Cases[] = {
+        {"scheduled", {{p_StartAfter, std::to_string((now.date + 1h).TotalMilliseconds())}}, {}},
+        {"priority 0", {{p_Priority, "0"}}, {{"PriorityZeroIsPaused", "yes"}}},
+        {"no pool", {}, {{"UseWholeSystem", "no"}}},
+        {"included engine",
+         {{p_IncludeEngines, UID(true).ToString()}},
+         {{"UseWholeSystem", "no"}, {"IgnorePoolPriority", "yes"}},
+         /*wakesAtOnce=*/true},
+    };
+    for (const auto& test : k_Cases) {
+        SCOPED_TRACE(test.name);
+        Reset();
+        Configure();
+        planner.Reset();
+        for (const auto& [name, value] : test.options)
+            SetOption(name, value);
+        AddSleeper("e");
+        AddJob("j", test.job);
+        EXPECT_THAT(Turn(), SizeIs(test.wakesAtOnce ? 1 : 0));
+
+        now += 1h;
+        for (const auto& [name, value] : test.options)
+            SetOption(name, "");
+        EXPECT_THAT(Turn(), SizeIs(test.wakesAtOnce ? 0 : 1));
+    }
+}
+
 TEST_F(WakePlannerTest, NeverSpinsAndIsOffByDefault)
 {
     SetOption("MinOnlineEngines", "1");

@@ -43,6 +43,18 @@ uint64 RemainingPackets(const Job& job)
     return (count + framesPerPacket - 1) / framesPerPacket;
 }
 
+/// True if the job gets no engine until it or an option is changed.
+bool IsHeldByOptions(const Job& job)
+{
+    const auto options = Distribution();
+    if (options->priorityZeroIsPaused && job.Priority() == 0)
+        return true;
+
+    // Inclusions count only if all pools are searched at once.
+    const bool isIncluded = options->ignorePoolPriority && !job.IncludeEngines().empty();
+    return !options->useWholeSystem && !job.Pool() && !isIncluded;
+}
+
 String WhyEngineCannotTake(const Farm& farm, const Engine& engine, const Job& job, TimePoint now)
 {
     if (!engine.CanWorkOnType(job.Type()))
@@ -160,14 +172,15 @@ void WakePlanner::OfflineCleanup()
     });
 }
 
-bool WakePlanner::CannotUseEnginesNow(const Job& job, TimePoint now) const
+bool WakePlanner::CannotUseEnginesNow(const Job& job, const Moment& now) const
 {
     const JobFailures failures = GetFailures(m_Farm, job.ID(), job.FailureLimit());
-    return job.IsPaused() || HasReachedLimit(failures.count, failures.limit)
-        || failures.nextTry > now || !job.MustWaitForJob().Empty();
+    return job.IsPaused() || IsHeldByOptions(job) || job.StartAfter() > now.date
+        || HasReachedLimit(failures.count, failures.limit) || failures.nextTry > now.steady
+        || !job.MustWaitForJob().Empty();
 }
 
-void WakePlanner::FindNextJob(TimePoint now)
+void WakePlanner::FindNextJob(const Moment& now)
 {
     m_CurrentJob.reset();
     while (!m_Pending.empty()) {
@@ -291,7 +304,7 @@ String WakePlanner::Subject(const char* jobPrefix) const
     return m_CurrentJob ? jobPrefix + m_CurrentJob->Name() : "Idle Engines";
 }
 
-void WakePlanner::BeginCycle(TimePoint now)
+void WakePlanner::BeginCycle(const Moment& now)
 {
     if (m_CurrentJob) {
         Write("WOL:  Finished with current job: " + m_CurrentJob->Name());
@@ -300,10 +313,10 @@ void WakePlanner::BeginCycle(TimePoint now)
     }
 
     FindNextJob(now);
-    UpdateData(now);
+    UpdateData(now.steady);
     m_CurrentCount = EnginesWanted();
     m_KeepsFailing =
-        m_CurrentJob && m_Farm.failureStreaks.GetsOneEngineAtATime(m_CurrentJob->ID(), now);
+        m_CurrentJob && m_Farm.failureStreaks.GetsOneEngineAtATime(m_CurrentJob->ID(), now.steady);
     if (m_KeepsFailing)
         m_CurrentCount = std::min<uint64>(m_CurrentCount, 1);
     Write("WOL: " + Subject("Job ") + SFormat(" count: %llu", m_CurrentCount));
@@ -317,7 +330,7 @@ bool WakePlanner::WakeGoodEngines(int& budget, const Moment& now)
         m_Pending.swap(m_Processed);
     }
     if (m_CurrentCount == 0)
-        BeginCycle(now.steady);
+        BeginCycle(now);
 
     const vector<EngineInfo*> engines = GetEnginesForCurrentJob(now.steady);
     if (engines.empty()) {

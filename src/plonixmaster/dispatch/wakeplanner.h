@@ -57,8 +57,8 @@ private:
     void QueueLoadedJobs();
     void QueueArrivals(TimePoint now);
     void OfflineCleanup();
-    bool CannotUseEnginesNow(const Job& job, TimePoint now) const;
-    void FindNextJob(TimePoint now);
+    bool CannotUseEnginesNow(const Job& job, const Moment& now) const;
+    void FindNextJob(const Moment& now);
 
     // The engines
     void ForgetRemovedEngines();
@@ -69,7 +69,7 @@ private:
     bool IsBusy(const ClientEngine& engine, Time now) const;
 
     // Cycles
-    void BeginCycle(TimePoint now);
+    void BeginCycle(const Moment& now);
     bool WakeGoodEngines(int& budget, const Moment& now);
     bool CountOrWake(EngineInfo& info, const Moment& now);
     String Subject(const char* jobPrefix) const;
