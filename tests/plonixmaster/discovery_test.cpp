@@ -91,7 +91,7 @@ TEST_F(Discovery, AnswersEachSenderOnceASecondAndAtMost21)
 TEST_F(Discovery, TellsUnwantedMirrorsToShutDown)
 {
     PlonixApp::GetOptions().SetValue("Distribution", "AllowMirrors", "no");
-    PlonixApp::GetOptions().SetValue("Distribution", "ExceptMirrors", "x,Spare");
+    PlonixApp::GetOptions().SetValue("Distribution", "ExceptMirrors", "x, ,, Spare, ");
 
     EXPECT_EQ(Ask(1, k_MasterClient), "SHUTDOWN");
     EXPECT_NO_THROW(MasterAvailableMsg().Unpack(Ask(2, k_MasterClient, "sPARE02")));

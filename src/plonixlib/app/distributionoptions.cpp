@@ -7,7 +7,6 @@
 
 #include <plonix/plonixapp.h>
 #include <zelk/format.h>
-#include <zelk/tokenizer.h>
 
 namespace plonix {
 namespace {
@@ -128,8 +127,9 @@ bool DistributionOptions::AllowsMirror(const String& machineName) const
 {
     const String machine = machineName.to_lower();
     return allowMirrors
-        || std::ranges::any_of(StringTokenizer(exceptMirrors.to_lower(), ',').GetAll(),
-                               [&](const String& prefix) { return machine.StartsWith(prefix); });
+        || std::ranges::any_of(
+               SplitAndTrim(exceptMirrors.to_lower(), ","),
+               [&](const String& prefix) { return !prefix.Empty() && machine.StartsWith(prefix); });
 }
 
 std::shared_ptr<const DistributionOptions> Distribution()
