@@ -85,7 +85,9 @@ TEST_F(EngineConnections, UnitSurvivesReconnectionsAndIsCountedOnce)
 
 TEST_F(EngineConnections, RestartedMasterAdoptsRunningUnitsBeforeTheEngineIsOnline)
 {
-    const UID job = Submit(NewSequenceJob("1", {{p_GPUs, "1"}}));
+    const UID pool(true);
+    engine.Record()->SetPools({pool});
+    const UID job = Submit(NewSequenceJob("1", {{p_GPUs, "1"}, {p_Pool, pool.ToString()}}));
     const Unit unit = RunUnit(engine);
     unit->SetStatus(JobStatus::InProgress);
     farm.Restart();
@@ -94,6 +96,7 @@ TEST_F(EngineConnections, RestartedMasterAdoptsRunningUnitsBeforeTheEngineIsOnli
     engine.Connect({unit});
 
     EXPECT_TRUE(farm->work.Find(unit->ID()).value().started);
+    EXPECT_EQ(farm->work.OutstandingOfPool(pool), 1u);
     EXPECT_THAT(engine.Record()->ReadyGPUs(), SizeIs(1));
     engine.Finish(unit);
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);

@@ -101,7 +101,7 @@ private:
         if (const String peer = reported->Get(p_OutputPeer); !peer.Empty())
             reported->Set(p_OutputPeer, ReachableOutputPeer(peer, m_Client));
         m_Farm.work.InsertWork(reported, m_Farm.jobs.FindJobName(reported->Parent()), m_ID,
-                               UID::Null);
+                               reported->Pool());
         if (known && known->engine != m_ID)
             ReleaseBooking(m_Farm, id, known->engine);
 
