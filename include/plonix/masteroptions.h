@@ -5,7 +5,7 @@
 #include <plonix/stringhelpers.h>
 #include <zelk/uid.h>
 
-/// Helpers for programs that edit the master's options.
+/// Helpers for programs that read or edit the master's options.
 namespace plonix {
 
 using namespace zelk;
@@ -20,7 +20,15 @@ struct ProductOptionChanges {
     set<String> removed{}; ///< For options that are no parameters and so have no default value.
 };
 
-/// Returns false for a name that would corrupt "UserLimits", a list such as "alice=4;bob=2;".
+/// One entry of the option "UserLimits", a list such as "alice=4;bob=2;".
+struct UserLimit {
+    String user; ///< The name of a creator, or a pattern for names.
+    int limit; ///< Negative if it counts engines.
+};
+
+/// Returns the entries in their order. Blanks around the names are left out.
+vector<UserLimit> ParseUserLimits(const String& list);
+/// Returns false for a name that would corrupt the list.
 bool FitsUserLimits(const String& user);
 
 }

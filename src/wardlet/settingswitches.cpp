@@ -125,7 +125,7 @@ bool SetUserLimit(SwitchArguments& arguments, WardletRequests& requests)
 {
     if (!arguments.Expect(2))
         return false;
-    const String user = arguments.Take();
+    const String user = arguments.Take().Trim();
     const String limit = arguments.Take();
     if (!limit.RegexMatch(R"(\d+)")) {
         return RefuseUserLimit(requests,
@@ -152,7 +152,7 @@ bool RemoveUserLimit(SwitchArguments& arguments, WardletRequests& requests)
         return true;
     }
 
-    const String user = arguments.Take();
+    const String user = arguments.Take().Trim();
     if (!IsUserName(user, "remove", requests))
         return false;
 

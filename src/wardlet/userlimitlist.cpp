@@ -2,8 +2,8 @@
 
 #include <utility>
 
+#include <plonix/masteroptions.h>
 #include <zelk/format.h>
-#include <zelk/tokenizer.h>
 
 namespace plonix {
 
@@ -17,18 +17,18 @@ String EditUserLimits(const String& list, const UserLimitRequest& request)
         newEntry = request.user + SFormat("=%d;", request.limit);
 
     String edited;
-    for (const String& entry : StringTokenizer(list, ';').GetAll())
-        edited += entry.LeftFirst("=") == request.user ? std::exchange(newEntry, {}) : entry + ";";
+    for (const auto& [user, limit] : ParseUserLimits(list)) {
+        edited +=
+            user == request.user ? std::exchange(newEntry, {}) : user + SFormat("=%d;", limit);
+    }
     return edited + newEntry;
 }
 
 String FormatUserLimits(const String& list)
 {
     String text = "\n";
-    for (const String& entry : StringTokenizer(list, ';').GetAll()) {
-        text += "User: '" + entry.LeftFirst("=")
-            + SFormat("' with a worker limit of '%d'\n", entry.RightFirst("=").Int());
-    }
+    for (const auto& [user, limit] : ParseUserLimits(list))
+        text += "User: '" + user + SFormat("' with a worker limit of '%d'\n", limit);
     return text + "\n";
 }
 

@@ -68,6 +68,30 @@ TEST_F(DispatchLimits, ApplyToCreatorsThatDifferOnlyByCase)
         << "their units are counted together";
 }
 
+TEST_F(DispatchLimits, ApplyToTheNamesOfCreatorsAndToPatterns)
+{
+    const struct {
+        const char* option;
+        const char* creator;
+        bool isLimited = true;
+    } k_Cases[] = {
+        {R"(STUDIO\user=1)", R"(STUDIO\user)"},
+        {"Name (fx)=1", "Name (fx)"},
+        {"first=1; second = 1", "second"},
+        {"a|b=1", "b"},
+        {"comp_.*=1", "comp_ann"},
+        {"comp_.*=1", "ann", /*isLimited=*/false},
+        {".*=1", "ann"},
+    };
+    for (const auto& test : k_Cases) {
+        Reset();
+        SetOption("UserLimits", test.option);
+        AddEngine("e", {{p_MaxCores, "2"}});
+        AddJob("j", {{p_Creator, test.creator}});
+        EXPECT_THAT(Dispatch(), SizeIs(test.isLimited ? 1 : 2)) << test.option;
+    }
+}
+
 TEST_F(DispatchLimits, BadUserPatternsDoNotStopDispatching)
 {
     SetOption("UserLimits", "ada(=1;(x+x+)+y=1");

@@ -15,6 +15,7 @@ TEST(UserLimitList, EditsOnlyTheNamedUser)
         {"alice=4;bob=2;", {Set, "alice", 1}, "alice=1;bob=2;"},
         {"jimbob=4;bobby=3", {Set, "bob", 1}, "jimbob=4;bobby=3;bob=1;"},
         {"bob=4;bob=3;", {Set, "bob", 1}, "bob=1;"},
+        {"alice=4; bob = 2; ", {Set, "bob", 1}, "alice=4;bob=1;"},
         {"jimbob=4;bob=2;eve=1;", {Remove, "bob"}, "jimbob=4;eve=1;"},
         {"alice=4;", {Remove, "Alice"}, "alice=4;"},
         {"alice=4;bob=2;", {RemoveAll}, ""},

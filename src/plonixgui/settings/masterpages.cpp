@@ -20,7 +20,6 @@
 #include <wx/wxpstring.h>
 #include <wx/wxptextctrl.h>
 #include <zelk/format.h>
-#include <zelk/tokenizer.h>
 
 #include "farm/mastersettings.h"
 #include "farm/mergeedits.h"
@@ -290,12 +289,8 @@ void TranslationsPage::Send() const
 CreatorLimitsPage::Limits CreatorLimitsPage::GetCurrent()
 {
     Limits limits;
-    // Keeps escape characters, as the master does: they belong to the patterns.
-    for (const String& entry : StringTokenizer(GetMasterOption(o_UserLimits), ';').GetAll()) {
-        const int equals = entry.Find("=");
-        if (equals > 0)
-            limits[entry.Left(equals)] = entry.Mid(equals + 1).Int();
-    }
+    for (const auto& [pattern, limit] : ParseUserLimits(GetMasterOption(o_UserLimits)))
+        limits[pattern] = limit;
     return limits;
 }
 
@@ -361,7 +356,7 @@ void CreatorLimitsPage::Fill()
 
 void CreatorLimitsPage::Add()
 {
-    const String creator = FromWx(m_Creator->GetValue());
+    const String creator = FromWx(m_Creator->GetValue()).Trim();
     if (creator.Empty())
         return;
     if (!FitsUserLimits(creator)) {

@@ -25,6 +25,16 @@ std::optional<OptionMap> ProductOptionChanges::ApplyTo(const UID& type, OptionMa
     return options;
 }
 
+vector<UserLimit> ParseUserLimits(const String& list)
+{
+    vector<UserLimit> limits;
+    for (const String& entry : SplitAndTrim(list, ";")) {
+        if (!entry.Empty())
+            limits.push_back({entry.LeftFirst("=").TrimRight(), entry.RightFirst("=").Int()});
+    }
+    return limits;
+}
+
 bool FitsUserLimits(const String& user)
 {
     // An open quote would hide the semicolons behind it.

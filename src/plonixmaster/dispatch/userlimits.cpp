@@ -4,8 +4,8 @@
 
 #include <boost/regex.hpp>
 
+#include <plonix/masteroptions.h>
 #include <zelk/log.h>
-#include <zelk/tokenizer.h>
 
 namespace plonix {
 namespace {
@@ -33,9 +33,10 @@ struct UserLimits::Entry {
 
     bool Matches(const String& creator) const
     {
+        if (creator == pattern)
+            return true;
         try {
-            return regex ? boost::regex_match(creator.begin(), creator.end(), *regex)
-                         : creator == pattern;
+            return regex && boost::regex_match(creator.begin(), creator.end(), *regex);
         } catch (const std::runtime_error&) {
             return false; // the match exceeded Boost's complexity limit
         }
@@ -51,8 +52,8 @@ void UserLimits::Update(const String& option)
         return;
 
     map<String, int> limits; // patterns distinguish case
-    for (const String& token : StringTokenizer(option, ';').GetAll())
-        limits[token.LeftFirst("=")] = token.RightFirst("=").Int();
+    for (const auto& [pattern, limit] : ParseUserLimits(option))
+        limits[pattern] = limit;
 
     m_Option = option;
     m_Entries.clear();

@@ -17,7 +17,7 @@ public:
     /// Does nothing if the option is unchanged. A malformed pattern gets a warning and is compared
     /// as a plain string.
     void Update(const String& option);
-    /// Returns the nonzero limits of all patterns that match the whole name.
+    /// Returns the nonzero limits of all patterns that match or equal the whole name.
     vector<int> Of(const String& creator) const;
 
 private:
