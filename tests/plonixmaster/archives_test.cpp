@@ -74,6 +74,57 @@ TEST_F(ArchivesTest, AJobsValuesChooseTheFolderButCannotLeaveIt)
     }
 }
 
+TEST_F(ArchivesTest, AreFoundWhereverTheJobsValuesHavePutThem)
+{
+    const String pool = UID(true).ToString();
+    const std::pair<const char*, OptionMap> cases[] = {
+        {"archives/$(Creator)", {{p_Creator, "ann"}}},
+        {"archives/$(Creator)", {{p_Creator, R"(STUDIO\ann)"}}},
+        {"archives/$(Creator)", {{p_Creator, ".."}}},
+        {"archives/$(Name.Left(3))/old", {{p_Name, "shot"}}},
+        {"archives/$(Pool)/$(Creator)", {{p_Creator, "ann"}}},
+        {"archives/$(Pool)/$(Creator)", {{p_Creator, "ann"}, {p_Pool, pool}}},
+        {"archives[/pool $(Pool)]/$(Creator)", {{p_Creator, "ann"}, {p_Pool, pool}}},
+        {"archives/$(CurrentDate:%Y/%m/%d)", {}},
+        {"archives/$(MachineName)", {}},
+        {"archives [old]", {}},
+    };
+    for (const auto& [folder, values] : cases) {
+        UseFolder(folder);
+        const UID id = Insert(NewSequenceJob("1", values));
+        Erase(id);
+        EXPECT_THAT(List(), SizeIs(3)) << folder;
+        farm.Receive(client, DeleteZjobMsg::Create(id));
+        EXPECT_THAT(List(), SizeIs(2)) << folder;
+    }
+}
+
+TEST_F(ArchivesTest, AreSearchedOnlyWhereTheFolderCanBe)
+{
+    const struct {
+        const char* folder;
+        const char* directory;
+        bool isFound = false;
+    } k_Cases[] = {
+        {"dates/$(CurrentDate:%Y/%m)", "dates/2019/01", /*isFound=*/true},
+        {"dates/$(CurrentDate:%Y/%m)", "dates/2019"},
+        {"projects/$(Name)/archive", "projects/shot"},
+        {"projects/$(Name)/archive", "projects/shot/old"},
+    };
+    for (const auto& test : k_Cases) {
+        UseFolder(test.folder);
+        const fs::path archive = FileOf(UID(true), ".zjob", test.directory);
+        fs::create_directories(archive.parent_path());
+        Fill(archive, "");
+        EXPECT_THAT(List(), SizeIs(test.isFound ? 3 : 2)) << test.directory;
+        fs::remove(archive);
+    }
+
+    SetOption("ArchiveFolder", "$(Name)/archives");
+    Erase(Insert(NewSequenceJob("1", {{p_Name, farm.directory}})));
+    EXPECT_THAT(List(), SizeIs(2)) << "it can be anywhere";
+}
+
 TEST_F(ArchivesTest, AJobThatCannotBeArchivedIsKeptAndAnnouncedAgain)
 {
     Fill((farm.directory / "file").c_str(), "in the way");

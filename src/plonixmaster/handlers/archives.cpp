@@ -12,6 +12,7 @@
 #include "farm/farm.h"
 #include "handlers/handlers.h"
 #include "lifecycle/eventsenders.h"
+#include "store/archivedirectories.h"
 #include "store/bytes.h"
 #include "store/jobfiles.h"
 #include "wx/zip.h"
@@ -23,41 +24,52 @@ namespace {
 constexpr UID k_ZjobListingKey("5b0c6f0e-7d53-4c1e-9a47-2f8e31b6d9a4");
 constexpr int k_ZjobsPerBatch = 100;
 
+set<Path> ArchiveDirectories(const Farm& farm)
+{
+    return FindArchiveDirectories(Distribution()->archiveFolder, farm.database.Directory());
+}
+
 /// Sends a client the list of archives, one batch in each task.
 class ZjobGetter {
 public:
-    static void Start(Host& host, const Client& client, const Path& directory)
+    static void Start(Farm& farm, const Client& client)
     {
-        host.SendTo(client, ZjobsStartMsg::Create());
-        ZjobGetter(host, client, directory).Enqueue();
+        farm.host.SendTo(client, ZjobsStartMsg::Create());
+        ZjobGetter(farm, client).Enqueue();
     }
 
     void operator()()
     {
         _CallEntry here;
 
-        for (int sent = 0; m_Found; sent++, m_Found = m_Finder->Next()) {
-            if (sent == k_ZjobsPerBatch) {
-                LogDebug("... ZjobGetter has more zjobs to get");
-                Enqueue();
+        if (!m_Directories)
+            m_Directories = ArchiveDirectories(m_Farm);
+        for (int sent = 0; sent < k_ZjobsPerBatch; sent++) {
+            if (!FindNext()) {
+                LogDebug("... Sending end of list of zjobs");
+                m_Farm.host.SendTo(m_Client, ZjobsEndMsg::Create());
                 return;
             }
-            m_Host.SendTo(m_Client, DescribeCurrent());
+            m_Farm.host.SendTo(m_Client, DescribeCurrent());
         }
-
-        LogDebug("... Sending end of list of zjobs");
-        m_Host.SendTo(m_Client, ZjobsEndMsg::Create());
+        LogDebug("... ZjobGetter has more zjobs to get");
+        Enqueue();
     }
 
 private:
-    ZjobGetter(Host& host, Client client, const Path& directory)
-        : m_Host(host),
-          m_Client(std::move(client)),
-          m_Found(m_Finder->Find(directory / (String("*") + k_ArchiveExtension)))
-    {
-    }
+    ZjobGetter(Farm& farm, Client client) : m_Farm(farm), m_Client(std::move(client)) {}
 
     void Enqueue() const { ThreadPool::Enqueue(*this, "ZjobGetter", k_ZjobListingKey); }
+
+    bool FindNext()
+    {
+        bool found = m_Finder->Next();
+        while (!found && !m_Directories->empty()) {
+            const Path directory = m_Directories->extract(m_Directories->begin()).value();
+            found = m_Finder->Find(directory / (String("*") + k_ArchiveExtension));
+        }
+        return found;
+    }
 
     std::shared_ptr<ZjobsMsg> DescribeCurrent() const
     {
@@ -74,10 +86,10 @@ private:
         return message;
     }
 
-    Host& m_Host;
+    Farm& m_Farm;
     Client m_Client;
+    std::optional<set<Path>> m_Directories; // those that have not been searched yet
     std::shared_ptr<FileFinder> m_Finder = std::make_shared<FileFinder>();
-    bool m_Found;
 };
 
 String ArchiveRequester(const Client& client)
@@ -93,19 +105,21 @@ Path ArchiveDirectory(const Farm& farm)
 
 std::optional<Path> FindArchive(const Farm& farm, const UID& job)
 {
-    const Path archive = ArchiveDirectory(farm) / (job.ToString() + k_ArchiveExtension);
-    if (File::Exists(archive))
-        return archive;
+    const String name = job.ToString() + k_ArchiveExtension;
+    for (const Path& directory : ArchiveDirectories(farm)) {
+        if (File::Exists(directory / name))
+            return directory / name;
+    }
 
-    LogWarning("No such archvied job: " + archive);
+    LogWarning("No such archvied job: " + ArchiveDirectory(farm) / name);
     return std::nullopt;
 }
 
 void OnGetZjobsMsg(Farm& farm, const std::shared_ptr<GetZjobsMsg>&, const Client& client)
 {
-    const Path directory = ArchiveDirectory(farm);
-    LogInfo(ArchiveRequester(client) + " asked for all archived jobs. Looking in: " + directory);
-    ZjobGetter::Start(farm.host, client, directory);
+    LogInfo(ArchiveRequester(client)
+            + " asked for all archived jobs. Looking in: " + ArchiveDirectory(farm));
+    ZjobGetter::Start(farm, client);
 }
 
 void OnReviveJobMsg(Farm& farm, const std::shared_ptr<ReviveJobMsg>& message, const Client& client)
