@@ -44,6 +44,11 @@ TEST_F(ConnectionSettingsTest, CommandLinePrecedesOptionsWhichPrecedeConnectionI
          "a b|1|c|2"},
         {"-ClientInterface c", {}, k_Ini, "alpha:7001 beta *|7001|c|7002"},
         {"-ClientPort 3 -ClientInterface c:2 -MasterPort x", {}, "", "*|6870|c|3"},
+        {"-Master a:7000 tcp://b:7000", {}, "", "a:7000 tcp://b:7000|7000|*|0"},
+        {"-Master a:7000 -MasterPort 1", {}, "", "a:7000|1|*|0"},
+        {"-Master a:7000", {{"MasterPort", "7100"}}, "", "a:7000|7100|*|0"},
+        {"-Master a:7000 b:7001", {}, "", "a:7000 b:7001|6870|*|0"},
+        {"-Master a:7000 b", {}, "", "a:7000 b|6870|*|0"},
     };
 
     for (const auto& test : cases) {

@@ -32,6 +32,15 @@ unsigned short PortAfter(const String& text, std::string_view separators = ":")
     return position < 0 ? 0 : ToPort(text.Mid(position + 1));
 }
 
+/// Returns 0 unless all addresses have the same port.
+unsigned short CommonPort(const Paths& addresses)
+{
+    set<unsigned short> ports;
+    for (const Path& address : addresses)
+        ports.insert(ToPort(MasterAddress(address, /*defaultPort=*/0).port));
+    return ports.size() == 1 ? *ports.begin() : 0;
+}
+
 String CommunicationOption(IniFile& options, const char* key)
 {
     return options.GetValue(o_Communication, key, String::Null);
@@ -166,11 +175,13 @@ unsigned short ConnectionSettings::MasterPort(IniFile& options) const
 {
     const String port = CommunicationOption(options, o_MasterPort);
     const String master = CommunicationOption(options, o_Master);
-    return FirstPort({{commandLine.masterPort, "Command line set master port to: "},
-                      {ToPort(port), "MasterPort option set master port to: "},
-                      {PortAfter(master), "Master Option set master port to: "},
-                      {connectionIni.masterPort, "Connection.ini set master port to: "}},
-                     k_DefaultMasterPort);
+    return FirstPort(
+        {{commandLine.masterPort, "Command line set master port to: "},
+         {ToPort(port), "MasterPort option set master port to: "},
+         {CommonPort(commandLine.masters), "Command line addresses set master port to: "},
+         {PortAfter(master), "Master Option set master port to: "},
+         {connectionIni.masterPort, "Connection.ini set master port to: "}},
+        k_DefaultMasterPort);
 }
 
 String ConnectionSettings::ClientInterface(IniFile& options) const
