@@ -44,6 +44,8 @@ TEST_F(ConnectionSettingsTest, CommandLinePrecedesOptionsWhichPrecedeConnectionI
          "a b|1|c|2"},
         {"-ClientInterface c", {}, k_Ini, "alpha:7001 beta *|7001|c|7002"},
         {"-ClientPort 3 -ClientInterface c:2 -MasterPort x", {}, "", "*|6870|c|3"},
+        {"-ClientInterface lo:2", {}, "", "*|6870|127.0.0.1|2"},
+        {"", {}, "[Local]\nPeer=lo\n", "*|6870|127.0.0.1|0"},
         {"-Master a:7000 tcp://b:7000", {}, "", "a:7000 tcp://b:7000|7000|*|0"},
         {"-Master a:7000 -MasterPort 1", {}, "", "a:7000|1|*|0"},
         {"-Master a:7000", {{"MasterPort", "7100"}}, "", "a:7000|7100|*|0"},

@@ -14,6 +14,7 @@
 #include <zelk/format.h>
 #include <zelk/ipaddress.h>
 #include <zelk/log.h>
+#include <zelk/networkinterface.h>
 #include <zelk/platform.h>
 
 namespace zelk {
@@ -150,6 +151,15 @@ vector<IPAddress> GetBroadcastAddresses()
             addresses.emplace_back(broadcast, /*hostToNetwork=*/false);
     }
     return addresses;
+}
+
+String GetInterfaceAddress(const String& name)
+{
+    for (const NetworkInterface& interface : ListInterfaces()) {
+        if (name == interface.name)
+            return DottedAddress(interface.address);
+    }
+    return {};
 }
 
 String DottedAddress(unsigned int address)

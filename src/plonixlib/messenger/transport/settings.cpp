@@ -6,6 +6,7 @@
 #include <zelk/format.h>
 #include <zelk/guarded.h>
 #include <zelk/log.h>
+#include <zelk/networkinterface.h>
 #include <zelk/optionsfile.h>
 #include <zelk/platform.h>
 #include <zelk/process.h>
@@ -194,7 +195,8 @@ String ConnectionSettings::ClientInterface(IniFile& options) const
     for (const auto& [name, logPrefix] : sources) {
         if (!name.Empty()) {
             LogDebug(logPrefix + name);
-            return name;
+            const String address = GetInterfaceAddress(name);
+            return address.Empty() ? name : address;
         }
     }
     return k_AnyAddress;

@@ -37,6 +37,7 @@ struct ConnectionSettings {
     /// In the order in which they are tried.
     Paths MasterAddresses(IniFile& options) const;
     unsigned short MasterPort(IniFile& options) const;
+    /// An address or a host name, also if the setting is the name of a network interface.
     String ClientInterface(IniFile& options) const;
     /// Zero if none is configured.
     unsigned short ClientPort(IniFile& options) const;
