@@ -117,6 +117,35 @@ TEST_F(DispatchPass, ABoostEndsWithinThePass)
     EXPECT_THAT(Dispatch(), ElementsAre("new@e", "high@e", "high@e"));
 }
 
+TEST_F(DispatchPass, ABoostIsTheNumberOfUnitsThatStartFirst)
+{
+    const UID type = InstallSequenceProduct();
+    const struct {
+        const char* name;
+        const char* ofJob;
+        const char* ofProduct;
+        const char* ofMaster;
+        size_t units;
+    } k_Cases[] = {
+        {"job", "4", "1", "2", 4},        {"product", "", "4", "2", 4},
+        {"master", "", "", "4", 4},       {"job without", "0", "", "4", 0},
+        {"job defers", "-1", "", "4", 4},
+    };
+    for (const auto& test : k_Cases) {
+        SCOPED_TRACE(test.name);
+        Reset();
+        SetOption(p_PriorityBoost, test.ofProduct, type.ToString());
+        SetOption("GlobalPriorityBoost", test.ofMaster);
+        AddEngine("e");
+        AddJob("low", {{p_Priority, "10"}, {p_PriorityBoost, test.ofJob}}, type);
+        AddJob("high", {{p_Priority, "90"}, {p_PriorityBoost, "0"}});
+
+        EXPECT_EQ(std::ranges::count(Dispatch(), "low@e"), test.units);
+        FinishAll();
+        EXPECT_EQ(std::ranges::count(Dispatch(), "low@e"), 0);
+    }
+}
+
 TEST_F(DispatchPass, PriorityZeroEndsTheWalkEvenIfThatJobCouldNotStart)
 {
     AddEngine("e");

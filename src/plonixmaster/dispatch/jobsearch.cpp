@@ -12,10 +12,11 @@ constexpr int k_BoostPoints = 100;
 /// The number of units that a job may start with a raised priority.
 int BoostedUnits(Pass& pass, const JobRow& row)
 {
-    String boost = pass.limits.PriorityBoost(row.type);
+    String boost =
+        row.priorityBoost.Empty() ? pass.limits.PriorityBoost(row.type) : row.priorityBoost;
     try {
-        if (row.hasOwnBoost || boost.Contains("$("))
-            boost = row.job->GetParameterOrOption(p_PriorityBoost);
+        if (boost.Contains("$("))
+            boost = row.job->FormatStringWithParameters(boost);
     } catch (const Exception&) {
         return 0; // the expansion has logged why it failed
     }
@@ -28,9 +29,10 @@ int GetEffectivePriority(Pass& pass, const JobRow& row)
     if (boost <= 0)
         return row.priority;
 
-    const uint64 done = pass.farm.jobs.Histories().GetFinishedWorkCount(row.id)
-        + pass.farm.work.OutstandingOfJob(row.id);
-    if (std::cmp_greater_equal(done, boost))
+    // The history has the running units too, but it may not be in memory.
+    const uint64 started = std::max(pass.farm.jobs.Histories().GetFinishedWorkCount(row.id),
+                                    pass.farm.work.OutstandingOfJob(row.id));
+    if (std::cmp_greater_equal(started, boost))
         return row.priority;
     return std::min(row.priority, std::numeric_limits<int>::max() - k_BoostPoints) + k_BoostPoints;
 }
