@@ -9,6 +9,7 @@ namespace {
 using namespace plonix;
 using namespace std::chrono_literals;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
 
@@ -144,6 +145,19 @@ TEST_F(DispatchPass, ABoostIsTheNumberOfUnitsThatStartFirst)
         FinishAll();
         EXPECT_EQ(std::ranges::count(Dispatch(), "low@e"), 0);
     }
+}
+
+TEST_F(DispatchPass, JobsWithPriorityZeroArePausedWhateverTheirBoost)
+{
+    SetOption("PriorityZeroIsPaused", "yes");
+    SetOption("GlobalPriorityBoost", "5");
+    AddEngine("e");
+    const UID paused[] = {AddJob("a", {{p_Priority, "0"}}), AddJob("b", {{p_Priority, "0"}})};
+    AddJob("j", {{p_Range, "1"}});
+
+    EXPECT_THAT(Dispatch(), ElementsAre("j@e"));
+    for (const UID& job : paused)
+        EXPECT_THAT(Explain(job), HasSubstr("Job is Paused"));
 }
 
 TEST_F(DispatchPass, PriorityZeroEndsTheWalkEvenIfThatJobCouldNotStart)

@@ -9,9 +9,18 @@ namespace {
 constexpr int k_LowestDispatchedPriority = -1;
 constexpr int k_BoostPoints = 100;
 
+/// Such a job also ends the walk, so that jobs with a lower priority do not start either.
+bool IsPausedByPriority(const Pass& pass, const JobRow& row)
+{
+    return pass.options.priorityZeroIsPaused && row.priority == 0;
+}
+
 /// The number of units that a job may start with a raised priority.
 int BoostedUnits(Pass& pass, const JobRow& row)
 {
+    if (IsPausedByPriority(pass, row))
+        return 0;
+
     String boost =
         row.priorityBoost.Empty() ? pass.limits.PriorityBoost(row.type) : row.priorityBoost;
     try {
@@ -101,8 +110,8 @@ JobSearch::Candidates JobSearch::Select(const vector<JobRow*>& rows, Selection s
 {
     Candidates candidates;
     for (JobRow* row : rows) {
-        const bool alwaysVisited =
-            selection == Selection::All || m_Pass.log.IsJobWatched(row->id) || EndsWalk(*row);
+        const bool alwaysVisited = selection == Selection::All || m_Pass.log.IsJobWatched(row->id)
+            || IsPausedByPriority(m_Pass, *row);
         if (!alwaysVisited) {
             if (selection == Selection::StartableWithoutCores && row->needs.cpus >= 0)
                 continue;
@@ -122,11 +131,6 @@ unsigned int JobSearch::KindNumber(const JobRow& row)
     return m_Kinds.try_emplace(KindOf(row), m_Kinds.size()).first->second;
 }
 
-bool JobSearch::EndsWalk(const JobRow& row) const
-{
-    return m_Pass.options.priorityZeroIsPaused && row.priority == 0;
-}
-
 Choice JobSearch::Walk(const EngineVisit& visit, const Candidates& candidates)
 {
     m_RefusedKinds.assign(m_Kinds.size(), false);
@@ -140,11 +144,11 @@ Choice JobSearch::Walk(const EngineVisit& visit, const Candidates& candidates)
             && (!visit.room.Fits(candidate.needs) || m_RefusedKinds[candidate.kind] || row.closed))
             continue;
 
-        m_Pass.log.SetJob(row.id);
-        if (EndsWalk(row)) {
-            LogRefusal(m_Pass, row, [] { return "Job is Paused"; });
+        if (IsPausedByPriority(m_Pass, row)) {
+            LogPausedJobs(candidates);
             break;
         }
+        m_Pass.log.SetJob(row.id);
         if (const Choice better = Examine(visit, candidate, best)) {
             if (m_Pass.options.fifo)
                 return better;
@@ -153,6 +157,19 @@ Choice JobSearch::Walk(const EngineVisit& visit, const Candidates& candidates)
         }
     }
     return best;
+}
+
+void JobSearch::LogPausedJobs(const Candidates& candidates)
+{
+    if (!m_Pass.log.HasReaders())
+        return;
+
+    for (const Candidate& candidate : candidates) {
+        if (!IsPausedByPriority(m_Pass, *candidate.row))
+            continue;
+        m_Pass.log.SetJob(candidate.row->id);
+        LogRefusal(m_Pass, *candidate.row, [] { return "Job is Paused"; });
+    }
 }
 
 Choice JobSearch::Examine(const EngineVisit& visit, const Candidate& candidate, const Choice& best)

@@ -37,9 +37,9 @@ private:
 
     Choice FindWorkInPool(const EngineVisit& visit, const JobRows::ListKey& key);
     Choice Walk(const EngineVisit& visit, const Candidates& candidates);
+    void LogPausedJobs(const Candidates& candidates);
     Choice Examine(const EngineVisit& visit, const Candidate& candidate, const Choice& best);
     bool JobIsLessRecentlySent(const JobRow& candidate, const JobRow& best);
-    bool EndsWalk(const JobRow& row) const;
     Selection SelectionFor(const EngineVisit& visit) const;
     Candidates Select(const vector<JobRow*>& rows, Selection selection);
     unsigned int KindNumber(const JobRow& row);
