@@ -54,7 +54,7 @@ vector<UID> LeadingIDs(String word)
     constexpr int k_Length = 36;
 
     vector<UID> ids;
-    for (UID id; id.FromString(word); word = word.Mid(k_Length).TrimLeft(",; \t\r\n"))
+    for (UID id; id.FromString(word); word = word.Mid(k_Length).TrimLeft(",; \r\n"))
         ids.push_back(id);
     return ids;
 }

@@ -20,7 +20,8 @@ inline vector<String> PlainWords(const CommandLine& commandLine)
 }
 
 /// Returns the IDs that the word begins with, because scripts pass several in one: "ID,ID". What
-/// follows them is ignored.
+/// follows them is ignored. A tab ends them, because the next column of a listing can hold the ID of
+/// another job.
 vector<UID> LeadingIDs(String word);
 
 /// True if the user asks for the usage text.

@@ -86,6 +86,7 @@ TEST(JobCommandLine, OneWordCanHoldSeveralIDs)
     const std::pair<String, bool> cases[] = {
         {"JOB,OTHER", true},         {"\"JOB, OTHER,\"", true},      {"\"JOB\nOTHER\"", true},
         {"\"JOB shot 010\"", false}, {"JOB,shot,OTHER,Maya", false}, {"JOB\r", false},
+        {"\"JOB\tOTHER\"", false},
     };
     for (auto [word, both] : cases) {
         word.Replace("OTHER", k_OtherJob.ToString());
