@@ -26,7 +26,7 @@ bool SetRestriction(SwitchArguments& arguments, WardletRequests& requests, bool 
 }
 
 /// Reports an error that also sets the exit code.
-bool RefuseUserLimit(WardletRequests& requests, const String& error)
+bool RefuseAndFail(WardletRequests& requests, const String& error)
 {
     requests.failed = true;
     return RefuseSwitch(error);
@@ -37,9 +37,9 @@ bool IsUserName(const String& user, const char* action, WardletRequests& request
 {
     const String cannot = SFormat("Cannot %s limits for ", action);
     if (user.Empty())
-        return RefuseUserLimit(requests, cannot + "empty Creator user names");
+        return RefuseAndFail(requests, cannot + "empty Creator user names");
     if (user.StartsWith("-")) {
-        return RefuseUserLimit(
+        return RefuseAndFail(
             requests, cannot + "'" + user + "', because no Creator user name begins with '-'");
     }
     return true;
@@ -96,10 +96,8 @@ bool AddLimit(SwitchArguments& arguments, WardletRequests& requests)
         return false;
     const String typeName = arguments.Take();
     const String word = arguments.Take();
-    if (!(word %= "none") && !word.RegexMatch(R"(\s*[-+]?\d.*)")) {
-        requests.failed = true;
-        return RefuseSwitch("-Limit needs a number, and got '" + word + "'");
-    }
+    if (!(word %= "none") && !word.RegexMatch(R"(\s*[-+]?\d.*)"))
+        return RefuseAndFail(requests, "-Limit needs a number, and got '" + word + "'");
 
     UID type;
     if (!JobFactory::FindType(typeName, type))
@@ -127,14 +125,12 @@ bool SetUserLimit(SwitchArguments& arguments, WardletRequests& requests)
         return false;
     const String user = arguments.Take().Trim();
     const String limit = arguments.Take();
-    if (!limit.RegexMatch(R"(\d+)")) {
-        return RefuseUserLimit(requests,
-                               "Cannot set limits without a valid (positive) limit value");
-    }
+    if (!limit.RegexMatch(R"(\d+)"))
+        return RefuseAndFail(requests, "Cannot set limits without a valid (positive) limit value");
     if (!IsUserName(user, "set", requests))
         return false;
     if (!FitsUserLimits(user)) {
-        return RefuseUserLimit(
+        return RefuseAndFail(
             requests,
             "Cannot set limits for Creator user names that contain ';', '=' or an unmatched '\"'");
     }
