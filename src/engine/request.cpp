@@ -3,6 +3,7 @@
 #include <ranges>
 
 #include <plonix/jobfactory.h>
+#include <plonix/poolmessages.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
@@ -89,9 +90,10 @@ std::optional<Refusal> ReadTargets(EngineRequest& request)
     return CheckPatterns(targets.patterns);
 }
 
-/// Replaces the names in a list of IDs. `find` returns a null ID for an unknown one.
-std::optional<Refusal> ResolveList(PlonixObject& values, const char* setting, const char* kind,
-                                   const std::function<UID(const String& name)>& find)
+/// Replaces the names in a list of IDs.
+std::optional<Refusal>
+ResolveList(PlonixObject& values, const char* setting, const char* kind,
+            const std::function<std::optional<UID>(const String& name)>& find)
 {
     if (!values.Has(setting))
         return std::nullopt;
@@ -99,14 +101,14 @@ std::optional<Refusal> ResolveList(PlonixObject& values, const char* setting, co
     vector<String> ids;
     for (String& item : StringToStrings(values.Get(setting))) {
         item.Trim().Trim("{}");
-        if (item.Empty())
+        if (item.Empty() || (item %= "none"))
             continue;
         if (UID id; id.FromString(item))
             ids.push_back(item);
-        else if (const UID found = find(item))
-            ids.push_back(found.ToString());
-        else if (!(item %= "none") && !(item %= "Whole System"))
+        else if (const std::optional<UID> found = find(item); !found)
             return Refuse(SFormat("There is no %s '%s'", kind, item.c_str()), k_ExitFailure);
+        else if (*found)
+            ids.push_back(found->ToString());
     }
     values.Set(setting, JoinStrings(ids, ","));
     return std::nullopt;
@@ -184,14 +186,10 @@ std::optional<Refusal> ResolveProduct(EngineRequest& request)
 
 std::optional<Refusal> ResolveLists(EngineRequest& request, const map<UID, String>& pools)
 {
-    const auto findPool = [&](const String& name) {
-        const auto found =
-            std::ranges::find_if(pools, [&](const auto& pool) { return pool.second %= name; });
-        return found == pools.end() ? UID::Null : found->first;
-    };
+    const auto findPool = [&](const String& name) { return FindPool(name, pools); };
     const auto findProduct = [](const String& name) {
         UID product;
-        return JobFactory::FindType(name, product) ? product : UID::Null;
+        return JobFactory::FindType(name, product) ? std::optional(product) : std::nullopt;
     };
     if (auto refusal = ResolveList(request.values, p_Pools, "Pool", findPool))
         return refusal;

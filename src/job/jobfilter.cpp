@@ -2,6 +2,7 @@
 
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
+#include <plonix/poolmessages.h>
 
 #include "problems.h"
 #include "tools/arguments.h"
@@ -15,19 +16,6 @@ bool IsNamedAfterAny(const CommandLine& commandLine, const char* name)
 {
     return std::ranges::any_of(ArgumentsOf(commandLine, "ANY"),
                                [&](const String& word) { return word %= name; });
-}
-
-std::optional<UID> FindPool(const String& text, const map<UID, String>& pools)
-{
-    if (text %= "Whole System")
-        return UID::Null;
-    if (UID id; id.FromString(text))
-        return id;
-    for (const auto& [id, name] : pools) {
-        if (name %= text)
-            return id;
-    }
-    return std::nullopt;
 }
 
 bool HasStatus(const Job& job, const String& status)
