@@ -141,6 +141,9 @@ TEST_F(EngineCommands, SetAcceptsTheNamesOfPoolsAndProducts)
     const UID night(/*generate=*/true);
     const map<UID, String> pools = {{night, "Night, late"}, {UID::Full, "Lighting"}};
     const String full = UID::Full.ToString();
+    // The other tests have installed products with the name "Renderer".
+    const String productName = "Renderer " + m_ProductID;
+    const UID product = InstallProduct({}, productName);
     const std::tuple<String, const char*, String> k_Cases[] = {
         {"{Pools=lighting}", p_Pools, full},
         {"{Pools={" + full + "}}", p_Pools, full},
@@ -148,7 +151,7 @@ TEST_F(EngineCommands, SetAcceptsTheNamesOfPoolsAndProducts)
          m_OtherID + "," + full + "," + night.ToString()},
         {"{Pools=}", p_Pools, ""},
         {"{Pools=none}", p_Pools, ""},
-        {"{DisableProducts=renderer}", p_DisableProducts, m_ProductID},
+        {"{DisableProducts=" + productName + "}", p_DisableProducts, product.ToString()},
         {"{DisableProducts=" + m_OtherID + "}", p_DisableProducts, m_OtherID},
     };
     for (const auto& [object, name, value] : k_Cases) {
