@@ -6,13 +6,11 @@
 #include <functional>
 
 #include <plonix/job.h>
-#include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
 #include <plonix/jobmessages.h>
 #include <plonix/messenger.h>
 #include <plonix/plonixclientexecutable.h>
 #include <plonix/poolmessages.h>
-#include <plonix/product.h>
 #include <plonix/productmessages.h>
 #include <plonix/rangecheck.h>
 #include <zelk/console.h>
@@ -21,62 +19,6 @@
 namespace {
 
 using namespace plonix;
-
-/// Returns the text that means yes, no or the engine's choice in a job. An empty string means that
-/// the word has no such meaning.
-String ToOverrideText(const Parameter& parameter, const String& word)
-{
-    if ((word %= "on") || (word %= "true"))
-        return parameter.Bool_GetValue(true);
-    if ((word %= "off") || (word %= "false"))
-        return parameter.Bool_GetValue(false);
-    const bool isKnown = parameter.BoolOverride_FromString(word) != BoolOverride::UseOverride
-        || (word %= parameter.BoolOverride_GetOverrideText());
-    return isKnown ? word : String();
-}
-
-/// Any other word in a job would silently mean the engine's choice.
-void TranslateOverrides(Job& job)
-{
-    const auto product = JobFactory::GetProduct(job.Type());
-    for (size_t i = 0; i < product->GetParamCount(); ++i) {
-        const auto parameter = product->GetParam(i);
-        const String word = job.Get(parameter->GetName());
-        if (parameter->GetType() != Parameter::BoolOverride || word.Empty())
-            continue;
-
-        const String text = ToOverrideText(*parameter, word);
-        if (text.Empty())
-            Exception::Throw("Submit", "TranslateOverrides", Err::BadArgument,
-                             "\"" + parameter->GetName() + "\" of the job '" + job.Name()
-                                 + "' must be yes or no, and is: " + word);
-        job.Set(parameter->GetName(), text);
-    }
-}
-
-/// Replaces the name of a pool with its ID. The master would let such a job run everywhere.
-void ResolvePool(Job& job, const map<UID, String>& pools)
-{
-    const String name = job.Get(p_Pool);
-    const auto pool =
-        std::ranges::find_if(pools, [&](const auto& entry) { return entry.second %= name; });
-    if (UID id; pool != pools.end() && !id.FromString(name))
-        job.Set(p_Pool, pool->first.ToString());
-}
-
-void CheckIDs(const Job& job)
-{
-    const auto product = JobFactory::GetProduct(job.Type());
-    for (size_t i = 0; i < product->GetParamCount(); ++i) {
-        const auto parameter = product->GetParam(i);
-        const String value = job.Get(parameter->GetName());
-        if (UID id; parameter->GetType() == Parameter::ID && !value.Empty() && !id.FromString(value)
-            && value != UID::Null.ToString())
-            Exception::Throw("Submit", "CheckIDs", Err::BadArgument,
-                             "\"" + parameter->GetName() + "\" of the job '" + job.Name()
-                                 + "' needs an ID, and there is none for: " + value);
-    }
-}
 
 class Submit : public PlonixClientExecutable {
 public:
@@ -132,7 +74,7 @@ private:
 
     void ReadAndCheckJobs(const map<UID, String>& pools)
     {
-        m_Jobs = ReadNewJobs(m_File);
+        m_Jobs = ReadNewJobs(m_File, pools);
 
         // Jobs without dependencies are listed first, in the reverse of the file's order.
         const auto dependent = std::ranges::find_if(
@@ -141,9 +83,6 @@ private:
 
         for (const std::shared_ptr<Job>& job : m_Jobs) {
             m_Unanswered.insert(job->ID());
-            TranslateOverrides(*job);
-            ResolvePool(*job, pools);
-            CheckIDs(*job);
             CheckFrames(*job);
         }
     }

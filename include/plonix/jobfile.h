@@ -51,11 +51,24 @@ private:
 /// file, because engines do not know where that was.
 void MakePathsAbsolute(Job& job, const Path& file);
 
-/// Reads jobs that will be submitted, and calls MakePathsAbsolute. Gives each a new ID, lets them
-/// wait for each other under these IDs, and puts each behind those that it waits for.
+/// Returns what a job stores for a value that somebody has written. Replaces the names that the client
+/// shows, such as those of choices and pools, by their values.
 ///
-/// Throws if the file contains no jobs, if one of them would be lost, or if one would not wait for
-/// what its "WaitForJobID" names.
-list<std::shared_ptr<Job>> ReadNewJobs(const Path& path);
+/// Throws an Exception that names the parameter and the value if the farm would ignore the value.
+String ReadJobValue(const Job& job, const String& name, const String& text,
+                    const map<UID, String>& pools);
+
+/// Calls ReadJobValue for all values of a job. Removes those that cannot be read, and returns the
+/// reasons.
+[[nodiscard]] vector<String> ReadJobValues(Job& job, const map<UID, String>& pools);
+
+/// Reads jobs that will be submitted, and calls ReadJobValues and MakePathsAbsolute. Gives each a new
+/// ID, lets them wait for each other under these IDs, and puts each behind those that it waits for.
+///
+/// Throws if the file contains no jobs, or if one of them would be lost. Also throws if a value cannot
+/// be read, or if a job would not wait for what its "WaitForJobID" names, unless the caller takes the
+/// reasons in `unreadable`.
+list<std::shared_ptr<Job>> ReadNewJobs(const Path& path, const map<UID, String>& pools,
+                                       vector<String>* unreadable = nullptr);
 
 }

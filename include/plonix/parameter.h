@@ -167,6 +167,9 @@ public:
     /// A value that is not a choice is read as a position unless `NoParamDefault` is set. Failing
     /// that, it is its own display string.
     String GetDisplay(const String& value) const;
+    /// Returns the value of a choice or a number that is written as it is displayed, such as "Paused" or
+    /// "Expect to use: 1500". Ignores case. Returns any other string as it is.
+    String FromDisplay(const String& text) const;
 
     // Booleans
 

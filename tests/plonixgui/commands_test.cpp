@@ -433,20 +433,28 @@ TEST_F(Commands, SetOnlyParametersThatTheJobsCanUse)
     const auto job = test::NewJobWith<SequenceDistributor>({{p_Range, "1-9"}});
     Receive(JobMsg::Create(job));
     Select(*m_Jobs, {job->ID(), AddJob()->ID()}); // the other one has no range
+    const String pool = UID(/*generate=*/true).ToString();
+    Pools::Change({{UID(pool), "night"}});
     const struct {
         const char *name, *value;
-        bool isSent;
-    } cases[] = {{"Range", "\r\n1-20\n", true}, // pasted
-                 {"Range", "1-2o", false},
-                 {"Range To Process", "1-20", false}};
+        String sent; // empty: refused
+    } cases[] = {{"Range", "\r\n1-20\n", "1-20"}, // pasted
+                 {"Range", "1-2o", ""},
+                 {"Range To Process", "1-20", ""},
+                 {"Status", "Paused", "-1"},
+                 {"Status", "Pausd", ""},
+                 {"RAM", "Expect to use: 1500", "1500"},
+                 {"Pool", "Night", pool},
+                 {"Pool", "Whole System", UID::Null.ToString()},
+                 {"Pool", "nihgt", ""}};
     for (const auto& c : cases) {
         const User user({c.name, c.value});
         Run(k_SetJobParameter);
-        EXPECT_EQ(user.messages, c.isSent ? 0 : 1) << c.name << c.value;
+        EXPECT_EQ(user.messages, c.sent.Empty() ? 1 : 0) << c.name << c.value;
         const auto sent = Sent();
-        EXPECT_EQ(sent.size(), c.isSent ? 2u : 0u) << c.name << c.value;
+        EXPECT_EQ(sent.size(), c.sent.Empty() ? 0u : 2u) << c.name << c.value;
         for (const String& change : sent)
-            EXPECT_TRUE(change.EndsWith("Range=1-20")) << change;
+            EXPECT_TRUE(change.EndsWith(String(c.name) + "=" + c.sent)) << change;
     }
 }
 

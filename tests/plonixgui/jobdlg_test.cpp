@@ -1551,6 +1551,32 @@ TEST_F(JobWindows, ShowALoadedJobAboveThoseThatWaitForIt)
     }
 }
 
+TEST_F(JobWindows, OpenAFileWithoutTheValuesThatCannotBeRead)
+{
+    const std::string file = test::Folder() + "/typed.pj";
+    test::Fill(file,
+               "[00000000-0000-0000-0000-000000000001]\nType=" + m_Type.ToString()
+                   + "\nName=typed\nStatus=Paused\nPool=nihgt\n");
+    auto* const parent = new JobDlg; // of the messages
+    const test::CountedMessages messages;
+    DiscardSent();
+    LoadJobFile(Path(file), /*submit=*/true);
+    EXPECT_EQ(messages.count, 1);
+    EXPECT_THAT(TakeAllSent(), IsEmpty());
+
+    LoadJobFile(Path(file), /*submit=*/false);
+    EXPECT_EQ(messages.count, 2);
+    auto* const window = dynamic_cast<JobDlg*>(wxTopLevelWindows.GetLast()->GetData());
+    ASSERT_TRUE(window);
+    Press(*window, "Submit");
+    const auto sent = TakeSent<JobMsg>();
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_EQ(sent[0]->m_Job->Name(), "typed");
+    EXPECT_TRUE(sent[0]->m_Job->IsPaused());
+    window->Destroy();
+    parent->Destroy();
+}
+
 TEST_F(JobWindows, OpenManyLoadedJobsOnlyAfterAQuestion)
 {
     std::string content;

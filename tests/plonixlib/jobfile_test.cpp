@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
 #include <plonix/jobfile.h>
+#include <plonix/processjob.h>
 #include <plonix/rendernames.h>
+#include <plonix/sequencedistributor.h>
 #include <zelk/format.h>
 
 #include "support/application.h"
@@ -166,7 +168,7 @@ TEST_F(JobFileTest, ReadsNewJobsOnlyIfItLosesNone)
     for (const auto& [content, expected] : cases) {
         Fill(m_Path.c_str(), content);
         try {
-            const auto jobs = ReadNewJobs(m_Path);
+            const auto jobs = ReadNewJobs(m_Path, /*pools=*/{});
             EXPECT_EQ(jobs.size(), expected) << content;
             for (const auto& [awaited, kind] : jobs.back()->GetDependencies())
                 EXPECT_EQ(awaited, jobs.front()->ID()) << content;
@@ -213,10 +215,92 @@ TEST_F(JobFileTest, FindsTheFilesOfNewJobsBesideIt)
             expected[name] = String(value).Replace("@", folder);
         Fill(m_Path.c_str(), Section(1, keys));
 
-        const auto job = ReadNewJobs(m_Path).front();
+        const auto job = ReadNewJobs(m_Path, /*pools=*/{}).front();
         for (const auto& [name, value] : expected)
             EXPECT_EQ(job->Get(name), value) << keys;
     }
+}
+
+TEST_F(JobFileTest, ReadsTheValuesOfNewJobsAsPeopleWriteThem)
+{
+    const auto product = NewProduct("Values");
+    ProcessJob::FillProduct(*product);
+    SequenceDistributor::FillProduct(*product);
+    JobFactory::InstallProduct(product);
+    const String pool = IDText(7);
+
+    const struct {
+        const char* name;
+        String written;
+        std::optional<String> stored; // none: the file is refused
+    } cases[] = {
+        {"Pool", "night", pool},
+        {"Pool", "Whole System", UID::Null.ToString()},
+        {"Pool", pool, pool},
+        {"Pool", "nihgt", {}},
+        {"WorkEngine", "render-01", {}},
+
+        {"CheckReturnValue", "off", "no"},
+        {"CheckReturnValue", "True", "yes"},
+        {"CheckReturnValue", "0", "0"},
+        {"CheckReturnValue", "-1", "-1"},
+        {"CheckReturnValue", "Engine Default", "Engine Default"},
+        {"CheckReturnValue", "never", {}},
+
+        {"Status", "paused", "-1"},
+        {"Status", "-1", "-1"},
+        {"Status", "Pausd", {}},
+        {"Status", "yes", {}},
+        {"DistributeMode", "Reverse", "2"},
+        {"DistributeMode", "$(Mode)", "$(Mode)"},
+        {"StaggerMode", "stagger all work", ""},
+        {"StaggerMode", "engines", {}},
+        {"ErrorDetectPosition", "yes", "1"},
+        {"ErrorDetectPosition", "Anywhere in the output line", "1"},
+        {"ErrorDetectPosition", "end", {}},
+        {"ProcessPriority", "low", "low"},
+
+        {"CPUs", "One per core", "1"},
+        {"CPUs", "$(Cores)", "$(Cores)"},
+        {"FailureLimit", "No limit", "0"},
+        {"RAM", "Expect to use: 1500", "1500"},
+        {"RAM", "1500 MB", "1500 MB"},
+        {"UsageLimit", "Engine Limit: -2", "-2"},
+        {"UsageLimit", "engine limit: 2", "-2"},
+        {"UsageLimit", "none", "none"},
+        {"OvertimeKill", "off", "off"},
+        {"IdleTimeout", "Engine Default", ""},
+
+        {"Name", "Paused", "Paused"},
+        {"ErrorStarts", "  off", "off"},
+    };
+    for (const auto& [name, written, stored] : cases) {
+        const String key = String(name) + " = " + written;
+        Fill(m_Path.c_str(), '[' + IDText(1) + "]\nType = Values\n" + key);
+        try {
+            const auto job = ReadNewJobs(m_Path, {{UID(pool), "Night"}}).front();
+            EXPECT_EQ(job->Get(name), stored) << key;
+        } catch (const Exception& e) {
+            EXPECT_FALSE(stored) << key << e.Message();
+            EXPECT_TRUE(e.Message().Contains(name) && e.Message().Contains(written)) << e.Message();
+        }
+    }
+}
+
+/// A job window shows the rest, so that its user can correct the job.
+TEST_F(JobFileTest, LeavesOutUnreadableValuesIfTheCallerTakesTheReasons)
+{
+    Fill(m_Path.c_str(),
+         Section(1, "Status = Pausd\nPriority = 9\nWaitForJobID = comp;" + IDText(2))
+             + Section(2, "Status = Paused"));
+    vector<String> unreadable;
+    const auto jobs = ReadNewJobs(m_Path, /*pools=*/{}, &unreadable);
+    EXPECT_EQ(unreadable.size(), 2u);
+    ASSERT_EQ(jobs.size(), 2u);
+    EXPECT_TRUE(jobs.front()->IsPaused());
+    EXPECT_EQ(jobs.back()->Priority(), 9);
+    EXPECT_FALSE(jobs.back()->Has(p_Status));
+    EXPECT_EQ(jobs.back()->Get(p_WaitForJobID), jobs.front()->ID().ToString());
 }
 
 TEST_F(JobFileTest, StopsAtAJobWithoutAKnownType)

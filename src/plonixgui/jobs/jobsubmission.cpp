@@ -33,6 +33,7 @@
 
 #include "farm/joblist.h"
 #include "farm/mastersettings.h"
+#include "farm/pools.h"
 #include "farm/submission.h"
 #include "farm/windows.h"
 #include "jobs/jobpages.h"
@@ -106,6 +107,16 @@ void RequireProducts(const Path& path)
                              "There is no connection to the Master, which knows the types of the "
                              "jobs. Try again once it is back.",
                              LogLevel::Info);
+}
+
+/// The job window shows the other values, so that the user can correct the job.
+void ReportUnreadable(const vector<String>& reasons, wxWindow* parent)
+{
+    if (reasons.empty())
+        return;
+    wxPlonixMessageBox(_("These values of the Job file cannot be read and are left out:") + "\n\n"
+                           + ToWx(JoinStrings(reasons, "\n")),
+                       /*key=*/String(), parent);
 }
 
 /// Otherwise the farm would wait for the images of the scene even if the job writes others.
@@ -446,8 +457,10 @@ void JobDlg::OnLoad()
     WithChosenFile(FilePurpose::Open, _("Please select a Job to load"),
                    _("Unable to load Job from file:"), [this](const Path& path) {
                        const std::shared_ptr<Job> job = ReadFile(path, k_PlonixVersion);
+                       const vector<String> unreadable = ReadJobValues(*job, Pools::GetAll());
                        MakePathsAbsolute(*job, path);
                        ShowJob(*job);
+                       ReportUnreadable(unreadable, this);
                    });
 }
 
@@ -498,13 +511,16 @@ void LoadJobFile(const Path& file, bool submit)
         return;
     try {
         RequireProducts(file);
-        const list<std::shared_ptr<Job>> jobs = ReadNewJobs(file);
+        vector<String> unreadable;
+        const list<std::shared_ptr<Job>> jobs =
+            ReadNewJobs(file, Pools::GetAll(), submit ? nullptr : &unreadable);
         for (const std::shared_ptr<Job>& job : jobs) {
             if (submit)
                 CheckFrames(*job);
             MakePending(*job);
             SetMissingCreator(*job);
         }
+        ReportUnreadable(unreadable, /*parent=*/nullptr);
         if (submit && ConfirmPools(jobs))
             std::ranges::for_each(jobs, SubmitJob);
         else if (!submit && ConfirmManyWindows(jobs.size()))

@@ -312,8 +312,12 @@ void SetJobParameter(int)
     // The jobs can belong to different products. Those that lack the parameter ignore it.
     bool isUsed = false;
     std::shared_ptr<JobInfo> other;
+    const Pools::Table pools = Pools::GetAll();
+    vector<std::pair<std::shared_ptr<JobInfo>, String>> values;
     OperateOnJobs(JobChoice::Changeable, [&](const std::shared_ptr<JobInfo>& job) {
-        if (CanUseValue(*job->GetJob(), dialog.Name(), dialog.Value()))
+        const String value = ReadJobValue(*job->GetJob(), dialog.Name(), dialog.Value(), pools);
+        values.emplace_back(job, value);
+        if (CanUseValue(*job->GetJob(), dialog.Name(), value))
             isUsed = true;
         else
             other = job;
@@ -325,7 +329,8 @@ void SetJobParameter(int)
                              + "' to set. Tick Raw in its details to see the names.",
                          /*osError=*/0, String::Null, LogLevel::Info);
     }
-    SetParameter(dialog.Name(), dialog.Value());
+    for (const auto& [job, value] : values)
+        SendParameter(*job, dialog.Name().c_str(), value);
 }
 
 // Pools. The IDs follow the order of the pools, and the menu is filled each time it opens.

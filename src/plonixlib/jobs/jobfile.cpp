@@ -208,7 +208,8 @@ void MakePathsAbsolute(Job& job, const Path& file)
     }
 }
 
-list<std::shared_ptr<Job>> ReadNewJobs(const Path& path)
+list<std::shared_ptr<Job>> ReadNewJobs(const Path& path, const map<UID, String>& pools,
+                                       vector<String>* unreadable)
 {
     _CallEntry here;
 
@@ -230,10 +231,22 @@ list<std::shared_ptr<Job>> ReadNewJobs(const Path& path)
     if (jobs.empty())
         refuse("The file contains no jobs");
 
-    // Renewing the IDs drops whatever is no ID.
-    std::ranges::for_each(jobs, [](const auto& job) { CheckDependencies(*job); });
+    vector<String> reasons;
+    for (const std::shared_ptr<Job>& job : jobs) {
+        std::ranges::copy(ReadJobValues(*job, pools), std::back_inserter(reasons));
+        try {
+            CheckDependencies(*job);
+        } catch (const Exception& e) {
+            reasons.push_back(e.Message());
+        }
+    }
+    if (unreadable)
+        *unreadable = std::move(reasons);
+    else if (!reasons.empty())
+        refuse(JoinStrings(reasons, "\n"));
+
     std::ranges::for_each(jobs, [&path](const auto& job) { MakePathsAbsolute(*job, path); });
-    PrepareCopies(jobs);
+    PrepareCopies(jobs); // drops whatever is no ID from the dependencies
     return jobs;
 }
 

@@ -154,6 +154,29 @@ String Parameter::GetDisplay(const String& value) const
     return !HasNoParamDefault() && position < m_Choices.size() ? GetDisplay(position) : value;
 }
 
+String Parameter::FromDisplay(const String& text) const
+{
+    const bool isNumber = m_Type == Int || m_Type == Uint || m_Type == Float;
+    if ((!isNumber && m_Type != Choice)
+        || std::ranges::count(m_Choices, text, &Choices::value_type::first) > 0)
+        return text;
+
+    const auto named = std::ranges::find_if(
+        m_Choices, [&text](const auto& choice) { return choice.second %= text; });
+    if (named != m_Choices.end())
+        return named->first;
+
+    const auto numberAfter = [&](const String& label) -> String {
+        const bool isLabeled = isNumber && !label.Empty() && (text.Left(label.Length()) %= label);
+        return isLabeled ? text.Mid(label.Length()).Trim() : String();
+    };
+    if (const String number = numberAfter(Number_GetCustom()); !number.Empty())
+        return number;
+    if (const String number = numberAfter(Number_GetNegativeCustom()); !number.Empty())
+        return number.StartsWith("-") ? number : "-" + number; // editors show it without the sign
+    return text;
+}
+
 String Parameter::Bool_GetValue(bool value) const
 {
     return value ? GetSetting(Setting::True, k_Yes) : GetSetting(Setting::False, k_No);

@@ -1,0 +1,124 @@
+#include <algorithm>
+#include <optional>
+
+#include <plonix/job.h>
+#include <plonix/jobfactory.h>
+#include <plonix/jobfile.h>
+#include <plonix/parameter.h>
+
+namespace plonix {
+namespace {
+
+/// A value as somebody has written it.
+struct WrittenValue {
+    [[noreturn]] void Refuse(const String& expected) const
+    {
+        Exception::Throw("Job", "ReadJobValue", Err::BadArgument,
+                         "\"" + parameter.GetName() + "\" of the job '" + job.Name() + "' "
+                             + expected + ": " + text,
+                         /*osError=*/0, String::Null, LogLevel::Info);
+    }
+
+    const Job& job;
+    const Parameter& parameter;
+    const String text;
+};
+
+std::optional<bool> ReadSwitch(const String& word)
+{
+    if ((word %= k_Yes) || (word %= k_On) || (word %= k_True))
+        return true;
+    if ((word %= k_No) || (word %= k_Off) || (word %= k_False))
+        return false;
+    return std::nullopt;
+}
+
+String ReadOverride(const WrittenValue& value)
+{
+    const auto& [job, parameter, text] = value;
+    if (const std::optional<bool> state = ReadSwitch(text))
+        return parameter.Bool_GetValue(*state);
+
+    const bool isKnown = parameter.BoolOverride_FromString(text) != BoolOverride::UseOverride
+        || (text %= parameter.BoolOverride_GetOverrideText()) || text == "-1"; // in older files
+    if (!isKnown) // it would silently mean the engine's choice
+        value.Refuse("must be yes or no, and is");
+    return text;
+}
+
+/// Returns false for numbers and references.
+bool IsWord(const String& text)
+{
+    return !text.Empty() && !text.StartsWithOneOf("+-0123456789$[");
+}
+
+String ReadChoice(const WrittenValue& value)
+{
+    const String read = value.parameter.FromDisplay(value.text);
+    vector<String> values, names;
+    for (const auto& [stored, display] : value.parameter.GetChoices()) {
+        values.push_back(stored);
+        names.push_back(display);
+    }
+    // If some values are words, the renderer may know more of them.
+    if (!IsWord(read) || std::ranges::any_of(values, IsWord))
+        return read;
+
+    const std::optional<bool> state = ReadSwitch(read);
+    if (!state || values != vector<String>{"0", "1"})
+        value.Refuse("must be one of \"" + JoinStrings(names, "\", \"") + "\", and is");
+    return *state ? "1" : "0";
+}
+
+String ReadID(const WrittenValue& value, const map<UID, String>& pools)
+{
+    if (UID id; id.FromString(value.text))
+        return value.text;
+    if (value.parameter.GetName() %= p_Pool) {
+        for (const auto& [id, name] : pools) {
+            if (name %= value.text)
+                return id.ToString();
+        }
+        if (value.text %= "Whole System")
+            return UID::Null.ToString();
+    }
+    value.Refuse("needs an ID, and there is none for");
+}
+
+}
+
+String ReadJobValue(const Job& job, const String& name, const String& text,
+                    const map<UID, String>& pools)
+{
+    const auto parameter = JobFactory::GetTypeParameterInfo(job.Type(), name);
+    if (!parameter || text.Empty())
+        return text;
+
+    const WrittenValue value{job, *parameter, String(text).Trim()};
+    switch (parameter->GetType()) {
+    case Parameter::Int:
+    case Parameter::Uint:
+    case Parameter::Float: return parameter->FromDisplay(value.text);
+    case Parameter::BoolOverride: return ReadOverride(value);
+    case Parameter::Choice: return ReadChoice(value);
+    case Parameter::ID: return ReadID(value, pools);
+    default: return text;
+    }
+}
+
+vector<String> ReadJobValues(Job& job, const map<UID, String>& pools)
+{
+    vector<String> reasons;
+    for (const auto& [name, text] : job.GetValues()) {
+        try {
+            if (const String value = ReadJobValue(job, name, text, pools); value != text)
+                job.Set(name, value);
+        } catch (const Exception& e) {
+            reasons.push_back(e.Message());
+            job.Clear(name);
+        }
+    }
+    return reasons;
+}
+
+}
