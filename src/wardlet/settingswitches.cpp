@@ -69,7 +69,7 @@ bool AddTypeOption(SwitchArguments& arguments, WardletRequests& requests)
         return false;
     const String typeName = arguments.Take();
     const String name = arguments.Take();
-    const String value = arguments.Take();
+    String value = arguments.Take();
 
     UID type;
     if (!JobFactory::FindType(typeName, type))
@@ -83,6 +83,8 @@ bool AddTypeOption(SwitchArguments& arguments, WardletRequests& requests)
     if (name.Empty())
         return RefuseSwitch(
             "Empty option names are not allowed for commandline switch -TypeOption");
+    if (const Parameter* const parameter = product->FindParam(name))
+        value = parameter->FromDisplay(value);
 
     requests.productOptions[type].values[name] = value;
     LogSystem("Setting '" + product->Name() + "' option '" + name + "' to '"

@@ -16,7 +16,11 @@ using testing::IsEmpty;
 using testing::Pair;
 
 constexpr ParameterRow k_OptionRows[] = {
-    {.name = "Threads", .flags = Parameter::Option, .defaultValue = "1", .help = "How many"}};
+    {.name = "Threads", .flags = Parameter::Option, .defaultValue = "1", .help = "How many"},
+    {.name = "Order",
+     .type = Parameter::Choice,
+     .flags = Parameter::Option,
+     .choices = {{"1", "Forward"}, {"2", "Reverse"}}}};
 
 class WardletSwitches : public testing::Test {
 protected:
@@ -77,6 +81,16 @@ TEST_F(WardletSwitches, TakeArgumentsByPositionAndTheLastOneWins)
     EXPECT_EQ(m_Requests.userLimits[1].action, UserLimitRequest::RemoveAll);
     EXPECT_TRUE(m_Requests.reboot);
     EXPECT_FALSE(m_Requests.showInfo || m_Requests.shutdown);
+}
+
+TEST_F(WardletSwitches, StoreTheValueOfANamedChoice)
+{
+    const std::pair<String, String> cases[] = {
+        {"reverse", "2"}, {"1", "1"}, {"Sideways", "Sideways"}};
+    for (const auto& [word, value] : cases) {
+        ASSERT_TRUE(Parse({"-TypeOption", m_Product, "Order", word}));
+        EXPECT_THAT(m_Requests.productOptions[m_Type].values, ElementsAre(Pair("Order", value)));
+    }
 }
 
 TEST_F(WardletSwitches, ReportBadSettingsOnStandardError)
