@@ -240,6 +240,12 @@ TEST_F(JobFileTest, ReadsTheValuesOfNewJobsAsPeopleWriteThem)
         {"Pool", "nihgt", {}},
         {"WorkEngine", "render-01", {}},
 
+        {"ExcludeEngines", "none", "none"},
+        {"ExcludeEngines", "render-01 {" + pool + "}", "render-01 {" + pool + "}"},
+        {"ExcludeEngines", "render-01", {}},
+        {"IncludeEngines", pool + "; " + IDText(8) + ",", pool + ", " + IDText(8) + ","},
+        {"IncludeEngines", "render-01", {}},
+
         {"CheckReturnValue", "off", "no"},
         {"CheckReturnValue", "True", "yes"},
         {"CheckReturnValue", "0", "0"},

@@ -85,6 +85,23 @@ String ReadID(const WrittenValue& value, const map<UID, String>& pools)
     value.Refuse("needs an ID, and there is none for");
 }
 
+/// Only the job's own functions know which texts around an ID they accept.
+String ReadEngines(const WrittenValue& value)
+{
+    const String& name = value.parameter.GetName();
+    const String list = String(value.text).Replace(";", ",");
+    const std::shared_ptr<Job> job = JobFactory::CreateJob(value.job.Type());
+    for (const String& item : SplitAndTrim(list, ",")) {
+        job->Set(name, item);
+        const bool hasID = !job->IncludeEngines().empty() || !job->ExcludeEngines().empty();
+        if (!hasID && !item.Empty() && !(item %= "none")) {
+            WrittenValue{value.job, value.parameter, item}.Refuse(
+                "needs the IDs of workers or pools, and cannot be");
+        }
+    }
+    return list;
+}
+
 }
 
 String ReadJobValue(const Job& job, const String& name, const String& text,
@@ -95,6 +112,8 @@ String ReadJobValue(const Job& job, const String& name, const String& text,
         return text;
 
     const WrittenValue value{job, *parameter, String(text).Trim()};
+    if ((name %= p_IncludeEngines) || (name %= p_ExcludeEngines))
+        return ReadEngines(value);
     switch (parameter->GetType()) {
     case Parameter::Int:
     case Parameter::Uint:
