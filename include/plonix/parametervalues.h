@@ -1,10 +1,12 @@
 #pragma once
 
+#include <optional>
+
 #include <plonix/stringhelpers.h>
 #include <zelk/uid.h>
 
-// Lists of IDs in a parameter value. The other compound values are packed and unpacked by the
-// List_, Multi_ and SubParam_ members of Parameter.
+// IDs in a parameter value. The other compound values are packed and unpacked by the List_, Multi_ and
+// SubParam_ members of Parameter.
 namespace plonix {
 
 using namespace zelk;
@@ -22,5 +24,8 @@ String UIDsToString(const Range& ids)
         AppendSeparated(text, ",", id.ToString());
     return text;
 }
+
+/// Reads a pool's name or ID. "Whole System" gives a null ID, and an unknown name nothing.
+std::optional<UID> FindPool(const String& text, const map<UID, String>& pools);
 
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include <plonix/message.h>
 
 /// The messages that read and change the farm's pools of engines.
@@ -21,8 +19,5 @@ protected:
 
 class DeletePoolMsg
     : public MessageType<DeletePoolMsg, "a4ddfd58-ea38-4436-8ca2-65e50ba628ad", IDMessage> {};
-
-/// Reads a pool's name or ID. "Whole System" gives a null ID, and an unknown name nothing.
-std::optional<UID> FindPool(const String& text, const map<UID, String>& pools);
 
 }

@@ -3,7 +3,7 @@
 #include <ranges>
 
 #include <plonix/jobfactory.h>
-#include <plonix/poolmessages.h>
+#include <plonix/parametervalues.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/log.h>

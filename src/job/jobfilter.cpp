@@ -2,7 +2,7 @@
 
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
-#include <plonix/poolmessages.h>
+#include <plonix/parametervalues.h>
 
 #include "problems.h"
 #include "tools/arguments.h"

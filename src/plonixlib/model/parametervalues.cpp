@@ -103,4 +103,17 @@ set<UID> StringToUIDSet(const String& text, const String& separator)
     return {ids.begin(), ids.end()};
 }
 
+std::optional<UID> FindPool(const String& text, const map<UID, String>& pools)
+{
+    if (text %= "Whole System")
+        return UID::Null;
+    if (UID id; id.FromString(text))
+        return id;
+    for (const auto& [id, name] : pools) {
+        if (name %= text)
+            return id;
+    }
+    return std::nullopt;
+}
+
 }
