@@ -5,6 +5,7 @@
 #include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
 #include <plonix/parameter.h>
+#include <plonix/parametervalues.h>
 
 namespace plonix {
 namespace {
@@ -74,15 +75,11 @@ String ReadID(const WrittenValue& value, const map<UID, String>& pools)
 {
     if (UID id; id.FromString(value.text))
         return value.text;
-    if (value.parameter.GetName() %= p_Pool) {
-        for (const auto& [id, name] : pools) {
-            if (name %= value.text)
-                return id.ToString();
-        }
-        if (value.text %= "Whole System")
-            return UID::Null.ToString();
-    }
-    value.Refuse("needs an ID, and there is none for");
+    const bool isPool = value.parameter.GetName() %= p_Pool;
+    const std::optional<UID> pool = isPool ? FindPool(value.text, pools) : std::nullopt;
+    if (!pool)
+        value.Refuse("needs an ID, and there is none for");
+    return pool->ToString();
 }
 
 /// Only the job's own functions know which texts around an ID they accept.
