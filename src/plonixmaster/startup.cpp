@@ -3,6 +3,7 @@
 #include <plonix/keys.h>
 #include <plonix/plonixapp.h>
 #include <plonix/serverusage.h>
+#include <wx/stringtotime.h>
 #include <zelk/console.h>
 #include <zelk/executable.h>
 #include <zelk/format.h>
@@ -10,7 +11,6 @@
 #include <zelk/platform.h>
 
 #include "settings/settings.h"
-#include "wx/stringtotime.h"
 
 namespace plonix {
 namespace {

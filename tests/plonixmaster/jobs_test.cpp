@@ -3,10 +3,10 @@
 #include <plonix/genericdistributor.h>
 #include <plonix/singledistributor.h>
 #include <support/mutate.h>
+#include <wx/stringtotime.h>
 
 #include "jobstorefixture.h"
 #include "store/jobfiles.h"
-#include "wx/stringtotime.h"
 
 using namespace std::chrono_literals;
 using namespace test;

@@ -3,8 +3,7 @@
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/parameter.h>
-
-#include "wx/stringtotime.h"
+#include <wx/stringtotime.h>
 
 namespace plonix {
 

@@ -8,8 +8,6 @@
 #include <wx/zipstrm.h>
 #include <zelk/exception.h>
 
-#include "wx/silence.h"
-
 namespace plonix {
 namespace {
 
@@ -43,8 +41,6 @@ std::string ReadCurrentEntry(wxZipInputStream& zip)
 
 std::string PackZip(const std::vector<ZipEntry>& entries, const std::string& comment)
 {
-    SilenceWx();
-
     wxMemoryOutputStream memory;
     wxZipOutputStream zip(memory, k_CompressionLevel, wxConvUTF8);
     zip.SetComment(ToComment(comment));
@@ -63,8 +59,6 @@ std::string PackZip(const std::vector<ZipEntry>& entries, const std::string& com
 
 std::optional<std::string> UnpackZipEntry(const std::string& archive, const std::string& name)
 {
-    SilenceWx();
-
     wxMemoryInputStream memory(archive.data(), archive.size());
     wxZipInputStream zip(memory, wxConvUTF8);
     while (const std::unique_ptr<wxZipEntry> entry{zip.GetNextEntry()}) {
@@ -79,8 +73,6 @@ std::optional<std::string> UnpackZipEntry(const std::string& archive, const std:
 
 std::string ZipComment(const std::string& archive)
 {
-    SilenceWx();
-
     wxMemoryInputStream memory(archive.data(), archive.size());
     return wxZipInputStream(memory, wxConvUTF8).GetComment().utf8_string();
 }

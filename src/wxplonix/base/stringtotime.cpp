@@ -1,13 +1,13 @@
-#include "wx/stringtotime.h"
+// The master compiles this file too, because it cannot load the graphical toolkit.
+
+#include <wx/stringtotime.h>
+
+#include <mutex>
 
 #include <wx/datetime.h>
 
-#include "wx/silence.h"
-
 namespace plonix {
 namespace {
-
-using namespace zelk;
 
 /// Smaller numbers, which lie before 1970, are not taken for milliseconds.
 constexpr int64 k_SmallestTimeNumber = 62135596750000;
@@ -45,7 +45,6 @@ Time StringToTime(const String& text)
     // The parsers use unguarded caches.
     static std::mutex s_Parsing;
     const std::lock_guard lock(s_Parsing);
-    SilenceWx();
 
     const wxDateTime parsed = ParseLocal(wxString::FromUTF8(String(text).Trim().c_str()));
     if (!parsed.IsValid())

@@ -1,21 +1,18 @@
-#pragma once
-
-#include <mutex>
-
 #include <wx/debug.h>
 #include <wx/log.h>
 
 namespace plonix {
+namespace {
 
 /// Keeps wxWidgets from writing to the console or aborting when it is given malformed input. Callers
-/// check its results instead. Thread-safe.
-inline void SilenceWx()
-{
-    static std::once_flag s_Done;
-    std::call_once(s_Done, [] {
+/// check its results instead.
+const struct Silence {
+    Silence()
+    {
         wxLog::EnableLogging(false);
         wxDisableAsserts();
-    });
-}
+    }
+} s_Silence;
 
+}
 }
