@@ -90,10 +90,23 @@ private:
     /// The master sends a job back once it is on disk.
     void OnJobAccepted(const std::shared_ptr<JobMsg>& message)
     {
-        if (m_Unanswered.erase(message->m_Job->ID()))
+        if (m_Unanswered.erase(message->m_Job->ID())) {
             NameFileInErrors([&] { stdOut.PutLine(message->m_Job->ID().ToString()); });
+            PrintAddedNote(*message->m_Job);
+        }
         if (m_Unanswered.empty())
             Signal(0);
+    }
+
+    /// The master adds a reason if it has paused the job.
+    void PrintAddedNote(const Job& accepted) const
+    {
+        const auto sent = std::ranges::find(m_Jobs, accepted.ID(), &Job::ID);
+        const String added = accepted.Note().Mid((*sent)->Note().Length()).TrimLeft("; ");
+        if (added.Empty())
+            return;
+        stdErr.PutLine(m_File + ": " + added);
+        Fail(1);
     }
 
     Path m_File;

@@ -19,7 +19,7 @@ constexpr const char* o_MasterDatabase = "MasterDatabase";
 
 void ParseRTime(const String& text)
 {
-    const Time time = StringToTime(text);
+    const Time time = StringToTime(text).value_or(Time());
     if (!time) {
         stdOut.PutLine("Failed to parse into a time: " + text);
         return Executable::Fail(1);

@@ -14,6 +14,7 @@ namespace test {
 namespace {
 
 using testing::AllOf;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -134,6 +135,10 @@ TEST_F(Example, SubmitsInTheOrderOfTheFileAndReportsAnUnknownPool)
     EXPECT_THAT(submit("night"),
                 AllOf(StartsWith("jobs.pj: "), HasSubstr("there is none for: night")));
     EXPECT_THAT(submit("\nWaitForJobID=1"), HasSubstr("cannot wait for \"1\""));
+
+    submit("\nNote=hero\nStartAfter=next wek");
+    EXPECT_THAT(RunTools("submit jobs.pj >/dev/null; echo $?"),
+                AllOf(StartsWith("jobs.pj: \"StartAfter\""), EndsWith("next wek\n1\n")));
 
     submit("");
     EXPECT_THAT(RunTools("submit jobs.pj >/dev/full"),

@@ -290,23 +290,36 @@ TEST(StringToTimeTest, ReadsNumbersAndLocalDates)
     setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", /*overwrite=*/1);
     tzset();
 
-    const std::pair<const char*, Time> cases[] = {
+    const Time january5(2027, 1, 4, 23, 0, 0, 0);
+    const std::pair<const char*, std::optional<Time>> cases[] = {
         {"63842299200123", Time(63842299200123)},
         {"2024-01-31 12:00", Time(2024, 1, 31, 11, 0, 0, 0)},
         {" 2024-07-31 12:00:30 ", Time(2024, 7, 31, 10, 0, 30, 0)},
-        {"2024-01-31", Time(2024, 1, 30, 23, 0, 0, 0)},
-        {"March 5 2024", Time(2024, 3, 4, 23, 0, 0, 0)},
+        {"2027/01/05 08:30:00.250", Time(2027, 1, 5, 7, 30, 0, 250)},
+        {"2040-07-05T08:30", Time(2040, 7, 5, 6, 30, 0, 0)},
+        {"2027/1/5", january5},
+        {"1/5/2027", january5},
+        {"31.01.2027", january5 + 24h * 26},
+        {"January 5 2027", january5},
+        {"Tue, 05 Jan 2027 08:30:00 +0100", january5 + 8h + 30min},
         {"", Time()},
-        {"123456789", Time()},
-        {"63842299200123x", Time()},
-        {"not a date \xFF", Time()},
+        {"-1", Time()},
+        {"now", Time()},
+        {"Never", Time()},
+        {"1/5/27", {}},
+        {"5.1.27", {}},
+        {"2027-02-30", {}},
+        {"next wek", {}},
+        {"1798761600", {}},
+        {"63842299200123x", {}},
+        {"not a date \xFF", {}},
     };
     for (const auto& [text, expected] : cases)
         EXPECT_EQ(StringToTime(text), expected) << text;
 
     for (const auto offset : {-2h, 2h}) {
         const Time now = Time::CurrentTime();
-        const Time next = StringToTime((now + offset).Format("%H:%M"));
+        const Time next = StringToTime((now + offset).Format("%H:%M")).value();
         EXPECT_GT(next, now) << "a time of day is never in the past";
         EXPECT_LT(next, now + 25h);
     }

@@ -23,6 +23,7 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::MatchesRegex;
 using testing::SizeIs;
 
 using JobLifecycle = LifecycleTest;
@@ -76,6 +77,32 @@ TEST_F(JobLifecycle, JobThatCannotBeSavedIsRefused)
     const auto answers = farm.host.Take(user);
     ASSERT_THAT(answers, SizeIs(1));
     EXPECT_EQ(answers[0]->Type(), RequestFailedMsg::TYPE());
+}
+
+TEST_F(JobLifecycle, JobWhoseStartCannotBeReadIsPausedAndSaysWhy)
+{
+    const auto sent = NewSequenceJob("1", {{p_StartAfter, "next wek"}, {p_Note, "hero"}});
+    const UID job = sent->ID();
+    // A client sends its job again if the connection breaks before the answer.
+    for (int round = 0; round < 2; ++round) {
+        Submit(sent);
+        EXPECT_EQ(StatusOf(job), JobStatus::Paused);
+        EXPECT_THAT(farm->jobs.Find(job)->Note(), MatchesRegex("hero; .*: next wek"));
+    }
+
+    SetParameter(job, p_Status, "0");
+    farm.host.Take(user);
+    SetParameter(job, p_StartAfter, "next wek");
+    EXPECT_THAT(farm.host.Take<RequestFailedMsg>(user), SizeIs(1));
+    EXPECT_EQ(StatusOf(job), JobStatus::Pending);
+
+    // Earlier versions have stored the value.
+    farm->jobs.FindAndLock(job)->Set(p_StartAfter, "next wek");
+    farm->jobs.FindAndLock(job).Publish();
+    Submit(farm->jobs.Find(job));
+    EXPECT_EQ(StatusOf(job), JobStatus::Pending);
+
+    EXPECT_EQ(StatusOf(Submit(NewSequenceJob("1", {{p_StartAfter, "now"}}))), JobStatus::Pending);
 }
 
 TEST_F(JobLifecycle, OnlyAFinalStatusTakesAFrameOffTheJob)

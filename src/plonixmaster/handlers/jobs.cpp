@@ -13,6 +13,8 @@
 #include <plonix/renderjob.h>
 #include <plonix/rendernames.h>
 #include <plonix/repeatmergedistributor.h>
+#include <plonix/stringhelpers.h>
+#include <wx/stringtotime.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
@@ -61,6 +63,27 @@ void ConformPool(const Farm& farm, Job& job)
     const String id = farm.pools.Find(pool).ToString();
     job.SetParameter(p_Pool, id);
     LogInfo("Job '" + job.Name() + "' conformed Pool '" + pool + "' to: " + id);
+}
+
+String DescribeUnreadableStart(const String& value)
+{
+    return "\"StartAfter\" must be a time such as 2027/01/31 08:30, and is: " + value;
+}
+
+/// The job would start at once. It is not refused, because others may wait for it.
+void PauseIfStartIsUnreadable(Job& job)
+{
+    const String start = job.Get(p_StartAfter);
+    if (StringToTime(start))
+        return;
+
+    const String reason = DescribeUnreadableStart(start);
+    LogWarning("Pausing Job '" + job.Name() + "': " + reason);
+    String note = job.Note();
+    AppendSeparated(note, "; ", reason);
+    job.SetNote(note);
+    job.Clear(p_StartAfter);
+    job.SetStatus(JobStatus::Paused);
 }
 
 template <class Evt>
@@ -213,6 +236,9 @@ void OnJobMsg(Farm& farm, const std::shared_ptr<JobMsg>& message, const Client& 
         LogInfo(sender + " updating Job '" + held->Name() + "' (" + held->TypeString()
                 + ") (now named '" + job->Name() + "')");
         ConformPool(farm, *job);
+        // An earlier version may have stored such a value, and started the job.
+        if (job->Get(p_StartAfter) != held->Get(p_StartAfter))
+            PauseIfStartIsUnreadable(*job);
         UpdateJob(farm, job, client);
     } else if (farm.jobs.WasDeletedRecently(id)) {
         LogWarning("Job " + job->Name() + " is deleted, so ignoring its update from " + sender);
@@ -222,6 +248,7 @@ void OnJobMsg(Farm& farm, const std::shared_ptr<JobMsg>& message, const Client& 
         ResetRunTimeValues(*job);
         NameSlices(*job);
         ConformPool(farm, *job);
+        PauseIfStartIsUnreadable(*job);
         AddJob(farm, job, client);
     }
 }
@@ -251,6 +278,8 @@ String ReasonToRefuse(const LockedJob& job, const String& name, const String& va
         std::ranges::find_if(fixed, [&](const char* other) { return name %= other; });
     if (found != fixed.end() && value != job->GetParameterString(name))
         return DescribeFixedValues(*job, {*found});
+    if ((name %= p_StartAfter) && !StringToTime(value))
+        return "Job '" + job->Name() + "' was not changed: " + DescribeUnreadableStart(value);
     if (!(name %= p_Status) || job->IsFinished(value.Int()))
         return {};
     // Its final images could not take in any more passes, and it would never end.

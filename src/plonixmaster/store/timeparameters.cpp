@@ -13,7 +13,7 @@ void TryParsingTimeParameter(const Job& job, const String& name, String& value)
     if (!parameter || parameter->GetType() != Parameter::Time || value == parameter->GetDefault())
         return;
 
-    if (const Time time = StringToTime(value))
+    if (const Time time = StringToTime(value).value_or(Time()))
         value = String(std::to_string(time.TotalMilliseconds()));
 }
 

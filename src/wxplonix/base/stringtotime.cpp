@@ -2,15 +2,18 @@
 
 #include <wx/stringtotime.h>
 
+#include <algorithm>
 #include <mutex>
 
 #include <wx/datetime.h>
 
+#include <plonix/datetext.h>
+
 namespace plonix {
 namespace {
 
-/// Smaller numbers, which lie before 1970, are not taken for milliseconds.
-constexpr int64 k_SmallestTimeNumber = 62135596750000;
+/// Earlier times, before 1970, are misread numbers, such as the year in "1/5/27".
+constexpr Time k_Earliest(62135596750000);
 
 bool HasPassedToday(const wxDateTime& time)
 {
@@ -33,23 +36,27 @@ wxDateTime ParseLocal(const wxString& text)
 
 }
 
-Time StringToTime(const String& text)
+std::optional<Time> StringToTime(const String& text)
 {
-    if (text.Empty())
-        return {};
+    const String trimmed = String(text).Trim();
+    constexpr std::string_view k_NoTime[] = {"", "-1", "now", "never"};
+    if (std::ranges::any_of(k_NoTime, [&](std::string_view word) { return trimmed %= word; }))
+        return Time();
 
-    const int64 number = text.Int64();
-    if (number >= k_SmallestTimeNumber && text == String(std::to_string(number)))
-        return Time(number);
+    const Time number(trimmed.Int64());
+    if (number >= k_Earliest && trimmed == String(std::to_string(number.TotalMilliseconds())))
+        return number;
+    if (const std::optional<Time> date = ReadDate(trimmed))
+        return date;
 
     // The parsers use unguarded caches.
     static std::mutex s_Parsing;
     const std::lock_guard lock(s_Parsing);
-
-    const wxDateTime parsed = ParseLocal(wxString::FromUTF8(String(text).Trim().c_str()));
+    const wxDateTime parsed = ParseLocal(wxString::FromUTF8(trimmed.c_str()));
     if (!parsed.IsValid())
         return {};
-    return Time(1970, 1, 1, 0, 0, 0, 0) + Time(parsed.GetValue().GetValue());
+    const Time time = Time(1970, 1, 1, 0, 0, 0, 0) + Time(parsed.GetValue().GetValue());
+    return time < k_Earliest ? std::nullopt : std::optional(time);
 }
 
 }
