@@ -133,6 +133,9 @@ TEST_F(JobsTest, StoresDatesAsNumbers)
     EXPECT_TRUE(farm->jobs.FindAndLock(id).ModifyParameter(p_StartAfter, value));
     EXPECT_EQ(Time(value.Int64()), StringToTime("2032-02-01"));
 
+    EXPECT_TRUE(Modify(id, p_StartAfter, "0"));
+    EXPECT_EQ(farm->jobs.Find(id)->StartAfter(), Time());
+
     EXPECT_TRUE(Modify(id, p_Name, "2032-02-01"));
     EXPECT_EQ(ValueOf(id, p_Name), "2032-02-01");
 }
@@ -299,10 +302,13 @@ TEST(StringToTimeTest, ReadsNumbersAndLocalDates)
         {"2040-07-05T08:30", Time(2040, 7, 5, 6, 30, 0, 0)},
         {"2027/1/5", january5},
         {"1/5/2027", january5},
+        {"05.01.2027", january5},
+        {"5.1.2027 8:30", january5 + 8h + 30min},
         {"31.01.2027", january5 + 24h * 26},
         {"January 5 2027", january5},
         {"Tue, 05 Jan 2027 08:30:00 +0100", january5 + 8h + 30min},
         {"", Time()},
+        {"0", Time()},
         {"-1", Time()},
         {"now", Time()},
         {"Never", Time()},

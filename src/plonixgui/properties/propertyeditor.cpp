@@ -210,7 +210,7 @@ struct PropertyEditor::Builder {
     {
         auto* const control = Fill(new wxpDateTimeCtrl(&panel, wxID_ANY));
         panel.m_Read = [control] {
-            // The master would take "0" for midnight.
+            // An older master would take "0" for midnight.
             const Time time = control->GetValue();
             return time ? String(std::to_string(time.TotalMilliseconds())) : String();
         };

@@ -38,14 +38,17 @@ wxDateTime ParseLocal(const wxString& text)
 
 std::optional<Time> StringToTime(const String& text)
 {
-    const String trimmed = String(text).Trim();
-    constexpr std::string_view k_NoTime[] = {"", "-1", "now", "never"};
+    String trimmed = String(text).Trim();
+    constexpr std::string_view k_NoTime[] = {"", "0", "-1", "now", "never"};
     if (std::ranges::any_of(k_NoTime, [&](std::string_view word) { return trimmed %= word; }))
         return Time();
 
     const Time number(trimmed.Int64());
     if (number >= k_Earliest && trimmed == String(std::to_string(number.TotalMilliseconds())))
         return number;
+
+    // The toolkit would take the first number for the month if it can be one.
+    trimmed.RegexReplace(R"(\b(\d\d?)\.(\d\d?)\.(\d{4})\b)", "$3-$2-$1");
     if (const std::optional<Time> date = ReadDate(trimmed))
         return date;
 
