@@ -144,8 +144,12 @@ void FarmMirror::OnJobMsg(const std::shared_ptr<JobMsg>& message)
     const std::shared_ptr<Job>& job = message->m_Job;
     const std::shared_ptr<Job> before = Store(job);
     LogDebug((before ? "Updated Job: " : "New Job: ") + job->Name());
-    if (!m_JobsComplete)
+    if (!m_JobsComplete) {
+        // The master does not repeat what it reported while there was no connection.
+        if (before && !before->IsFinished() && job->IsFinished())
+            m_Report(RuleEvent::Finished, job);
         return;
+    }
 
     m_Report(before ? RuleEvent::Updated : RuleEvent::Created, job);
     if (before)

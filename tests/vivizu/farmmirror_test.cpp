@@ -84,6 +84,23 @@ TEST_F(FarmMirrorTest, FollowsAJob)
     EXPECT_EQ(m_Farm.FindJob(id), nullptr);
 }
 
+TEST_F(FarmMirrorTest, ReportsAJobThatEndedWithoutAConnection)
+{
+    const auto eventsOfList = [this](int status) {
+        EventsOf<StartJobInfoMsg>();
+        const vector<int> events = EventsOf<JobMsg>(Sent(status));
+        EventsOf<EndJobInfoMsg>();
+        return events;
+    };
+    EXPECT_THAT(eventsOfList(JobStatus::Complete), IsEmpty())
+        << "it ended before this program began";
+    EXPECT_THAT(eventsOfList(JobStatus::Pending), IsEmpty());
+    EXPECT_THAT(eventsOfList(JobStatus::Paused), IsEmpty());
+    EXPECT_THAT(eventsOfList(JobStatus::PermanentlyFailed), ElementsAre(RuleEvent::Finished));
+    EXPECT_EQ(m_Reported->Status(), JobStatus::PermanentlyFailed);
+    EXPECT_THAT(eventsOfList(JobStatus::PermanentlyFailed), IsEmpty());
+}
+
 TEST_F(FarmMirrorTest, FollowsWork)
 {
     using namespace RuleEvent;
