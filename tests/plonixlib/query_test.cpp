@@ -95,6 +95,35 @@ TEST(Query, SelectsJobs)
         EXPECT_EQ(job->Found(QueryFromJSON(json)), matches) << json;
 }
 
+TEST(Query, ComparesTimesWithDates)
+{
+    const Time noon = Time(2027, 1, 31, 12, 0, 0, 0).ConvertToUTC();
+    const String milliseconds = std::to_string(noon.TotalMilliseconds());
+    const auto job = test::NewJob({}, {{"Created", milliseconds}, {"Name", "2027/01/05"}});
+
+    const std::pair<String, bool> cases[] = {
+        {R"(["Created", "before", "2027/02/01"])", true},
+        {R"(["Created", "after", "2027/02/01"])", false},
+        {R"(["Created", "after", "2027-1-31"])", true},
+        {R"(["Created", "before", "2027-01-31T12:00:00.001"])", true},
+        {R"(["Created", "after", "2027/01/31 11:59"])", true},
+        {R"(["Created", "not after", "2027/01/31 12:00"])", true},
+        {R"(["Created", "<", ")" + milliseconds + "\"]", false},
+        {R"(["Created", ">", "99"])", true},
+        {R"(["Name", "<", "2027/01/31"])", true},
+        {R"(["FinishedTime", "before", "2027/02/01"])", false},
+        {R"(["FinishedTime", "not before", "2027/02/01"])", true},
+        {R"(["FinishedTime", "after", "2027/02/01"])", false},
+        {R"(["FinishedTime", "not after", "2027/02/01"])", false},
+        {R"(["Created", "before", "soon"])", false},
+        {R"(["Created", "not before", "soon"])", false},
+        {R"(["none", ["Created", "before", "12/31/2027"]])", false},
+        {R"(["none", ["none", ["Created", "after", "2027/02/30"]]])", false},
+    };
+    for (const auto& [json, matches] : cases)
+        EXPECT_EQ(job->Found(QueryFromJSON(json)), matches) << json;
+}
+
 TEST(Query, SurvivesDamage)
 {
     const auto job = test::NewJob();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include <plonix/datetext.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/parameter.h>
@@ -152,13 +153,29 @@ Query UnpackNestedQuery(InStream& in, int depth)
     return query;
 }
 
-bool IsLessByKind(const Parameter* parameter, const String& a, const String& b)
+/// Returns UTC. Throws for a string that is neither a number of milliseconds nor a date.
+Time ReadQueriedTime(const String& text)
+{
+    if (!text.ContainsOneNotOf("0123456789"))
+        return Time(text.Int64());
+    if (const std::optional<Time> date = ReadDate(text))
+        return *date;
+    throw QueryException("There is no date such as 2027/01/31 in: " + text, "Found");
+}
+
+std::partial_ordering CompareByKind(const Parameter* parameter, const String& actual,
+                                    const String& wanted)
 {
     switch (parameter ? parameter->GetType() : Parameter::Text) {
-    case Parameter::Int: return a.Int64() < b.Int64();
-    case Parameter::Uint: return a.Uint64() < b.Uint64();
-    case Parameter::Float: return a.Float64() < b.Float64();
-    default: return a < b;
+    case Parameter::Int: return actual.Int64() <=> wanted.Int64();
+    case Parameter::Uint: return actual.Uint64() <=> wanted.Uint64();
+    case Parameter::Float: return actual.Float64() <=> wanted.Float64();
+    case Parameter::Time: {
+        const Time limit = ReadQueriedTime(wanted);
+        const Time time(actual.Int64());
+        return time > Time() ? time <=> limit : std::partial_ordering::unordered;
+    }
+    default: return actual <=> wanted;
     }
 }
 
@@ -177,7 +194,8 @@ bool HasProductType(const Job& job, const String& product)
     return JobFactory::FindType(product, type) && type == job.Type();
 }
 
-bool PassesOperation(const Job& job, const SearchElement& element)
+/// Returns nothing if the answer is open, such as whether an unfinished job ends after a date.
+std::optional<bool> PassesOperation(const Job& job, const SearchElement& element)
 {
     using enum SearchElement::Operation;
 
@@ -187,8 +205,9 @@ bool PassesOperation(const Job& job, const SearchElement& element)
     const String original = QueriedValue(job, element.name);
     const String actual = original.to_lower();
     const String wanted = element.value.to_lower();
-    const auto isLess = [&](const String& a, const String& b) {
-        return IsLessByKind(JobFactory::GetTypeParameterInfo(job.Type(), element.name).get(), a, b);
+    const auto compare = [&] {
+        const auto parameter = JobFactory::GetTypeParameterInfo(job.Type(), element.name);
+        return CompareByKind(parameter.get(), actual, wanted);
     };
 
     switch (element.operation) {
@@ -196,23 +215,48 @@ bool PassesOperation(const Job& job, const SearchElement& element)
     case Contains: return actual.Contains(wanted);
     // Lower-casing the pattern instead would change escapes such as "\D".
     case Matches: return actual.RegexMatch(element.value) || original.RegexMatch(element.value);
-    case Less: return isLess(actual, wanted);
-    case Greater: return isLess(wanted, actual);
+    case Less: return compare() < 0;
+    case Greater: {
+        const std::partial_ordering order = compare();
+        if (order == std::partial_ordering::unordered)
+            return {};
+        return order > 0;
+    }
     }
     return false;
 }
 
-/// A test that cannot be evaluated does not match, even if it is negated: the selected jobs may be
-/// about to be deleted.
-bool MatchesElement(const Job& job, const SearchElement& element)
+/// Returns `ifUnknown` for a test without an answer, even if it is negated.
+bool MatchesElement(const Job& job, const SearchElement& element, bool ifUnknown)
 {
     try {
-        return PassesOperation(job, element) != element.negate;
+        const std::optional<bool> passes = PassesOperation(job, element);
+        return passes ? *passes != element.negate : ifUnknown;
     } catch (const Exception& e) {
         LogWarning("Unable to test '" + element.name + "' of job '" + job.Name()
                    + "' for a query: " + e.Message());
-        return false;
+        return ifUnknown;
     }
+}
+
+bool MatchesQuery(const Job& job, const Query& query, bool ifUnknown)
+{
+    const bool ifPartUnknown = ifUnknown != (query.combination == Query::Combination::None);
+    const auto anyYields = [&](bool result) {
+        return std::ranges::any_of(
+                   query.elements,
+                   [&](auto& test) { return MatchesElement(job, test, ifPartUnknown) == result; })
+            || std::ranges::any_of(query.queries, [&](auto& nested) {
+                   return MatchesQuery(job, nested, ifPartUnknown) == result;
+               });
+    };
+
+    switch (query.combination) {
+    case Query::Combination::All: return !anyYields(false);
+    case Query::Combination::Any: return anyYields(true);
+    case Query::Combination::None: return !anyYields(true);
+    }
+    return true;
 }
 
 }
@@ -257,20 +301,8 @@ Query UnpackQuery(InStream& in, unsigned int /*version*/)
 
 bool Job::Found(const Query& query) const
 {
-    const auto anyYields = [&](bool result) {
-        return std::ranges::any_of(
-                   query.elements,
-                   [&](auto& test) { return MatchesElement(*this, test) == result; })
-            || std::ranges::any_of(query.queries,
-                                   [&](auto& nested) { return Found(nested) == result; });
-    };
-
-    switch (query.combination) {
-    case Query::Combination::All: return !anyYields(false);
-    case Query::Combination::Any: return anyYields(true);
-    case Query::Combination::None: return !anyYields(true);
-    }
-    return true;
+    // A test without an answer selects no job, because the selected ones may be about to be deleted.
+    return MatchesQuery(*this, query, /*ifUnknown=*/false);
 }
 
 }
