@@ -6,6 +6,8 @@
 #include <plonix/json.h>
 #include <plonix/product.h>
 #include <plonix/secrets.h>
+#include <plonix/utf8.h>
+#include <zelk/format.h>
 
 #include "tools/productexport.h"
 
@@ -63,6 +65,12 @@ vector<std::shared_ptr<const Product>> InstalledProducts()
     return products;
 }
 
+/// One byte that is not UTF-8 would make the whole output unreadable for JSON parsers.
+String EscapeLatin1(const String& json)
+{
+    return ReplaceLatin1(json, [](unsigned char c) { return SFormat("\\u%04x", c); });
+}
+
 vector<String> DescribeParameter(const Parameter& parameter, Format format)
 {
     String help = parameter.GetHelp();
@@ -118,7 +126,7 @@ String JobAsJSON(const Job& job)
         if (!IsSecret(name, product.get()))
             members.push_back(JSONPair(name, value));
     }
-    return JSONObject(members);
+    return EscapeLatin1(JSONObject(members));
 }
 
 String FormatArchiveHeader(Layout layout)
@@ -160,7 +168,7 @@ String ProductsAsJSON(bool readable)
     String items;
     for (const auto& product : InstalledProducts())
         AppendSeparated(items, ", ", ExportProduct(*product, readable));
-    return "[ " + items + " ]";
+    return EscapeLatin1("[ " + items + " ]");
 }
 
 String ListParameters(const Product& product, Layout layout)

@@ -70,6 +70,16 @@ TEST(JobFormats, NeverPrintsSecrets)
         EXPECT_FALSE(ListParameters(*JobFactory::GetProduct(type), {format}).Contains("built-in"));
 }
 
+TEST(JobFormats, WritesLatin1AsEscapesOfJSON)
+{
+    const UID type = test::InstallProduct({}, "Ren\xE9");
+    const auto job = test::NewJob(type, {{p_Creator, "J\xF6rg"}, {p_Name, "J\u00f6rg"}});
+    const std::string json = JobAsJSON(*job);
+    EXPECT_THAT(json, HasSubstr(R"(:"J\u00f6rg")"));
+    EXPECT_THAT(json, HasSubstr(":\"J\u00f6rg\""));
+    EXPECT_THAT(std::string(ProductsAsJSON(/*readable=*/false)), HasSubstr(R"("Ren\u00e9")"));
+}
+
 TEST(JobFormats, ListsProductsAndParameters)
 {
     const UID type = test::InstallProduct(k_ListedRows, "Listed");

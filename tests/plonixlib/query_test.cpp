@@ -41,6 +41,22 @@ TEST(Query, ParsesAndSurvivesTheWire)
     EXPECT_EQ(PackedQuery(QueryFromJSON(" ")), std::string(17, '\0'));
 }
 
+TEST(Query, ReadsTheEscapesOfJSON)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {R"("J\u00f6rg")", "J\u00f6rg"},
+        {R"("\ud83d\ude00!")", "\U0001F600!"},
+        {R"("a\/b")", "a/b"},
+        {R"("\"a\\b\"")", R"("a\b")"},
+        {R"("C:\\u00f6")", R"(C:\u00f6)"},
+        {R"("\d+")", R"(\d+)"},
+        {R"("C:\new")", R"(C:\new)"},
+        {R"("C:\users\ud83d")", R"(C:\users\ud83d)"},
+    };
+    for (const auto& [json, value] : cases)
+        EXPECT_EQ(QueryFromJSON(String("[\"a\", \"=\", ") + json + "]").elements[0].value, value);
+}
+
 TEST(Query, ExplainsMalformedInput)
 {
     const std::pair<const char*, const char*> cases[] = {
@@ -66,7 +82,7 @@ TEST(Query, SelectsJobs)
 {
     const ParameterRow rows[] = {{.name = "Take", .flags = Parameter::JobParameter}};
     const auto job = test::NewJob(test::InstallProduct(rows, "Query Product"),
-                                  {{"Name", "Shot12"}, {"Take", "50"}});
+                                  {{"Name", "Shot12"}, {"Take", "50"}, {"Creator", "J\xF6rg"}});
 
     const std::pair<const char*, bool> cases[] = {
         {"[]", true},
@@ -80,6 +96,7 @@ TEST(Query, SelectsJobs)
         {R"(["Name", "before", "SHOT2"])", true},
         {R"(["Priority", ">", "9"])", true},
         {R"(["Take", ">", "9"])", false},
+        {R"(["Creator", "=", "J\u00f6rg"])", true},
         {R"(["type", "=", "query product"])", true},
         {R"(["Type", "=", "Other"])", false},
         {R"(["Type", "contains", "Y PRO"])", true},

@@ -3,16 +3,21 @@
 #include <algorithm>
 #include <optional>
 
+#include <boost/regex.hpp>
+
 #include <plonix/datetext.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/parameter.h>
 #include <plonix/product.h>
 #include <plonix/stringhelpers.h>
+#include <plonix/utf8.h>
 #include <zelk/instream.h>
 #include <zelk/log.h>
 #include <zelk/outstream.h>
 #include <zelk/tokenizer.h>
+
+#include "model/jsonparser.h"
 
 namespace plonix {
 namespace {
@@ -90,14 +95,31 @@ bool CutNegation(String& operation)
     return false;
 }
 
+/// Reads JSON's escapes for single characters. All other backslashes belong to the text, as in the regular
+/// expression "\d" or the path "C:\users".
+String ReadQueryText(const String& item)
+{
+    static const boost::regex s_Escapes(R"((\\[\\"])|\\/|(\\u[0-9a-fA-F]{4})+)");
+
+    const auto read = [](const boost::smatch& escapes) {
+        picojson::value text;
+        const bool isLeftToDequote = escapes[1].matched;
+        if (isLeftToDequote || !ParseJSON("\"" + escapes.str() + "\"", text).Empty())
+            return escapes.str();
+        return text.get<std::string>();
+    };
+    return DequoteAndUnescape(
+        boost::regex_replace(static_cast<const std::string&>(item), s_Escapes, read));
+}
+
 SearchElement ParseSearchElement(const vector<String>& items)
 {
-    String word = DequoteAndUnescape(items[1]).Trim().MakeLower();
+    String word = ReadQueryText(items[1]).Trim().MakeLower();
     const bool negate = CutNegation(word);
     const auto operation = MeaningOf(word, k_OperationWords);
     if (!operation)
         ThrowMalformedQuery("Cannot determine query operation from: " + word);
-    return {DequoteAndUnescape(items[0]), negate, *operation, DequoteAndUnescape(items[2])};
+    return {ReadQueryText(items[0]), negate, *operation, ReadQueryText(items[2])};
 }
 
 Query ParseQueryItems(std::span<const String> items, int depth)
@@ -179,10 +201,17 @@ std::partial_ordering CompareByKind(const Parameter* parameter, const String& ac
     }
 }
 
+String EncodeAsUTF8(unsigned char latin1)
+{
+    const char bytes[] = {static_cast<char>(0xC0 | latin1 >> 6),
+                          static_cast<char>(0x80 | (latin1 & 0x3F))};
+    return String(bytes, sizeof bytes);
+}
+
 String QueriedValue(const Job& job, const String& name)
 {
     if (!(name %= "Type"))
-        return job.FormatStringWithParameters("$(" + name + ")");
+        return ReplaceLatin1(job.FormatStringWithParameters("$(" + name + ")"), EncodeAsUTF8);
 
     const auto product = JobFactory::GetProduct(job.Type());
     return product ? product->Name() : String();

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <zelk/string.h>
+
+namespace plonix {
+using namespace zelk;
+
+/// Replaces each byte that is not part of a UTF-8 character. Files of old versions can hold Latin-1, in
+/// which such a byte is the number of the character.
+String ReplaceLatin1(const String& text, String (*replacement)(unsigned char character));
+
+}
