@@ -7,11 +7,13 @@
 namespace plonix {
 using namespace zelk;
 
+/// What a time of day without a date means: the next one, which can be tomorrow's, or today's.
+enum class TimeOfDay { Next, Today };
+
 /// Reads a number of milliseconds, or a local date, time of day or both as a user would type them.
-/// A time of day that has passed means tomorrow. Returns UTC, zero for "never" and the like, or
-/// nothing if the string cannot be read.
+/// Returns UTC, zero for "never" and the like, or nothing if the string cannot be read.
 ///
 /// Thread-safe.
-std::optional<Time> StringToTime(const String& text);
+std::optional<Time> StringToTime(const String& text, TimeOfDay timeOfDay = TimeOfDay::Next);
 
 }

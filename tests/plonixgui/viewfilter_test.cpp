@@ -37,6 +37,33 @@ TEST_F(ViewFilters, SelectJobsByNameAndValues)
         EXPECT_EQ(ViewFilter(filter).Passes(*job), passes) << filter;
 }
 
+TEST_F(ViewFilters, CompareTimesAndStatuses)
+{
+    const Time noon = Time(2026, 12, 1, 12, 0, 0, 0).ConvertToUTC();
+    const auto job = AddJob({{p_Name, "plate: final <2>"},
+                             {p_Created, std::to_string(noon.TotalMilliseconds())},
+                             {p_Creator, "First Last"},
+                             {p_Status, "10"}});
+    for (const auto& [filter, passes] : {Case{"created<2026/12/02", true},
+                                         {"created>2026/12/02", false},
+                                         {"created>01.12.2026", true},
+                                         {"created>\"2026/12/01 10:00\"", true},
+                                         {"created > \"2026/12/01 12:01\" priority>0", false},
+                                         {"created<\"0:00\"", true},
+                                         {"created<tomorrow", true},
+                                         {"finishedtime<tomorrow", false},
+                                         {"finishedtime>yesterday", false},
+                                         {"status<8", false},
+                                         {"status>8", true},
+                                         {"name:\"plate: final\"", true},
+                                         {"name:\"plate\\: final\"", true},
+                                         {"name: \"final: plate\"", false},
+                                         {"name:plate \"creator:First Last\"", true},
+                                         {"\"creator:First Last\"", true},
+                                         {"\"creator:Last First\"", false}})
+        EXPECT_EQ(ViewFilter(filter).Passes(*job), passes) << filter;
+}
+
 TEST_F(ViewFilters, SelectEnginesAndTheirWork)
 {
     const auto job = AddJob({{p_Name, "Orbit"}});

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cctype>
 
-#include <wx/datetime.h>
-
 #include <plonix/appqueries.h>
 #include <plonix/enginenames.h>
 #include <plonix/failures.h>
@@ -12,7 +10,7 @@
 #include <plonix/jobfactory.h>
 #include <plonix/jobnames.h>
 #include <plonix/product.h>
-#include <wx/wxpstring.h>
+#include <wx/stringtotime.h>
 #include <zelk/time.h>
 
 #include "farm/engineinfo.h"
@@ -26,23 +24,6 @@ namespace {
 
 constexpr std::string_view k_OperatorCharacters = ":=<>";
 
-/// Returns nothing for a string that is not a date.
-std::optional<int64> ParseTime(const String& text)
-{
-    const wxString value = ToWx(text);
-    wxDateTime time;
-    wxString::const_iterator end;
-    if (!time.ParseDateTime(value, &end) && !time.ParseDate(value, &end))
-        return {};
-    return time.GetTicks();
-}
-
-template <class T>
-int Order(const T& a, const T& b)
-{
-    return a < b ? -1 : b < a ? 1 : 0;
-}
-
 }
 
 ViewFilter::Limit::Limit(const String& value)
@@ -50,7 +31,7 @@ ViewFilter::Limit::Limit(const String& value)
       integer(value.Int64()),
       count(value.Uint64()),
       real(value.Float64()),
-      time(ParseTime(value))
+      time(StringToTime(value, TimeOfDay::Today))
 {
 }
 
@@ -86,9 +67,10 @@ private:
             m_Quoted = !m_Quoted;
             if (!m_Quoted || m_InOperator)
                 EndToken();
+            m_Literal = m_Quoted && m_Token.Empty() && IsBehindOperator();
         } else if (isBlank && !m_Quoted) {
             EndToken();
-        } else if (isOperator) {
+        } else if (isOperator && !m_Literal) {
             if (!m_InOperator)
                 EndToken();
             m_InOperator = true;
@@ -116,6 +98,11 @@ private:
         }
         m_Token.Clear();
         m_InOperator = false;
+    }
+
+    bool IsBehindOperator() const
+    {
+        return m_Word.Empty() && !m_Elements.empty() && m_Elements.back().words.empty();
     }
 
     /// The pending word was not followed by an operator, so it is a value.
@@ -158,6 +145,7 @@ private:
     String m_Token;
     bool m_InOperator = false;
     bool m_Quoted = false;
+    bool m_Literal = false; ///< Between quotes in which operators are ordinary characters.
     bool m_Escaped = false;
 };
 
@@ -260,7 +248,7 @@ bool ViewFilter::ValuePasses(const String& value, const Element& element)
         return true;
     if (element.comparison == Operator::Contains)
         return WordsPass(value, element);
-    return Satisfies(value.CompareNoCase(element.limit->text), element.comparison);
+    return Satisfies(value.CompareNoCase(element.limit->text) <=> 0, element.comparison);
 }
 
 bool ViewFilter::WordsPass(const String& text, const Element& element)
@@ -275,7 +263,7 @@ bool ViewFilter::PoolPasses(const String& pool, const Element& element)
     return WordsPass(GetPoolName(UID(pool, false)), element);
 }
 
-bool ViewFilter::Satisfies(int order, Operator comparison)
+bool ViewFilter::Satisfies(std::partial_ordering order, Operator comparison)
 {
     switch (comparison) {
     case Operator::Less: return order < 0;
@@ -287,42 +275,46 @@ bool ViewFilter::Satisfies(int order, Operator comparison)
     return false;
 }
 
-/// How the values that every job has are compared, if the product does not define them.
+/// How the values that every job has are compared, if the product does not define them as numbers.
 struct ViewFilter::Comparison {
     const char* name;
-    int (*compare)(const String& value, const Limit& limit);
+    std::partial_ordering (*compare)(const String& value, const Limit& limit);
 
-    static int Integers(const String& value, const Limit& limit)
+    static std::partial_ordering Integers(const String& value, const Limit& limit)
     {
-        return Order(value.Int64(), limit.integer);
+        return value.Int64() <=> limit.integer;
     }
-    static int Reals(const String& value, const Limit& limit)
+    static std::partial_ordering Reals(const String& value, const Limit& limit)
     {
-        return Order(value.Float64(), limit.real);
+        return value.Float64() <=> limit.real;
     }
-    static int Times(const String& value, const Limit& limit)
+    static std::partial_ordering Times(const String& value, const Limit& limit)
     {
-        return limit.time ? Order(Time(value.Int64()).ToTimeT(), *limit.time) : 1;
+        if (!limit.time)
+            return std::partial_ordering::greater;
+        // What has not happened is neither before nor after a date.
+        const Time time(value.Int64());
+        return time ? time.ToTimeT() <=> limit.time->ToTimeT() : std::partial_ordering::unordered;
     }
     /// The value is the ID of the job.
-    static int FailureCounts(const String& value, const Limit& limit)
+    static std::partial_ordering FailureCounts(const String& value, const Limit& limit)
     {
         const Failures::FailureItem failures = Failures::JobFailureCounts(UID(value, false));
-        return Order(failures.failures + failures.resetFailures, limit.count);
+        return failures.failures + failures.resetFailures <=> limit.count;
     }
-    static int Pools(const String& value, const Limit& limit)
+    static std::partial_ordering Pools(const String& value, const Limit& limit)
     {
-        return GetPoolName(UID(value, false)).CompareNoCase(limit.text);
+        return GetPoolName(UID(value, false)).CompareNoCase(limit.text) <=> 0;
     }
-    static int Jobs(const String& value, const Limit& limit)
+    static std::partial_ordering Jobs(const String& value, const Limit& limit)
     {
         const std::shared_ptr<Job> job = AppQueries::Current().GetJobByID(UID(value, false));
-        return job ? job->Name().CompareNoCase(limit.text) : limit.text.Empty() ? 0 : 1;
+        return (job ? job->Name().CompareNoCase(limit.text) : limit.text.Empty() ? 0 : 1) <=> 0;
     }
 };
 
-int ViewFilter::CompareJobValue(const Parameter* parameter, const String& value,
-                                const Element& element)
+std::partial_ordering ViewFilter::CompareJobValue(const Parameter* parameter, const String& value,
+                                                  const Element& element)
 {
     static constexpr Comparison k_Comparisons[] = {
         {p_CPUs, Comparison::Integers},
@@ -342,23 +334,22 @@ int ViewFilter::CompareJobValue(const Parameter* parameter, const String& value,
         {p_StaggerCount, Comparison::Integers},
         {p_StaggerMode, Comparison::Integers},
         {p_StaggerStart, Comparison::Reals},
+        {p_StartAfter, Comparison::Times},
         {p_Status, Comparison::Integers},
         {p_UsageLimit, Comparison::Integers},
         {p_WaitForJobID, Comparison::Jobs},
     };
 
     const Limit& limit = *element.limit;
-    if (parameter) {
-        switch (parameter->GetType()) {
-        case Parameter::Int: return Order(value.Int64(), limit.integer);
-        case Parameter::Uint: return Order(value.Uint64(), limit.count);
-        case Parameter::Float: return Order(value.Float64(), limit.real);
-        default: return value.CompareNoCase(limit.text);
-        }
+    switch (parameter ? parameter->GetType() : Parameter::Text) {
+    case Parameter::Int: return value.Int64() <=> limit.integer;
+    case Parameter::Uint: return value.Uint64() <=> limit.count;
+    case Parameter::Float: return value.Float64() <=> limit.real;
+    default: break;
     }
     const auto* const found = std::ranges::find_if(
         k_Comparisons, [&element](const Comparison& row) { return element.name %= row.name; });
-    return found == std::end(k_Comparisons) ? value.CompareNoCase(limit.text)
+    return found == std::end(k_Comparisons) ? value.CompareNoCase(limit.text) <=> 0
                                             : found->compare(value, limit);
 }
 

@@ -1,10 +1,10 @@
 #pragma once
 
+#include <compare>
 #include <memory>
 #include <optional>
 
-#include <zelk/string.h>
-#include <zelk/types.h>
+#include <zelk/time.h>
 
 namespace plonix {
 using namespace zelk;
@@ -23,7 +23,8 @@ struct WorkInfo;
 ///     creator: foo     the value "Creator" contains "foo"
 ///     priority >= 75
 ///
-/// Double quotes take away the special meaning of blanks, and a backslash also that of operators.
+/// Double quotes take away the special meaning of blanks, and a backslash also that of operators. Quotes
+/// around a value behind an operator do both: created > "2026/12/01 10:00"
 class ViewFilter {
 public:
     /// What the filter is applied to. The numbers are stored in the options.
@@ -60,7 +61,7 @@ private:
         int64 integer;
         uint64 count;
         double real;
-        std::optional<int64> time; ///< Seconds since 1970.
+        std::optional<Time> time;
     };
 
     struct Element {
@@ -80,9 +81,9 @@ private:
     static bool ValuePasses(const String& value, const Element& element);
     static bool WordsPass(const String& text, const Element& element);
     static bool PoolPasses(const String& pool, const Element& element);
-    static bool Satisfies(int order, Operator comparison);
-    static int CompareJobValue(const Parameter* parameter, const String& value,
-                               const Element& element);
+    static bool Satisfies(std::partial_ordering order, Operator comparison);
+    static std::partial_ordering CompareJobValue(const Parameter* parameter, const String& value,
+                                                 const Element& element);
 
     String m_Text;
     Type m_Type = AllByParameter;

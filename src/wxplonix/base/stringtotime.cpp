@@ -22,13 +22,14 @@ bool HasPassedToday(const wxDateTime& time)
 }
 
 /// Each parser must consume the whole string, or "2024-01-31" would be read as 8 p.m.
-wxDateTime ParseLocal(const wxString& text)
+wxDateTime ParseLocal(const wxString& text, TimeOfDay timeOfDay)
 {
     wxString::const_iterator end;
     if (wxDateTime both; both.ParseDateTime(text, &end) && end == text.end())
         return both;
     if (wxDateTime time; time.ParseTime(text, &end) && end == text.end())
-        return HasPassedToday(time) ? time + wxDateSpan::Day() : time;
+        return timeOfDay == TimeOfDay::Next && HasPassedToday(time) ? time + wxDateSpan::Day()
+                                                                    : time;
     if (wxDateTime date; date.ParseDate(text, &end) && end == text.end())
         return date.ResetTime();
     return {};
@@ -36,7 +37,7 @@ wxDateTime ParseLocal(const wxString& text)
 
 }
 
-std::optional<Time> StringToTime(const String& text)
+std::optional<Time> StringToTime(const String& text, TimeOfDay timeOfDay)
 {
     String trimmed = String(text).Trim();
     constexpr std::string_view k_NoTime[] = {"", "0", "-1", "now", "never"};
@@ -55,7 +56,7 @@ std::optional<Time> StringToTime(const String& text)
     // The parsers use unguarded caches.
     static std::mutex s_Parsing;
     const std::lock_guard lock(s_Parsing);
-    const wxDateTime parsed = ParseLocal(wxString::FromUTF8(trimmed.c_str()));
+    const wxDateTime parsed = ParseLocal(wxString::FromUTF8(trimmed.c_str()), timeOfDay);
     if (!parsed.IsValid())
         return {};
     const Time time = Time(1970, 1, 1, 0, 0, 0, 0) + Time(parsed.GetValue().GetValue());
