@@ -11,4 +11,8 @@ using namespace zelk;
 /// day is optional. Returns UTC, or nothing for any other string.
 std::optional<Time> ReadDate(const String& text);
 
+/// Reads any time that a user has written, as StringToTime does. Null in programs without wxWidgets,
+/// which leave that to the master.
+extern std::optional<Time> (*ReadWrittenTime)(const String& text);
+
 }

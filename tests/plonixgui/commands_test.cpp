@@ -434,6 +434,7 @@ TEST_F(Commands, SetOnlyParametersThatTheJobsCanUse)
     Receive(JobMsg::Create(job));
     Select(*m_Jobs, {job->ID(), AddJob()->ID()}); // the other one has no range
     const String pool = UID(/*generate=*/true).ToString();
+    const Time morning = Time(2027, 1, 31, 8, 30, 0, 0).ConvertToUTC();
     Pools::Change({{UID(pool), "night"}});
     const struct {
         const char *name, *value;
@@ -446,7 +447,10 @@ TEST_F(Commands, SetOnlyParametersThatTheJobsCanUse)
                  {"RAM", "Expect to use: 1500", "1500"},
                  {"Pool", "Night", pool},
                  {"Pool", "Whole System", UID::Null.ToString()},
-                 {"Pool", "nihgt", ""}};
+                 {"Pool", "nihgt", ""},
+                 {"StartAfter", "31.01.2027 8:30", std::to_string(morning.TotalMilliseconds())},
+                 {"StartAfter", "0", "0"},
+                 {"StartAfter", "next wek", ""}};
     for (const auto& c : cases) {
         const User user({c.name, c.value});
         Run(k_SetJobParameter);

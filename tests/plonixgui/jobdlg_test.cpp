@@ -1556,7 +1556,7 @@ TEST_F(JobWindows, OpenAFileWithoutTheValuesThatCannotBeRead)
     const std::string file = test::Folder() + "/typed.pj";
     test::Fill(file,
                "[00000000-0000-0000-0000-000000000001]\nType=" + m_Type.ToString()
-                   + "\nName=typed\nStatus=Paused\nPool=nihgt\n");
+                   + "\nName=typed\nStatus=Paused\nPool=nihgt\nStartAfter=2027/01/31\n");
     auto* const parent = new JobDlg; // of the messages
     const test::CountedMessages messages;
     DiscardSent();
@@ -1573,6 +1573,7 @@ TEST_F(JobWindows, OpenAFileWithoutTheValuesThatCannotBeRead)
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(sent[0]->m_Job->Name(), "typed");
     EXPECT_TRUE(sent[0]->m_Job->IsPaused());
+    EXPECT_EQ(sent[0]->m_Job->StartAfter(), Time(2027, 1, 31, 0, 0, 0, 0).ConvertToUTC());
     window->Destroy();
     parent->Destroy();
 }

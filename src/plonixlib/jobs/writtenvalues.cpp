@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <optional>
 
+#include <plonix/datetext.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
@@ -71,6 +72,17 @@ String ReadChoice(const WrittenValue& value)
     return *state ? "1" : "0";
 }
 
+String ReadTime(const WrittenValue& value)
+{
+    if (!ReadWrittenTime)
+        return value.text;
+
+    const std::optional<Time> time = ReadWrittenTime(value.text);
+    if (!time && (value.parameter.GetName() %= p_StartAfter))
+        value.Refuse("must be a time such as 2027/01/31 08:30, and is");
+    return time && *time ? String(std::to_string(time->TotalMilliseconds())) : value.text;
+}
+
 String ReadID(const WrittenValue& value, const map<UID, String>& pools)
 {
     if (UID id; id.FromString(value.text))
@@ -117,6 +129,7 @@ String ReadJobValue(const Job& job, const String& name, const String& text,
     case Parameter::Float: return parameter->FromDisplay(value.text);
     case Parameter::BoolOverride: return ReadOverride(value);
     case Parameter::Choice: return ReadChoice(value);
+    case Parameter::Time: return ReadTime(value);
     case Parameter::ID: return ReadID(value, pools);
     default: return text;
     }

@@ -4,6 +4,8 @@
 
 namespace plonix {
 
+std::optional<Time> (*ReadWrittenTime)(const String& text) = nullptr;
+
 std::optional<Time> ReadDate(const String& text)
 {
     static const boost::regex s_Form(

@@ -35,6 +35,14 @@ wxDateTime ParseLocal(const wxString& text, TimeOfDay timeOfDay)
     return {};
 }
 
+/// For the functions of the library that read jobs.
+const struct Registration {
+    Registration()
+    {
+        ReadWrittenTime = [](const String& text) { return StringToTime(text); };
+    }
+} s_Registration;
+
 }
 
 std::optional<Time> StringToTime(const String& text, TimeOfDay timeOfDay)
