@@ -64,9 +64,9 @@ void TakeOver(std::shared_ptr<Job>& held, const JobMsg& message)
 
 WatchedJob::Source WatchedJob::SourceOf(const Job& job)
 {
-    constexpr const char* k_Names[] = {p_ImageFormat,   p_StartDirectory, p_CustomRange,
-                                       p_Range,         p_SequenceBy,     p_NthFrame,
-                                       p_RenumberStart, p_RenumberBy,     p_PacketSize};
+    constexpr const char* k_Names[] = {p_ImageFormat, p_StartDirectory, p_ImageDir, p_CustomRange,
+                                       p_Range,       p_SequenceBy,     p_NthFrame, p_RenumberStart,
+                                       p_RenumberBy,  p_PacketSize};
     static_assert(std::size(k_Names) + 1 == std::tuple_size_v<Source>);
 
     Source source;

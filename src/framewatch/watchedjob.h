@@ -67,8 +67,8 @@ public:
 
 private:
     /// What decides which files are expected. The first values decide the formats.
-    using Source = std::array<String, 10>;
-    static constexpr int k_FormatValues = 2;
+    using Source = std::array<String, 11>;
+    static constexpr int k_FormatValues = 3;
 
     struct Repeated {
         std::shared_ptr<Job> job;
