@@ -10,7 +10,6 @@
 #include <plonix/distributornames.h>
 #include <plonix/messenger.h>
 #include <plonix/plonixapp.h>
-#include <plonix/processnames.h>
 #include <plonix/rendernames.h>
 #include <wx/wxpgettextfromuser.h>
 #include <wx/wxplonixmessagebox.h>
@@ -227,11 +226,11 @@ void MainWindow::RequeueFiles(const vector<size_t>& files)
 
 void MainWindow::DeleteFiles(const vector<size_t>& files)
 {
-    if (const Path& format = m_List->Files().Format(); !format.IsAbsolute()) {
-        return LogWarning("Not deleting " + format
-                          + ": only the worker knows its directory. Set the job's "
-                          + p_StartDirectory);
-    }
+    // "~" is another directory for another user.
+    if (const Path& format = m_List->Files().Format();
+        !format.IsAbsolute() || format.StartsWith("~"))
+        return LogWarning("Not deleting " + format + ": only the worker knows its directory");
+
     const auto finished = [this](const vector<size_t>&) {
         m_CommandRunning = false;
         CheckFiles();
