@@ -271,7 +271,10 @@ void MainWindow::SetFormat(int index)
     if (expected.frames.empty())
         LogWarning("Job '" + job.Name() + "' has empty range: " + range);
     m_List->SetFiles(FrameFiles(format, std::move(expected.frames)));
-    if (!expected.isComplete) {
+    if (!format.IsAbsolute()) {
+        m_Remark->SetLabel(_(
+            "Only the worker knows where these files are. Select a format with their whole path."));
+    } else if (!expected.isComplete) {
         m_Remark->SetLabel(
             wxString::Format(_("The range is too wide. Only the first %d files are listed."),
                              m_List->GetItemCount()));
@@ -297,7 +300,8 @@ void MainWindow::CheckFiles(const FileScan::LookUp& lookUp, const std::function<
         return;
 
     m_Settings = AnalysisSettings::Read(PlonixApp::GetOptions());
-    vector<size_t> files(m_List->Files().Count());
+    // Relative names begin in a directory of the worker. Here, all such files would seem to be missing.
+    vector<size_t> files(m_List->Files().Format().IsAbsolute() ? m_List->Files().Count() : 0);
     std::iota(files.begin(), files.end(), 0);
     const auto endPass = [this, count = files.size(), finished](const vector<size_t>&) {
         if (m_Connected) {

@@ -143,7 +143,7 @@ TEST_F(MainWindowTest, DeletesOnlyImagesThatAreOddBesideBothNewAndOlderOnes)
         EXPECT_EQ(HasFrame(frame), frame != 2) << frame;
 }
 
-TEST_F(MainWindowTest, DeletesRelativeImagesOnlyInTheStartDirectory)
+TEST_F(MainWindowTest, ChecksRelativeImagesOnlyInTheStartDirectory)
 {
     const fs::path project = m_Frames / "project";
     for (int frame = 1; frame <= 9; ++frame) {
@@ -158,10 +158,14 @@ TEST_F(MainWindowTest, DeletesRelativeImagesOnlyInTheStartDirectory)
     Send(wxPLONIX_CONNECT_EVENT);
     Report(*m_Job);
 
-    Send(wxEVT_MENU, k_DeleteBad);
+    Send(wxEVT_MENU, k_RequeueBad);
     AnswerRequests();
-    EXPECT_TRUE(test::PumpUntil(
-        [] { return test::Logged().find("Not deleting %d.exr") != std::string::npos; }));
+    EXPECT_TRUE(test::PumpUntil([this] {
+        Send(wxEVT_MENU, k_DeleteBad); // has no effect until the other command has ended
+        AnswerRequests();
+        return test::Logged().find("Not deleting %d.exr") != std::string::npos;
+    }));
+    EXPECT_THAT(test::Logged(), testing::Not(testing::HasSubstr("Requeue range")));
 
     m_Job->SetParameter(p_StartDirectory, project.string());
     Report(*m_Job);
