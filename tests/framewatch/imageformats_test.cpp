@@ -45,6 +45,7 @@ TEST(ImageFormats, BeginInTheStartDirectory)
         {{{p_StartDirectory, "/proj"}}, "a.%d.exr;/b.%d.exr", "/proj/a.%d.exr /b.%d.exr"},
         {{{p_StartDirectory, "\"/50% of/\""}}, "a.%d.exr", "/50%% of/a.%d.exr"},
         {{{p_StartDirectory, "P:\\x"}}, "i\\a.%d.exr", "/projects/x/i/a.%d.exr"},
+        {{{p_StartDirectory, "/proj"}}, "i\\a.%d.exr", "/proj/i/a.%d.exr"},
         {{{p_StartDirectory, "/proj"}, {p_ImageDir, "/out"}}, "a.%d.exr", "/out/a.%d.exr"},
         // The renderer has reported them by their whole names.
         {{{p_StartDirectory, "/proj"}}, "a.%04d.exr;/proj/a.%04d.exr", "/proj/a.%04d.exr"},

@@ -20,7 +20,9 @@ Path ReadDirectory(const Job& job, const char* parameter)
 
 Path Complete(const Path& name, const Path& directory)
 {
-    return (name.Empty() || name.IsAbsolute() ? name : directory / name).TranslateToLocal();
+    if (name.Empty() || name.IsAbsolute() || directory.Empty())
+        return name.TranslateToLocal();
+    return (directory / name.MakeSlashesLocal()).TranslateToLocal();
 }
 
 }
