@@ -221,11 +221,18 @@ TEST_F(JobFileTest, FindsTheFilesOfNewJobsBesideIt)
     }
 }
 
+constexpr ParameterRow k_ModuleChoices[] = {
+    {.name = "Size", .type = Parameter::Choice, .choices = {{"2K", "Small"}, {"4K", "Large"}}},
+    {.name = "Quality", .type = Parameter::Choice, .choices = {{"-draft"}, {"-final"}}},
+    {.name = "Codec", .type = Parameter::Choice},
+};
+
 TEST_F(JobFileTest, ReadsTheValuesOfNewJobsAsPeopleWriteThem)
 {
     const auto product = NewProduct("Values");
     ProcessJob::FillProduct(*product);
     SequenceDistributor::FillProduct(*product);
+    AddRows(*product, k_ModuleChoices);
     JobFactory::InstallProduct(product);
     const String pool = IDText(7);
 
@@ -265,6 +272,10 @@ TEST_F(JobFileTest, ReadsTheValuesOfNewJobsAsPeopleWriteThem)
         {"ErrorDetectPosition", "Anywhere in the output line", "1"},
         {"ErrorDetectPosition", "end", {}},
         {"ProcessPriority", "low", "low"},
+        {"Size", "large", "4K"},
+        {"Size", "HD", "HD"},
+        {"Quality", "none", "none"},
+        {"Codec", "prores", "prores"},
 
         {"CPUs", "One per core", "1"},
         {"CPUs", "$(Cores)", "$(Cores)"},

@@ -62,8 +62,11 @@ String ReadChoice(const WrittenValue& value)
         values.push_back(stored);
         names.push_back(display);
     }
-    // If some values are words, the renderer may know more of them.
-    if (!IsWord(read) || std::ranges::any_of(values, IsWord))
+    // If some values are words, such as "High" or "2K", the renderer may know more of them.
+    const auto isNumber = [](const String& stored) {
+        return !stored.ContainsOneNotOf("+-.0123456789");
+    };
+    if (!IsWord(read) || values.empty() || !std::ranges::all_of(values, isNumber))
         return read;
 
     const std::optional<bool> state = ReadSwitch(read);
