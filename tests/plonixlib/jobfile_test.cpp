@@ -249,7 +249,7 @@ TEST_F(JobFileTest, ReadsTheValuesOfNewJobsAsPeopleWriteThem)
 
         {"ExcludeEngines", "none", "none"},
         {"ExcludeEngines", "render-01 {" + pool + "}", "render-01 {" + pool + "}"},
-        {"ExcludeEngines", "render-01", {}},
+        {"ExcludeEngines", pool + ", render-01", {}},
         {"IncludeEngines", pool + "; " + IDText(8) + ",", pool + ", " + IDText(8) + ","},
         {"IncludeEngines", "render-01", {}},
 

@@ -106,10 +106,8 @@ String ReadEngines(const WrittenValue& value)
     for (const String& item : SplitAndTrim(list, ",")) {
         job->Set(name, item);
         const bool hasID = !job->IncludeEngines().empty() || !job->ExcludeEngines().empty();
-        if (!hasID && !item.Empty() && !(item %= "none")) {
-            WrittenValue{value.job, value.parameter, item}.Refuse(
-                "needs the IDs of workers or pools, and cannot be");
-        }
+        if (!hasID && !item.Empty() && !(item %= "none"))
+            value.Refuse("needs the ID of each worker or pool, and is");
     }
     return list;
 }
