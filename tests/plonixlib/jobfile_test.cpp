@@ -253,6 +253,10 @@ TEST_F(JobFileTest, ReadsTheValuesOfNewJobsAsPeopleWriteThem)
         {"IncludeEngines", pool + "; " + IDText(8) + ",", pool + ", " + IDText(8) + ","},
         {"IncludeEngines", "render-01", {}},
 
+        {"WaitForWholeJob", "yes", "1"},
+        {"WaitForWholeJob", "Matching work;Whole Job;0;", "0;1;0"},
+        {"WaitForWholeJob", "frames", {}},
+
         {"CheckReturnValue", "off", "no"},
         {"CheckReturnValue", "True", "yes"},
         {"CheckReturnValue", "0", "0"},

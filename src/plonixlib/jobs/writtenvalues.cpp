@@ -75,6 +75,15 @@ String ReadChoice(const WrittenValue& value)
     return *state ? "1" : "0";
 }
 
+/// "WaitForWholeJob" has an item for each job in "WaitForJobID".
+String ReadChoices(const WrittenValue& value)
+{
+    vector<String> items = value.parameter.List_Unpack(value.text);
+    for (String& item : items)
+        item = ReadChoice({value.job, value.parameter, item});
+    return value.parameter.List_Pack(items);
+}
+
 String ReadTime(const WrittenValue& value)
 {
     if (!ReadWrittenTime)
@@ -130,6 +139,7 @@ String ReadJobValue(const Job& job, const String& name, const String& text,
     case Parameter::Float: return parameter->FromDisplay(value.text);
     case Parameter::BoolOverride: return ReadOverride(value);
     case Parameter::Choice: return ReadChoice(value);
+    case Parameter::TextList: return parameter->GetChoicesCount() ? ReadChoices(value) : text;
     case Parameter::Time: return ReadTime(value);
     case Parameter::ID: return ReadID(value, pools);
     default: return text;

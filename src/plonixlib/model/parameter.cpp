@@ -157,7 +157,7 @@ String Parameter::GetDisplay(const String& value) const
 String Parameter::FromDisplay(const String& text) const
 {
     const bool isNumber = m_Type == Int || m_Type == Uint || m_Type == Float;
-    if ((!isNumber && m_Type != Choice)
+    if ((!isNumber && m_Type != Choice && m_Type != TextList)
         || std::ranges::count(m_Choices, text, &Choices::value_type::first) > 0)
         return text;
 
