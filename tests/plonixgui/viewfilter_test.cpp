@@ -50,7 +50,7 @@ TEST_F(ViewFilters, CompareTimesAndStatuses)
                                          {"created>\"2026/12/01 10:00\"", true},
                                          {"created > \"2026/12/01 12:01\" priority>0", false},
                                          {"created<\"0:00\"", true},
-                                         {"created<tomorrow", true},
+                                         {"created<yesterday", true},
                                          {"finishedtime<tomorrow", false},
                                          {"finishedtime>yesterday", false},
                                          {"status<8", false},

@@ -329,6 +329,10 @@ TEST(StringToTimeTest, ReadsNumbersAndLocalDates)
         EXPECT_GT(next, now) << "a time of day is never in the past";
         EXPECT_LT(next, now + 25h);
     }
+    for (const char* day : {"yesterday", "Monday", "Sunday", "January 1"}) {
+        const Time time = StringToTime(day).value_or(Time::CurrentTime());
+        EXPECT_GT(time + 25h, Time::CurrentTime()) << day << " may mean the next one";
+    }
 }
 
 }

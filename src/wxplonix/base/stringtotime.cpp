@@ -67,6 +67,10 @@ std::optional<Time> StringToTime(const String& text, TimeOfDay timeOfDay)
     const wxDateTime parsed = ParseLocal(wxString::FromUTF8(trimmed.c_str()), timeOfDay);
     if (!parsed.IsValid())
         return {};
+    // The toolkit takes "Monday" for a day of this week, and "Jan 5" for one of this year.
+    if (timeOfDay == TimeOfDay::Next && parsed < wxDateTime::Today()
+        && !trimmed.RegexMatch(R"(.*\d{4}.*)"))
+        return {};
     const Time time = Time(1970, 1, 1, 0, 0, 0, 0) + Time(parsed.GetValue().GetValue());
     return time < k_Earliest ? std::nullopt : std::optional(time);
 }
