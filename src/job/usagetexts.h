@@ -25,7 +25,8 @@ inline constexpr const char* k_QueryUsage = R"( [<QueryString>] [options]
        The query string selects the Jobs, for example:
                '["all", ["Name", "contains", "shot"], ["Priority", ">", "50"]]'
        Times are compared with dates such as "2027/01/31" or "2027/01/31 08:30",
-       in the master's local time.
+       in the master's local time. The "FinishedTime" of an unfinished Job is "not
+       before" any date, but neither "before", "after" nor "not after" one.
        An empty query returns all Jobs.
        The result is one JSON object with the list of Products and the list of
        the Jobs' data in raw form.
