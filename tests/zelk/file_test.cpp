@@ -315,6 +315,26 @@ TEST_F(FileTest, CopyKeepsTheModificationTime)
     EXPECT_EQ(ErrorOf([&] { File::Copy("/nowhere", copy.string()); }), Err::CallFailed);
 }
 
+/// On a Samba mount, only the user who owns all files may change their times and modes.
+TEST_F(FileTest, NeedsNoTimesAndModesOnAShareOfAnotherUser)
+{
+    for (const auto& [refusal, error] : {std::pair(EIO, +Err::CallFailed), std::pair(EPERM, 0)}) {
+        const auto use = [&] {
+            FailSystemCall(SYS_utimensat, refusal);
+            FailSystemCall(SYS_fchmod, refusal);
+            FailSystemCall(SYS_chmod, refusal);
+            Fill(m_File, "text");
+            const fs::path copy = m_Folder / "copy.txt";
+            EXPECT_EQ(ErrorOf([&] { File::Copy(m_Path, copy.string()); }), error);
+            EXPECT_EQ(fs::exists(copy), error == 0);
+            const Path folder = (m_Folder / std::to_string(refusal) / "WorkLogs").string();
+            EXPECT_EQ(ErrorOf([&] { folder.MakeDir(01777); }), error);
+            _exit(HasFailure());
+        };
+        EXPECT_EXIT(use(), ExitedWithCode(0), "");
+    }
+}
+
 TEST_F(FileTest, DoesNotCopyADevice)
 {
     const fs::path copy = m_Folder / "copy";

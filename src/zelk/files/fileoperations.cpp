@@ -103,8 +103,12 @@ bool CopyAtomically(const Path& from, const Path& to, bool mayReplace)
     ssize_t count;
     while ((count = CopyChunk(source.Get(), target)) > 0) {}
 
+    if (count != 0)
+        return false;
+
+    // On a Samba mount, new files can belong to another user, who alone may set their times.
     const timespec times[] = {info.st_atim, info.st_mtim};
-    return count == 0 && futimens(target, times) == 0 && fsync(target) == 0
+    return (futimens(target, times) == 0 || errno == EPERM) && fsync(target) == 0
         && copy.Commit(mayReplace);
 }
 

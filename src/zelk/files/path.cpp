@@ -105,8 +105,11 @@ String FindHomeFolder()
 bool CreateFolder(const Path& folder, int mode)
 {
     if (mkdir(folder.SystemName().c_str(), mode != 0 ? mode : 0777) == 0) {
-        if (mode != 0)
-            Platform::Permissions(folder, mode); // restores the bits that the umask removed
+        // Restores the bits that the umask removed. On a Samba mount, even a new directory can belong
+        // to another user, who alone may change its mode.
+        if (mode != 0 && chmod(folder.SystemName().c_str(), mode) != 0 && errno != EPERM)
+            FileException::Throw(folder, "Path", "MakeDir", Err::CallFailed,
+                                 "Could not change permissions", LogLevel::Error, k_LastOSError);
         return true;
     }
     if (errno != EEXIST)
