@@ -1,4 +1,5 @@
 #include <chrono>
+#include <cstdio>
 #include <fstream>
 #include <thread>
 
@@ -85,6 +86,9 @@ TEST(OutputReaderTest, FollowsAFileThatGrows)
     EXPECT_THAT(TakeAtLeast(reader, 1), ElementsAre("tw"));
     file << "o\n" << std::flush;
     EXPECT_THAT(TakeAtLeast(reader, 1), ElementsAre("two"));
+    std::rename(name.c_str(), (name + "_old").c_str());
+    std::ofstream(name) << "three\n";
+    EXPECT_THAT(TakeAtLeast(reader, 1), ElementsAre("three"));
 }
 
 /// The test serves the files that readers request.

@@ -199,6 +199,9 @@ TEST_F(FileTransfer, FollowsAFileUntilTheRequestIsStopped)
     EXPECT_TRUE(arrives("first second"));
     std::ofstream(file.c_str(), std::ios::trunc) << " new";
     EXPECT_TRUE(arrives("first second new"));
+    std::filesystem::rename(file.c_str(), (file + "_old").c_str());
+    std::ofstream(file.c_str()) << " next";
+    EXPECT_TRUE(arrives("first second new next"));
 
     m_Request->Signal(0);
     EXPECT_EQ(Result().status, 0);

@@ -5,11 +5,12 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
-#include <zelk/file.h>
+#include <zelk/followedfile.h>
 #include <zelk/platform.h>
 
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <iterator>
 #include <optional>
 
@@ -190,6 +191,24 @@ TEST_F(FileTest, ReportsPositionAndSize)
     EXPECT_EQ(File::Size(m_Folder.string()), -1);
     EXPECT_EQ(File::Size("/nowhere"), -1);
     EXPECT_EQ(File::Size(""), -1);
+}
+
+TEST_F(FileTest, AFollowedFileContinuesInTheOneThatReplacesIt)
+{
+    Fill(m_File, "one");
+    FollowedFile log(m_Path);
+    log.BeginUsing();
+    EXPECT_EQ(ReadText(log), "one");
+    EXPECT_EQ(ReadText(log), "");
+
+    std::ofstream(m_File, std::ios::app) << "last";
+    fs::rename(m_File, m_Folder / "old.txt");
+    EXPECT_EQ(ReadText(log), "last");
+    EXPECT_EQ(ReadText(log), "") << "for a moment there is no file";
+    Fill(m_File, "new file");
+    EXPECT_EQ(ReadText(log), "new file");
+    Fill(m_File, "shorter");
+    EXPECT_EQ(ReadText(log), "shorter") << "it has been truncated";
 }
 
 TEST_F(FileTest, CopiesOfAnOpenFileAreClosed)

@@ -5,7 +5,7 @@
 #include <plonix/fileserver.h>
 #include <plonix/handlerlist.h>
 #include <plonix/job.h>
-#include <zelk/file.h>
+#include <zelk/followedfile.h>
 #include <zelk/log.h>
 #include <zelk/platform.h>
 #include <zelk/socket.h>
@@ -39,7 +39,7 @@ public:
     }
 
 private:
-    File m_File;
+    FollowedFile m_File;
 };
 
 class WorkOutput : public TextSource {

@@ -2,6 +2,7 @@
 
 #include <plonix/filemessages.h>
 #include <zelk/calltrace.h>
+#include <zelk/followedfile.h>
 #include <zelk/log.h>
 #include <zelk/outstream.h>
 
@@ -72,9 +73,9 @@ bool FileSender::SendHeader()
         if (m_Path.Empty())
             Exception::Throw("FileServer", "Send", Err::NotOpened,
                              "This machine does not share the file: " + m_Requested);
-        m_File.SetFilename(m_Path, File::k_Read);
-        m_File.BeginUsing();
-        size = m_File.Size();
+        m_File = m_Follow ? std::make_unique<FollowedFile>(m_Path) : std::make_unique<File>(m_Path);
+        m_File->BeginUsing();
+        size = m_File->Size();
     } catch (const Exception& e) {
         SendFields(m_Socket, e.Error(), e.Message(), e.OSError(), e.DebugMessage());
         return false;
@@ -85,20 +86,11 @@ bool FileSender::SendHeader()
 
 bool FileSender::SendNextBlock()
 {
-    const int count = m_File.Read(m_Buffer.data(), k_SendBlockSize);
-    if (count <= 0)
-        return m_Follow && WaitForGrowth();
-    m_Socket.Write(m_Buffer.data(), count);
-    return true;
-}
-
-bool FileSender::WaitForGrowth()
-{
+    const int count = m_File->Read(m_Buffer.data(), k_SendBlockSize);
     // The receiver never writes, so the socket becomes readable only when it closes.
-    if (m_Socket.Poll(k_FollowInterval))
-        return false;
-    if (m_File.Size() < m_File.Seek(0, Stream::FromCurrent))
-        m_File.Seek(0, Stream::FromBegin);
+    if (count <= 0)
+        return m_Follow && !m_Socket.Poll(k_FollowInterval);
+    m_Socket.Write(m_Buffer.data(), count);
     return true;
 }
 

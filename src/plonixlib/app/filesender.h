@@ -27,12 +27,11 @@ private:
     bool SendHeader();
     /// Returns false when the transfer is over.
     bool SendNextBlock();
-    bool WaitForGrowth();
 
     const Path m_Path; // empty if the requested file is not shared
     const String m_Requested;
     const bool m_Follow;
-    File m_File;
+    std::unique_ptr<File> m_File;
     TCPSocket m_Socket;
     vector<unsigned char> m_Buffer;
 };
