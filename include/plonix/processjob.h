@@ -100,6 +100,8 @@ protected:
     void ProcessErrorLine(const String& line);
     /// Whether an ignored error also excuses the exit code.
     virtual bool ExcusesExitCode() const;
+    /// Returns whether a program that ends with this code may have succeeded.
+    bool AcceptsExitCode(int exitCode) const;
     /// Whether ProcessErrorLine has failed the unit.
     bool ErrorSeen() const { return m_ErrorSeen; }
 

@@ -216,6 +216,33 @@ TEST_F(PassJobs, APassWithoutAUsableImageFailsWithItsReason)
     }
 }
 
+TEST_F(PassJobs, APassIsMergedHoweverItsRendererEndsIfThatIsNoFailure)
+{
+    StartFileServer();
+    const OptionMap closed = {{p_SuccessMessage, "all done"}, {p_SuccessMessageTimeout, "0"}};
+    const OptionMap unchecked = {{p_CheckReturnValue, "no"}};
+    const struct {
+        const char* script;
+        OptionMap values;
+        int status;
+    } cases[] = {
+        {"write {rest:-dsi:} 500; out all done; hang", closed, JobStatus::Complete},
+        {"out all done; hang", closed, JobStatus::Unsuccessful},
+        {"write {rest:-dsi:} 500; exit 3", unchecked, JobStatus::Complete},
+        {"exit 3", unchecked, JobStatus::Unsuccessful},
+    };
+    for (const auto& c : cases) {
+        Platform::SetEnv("FAKE_RENDERER_SCRIPT", c.script);
+        OptionMap values{{p_Repeat, "2"}, {p_Executable, Program("fakerenderer")}};
+        values.insert(c.values.begin(), c.values.end());
+        const auto unit = PassOf("Fry", values);
+        const WorkReports reports(*unit);
+        EXPECT_EQ(unit->Execute(), c.status) << c.script;
+        EXPECT_EQ(!reports.Last(p_SharedOutput).empty(), c.status == JobStatus::Complete)
+            << c.script;
+    }
+}
+
 TEST_F(PassJobs, MaxwellResumesAnExistingImageUnlessItIsEmpty)
 {
     const Path empty = Write("a.mxi");

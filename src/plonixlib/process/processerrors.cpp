@@ -47,17 +47,22 @@ bool ProcessJob::ExcusesExitCode() const
     return m_Errors->ExcusesExitCode(*this);
 }
 
-int ProcessJob::CheckResult(int exitCode)
+bool ProcessJob::AcceptsExitCode(int exitCode) const
 {
     if (exitCode != k_KilledExitCode && ExcusesExitCode()) {
         LogInfo("Not checking result code because of ignored error");
-        return JobStatus::Complete;
+        return true;
     }
     if (!GetParameterOrOption(p_CheckReturnValue).Bool()) {
         LogInfo(WhoDecides(*this, p_CheckReturnValue) + String(" requests not to check exit code"));
-        return JobStatus::Complete;
+        return true;
     }
-    if (exitCode != 0) {
+    return exitCode == 0;
+}
+
+int ProcessJob::CheckResult(int exitCode)
+{
+    if (!AcceptsExitCode(exitCode)) {
         ReportFailure(SFormat("Process returned an unsuccessful exit code: %d", exitCode));
         return JobStatus::Unsuccessful;
     }

@@ -387,20 +387,16 @@ void Job::OnProcessSpawned()
     const CommonMutex<>::Hold hold(m_EndOfWork);
     const UnitState unit = m_Unit.Copy();
     const String kind = TypeString() + (IsMerge() ? " merge" : " render");
-    if (unit.interruptStatus != 0) {
+    // A program that stays after its success message is killed with this status.
+    const bool isComplete = unit.interruptStatus == JobStatus::Complete;
+    if (unit.interruptStatus != 0 && !isComplete) {
         SetNoteAndLog(kind + " work was interrupted. No merge operations will occur",
                       LogLevel::Warning);
         WriteMergeLog("work was interrupted");
-    } else if (!unit.stoppedForMerge && GetProcess()->Result() != 0) {
+    } else if (!isComplete && !unit.stoppedForMerge && !AcceptsExitCode(GetProcess()->Result())) {
         SetNoteAndLog(kind + " work did not finish successfully. No merge operations will occur.",
                       LogLevel::Warning);
         WriteMergeLog("work did not finish successfully");
-        // Even if exit codes are not checked, later merges would wait for this image forever.
-        if (unit.willBeMerged) {
-            ReportFailure(
-                SFormat("Process returned an unsuccessful exit code: %d", GetProcess()->Result()));
-            Interrupt(JobStatus::Unsuccessful);
-        }
     } else if (!CheckOutput(unit)) {
         SetNoteAndLog("Real Output: " + unit.realOutput, LogLevel::Info);
         SetNoteAndLog("Error: " + kind + " finished without generating the real output",
