@@ -1,6 +1,7 @@
 #include <random>
 
 #include <plonix/workevents.h>
+#include <zelk/format.h>
 
 #include "dispatchfixture.h"
 
@@ -199,6 +200,52 @@ TEST_F(DispatchPass, AFullEngineStillTakesATransferThatNeedsNoCores)
     EXPECT_EQ(engine->GetLoad().cpus, 1);
     EXPECT_EQ(engine->GetLoad().ram, 0);
     EXPECT_THAT(engine->ReadyGPUs(), SizeIs(1));
+}
+
+TEST_F(DispatchPass, ADefaultTransferRunsBesideOtherWorkButNotBesideAnother)
+{
+    const UID type = InstallSequenceProduct(Product::LargeFileTransfer);
+    const auto addCopies = [&] { AddJob("copy", {{p_CPUs, "0"}}, type); };
+    for (const char* forcedCores : {"-1", "0", "8"}) {
+        SCOPED_TRACE(forcedCores);
+        for (const bool isRenderFirst : {true, false}) {
+            Reset();
+            AddEngine("e", {{p_ForceCores, forcedCores}});
+            if (!isRenderFirst) {
+                addCopies();
+                EXPECT_THAT(Dispatch(), ElementsAre("copy@e"));
+            }
+            AddJob("render", {{p_CPUs, "0"}});
+            EXPECT_THAT(Dispatch(), ElementsAre("render@e"));
+            if (isRenderFirst) {
+                addCopies();
+                EXPECT_THAT(Dispatch(), ElementsAre("copy@e"));
+            }
+            EXPECT_THAT(Dispatch(), IsEmpty());
+        }
+    }
+}
+
+TEST_F(DispatchPass, ATransferNeedsTheCoresThatItAsksForAndAnEngineThatMayWork)
+{
+    const UID type = InstallSequenceProduct(Product::LargeFileTransfer);
+    const auto engine = AddEngine("e", {{p_MaxCores, "1"}});
+    AddJob("render", {{p_Range, "1"}});
+    Dispatch();
+    AddJob("small copy", {{p_Range, "1"}}, type);
+    EXPECT_THAT(Dispatch(), IsEmpty());
+    FinishAll();
+    EXPECT_THAT(Dispatch(), ElementsAre("small copy@e"));
+
+    const UID copy = AddJob("copy", {{p_CPUs, "0"}}, type);
+    EXPECT_THAT(Explain(copy), HasSubstr("already transferring a file (small copy: "));
+    FinishAll();
+
+    const int hour = now.date.ConvertToLocal().Hour();
+    engine->Restrict(true);
+    engine->RestrictDays(0x7F);
+    engine->Set(p_RestrictedTimes, SFormat("%d:00-%d:00", (hour + 22) % 24, (hour + 2) % 24));
+    EXPECT_THAT(Dispatch(), IsEmpty());
 }
 
 TEST_F(DispatchPass, ReservesCoresAndMemory)

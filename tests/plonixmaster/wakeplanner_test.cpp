@@ -94,6 +94,17 @@ TEST_F(WakePlannerTest, CountsAvailableEnginesBeforeItWakesEligibleOnes)
     EXPECT_THAT(Turn(), IsEmpty());
 }
 
+TEST_F(WakePlannerTest, ARenderDoesNotKeepAnEngineFromATransfer)
+{
+    AddEngine("rendering");
+    AddSleeper("asleep");
+    AddJob("render", {{p_Range, "1"}, {p_CPUs, "0"}});
+    Dispatch();
+    AddJob("copy", {{p_Range, "1"}, {p_CPUs, "0"}},
+           InstallSequenceProduct(Product::LargeFileTransfer));
+    EXPECT_THAT(Turn(), IsEmpty());
+}
+
 TEST_F(WakePlannerTest, WakesOneEngineForAJobThatKeepsFailingAndTheOthersOnceItWorks)
 {
     AddEngine("broken", {{p_MaxCores, "1"}});

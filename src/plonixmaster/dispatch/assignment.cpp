@@ -1,5 +1,3 @@
-#include <plonix/jobfactory.h>
-#include <plonix/product.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 
@@ -139,8 +137,7 @@ void Assignment::Book()
 
 void Assignment::ReserveResources()
 {
-    const auto product = JobFactory::GetProduct(m_Row.type);
-    if (product && product->Queue() == Product::LargeFileTransfer) {
+    if (IsTransfer(m_Row.type)) {
         m_Unit->SetCPUs(0);
         m_Unit->SetRAM(0);
         m_Unit->SetParameter(p_GPUs, "-1"); // the job's count would be booked as a device

@@ -3,6 +3,8 @@
 #include <climits>
 
 #include <plonix/distributionoptions.h>
+#include <plonix/jobfactory.h>
+#include <plonix/product.h>
 #include <zelk/format.h>
 
 #include "farm/work.h"
@@ -17,10 +19,19 @@ int ClampToCoreCount(int64 cores)
 
 }
 
+bool IsTransfer(const UID& type)
+{
+    const auto product = JobFactory::GetProduct(type);
+    return product && product->Queue() == Product::LargeFileTransfer;
+}
+
 Needs Needs::Of(const Job& job)
 {
+    const int cpus = job.CPUs();
     const String gpus = job.GetParameterString(p_GPUs);
-    return {.cpus = job.CPUs(), .ram = job.RAM(), .gpus = gpus.Empty() ? -1 : gpus.Int()};
+    return {.cpus = cpus == 0 && IsTransfer(job.Type()) ? k_OneTransfer : cpus,
+            .ram = job.RAM(),
+            .gpus = gpus.Empty() ? -1 : gpus.Int()};
 }
 
 EngineRoom::EngineRoom(const ClientEngine& engine, const Work& work,
@@ -43,11 +54,18 @@ EngineRoom::Occupancy EngineRoom::ReadOccupancy() const
     Occupancy occupancy;
     for (const UID& id : m_Engine->GetRunningWork()) {
         const WorkInfo unit = m_Work->Find(id).value_or(WorkInfo());
-        if (unit.cpus == 0)
-            return {Occupancy::Obstacle::OnePerEngineUnit, unit.name};
-        if (unit.cpus > 0 && !m_AllowFewerCPUs)
-            return {Occupancy::Obstacle::OtherUnit, unit.name};
+        if (IsTransfer(unit.type)) {
+            occupancy.transfer = unit.name;
+            continue;
+        }
         occupancy.cores += std::max(unit.cpus, 0);
+        if (occupancy.obstacle != Occupancy::Obstacle::None)
+            continue;
+        if (unit.cpus == 0)
+            occupancy.obstacle = Occupancy::Obstacle::OnePerEngineUnit;
+        else if (unit.cpus > 0 && !m_AllowFewerCPUs)
+            occupancy.obstacle = Occupancy::Obstacle::OtherUnit;
+        occupancy.unitName = unit.name;
     }
     return occupancy;
 }
@@ -58,6 +76,8 @@ String EngineRoom::CoreShortage(int cpus) const
         return SFormat("Not enough cores available (Have %d need %d)", m_FreeCores, wanted);
 
     const Occupancy& occupancy = GetOccupancy();
+    if (cpus == Needs::k_OneTransfer && !occupancy.transfer.Empty())
+        return "already transferring a file (" + occupancy.transfer + ")";
     if (occupancy.obstacle == Occupancy::Obstacle::OnePerEngineUnit)
         return "already working on One-Per-Engine job (" + occupancy.unitName + ")";
     if (occupancy.obstacle == Occupancy::Obstacle::OtherUnit) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <optional>
 
 #include "base/clientengine.h"
@@ -9,8 +10,15 @@ namespace plonix {
 class Work;
 struct DistributionOptions;
 
+/// Returns whether the product's units transfer files, and therefore reserve nothing on an engine.
+bool IsTransfer(const UID& product);
+
 /// What each unit of a job asks of an engine. Negative means nothing, 0 all that the engine has.
 struct Needs {
+    /// The `cpus` of a file transfer that leaves them at 0: it fits beside all other work, but not
+    /// beside another transfer.
+    static constexpr int k_OneTransfer = std::numeric_limits<int>::min();
+
     static Needs Of(const Job& job);
 
     int cpus = -1;
@@ -34,9 +42,12 @@ public:
     bool HasEnoughCPUs(int cpus) const
     {
         const int wanted = WantedCores(cpus);
+        if (wanted > 0)
+            return m_FreeCores >= (m_AllowFewerCPUs ? 1 : wanted);
         if (wanted == 0)
             return m_FreeCores > 0 && GetOccupancy().LeavesRoom(m_FreeCores);
-        return wanted < 0 || m_FreeCores >= (m_AllowFewerCPUs ? 1 : wanted);
+        return wanted != Needs::k_OneTransfer
+            || (m_UsableCores > 0 && GetOccupancy().transfer.Empty());
     }
     bool HasEnoughRAM(int ram) const { return WantedRAM(ram) <= m_FreeRAM; }
     bool HasEnoughGPUs(int gpus) const { return std::ssize(m_GPUs) >= (gpus == 0 ? 1 : gpus); }
@@ -53,7 +64,7 @@ public:
     const vector<String>& ReadyGPUs() const { return m_GPUs; }
 
 private:
-    /// The running units, as far as they matter to a job that wants the whole engine.
+    /// The running units, as far as they matter to a job that wants the whole engine or to a transfer.
     struct Occupancy {
         enum class Obstacle { None, OnePerEngineUnit, OtherUnit };
 
@@ -65,9 +76,13 @@ private:
         Obstacle obstacle = Obstacle::None;
         String unitName; // of the obstacle
         int64 cores = 0;
+        String transfer; // the name of a unit that transfers a file
     };
 
-    int WantedCores(int cpus) const { return m_ForceCores >= 0 ? m_ForceCores : cpus; }
+    int WantedCores(int cpus) const
+    {
+        return m_ForceCores >= 0 && cpus != Needs::k_OneTransfer ? m_ForceCores : cpus;
+    }
     int64 WantedRAM(int ram) const { return ram == 0 ? m_RAM : ram; }
     String CoreShortage(int cpus) const;
     Occupancy ReadOccupancy() const;

@@ -294,7 +294,8 @@ bool WakePlanner::IsBusy(const ClientEngine& engine, Time now) const
         return room.Load().cpus != 0 || room.Load().ram != 0;
 
     return !engine.IsWorkingOnJob(m_CurrentJob->ID())
-        && !(room.HasEnoughCPUs(m_CurrentJob->CPUs()) && room.HasEnoughRAM(m_CurrentJob->RAM()));
+        && !(room.HasEnoughCPUs(Needs::Of(*m_CurrentJob).cpus)
+             && room.HasEnoughRAM(m_CurrentJob->RAM()));
 }
 
 // Cycles
