@@ -20,9 +20,10 @@ inline constexpr int k_SingleFrame = std::numeric_limits<int>::min();
 /// Renders each frame "Repeat" times with different seeds, and merges the partial images in pairs
 /// until one is left. An engine that holds a partial image gets a merge in preference to a render.
 ///
-/// Unless "UsageLimit" is 1, renders that have failed twice come after all others, and so do merges for
-/// an engine that has failed twice on them. After three failures in a row, renders come from all over
-/// the range until a unit is complete, and every third one repeats a frame that has failed once.
+/// Unless "UsageLimit" is 1, renders that have failed twice (three times in a job with one frame) come
+/// after all others, and so do merges for an engine that has failed twice on them. After three
+/// failures in a row, renders come from all over the range until a unit is complete, and every third
+/// one repeats a frame that has failed once.
 ///
 /// A unit reports its partial image by changing "RM::SO" to "<engine ID>:<share ID>". A plan that
 /// is too large keeps the job open, without handing out work, until it is corrected.

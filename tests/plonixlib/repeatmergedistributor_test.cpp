@@ -103,6 +103,20 @@ TEST(RepeatMerge, AfterThreeFailuresInARowRendersComeFromElsewhere)
         << "units that a user has stopped are no failures";
 }
 
+TEST(RepeatMerge, ThePassesOfAStillGetAThirdTryBeforeTheyComeLast)
+{
+    const auto job = NewRepeated("7", "3");
+    map<String, int> failures{{"1", 5}, {"2", 2}, {"3", 2}};
+    String passes;
+    for (int i = 0; i < 12; ++i) {
+        const auto unit = TakeUnit(*job);
+        const String pass = unit->Get(p_Repeat);
+        passes += pass;
+        EndUnit(*job, *unit, failures[pass]-- > 0 ? JobStatus::Unsuccessful : JobStatus::Complete);
+    }
+    EXPECT_EQ(passes, "111222333111");
+}
+
 TEST(RepeatMerge, ACopiedAndEditedJobKeepsItsFailuresInARow)
 {
     const auto job = NewRepeated("1-20", "2");

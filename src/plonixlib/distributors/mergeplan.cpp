@@ -343,13 +343,15 @@ void Plan::Requeue(const Step& step, bool failed)
     if (step.type == WorkType::Merge) {
         ReleaseImages(step, failed);
     } else {
-        if (failed && !m_Renders.failedOnce.insert(*position))
+        const bool isStill = m_Source->frames.size() == 1;
+        if (failed && !m_Renders.failedOnce.insert(*position)
+            && !(isStill && m_Renders.failedTwice.insert(*position)))
             m_Renders.deferred.insert(*position);
         if (!m_Renders.deferred.has(*position))
             m_ActiveFrame = std::min(m_ActiveFrame, *IndexOf(step.frame));
     }
 
-    // If all renders that are left have failed twice, each step gets another turn. Otherwise an engine
+    // If all renders that are left are deferred, each step gets another turn. Otherwise an engine
     // could repeat a merge that always fails, and never try them again.
     if (!m_Renders.pending.empty() && m_Renders.Preferred().empty()) {
         m_Renders.deferred = {};

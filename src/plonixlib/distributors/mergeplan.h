@@ -76,7 +76,8 @@ public:
     void ChooseFrame(const RetryOrder& retries);
     void RestartFrameOrder() { m_ActiveFrame = 0; }
     /// After its second failure, a step comes after all others, a merge only for the engine that has
-    /// tried it: another one that holds an image may succeed.
+    /// tried it: another one that holds an image may succeed. The renders of a still get a third try,
+    /// because a job whose units all fail has to wait longer and longer.
     void Requeue(const Step& step, bool failed);
     /// Finishing a step again changes nothing.
     void Finish(const Step& step);
@@ -103,10 +104,11 @@ private:
     };
 
     struct Renders : Progress {
-        /// Returns the pending renders that have not failed twice.
+        /// Returns the pending renders that are not deferred.
         FrameSet Preferred() const;
 
         FrameSet failedOnce;
+        FrameSet failedTwice; // only those of a still
         FrameSet deferred; // because they have failed again
     };
 
