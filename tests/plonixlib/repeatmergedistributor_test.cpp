@@ -103,6 +103,30 @@ TEST(RepeatMerge, AfterThreeFailuresInARowRendersComeFromElsewhere)
         << "units that a user has stopped are no failures";
 }
 
+TEST(RepeatMerge, AUsageLimitOfOneBringsBackTheFramesThatHaveFailed)
+{
+    const struct {
+        const char* mode;
+        int badFrame;
+        const char *before, *after;
+    } cases[] = {
+        {"0", 1, "1 1 1 5 5 1 2", "1 1 2 3 3 4 4"},
+        {"1", 1, "1 1 2 3", "1 2 3 4 5 1 4 5"}, // once: then pass by pass
+        {"1", 4, "1 2 3 4 4 5 1", "2 3 4 5 4"},
+    };
+    for (const auto& c : cases) {
+        const auto job = NewRepeated("1-5", "2");
+        job->Set(p_Mode, c.mode);
+        const auto render = [&](const FrameSet& bad, const char* expected) {
+            const int count = ParseRanges(String(expected).Replace(" ", ",")).size();
+            EXPECT_EQ(RenderWithBadFrames(*job, bad, count), expected) << "in mode " << c.mode;
+        };
+        render(FrameSet({c.badFrame, c.badFrame}), c.before);
+        job->Set(p_UsageLimit, "1");
+        render({}, c.after);
+    }
+}
+
 TEST(RepeatMerge, ThePassesOfAStillGetAThirdTryBeforeTheyComeLast)
 {
     const auto job = NewRepeated("7", "3");

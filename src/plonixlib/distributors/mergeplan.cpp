@@ -334,6 +334,16 @@ void Plan::ChooseFrame(const RetryOrder& retries)
                                    : retries.PlaceAmong(frames.size())];
 }
 
+void Plan::RestoreFrameOrder()
+{
+    if (m_Renders.failedOnce.empty())
+        return;
+    m_Renders.failedOnce.clear();
+    m_Renders.failedTwice.clear();
+    m_Renders.deferred.clear();
+    RestartFrameOrder();
+}
+
 void Plan::Requeue(const Step& step, bool failed)
 {
     const std::optional<int> position = PositionOf(step);

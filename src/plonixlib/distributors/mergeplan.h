@@ -75,6 +75,8 @@ public:
     /// Chooses another frame for the next render if too many units have failed in a row.
     void ChooseFrame(const RetryOrder& retries);
     void RestartFrameOrder() { m_ActiveFrame = 0; }
+    /// Forgets the failures of the renders, and begins again with the lowest frame if there were any.
+    void RestoreFrameOrder();
     /// After its second failure, a step comes after all others, a merge only for the engine that has
     /// tried it: another one that holds an image may succeed. The renders of a still get a third try,
     /// because a job whose units all fail has to wait longer and longer.

@@ -213,7 +213,9 @@ std::shared_ptr<plonix::Job> Distributor::GetNextChildJob(plonix::Job& job, cons
     _CallEntry here;
 
     Plan plan = *CurrentPlan(job);
-    if (job.UsageLimit() != 1)
+    if (job.UsageLimit() == 1)
+        plan.RestoreFrameOrder();
+    else
         plan.ChooseFrame(m_Retries.Copy());
     const std::optional<Step> step = NextStep(plan, job, engine);
     if (!step || !plan.Start(*step))
