@@ -7,6 +7,7 @@
 #include <plonix/job.h>
 #include <plonix/jobevents.h>
 #include <plonix/jobfactory.h>
+#include <plonix/localcopies.h>
 #include <plonix/settingmessages.h>
 #include <plonix/setupoptions.h>
 #include <plonix/workmessages.h>
@@ -53,6 +54,18 @@ void Subscribe(MasterLink& master)
     master.Send(events);
 }
 
+/// Jobs can have ended while this worker was off or asleep. WorkHandlers handles the answer.
+void AskAboutLocalCopies(MasterLink& master)
+{
+    Query query{Query::Combination::Any, {}, {}};
+    for (const UID& job : localcopies::GetJobs()) {
+        query.elements.push_back(
+            {p_ID, /*negate=*/false, SearchElement::Operation::Equals, job.ToString()});
+    }
+    if (!query.elements.empty()) // an empty query returns all jobs
+        master.Send(QueryJobsMsg::Create(query));
+}
+
 }
 
 void AnnounceEngine(MasterLink& master, EngineRecord& engine, WorkThreads& threads)
@@ -76,6 +89,7 @@ void AnnounceEngine(MasterLink& master, EngineRecord& engine, WorkThreads& threa
     LogStatus(SFormat("PlonixEngine connecting to Master with %zu jobs", units.size()));
 
     Subscribe(master);
+    AskAboutLocalCopies(master);
 }
 
 }

@@ -1,9 +1,11 @@
 #include "workhandlers.h"
 
 #include <plonix/enginemessages.h>
+#include <plonix/infomessages.h>
 #include <plonix/job.h>
 #include <plonix/jobevents.h>
 #include <plonix/jobfactory.h>
+#include <plonix/localcopies.h>
 #include <plonix/parameter.h>
 #include <plonix/workmessages.h>
 #include <zelk/application.h>
@@ -29,7 +31,9 @@ WorkHandlers::WorkHandlers(JobTable& jobs, WorkThreads& threads) : m_Jobs(jobs),
 {
     StartWorkMsg::s_Signal.Connect(this, &WorkHandlers::OnStartWorkMsg);
     StopWorkMsg::s_Signal.Connect(this, &WorkHandlers::OnStopWorkMsg);
+    StartJobInfoMsg::s_Signal.Connect(this, [this](const auto&) { m_IsAnswer = true; });
     JobMsg::s_Signal.Connect(this, &WorkHandlers::OnJobMsg);
+    EndJobInfoMsg::s_Signal.Connect(this, [this](const auto&) { m_IsAnswer = false; });
     JobParameterMsg::s_Signal.Connect(this, &WorkHandlers::OnJobParameterMsg);
     FinishedJobMsg::s_Signal.Connect(this, &WorkHandlers::OnFinishedJobMsg);
     DeleteJobMsg::s_Signal.Connect(this, &WorkHandlers::OnDeleteJobMsg);
@@ -69,8 +73,15 @@ void WorkHandlers::OnStopWorkMsg(const std::shared_ptr<StopWorkMsg>& message)
 
 void WorkHandlers::OnJobMsg(const std::shared_ptr<JobMsg>& message)
 {
-    if (m_Jobs.Find(message->m_Job->ID()))
-        UpdateJob(message->m_Job);
+    const std::shared_ptr<Job>& job = message->m_Job;
+    const UID id = job->ID();
+    // Otherwise a FinishedJobMsg follows, and the job's cleanup may need the copies.
+    if (m_IsAnswer && job->IsFinished() && !m_Threads.FindJob(id)) {
+        localcopies::RemoveFolder(id);
+        m_Jobs.Erase(id);
+    } else if (m_Jobs.Find(id)) {
+        UpdateJob(job);
+    }
 }
 
 void WorkHandlers::OnJobParameterMsg(const std::shared_ptr<JobParameterMsg>& message)

@@ -31,6 +31,7 @@ private:
 
     JobTable& m_Jobs;
     WorkThreads& m_Threads;
+    bool m_IsAnswer = false; // while the master answers the question about jobs with local copies
 };
 
 }

@@ -207,6 +207,21 @@ TEST_F(SleepingWorker, DoesNotStartAUnitThatArrivedAfterTheRequest)
     EXPECT_THAT(m_Sleeper.Log(), testing::Not(HasSubstr("Requested to start job 'Stale")));
 }
 
+TEST_F(RealWorker, DeletesTheLocalCopiesOfAJobThatEndedWhileItWasOff)
+{
+    const UID job = SubmitAndAwaitStart("write $(JobLocalFolder)/copy; append " + File("seen")
+                                        + " $(JobLocalFolder); hang");
+    ASSERT_TRUE(WaitFor([&] { return ContentsOf(File("seen")).ends_with("\n"); }));
+    const std::string folder(String(ContentsOf(File("seen"))).Trim());
+    m_Worker.Stop();
+    EXPECT_TRUE(std::filesystem::exists(folder));
+
+    m_Farm.Client().SetParameter(job, p_Status, std::to_string(JobStatus::PermanentlyCanceled));
+    m_Farm.Client().AwaitEnd(job);
+    m_Farm.StartWorker(m_Worker);
+    EXPECT_TRUE(WaitFor([&] { return !std::filesystem::exists(folder); }));
+}
+
 TEST_F(RealWorker, StillChecksItsRenderersWithoutAMaster)
 {
     SubmitAndAwaitStart("wait " + File("go") + "; out Oops: no license",

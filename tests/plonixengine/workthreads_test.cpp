@@ -160,6 +160,48 @@ TEST_F(UnitOfWork, FollowsChangesOfItsJob)
     EXPECT_THAT(m_Jobs.IDs(), ElementsAre(m_Job->ID()));
 }
 
+/// Returns what a new connection asks about the jobs with local copies, or null.
+std::shared_ptr<QueryJobsMsg> Connect(EngineRecord& engine, WorkThreads& threads)
+{
+    FakeMaster master;
+    AnnounceEngine(master, engine, threads);
+    master.Take<GetDefaultEngineMsg>();
+    master.Take<EngineConnectMsg>();
+    master.Take<GetMasterOptionsMsg>();
+    master.Take<NotifyOnEventMsg>();
+    return master.Count() > 0 ? master.Take<QueryJobsMsg>() : nullptr;
+}
+
+TEST_F(UnitOfWork, KeepsItsLocalCopiesUnlikeJobsThatHaveEndedMeanwhile)
+{
+    const auto ended = NewJob(m_Job->Type());
+    const auto pending = NewJob(m_Job->Type());
+    const auto unknown = NewJob(m_Job->Type());
+    EXPECT_FALSE(Connect(m_Engine, m_Threads));
+    for (const auto& job : {m_Job, ended, pending, unknown})
+        job->GetJobLocalFolder();
+    const auto question = Connect(m_Engine, m_Threads);
+    ASSERT_TRUE(question);
+    EXPECT_TRUE(ended->Found(question->m_Query));
+    EXPECT_FALSE(NewJob(m_Job->Type())->Found(question->m_Query));
+
+    StartAndWait(NewWork());
+    m_Job->SetStatus(JobStatus::Complete);
+    ended->SetStatus(JobStatus::Complete);
+    const auto hasCopies = [](const auto& job) {
+        return File::Exists(File::GetTempDir() / "LocalCopies" / job->ID().ToString());
+    };
+    JobMsg::Create(ended)->CallHandlers();
+    EXPECT_TRUE(hasCopies(ended)) << "the job's cleanup follows";
+    StartJobInfoMsg::Create()->CallHandlers();
+    for (const auto& job : {m_Job, ended, pending})
+        JobMsg::Create(job)->CallHandlers();
+    EndJobInfoMsg::Create()->CallHandlers();
+    EXPECT_FALSE(hasCopies(ended));
+    for (const auto& job : {m_Job, pending, unknown})
+        EXPECT_TRUE(hasCopies(job));
+}
+
 class WorkResult : public WorkerFixture {
 protected:
     /// Runs a unit, and loses its result.

@@ -5,6 +5,7 @@
 #include <plonix/appqueries.h>
 #include <plonix/firstwork.h>
 #include <plonix/job.h>
+#include <plonix/localcopies.h>
 #include <plonix/workevents.h>
 #include <zelk/adaptivemutex.h>
 #include <zelk/application.h>
@@ -14,7 +15,6 @@
 
 #include "base/idlocks.h"
 #include "eventcommand.h"
-#include "localcopies.h"
 
 namespace plonix {
 

@@ -1,4 +1,4 @@
-#include "localcopies.h"
+#include <plonix/localcopies.h>
 
 #include <plonix/job.h>
 #include <plonix/processnames.h>
@@ -165,6 +165,12 @@ void localcopies::WatchExisting()
         if (UID id; entry.IsDirectory() && id.FromString(entry.Name().Leaf()))
             WatchedJobs().Lock()->insert(id);
     }
+}
+
+vector<UID> localcopies::GetJobs()
+{
+    const auto jobs = WatchedJobs().Lock();
+    return {jobs->begin(), jobs->end()};
 }
 
 void localcopies::RemoveFolder(const UID& jobID)

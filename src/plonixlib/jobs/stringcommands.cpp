@@ -4,10 +4,10 @@
 
 #include <plonix/commandarguments.h>
 #include <plonix/job.h>
+#include <plonix/localcopies.h>
 #include <plonix/parameter.h>
 
 #include "jobs/expansion.h"
-#include "jobs/localcopies.h"
 #include "jobs/namecommands.h"
 
 namespace plonix {

@@ -1,12 +1,12 @@
 // The path configuration file for a local copy of a 3ds Max scene.
 
+#include <plonix/localcopies.h>
 #include <zelk/calltrace.h>
 #include <zelk/filefinder.h>
 #include <zelk/format.h>
 #include <zelk/inifile.h>
 #include <zelk/log.h>
 
-#include "jobs/localcopies.h"
 #include "modules/max.h"
 
 namespace plonix::maxmodule {

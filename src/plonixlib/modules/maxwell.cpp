@@ -3,10 +3,10 @@
 #include <plonix/commandarguments.h>
 #include <plonix/groupvalues.h>
 #include <plonix/jobfactory.h>
+#include <plonix/localcopies.h>
 #include <zelk/file.h>
 #include <zelk/platform.h>
 
-#include "jobs/localcopies.h"
 #include "modules/passes.h"
 
 namespace plonix {

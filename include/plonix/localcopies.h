@@ -24,6 +24,8 @@ bool IsUpToDate(const Path& file, const Path& source);
 
 /// Adds the directories that an earlier run left behind.
 void WatchExisting();
+/// Returns the jobs that have a directory.
+vector<UID> GetJobs();
 /// Does nothing if the job's directory is not being watched.
 void RemoveFolder(const UID& jobID);
 /// Leaves the directories on disk for the next run.
