@@ -172,6 +172,12 @@ TEST(String, WrapsAtTheLastBreakThatFits)
     EXPECT_EQ(text.Wrap(8, "|"), 1);
     EXPECT_EQ(text.Wrap(0, "|"), 7);
     EXPECT_EQ(String().Wrap(4, "|"), 0);
+
+    for (const int width : {1, 5}) {
+        text = "日本語";
+        EXPECT_EQ(text.Wrap(width, "|"), 3);
+        EXPECT_EQ(text, "日|本|語");
+    }
 }
 
 TEST(String, ParsesAndClampsNumbers)

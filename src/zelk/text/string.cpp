@@ -239,6 +239,9 @@ int String::Wrap(size_t width, std::string_view lineBreak, std::string_view brea
     width = std::max<size_t>(width, 1);
     if (breakChars.empty())
         breakChars = k_DefaultBreakChars;
+    const auto isWithinCharacter = [this](size_t pos) { // in UTF-8
+        return pos < m_Text.size() && (m_Text[pos] & 0xC0) == 0x80;
+    };
 
     String result;
     int lines = 0;
@@ -250,6 +253,10 @@ int String::Wrap(size_t width, std::string_view lineBreak, std::string_view brea
             if (last != line.npos)
                 length = last + 1;
         }
+        while (length > 1 && isWithinCharacter(pos + length))
+            length--;
+        while (isWithinCharacter(pos + length)) // is longer than a line
+            length++;
         if (lines > 0)
             result.m_Text += lineBreak;
         result.m_Text.append(m_Text, pos, length);
