@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <plonix/stringhelpers.h>
 #include <support/application.h>
 #include <support/print.h>
 
@@ -20,6 +21,9 @@ TEST(StoredItems, ComeBackAsTheyWere)
         {}, {"", ""}, {"a"}, {"a,b", "c"}, {"say \"hi\"", "\\", "", "end\\"}, {"ü ", " x"}};
     for (const vector<String>& items : lists)
         EXPECT_EQ(SplitItems(JoinItems(items)), items) << JoinItems(items);
+
+    const vector<String> commands{"true \"1", "sh -c \"a, \\\"b\\\"\"", "C:\\x\\"};
+    EXPECT_EQ(SplitItems(StringsToString(commands)), commands);
 }
 
 TEST(StoredItems, KeepTheLatestAtTheTopAndOnlyOnce)

@@ -6,7 +6,8 @@ namespace plonix {
 using namespace zelk;
 
 // Lists of strings that the user has typed, as one value of the options file. Unlike
-// StringsToString, they keep empty strings and double quotes.
+// StringsToString, they keep empty strings and double quotes. SplitItems also reads what
+// StringsToString has written.
 
 String JoinItems(const vector<String>& items);
 vector<String> SplitItems(const String& text);

@@ -21,6 +21,7 @@
 
 #include "farm/engineinfo.h"
 #include "farm/jobinfo.h"
+#include "jobs/storeditems.h"
 #include "lists/questions.h"
 #include "lists/selection.h"
 #include "settings/optionform.h"
@@ -106,7 +107,7 @@ ImmediateCommandDlg::ImmediateCommandDlg(Target target)
     sizer->Add(buttons, wxSizerFlags().Right().Border(wxALL, 10));
 
     const String history = PlonixApp::GetOptions().GetValue(m_Target.name, o_History, String());
-    for (const String& command : StringToStrings(history))
+    for (const String& command : SplitItems(history))
         m_Command->Append(ToWx(command));
     if (m_Command->GetCount() > 0)
         m_Command->SetValue(m_Command->GetString(0));
