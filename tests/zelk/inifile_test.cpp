@@ -95,6 +95,21 @@ TEST(IniFile, ParsesHandEditedAndLegacyFiles)
         {"a&EQ;b = c=d", {{"", {{"a=b", "c=d"}}}}},
         {"a=\"word\"\nb=\\\"x\nc=\"\nd=\" \"\ne=\"x",
          {{"", {{"a", "word"}, {"b", "\"x"}, {"c", ""}, {"d", " "}, {"e", "\"x"}}}}},
+        {R"(a="/my app" -s "a b"
+            b="x;y";"z"
+            c="two words"
+            d="24" plate"
+            e="say "a" b"
+            f="say \"a\"" "b"
+            g="C:\my app\" "b")",
+         {{"",
+           {{"a", R"("/my app" -s "a b")"},
+            {"b", R"("x;y";"z")"},
+            {"c", "two words"},
+            {"d", R"(24" plate)"},
+            {"e", R"(say "a" b)"},
+            {"f", R"("say \"a\"" "b")"},
+            {"g", R"(C:\my app\" "b)"}}}}},
         {"lost\na = one\n  two\n\n# no\nthree\nb=4\n[s]\nlost",
          {{"", {{"a", "one two three"}, {"b", "4"}}}, {"s", {}}}},
         {"a=x&lf;y&cr;&et;lf;&LF;&eq;", {{"", {{"a", "x\ny\r&lf;&LF;&eq;"}}}}},
@@ -111,6 +126,7 @@ TEST(IniFile, RoundTripsNamesAndValues)
         "&",       "&lf;",  "&et;lf;", "&eq;",     "&EQ;",
         "&&cr;\n", "x]",    "# x",     "\xC3\xBC", "ends in \\\"",
         "\n",      "; x",   "'x'",     "x ",       "\r# x\r",
+        "\" x\"",  "\";\"", " \" \"b", "a\" \"]",  "\"a\" \"b\"",
     };
 
     Ini ini;

@@ -106,18 +106,33 @@ bool IsQuotedValue(std::string_view text)
     return text.starts_with('"') && text.ends_with('"');
 }
 
-/// Returns true if parsing would strip characters from the unquoted value.
-bool NeedsQuotes(std::string_view value)
+/// Returns true if parsing would strip characters from the unquoted value, or take the line for the
+/// header of a section.
+bool NeedsQuotes(std::string_view key, std::string_view value)
 {
-    return IsQuotedValue(value) || value.starts_with("\\\"") || TrimWhitespace(value) != value;
+    return IsQuotedValue(value) || value.starts_with("\\\"") || TrimWhitespace(value) != value
+        || (key.starts_with('[') && value.ends_with(']'));
 }
 
-String ReadValue(std::string_view text)
+/// Returns true for a quoted value such as "/my app" -s "a b", whose first and last quotes do not
+/// belong together.
+bool HasSeveralQuotedParts(std::string_view value)
 {
-    if (IsQuotedValue(text))
-        text = text.size() < 2 ? "" : text.substr(1, text.size() - 2);
-    else if (text.starts_with("\\\""))
+    const String text = String(value).Replace("\\\"", "");
+    const int end = text.Find('"', 1) + 1;
+    return text.FindOneOf(" \t;", end) == end
+        && std::ranges::count(std::string_view(text), '"') % 2 == 0;
+}
+
+String ReadValue(std::string_view key, std::string_view text)
+{
+    if (IsQuotedValue(text)) {
+        const std::string_view inner = text.size() < 2 ? "" : text.substr(1, text.size() - 2);
+        if (NeedsQuotes(key, inner) || !HasSeveralQuotedParts(text))
+            text = inner;
+    } else if (text.starts_with("\\\"")) {
         text.remove_prefix(1);
+    }
     return Unescape(text, false);
 }
 
@@ -244,8 +259,9 @@ void IniFile::Parse(std::string_view text)
         } else if (equals != line.npos) {
             if (section == m_Sections.end())
                 section = m_Sections.try_emplace(k_Empty).first;
-            last = &Store(*section, ReadName(line.substr(0, equals), true),
-                          ReadValue(TrimWhitespace(line.substr(equals + 1))));
+            const std::string_view key = line.substr(0, equals);
+            last = &Store(*section, ReadName(key, true),
+                          ReadValue(key, TrimWhitespace(line.substr(equals + 1))));
         } else if (last) {
             // A line without '=' continues the previous value.
             (last->second += ' ') += line;
@@ -316,8 +332,7 @@ void IniFile::PutKey(String& out, const String& key, const String& value)
     out += " = ";
 
     const String text = Escape(value, false);
-    const bool looksLikeHeader = name.StartsWith("[") && text.EndsWith("]");
-    out += looksLikeHeader || NeedsQuotes(text) ? '"' + text + '"' : text;
+    out += NeedsQuotes(name, text) ? '"' + text + '"' : text;
     out += k_NL;
 }
 
