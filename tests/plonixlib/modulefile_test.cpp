@@ -111,6 +111,7 @@ TEST_F(ModuleFileTest, SkipsSubParametersThatAreMissingOrIncludeThemselves)
     ASSERT_EQ(group->GetSubParamCount(), 2U);
     EXPECT_EQ(group->GetSubParam("Inner")->GetSubParamCount(), 1U);
     EXPECT_EQ(group->GetSubParam("Leaf")->GetType(), Parameter::Int);
+    EXPECT_THAT(test::Logged(), HasSubstr("section 'Missing' of module file: " + test::Folder()));
 }
 
 TEST_F(ModuleFileTest, RejectsExcessiveNestingWithoutChangingTheProduct)

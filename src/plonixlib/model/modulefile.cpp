@@ -103,8 +103,11 @@ public:
     /// Returns null if the section defines no parameter.
     std::shared_ptr<Parameter> Read(const String& section)
     {
-        if (!m_File.SetSection(section) || !m_File.HasKey("Type"))
+        if (!m_File.SetSection(section) || !m_File.HasKey("Type")) {
+            LogWarning("No parameter is defined by section '" + section
+                       + "' of module file: " + m_File.Filename());
             return nullptr;
+        }
         if (m_Enclosing.contains(section)) {
             LogWarning("Skipping module section that includes itself: " + section);
             return nullptr;
