@@ -102,10 +102,13 @@ TEST(Parameter, RecognisesItsDefaultByKind)
         {Parameter::Int, "10", "010", true},
         {Parameter::Uint, "10", "010", false}, // octal
         {Parameter::Float, "1.5", "1.50", true},
+        {Parameter::Uint, "", "0", false},
+        {Parameter::Int, "0", "", true},
         {Parameter::ID, "ab", "AB", true},
         {Parameter::Text, "ab", "AB", false},
         {Parameter::Choice, "lo", "Low", true},
         {Parameter::Bool, "no", "false", true},
+        {Parameter::Bool, "", "no", true},
         {Parameter::Bool, "", "-enable", false},
         {Parameter::BoolOverride, "no", "0", true},
         {Parameter::BoolOverride, "", "Engine Default", true},

@@ -112,11 +112,12 @@ void Parameter::Set(PlonixObject& object, const String& value) const
 bool Parameter::IsDefault(const String& value) const
 {
     const String& standard = GetDefault();
+    const bool lacksDefault = standard.Empty() && !value.Empty(); // 0 is not the same as nothing
     switch (m_Type) {
     case Int:
-    case Time: return value.Int64() == standard.Int64();
-    case Uint: return value.Uint64() == standard.Uint64();
-    case Float: return value.Float64() == standard.Float64();
+    case Time: return !lacksDefault && value.Int64() == standard.Int64();
+    case Uint: return !lacksDefault && value.Uint64() == standard.Uint64();
+    case Float: return !lacksDefault && value.Float64() == standard.Float64();
     case ID: return value %= standard;
     // Readers interpret these either way, so both interpretations must agree.
     case Bool:
