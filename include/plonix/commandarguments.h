@@ -7,6 +7,9 @@
 namespace plonix {
 using namespace zelk;
 
+/// Returns true if one pair of double quotes encloses the whole value.
+bool IsEnclosed(const Path& value);
+
 /// Quotes a value for a command, so that it stays one argument and the program receives it
 /// unchanged. Values that the user has quoted or escaped keep their meaning.
 String EnquoteArgument(const Path& value);

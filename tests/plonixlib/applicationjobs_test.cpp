@@ -130,6 +130,12 @@ TEST_F(ApplicationJobs, AScriptReceivesEachValueUnchanged)
          "sh -c \"echo \\\"x y\\\" $(Note)\" $(Note)",
          {"sh", "-c", R"(echo "x y" "a b" c)", "a b", "c"}},
         {"a b", "sh \"$(Note.Enquote)\\\"$(Note.Enquote)\"", {"sh", R"(a b"a b)"}},
+        {R"(o["Cube"].hidden=1)",
+         "sh -x \"$(Note)\" \"-e=$(Note)\"",
+         {"sh", "-x", R"(o["Cube"].hidden=1)", R"(-e=o["Cube"].hidden=1)"}},
+        {R"("a" or "b")", "sh \"$(Note)\"", {"sh", R"("a" or "b")"}},
+        {R"("/a")", "sh \"-e=$(Note)\"", {"sh", "-e=/a"}},
+        {R"("/a b")", "sh -c \"cp $(Note) .\"", {"sh", "-c", R"(cp "/a b" .)"}},
         {"", "sh $$$$1 \"$(Note)\"", {"sh", "$1", ""}},
         {"", "$(Note)", {}},
     };

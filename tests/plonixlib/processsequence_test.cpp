@@ -190,6 +190,7 @@ TEST_F(ModuleFile, AQuoteInAValueAddsNoArguments)
         {"/a b", {R"(+I"/a b")", "-w", "1 2"}},
         {R"(/5" a)", {R"(+I"/5" a")", "-w", "1 2"}},
         {R"("/a")", {R"(+I"/a")", "-w", "1 2"}},
+        {R"("/a b")", {R"(+I"/a b")", "-w", "1 2"}},
     };
     for (const auto& [scene, arguments] : k_Scenes) {
         Path executable;

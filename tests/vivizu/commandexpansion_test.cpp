@@ -11,15 +11,19 @@ namespace {
 
 TEST(CommandExpansion, KeepsQuotedPartsTogether)
 {
-    const auto job = test::NewJob(
-        {{.name = "Path"}, {.name = "Empty"}, {.name = "Args"}},
-        {{"Name", "a\" --all \"b"}, {"Path", "C:\\new dir\\"}, {"Args", "-x \"1 2\""}});
+    const auto job =
+        test::NewJob({{.name = "Path"}, {.name = "Empty"}, {.name = "Args"}, {.name = "Scene"}},
+                     {{"Name", "a\" --all \"b"},
+                      {"Path", "C:\\new dir\\"},
+                      {"Args", "-x \"1 2\""},
+                      {"Scene", "\"/a b\""}});
 
     const std::pair<const char*, vector<String>> cases[] = {
         {"notify \"$(Name)\"", {"notify", "a\" --all \"b"}},
         {"notify --text=\"$(Name)!\" \"$(Path)\" end",
          {"notify", "--text=a\" --all \"b!", "C:\\new dir\\", "end"}},
         {"notify \"$(Empty)\" $(Empty) \"\"", {"notify", "", ""}},
+        {"notify \"$(Scene)\" \"file \\\"$(Scene)\\\"\"", {"notify", "/a b", "file \"/a b\""}},
         // Unquoted values are split.
         {"notify $(Args)", {"notify", "-x", "1 2"}},
         {"notify $(Name)", {"notify", "a --all b"}},

@@ -2,6 +2,7 @@
 
 #include <ranges>
 
+#include <plonix/stringhelpers.h>
 #include <zelk/commandstring.h>
 #include <zelk/exception.h>
 #include <zelk/uid.h>
@@ -39,10 +40,10 @@ struct Marks {
     String quote = NewMark(); // groups arguments
     String escapedQuote = NewMark(); // between those
     String value = NewMark(); // before the name, before the value and after it; may be empty
+    String quotedValue = NewMark(); // before and after a value between quotes
 };
 
-/// Inserts the marks. Quotes inside a reference belong to it. Only references that are not quoted get
-/// value marks.
+/// Inserts the marks. Quotes inside a reference belong to it.
 String Mark(std::string_view command, const Marks& marks)
 {
     String marked;
@@ -59,10 +60,11 @@ String Mark(std::string_view command, const Marks& marks)
         if (token == "\"") {
             marked += marks.quote;
             quoted = !quoted;
-        } else if (quoted) {
-            // Quoted parts are not split, which would remove the backslash.
-            marked += token == "\\\"" ? std::string_view(marks.escapedQuote) : token;
-        } else if (isReference && !marks.value.Empty()) {
+        } else if (quoted && isReference) {
+            marked += marks.quotedValue + token + marks.quotedValue;
+        } else if (quoted && token == "\\\"") {
+            marked += marks.escapedQuote;
+        } else if (!quoted && isReference && !marks.value.Empty()) {
             marked += marks.value + NameIn(token) + marks.value + token + marks.value;
         } else {
             marked += token;
@@ -70,30 +72,6 @@ String Mark(std::string_view command, const Marks& marks)
         command.remove_prefix(length);
     }
     return marked;
-}
-
-/// Splits a command that has quote marks after the replacement of its references.
-vector<String> SplitMarked(std::string_view command, const String& mark)
-{
-    // Split the command with a mark in place of each quoted part, then insert these.
-    String unquoted;
-    vector<String> quotedParts;
-    bool quoted = false;
-    for (const auto part : std::views::split(command, std::string_view(mark))) {
-        const std::string_view text(part.begin(), part.end());
-        if (quoted)
-            quotedParts.emplace_back(text);
-        unquoted += quoted ? std::string_view(mark) : text;
-        quoted = !quoted;
-    }
-
-    vector<String> arguments = SplitCommand(unquoted);
-    auto next = quotedParts.begin();
-    for (String& argument : arguments) {
-        for (int at = 0; (at = argument.Find(mark, at)) >= 0; at += (next++)->Length())
-            argument.Replace(at, mark.Length(), *next);
-    }
-    return arguments;
 }
 
 /// True if the text has a double quote that is not closed.
@@ -107,6 +85,57 @@ bool TakesInWhatFollows(std::string_view text)
             quoted = !quoted;
     }
     return quoted;
+}
+
+/// Returns what the program receives for a part of a command that stands between quotes.
+///
+/// Quotes that enclose a whole value are removed. Only a value with blanks keeps them within a longer
+/// text, which may be a script for a shell.
+String ReadQuotedPart(std::string_view part, const Marks& marks)
+{
+    const String& quote = marks.escapedQuote;
+    vector<String> pieces; // every second one is a value
+    for (const auto piece : std::views::split(part, std::string_view(marks.quotedValue)))
+        pieces.emplace_back(std::string_view(piece.begin(), piece.end()));
+
+    for (size_t i = 1; i + 1 < pieces.size(); i += 2) {
+        const String &before = pieces[i - 1], &after = pieces[i + 1];
+        const bool isAlone = (before.Empty() || before.EndsWith(quote))
+            && (after.Empty() || after.StartsWith(quote));
+        if (IsEnclosed(pieces[i]) && (isAlone || !pieces[i].ContainsOneOf(" \t\r\n")))
+            pieces[i] = Path(pieces[i]).Dequote();
+    }
+
+    // The values can contain escaped quotes. Beside others, backslashes are ordinary characters.
+    String text = JoinStrings(pieces, "");
+    const String quoted = '"' + String(text).Replace(quote, "\\\"") + '"';
+    const bool isEscaped = IsEnclosed(quoted) && !TakesInWhatFollows(quoted);
+    return isEscaped ? SplitCommand(quoted).front() : text.Replace(quote, "\"");
+}
+
+/// Splits a command that has quote marks after the replacement of its references.
+vector<String> SplitMarked(std::string_view command, const Marks& marks)
+{
+    // Split the command with a mark in place of each quoted part, then insert these.
+    const String& mark = marks.quote;
+    String unquoted;
+    vector<String> quotedParts;
+    bool quoted = false;
+    for (const auto part : std::views::split(command, std::string_view(mark))) {
+        const std::string_view text(part.begin(), part.end());
+        if (quoted)
+            quotedParts.push_back(ReadQuotedPart(text, marks));
+        unquoted += quoted ? std::string_view(mark) : text;
+        quoted = !quoted;
+    }
+
+    vector<String> arguments = SplitCommand(unquoted);
+    auto next = quotedParts.begin();
+    for (String& argument : arguments) {
+        for (int at = 0; (at = argument.Find(mark, at)) >= 0; at += (next++)->Length())
+            argument.Replace(at, mark.Length(), *next);
+    }
+    return arguments;
 }
 
 [[noreturn]] void ThrowOpenQuote(const String& place)
@@ -139,23 +168,12 @@ String CheckValues(std::string_view expanded, const String& mark,
     return checked;
 }
 
-bool IsOneArgument(const String& text)
-{
-    return SplitCommand(text).size() == 1 && !TakesInWhatFollows(text);
 }
 
-/// Puts a part of a command back between its quotes. It stays within one argument, whatever its values
-/// contain.
-String QuotePart(const String& part, const String& escapedQuote)
+bool IsEnclosed(const Path& value)
 {
-    const String quoted = '"' + String(part).Replace(escapedQuote, "\\\"") + '"';
-    if (IsOneArgument(quoted))
-        return quoted;
-
-    const bool isQuotedValue = Path(part).IsQuoted() && IsOneArgument(part);
-    return isQuotedValue ? part : QuoteArgument(String(part).Replace(escapedQuote, "\""));
-}
-
+    const bool hasOtherQuotes = value.Dequote().Replace("\\\"", "").Contains("\"");
+    return value.Length() > 1 && value.IsQuoted() && !hasOtherQuotes;
 }
 
 String EnquoteArgument(const Path& value)
@@ -169,8 +187,8 @@ String EnquoteArgument(const Path& value)
 vector<String> ExpandArguments(const String& command,
                                const std::function<String(const String&)>& expand)
 {
-    const Marks marks = {.escapedQuote = "\"", .value = ""};
-    return SplitMarked(expand(Mark(command, marks)), marks.quote);
+    const Marks marks = {.value = ""};
+    return SplitMarked(expand(Mark(command, marks)), marks);
 }
 
 String ExpandCommand(const String& command, const std::function<String(const String&)>& expand)
@@ -183,10 +201,9 @@ String ExpandCommand(const String& command, const std::function<String(const Str
     for (bool quoted = false;
          const auto range : std::views::split(expanded, std::string_view(marks.quote))) {
         const String part = std::string_view(range.begin(), range.end());
-        result += quoted ? QuotePart(part, marks.escapedQuote) : part;
+        result += quoted ? QuoteArgument(ReadQuotedPart(part, marks)) : part;
         isOpen = std::exchange(quoted, !quoted);
     }
-    result.Replace(marks.escapedQuote, "\\\""); // beside the quotes of a value
     if (isOpen || TakesInWhatFollows(result))
         ThrowOpenQuote("The command");
     return result;
