@@ -78,6 +78,12 @@ void AppendSeparated(String& text, std::string_view separator, std::string_view 
 /// Splits at `separator`, except between double quotes or after a backslash, and trims each piece.
 vector<String> SplitAndTrim(const String& text, const String& separator);
 
+/// Splits a list of strings to look for in the output of a program, and drops empty ones.
+///
+/// Double quotes can enclose a whole string, with its separators. Other quotes are ordinary
+/// characters. A backslash before a separator makes it part of the string.
+vector<String> SplitSearchStrings(const String& list, const String& separator = ";");
+
 /// The union of two lists that are sorted case-insensitively, in the same order.
 vector<String> MergeSortedStrings(std::span<const char* const> first,
                                   std::span<const char* const> second);

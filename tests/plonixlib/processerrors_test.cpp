@@ -37,6 +37,16 @@ TEST(ErrorDetection, FindsErrorTextsWhereTheEngineLooksForThem)
     }
 }
 
+TEST(ErrorDetection, AQuoteInOneTextDoesNotHideTheOthers)
+{
+    for (const char* line :
+         {"Cannot find file \"a\"", "Cannot open \"a\"", "a; b", "Fatal", "\"x"}) {
+        ScriptedUnit unit("", {{p_ErrorStarts, R"(Cannot find file "; Cannot open "; a\; b)"}});
+        unit.SetEngineOption(p_ErrorStarts, "\"x;fatal");
+        EXPECT_TRUE(unit->DetectErrorLine(line)) << line;
+    }
+}
+
 TEST(ErrorDetection, ReportsEachIgnoredErrorOnceUpToTheLimit)
 {
     ScriptedUnit unit("", {{p_ErrorStarts, "error"}, {p_ErrorIgnores, "disk"}});

@@ -226,6 +226,7 @@ TEST_F(ModuleFile, FindsImageNamesInTheOutput)
         {"never;\" in \"", "Saved /made in x.exr IN 3 s", {"/made in x.exr"}},
         {"in", "in time: Saved /a.exr", {"/a.exr"}},
         {"never", "Saved /a.exr", {}},
+        {"\"", "Saved /a.exr\" in 3 s", {"/a.exr"}},
     };
     for (const auto& c : cases) {
         const auto unit = UnitOf(type, {{"ImageEndText", c.ends}, {"Range", "1"}});

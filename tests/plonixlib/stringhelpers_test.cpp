@@ -87,6 +87,7 @@ TEST(OptionString, SurvivesDamage)
                      UID id;
                      StringToOptions(text, &id, &id);
                      StringToStrings(text);
+                     SplitSearchStrings(text);
                  });
 }
 
@@ -97,6 +98,21 @@ TEST(StringList, EscapesSeparatorsAndDropsOuterEmptyStrings)
     EXPECT_EQ(StringToStrings(StringsToString(strings)), strings);
     EXPECT_THAT(StringToStrings(StringsToString({"", "x", ""})), ElementsAre("x"));
     EXPECT_THAT(StringToStrings(R"("a b" c\ d)", ' '), ElementsAre("\"a b\"", "c d"));
+}
+
+TEST(StringList, QuotesEncloseOnlyWholeSearchStrings)
+{
+    const std::pair<const char*, vector<String>> cases[] = {
+        {R"(Cannot find file ";Cannot open ")", {R"(Cannot find file ")", R"(Cannot open ")"}},
+        {R"(24" plate;"a ; b" ; "c";d)", {R"(24" plate)", "a ; b", "c", "d"}},
+        {R"("a" or "b";"c)", {R"("a" or "b")", R"("c)"}},
+        {R"(a\;b;C:\d\\;e)", {"a;b", R"(C:\d\\)", "e"}},
+        {R"(";;"";" in ")", {R"(")", " in "}},
+        {"a; b ;", {"a", " b "}},
+    };
+    for (const auto& [list, strings] : cases)
+        EXPECT_EQ(SplitSearchStrings(list), strings) << list;
+    EXPECT_THAT(SplitSearchStrings("a;b||\"c||d\"", "||"), ElementsAre("a;b", "c||d"));
 }
 
 TEST(StringList, MergeKeepsTheRestOfTheLongerList)

@@ -212,6 +212,29 @@ vector<String> SplitAndTrim(const String& text, const String& separator)
     return pieces;
 }
 
+vector<String> SplitSearchStrings(const String& list, const String& separator)
+{
+    vector<String> strings;
+    const vector<String> pieces =
+        StringTokenizer(list, separator, /*include=*/false, /*quote=*/0).GetAll();
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        // A string between quotes can consist of several pieces.
+        size_t last = i;
+        String quoted = String(pieces[i]).TrimLeft();
+        while (quoted.StartsWith("\"") && quoted.Find('"', 1) < 0 && last + 1 < pieces.size())
+            quoted += separator + pieces[++last];
+
+        String string = pieces[i];
+        if (quoted.Trim().StartsWith("\"") && quoted.Find('"', 1) == quoted.Length() - 1) {
+            string = quoted.Trim("\"");
+            i = last;
+        }
+        if (!string.Empty())
+            strings.push_back(string.Replace('\\' + separator, separator));
+    }
+    return strings;
+}
+
 vector<String> MergeSortedStrings(std::span<const char* const> first,
                                   std::span<const char* const> second)
 {

@@ -2,7 +2,6 @@
 
 #include <plonix/commandarguments.h>
 #include <plonix/product.h>
-#include <zelk/tokenizer.h>
 
 #include "base/startup.h"
 #include "modules/scenefiles.h"
@@ -33,12 +32,9 @@ String GetVisibleSubRange(const PlonixObject& object, const String& name)
 
 vector<String> ReadMarkers(const Job& job, const char* parameter)
 {
-    vector<String> markers;
-    for (const String& item : StringTokenizer(job.GetParameterOrOption(parameter), ';').GetAll()) {
-        // An empty marker would match every line.
-        if (const String marker = Path(item).Dequote(); !marker.Empty())
-            markers.push_back(marker.to_lower());
-    }
+    vector<String> markers = SplitSearchStrings(job.GetParameterOrOption(parameter));
+    for (String& marker : markers)
+        marker.MakeLower();
     return markers;
 }
 

@@ -26,9 +26,12 @@ vector<String> ReadTextList(const Job& unit, const char* name)
     const auto parameter = JobFactory::GetTypeParameterInfo(unit.Type(), name);
     if (!parameter)
         return {};
-    String items = unit.GetParameterString(name);
-    AppendSeparated(items, parameter->List_GetSeparator(), unit.GetOption(name));
-    return parameter->List_Unpack(items);
+    vector<String> items;
+    for (const String& list : {unit.GetParameterString(name), unit.GetOption(name)}) {
+        for (String& item : SplitSearchStrings(list, parameter->List_GetSeparator()))
+            items.push_back(item.Trim());
+    }
+    return items;
 }
 
 std::optional<TextMatch> FindFirstText(const String& line, const vector<String>& texts,
