@@ -45,8 +45,8 @@ private:
 class EventProcess {
 public:
     struct Command {
-        String text;
-        bool holdsSecret; ///< If so, `text` must not be logged or shown.
+        vector<String> arguments;
+        bool holdsSecret; ///< If so, the arguments must not be logged or shown.
     };
 
     /// `event` is the name for messages.
@@ -57,7 +57,7 @@ public:
     {
     }
 
-    /// Replaces the references to the job's parameters.
+    /// Replaces the references to the job's parameters, with ExpandArguments.
     Command Expand(const String& command) const;
     /// Starts the command in the job's environment. Throws if it cannot be started.
     void Run(const Command& command);

@@ -2,6 +2,7 @@
 
 #include <plonix/job.h>
 #include <plonix/workevents.h>
+#include <zelk/commandstring.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
@@ -67,11 +68,11 @@ void EngineCommands::RunEventCommand(const char* event, Job& job, CommandWait wa
     EventProcess process(job, event, wait);
     try {
         const EventProcess::Command command = process.Expand(pattern);
-        if (command.text.Empty())
+        if (command.arguments.empty())
             return;
 
         const String announcement = SFormat("Engine event '%s' executing: ", event)
-            + (command.holdsSecret ? pattern : command.text);
+            + (command.holdsSecret ? pattern : JoinCommand(command.arguments));
         LogInfo(announcement);
         if (job.Parent())
             job.DoWorkParameterChange(p_Note, announcement);

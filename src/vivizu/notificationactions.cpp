@@ -25,7 +25,7 @@ namespace plonix {
 namespace {
 
 struct CommandAction {
-    ExpandedCommand command;
+    EventProcess::Command command;
     unsigned int options;
     bool wait;
 

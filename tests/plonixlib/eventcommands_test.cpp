@@ -174,6 +174,18 @@ TEST_F(EventCommands, SeeTheUnitsValuesAndEnvironment)
     EXPECT_EQ(Platform::GetEnv("PLONIX_WORK_NAME"), "");
 }
 
+TEST_F(EventCommands, PassAValueBetweenQuotesAsOneArgument)
+{
+    Start(FakeProgram::k_Engine);
+    m_Job->Set(p_WorkAssignedEvt, Shell("echo $$#:$$1") + " sh \"$(Note)\"");
+    const auto unit = RegisteredUnit(*m_Job);
+    for (const char* note : {"24\"-plate v2", "\"/a\""}) {
+        unit->SetNote(note);
+        Trigger<WorkAssignedEvt>(m_Job, unit);
+    }
+    EXPECT_THAT(Output(), ElementsAre("1:24\"-plate", "v2", "1:/a"));
+}
+
 TEST_F(EventCommands, KeepSecretsOutOfTheLog)
 {
     Start(FakeProgram::k_Engine);

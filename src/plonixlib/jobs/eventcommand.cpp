@@ -90,7 +90,7 @@ private:
         const String announcement =
             SFormat("Job responding to '%s' with command: ", m_Name) + command;
         const EventProcess::Command expanded = m_Process.Expand(command);
-        if (expanded.text.Empty())
+        if (expanded.arguments.empty())
             return LogInfo(announcement
                            + "\n\tNot executing: command evaluated to an empty string");
         LogInfo(announcement);

@@ -1,5 +1,6 @@
 #include <plonix/eventprocess.h>
 
+#include <plonix/commandarguments.h>
 #include <plonix/job.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
@@ -30,8 +31,9 @@ CommandLimit::~CommandLimit()
 EventProcess::Command EventProcess::Expand(const String& command) const
 {
     const Expansion expansion;
-    const String text = m_Job.FormatStringWithParameters(command);
-    return {text, Expansion::Loggable(text) != text};
+    vector<String> arguments = ExpandArguments(
+        command, [this](const String& text) { return m_Job.FormatStringWithParameters(text); });
+    return {std::move(arguments), Expansion::Loggable(command) != command};
 }
 
 void EventProcess::Run(const Command& command)
@@ -45,7 +47,7 @@ void EventProcess::Run(const Command& command)
     Process process(MustWait() ? Process::k_KillWithParent : 0u);
     if (command.holdsSecret)
         process.StartLogLevel(LogLevel::Nothing);
-    process.Start(command.text);
+    process.Start(command.arguments);
     if (MustWait() && WaitForResult(process) != 0)
         ReportNonZeroResult();
 }
