@@ -550,10 +550,12 @@ TEST(JobHandlers, DescribeTheWorkEngine)
 TEST(JobEnvironment, LastsAsLongAsTheProcessObject)
 {
     FakeProgram program;
-    const auto job = NewJob({{.name = p_EnvironmentOverrides}},
-                            {{"Name", "Shot"},
-                             {p_EnvironmentOverrides,
-                              "JOB_A=$(Priority);alone;=nameless;JOB_B=1=2;PLONIX_WORK_ID=mine"}});
+    const auto job =
+        NewJob({{.name = p_EnvironmentOverrides}},
+               {{"Name", "Shot"},
+                {p_EnvironmentOverrides,
+                 "JOB_A=$(Priority);alone;=nameless;JOB_B=1=2;PLONIX_WORK_ID=mine; "
+                 R"(JOB_C = "x;=\"y\"" ;JOB_D=c\;d;JOB_E=\\host\share;JOB_F="a;b" "c")"}});
     program.Add(job);
     const auto unit = NewUnit(*job, "Frame 1");
     const OptionMap expected = {{"PLONIX_WORK_NAME", "Frame 1"},
@@ -561,7 +563,11 @@ TEST(JobEnvironment, LastsAsLongAsTheProcessObject)
                                 {"PLONIX_JOB_NAME", "Shot"},
                                 {"PLONIX_JOB_ID", job->ID().ToString()},
                                 {"JOB_A", "50"},
-                                {"JOB_B", "1"}};
+                                {"JOB_B", "1=2"},
+                                {"JOB_C", R"(x;="y")"},
+                                {"JOB_D", "c;d"},
+                                {"JOB_E", R"(\\host\share)"},
+                                {"JOB_F", R"("a;b" "c")"}};
 
     auto process = unit->CreateProcessObject();
     for (const auto& [name, value] : expected)

@@ -1,23 +1,27 @@
 #include <plonix/job.h>
 
+#include <plonix/commandarguments.h>
 #include <plonix/messenger.h>
 #include <plonix/processinfo.h>
 #include <plonix/workevents.h>
 #include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
-#include <zelk/tokenizer.h>
 
 namespace plonix {
 namespace {
 
-/// Applies a list such as "A=1;B=2".
+/// Applies a list such as A=1; B="x;y"; C=x\;y.
 void ApplyEnvironmentOverrides(const String& overrides, Platform::TempEnvMap& environment)
 {
-    for (const String& entry : StringTokenizer(overrides, ';').GetAll()) {
-        const vector<String> parts = StringTokenizer(entry, '=').GetAll();
-        if (parts.size() >= 2 && !parts[0].Empty())
-            environment.Set(parts[0], parts[1]);
+    for (const String& entry : SplitAndTrim(overrides, ";")) {
+        const int equals = entry.Find('=');
+        const String name = entry.Left(std::max(equals, 0)).Trim();
+        const Path value = entry.Mid(equals + 1).Trim();
+        if (!name.Empty() && !value.Empty())
+            environment.Set(name,
+                            IsEnclosed(value) ? value.Dequote().Replace("\\\"", "\"")
+                                              : String(value).Replace("\\;", ";"));
     }
 }
 
