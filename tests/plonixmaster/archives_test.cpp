@@ -25,6 +25,11 @@ protected:
         ThreadPool::Flush();
         return farm.host.Take(client);
     }
+
+    int64 CountArchives()
+    {
+        return std::ranges::count(List(), ZjobsMsg::TYPE(), &plonix::Message::Type);
+    }
 };
 
 TEST_F(ArchivesTest, AnArchivedJobComesBackWithItsHistoryAndSurvivesARestart)
@@ -93,9 +98,9 @@ TEST_F(ArchivesTest, AreFoundWhereverTheJobsValuesHavePutThem)
         UseFolder(folder);
         const UID id = Insert(NewSequenceJob("1", values));
         Erase(id);
-        EXPECT_THAT(List(), SizeIs(3)) << folder;
+        EXPECT_EQ(CountArchives(), 1) << folder;
         farm.Receive(client, DeleteZjobMsg::Create(id));
-        EXPECT_THAT(List(), SizeIs(2)) << folder;
+        EXPECT_EQ(CountArchives(), 0) << folder;
     }
 }
 
@@ -116,13 +121,13 @@ TEST_F(ArchivesTest, AreSearchedOnlyWhereTheFolderCanBe)
         const fs::path archive = FileOf(UID(true), ".zjob", test.directory);
         fs::create_directories(archive.parent_path());
         Fill(archive, "");
-        EXPECT_THAT(List(), SizeIs(test.isFound ? 3 : 2)) << test.directory;
+        EXPECT_EQ(CountArchives(), test.isFound) << test.directory;
         fs::remove(archive);
     }
 
     SetOption("ArchiveFolder", "$(Name)/archives");
     Erase(Insert(NewSequenceJob("1", {{p_Name, farm.directory}})));
-    EXPECT_THAT(List(), SizeIs(2)) << "it can be anywhere";
+    EXPECT_EQ(CountArchives(), 0) << "it can be anywhere";
 }
 
 TEST_F(ArchivesTest, AJobThatCannotBeArchivedIsKeptAndAnnouncedAgain)
