@@ -87,12 +87,15 @@ TEST_F(ArchivesTest, AreFoundWhereverTheJobsValuesHavePutThem)
         {"archives/$(Creator)", {{p_Creator, R"(STUDIO\ann)"}}},
         {"archives/$(Creator)", {{p_Creator, ".."}}},
         {"archives/$(Name.Left(3))/old", {{p_Name, "shot"}}},
+        {"archives/of $(Creator) (old)", {{p_Creator, "ann"}}},
         {"archives/$(Pool)/$(Creator)", {{p_Creator, "ann"}}},
         {"archives/$(Pool)/$(Creator)", {{p_Creator, "ann"}, {p_Pool, pool}}},
+        {"archives[/pool $(Pool)]/$(Creator)", {{p_Creator, "ann"}}},
         {"archives[/pool $(Pool)]/$(Creator)", {{p_Creator, "ann"}, {p_Pool, pool}}},
         {"archives/$(CurrentDate:%Y/%m/%d)", {}},
         {"archives/$(MachineName)", {}},
         {"archives [old]", {}},
+        {"", {}},
     };
     for (const auto& [folder, values] : cases) {
         UseFolder(folder);

@@ -1,28 +1,25 @@
 #include "store/archivedirectories.h"
 
+#include <filesystem>
 #include <span>
 
 #include <plonix/job.h>
 #include <zelk/calltrace.h>
-#include <zelk/file.h>
 #include <zelk/filefinder.h>
 
 namespace plonix {
 namespace {
 
-/// A directory name that is missing if a value of the job is empty.
-constexpr const char* k_AnyOrNone = "*";
-
-/// Returns an empty string for a reference that always has the same value.
-String WildcardsFor(const String& reference)
+/// Returns the wildcards for each form that the value can have, or nothing if it never changes.
+vector<String> WildcardsFor(const String& reference)
 {
     String value = Job::FormatStringWithParameters(reference, OptionMap());
     if (value.Empty())
-        return "*/*"; // a value of the job, which can have a separator, such as "STUDIO\ann"
+        return {"", "*", "*/*"}; // a value of the job, such as "STUDIO\ann"
     if (!(reference.Left(9) %= "$(Current"))
         return {};
-    value.RegexReplace(R"([^/\\]+)", "?*"); // a date or a time, never empty
-    return value;
+    value.RegexReplace(R"([^/\\]+)", "?*");
+    return {value}; // a date or a time
 }
 
 /// `text` begins with "$(". Returns the length of this reference.
@@ -37,42 +34,44 @@ size_t ReferenceLength(std::string_view text)
     return text.size();
 }
 
-/// Replaces the whole references, because a command such as ".Left(3)" would change the wildcards.
-Path PatternFor(std::string_view option)
+/// Replaces the whole references, because a command such as ".Left:3" would change the wildcards.
+set<Path> PatternsFor(std::string_view option)
 {
-    OptionMap wildcards;
+    vector<OptionMap> combinations(1);
     String text;
     size_t end = 0;
     for (size_t start; (start = option.find("$(", end)) != option.npos;) {
         text += option.substr(end, start - end);
         String reference = option.substr(start, ReferenceLength(option.substr(start)));
         end = start + reference.Length();
-        if (const String value = WildcardsFor(reference); !value.Empty()) {
-            const String name = std::to_string(wildcards.size());
-            wildcards[name] = value;
+        if (const vector<String> wildcards = WildcardsFor(reference); !wildcards.empty()) {
+            const String name = std::to_string(start);
             reference = "$(" + name + ")";
+            for (const OptionMap& values : std::exchange(combinations, {})) {
+                for (const String& wildcard : wildcards)
+                    combinations.emplace_back(values)[name] = wildcard;
+            }
         }
         text += reference;
     }
     text += option.substr(end);
-    return Job::FormatStringWithParameters(text, wildcards);
+
+    set<Path> patterns;
+    for (const OptionMap& values : combinations)
+        patterns.insert(Job::FormatStringWithParameters(text, values));
+    patterns.erase(Path());
+    return patterns;
 }
 
 void FindDirectories(const Path& base, std::span<const Path> nodes, set<Path>& found)
 {
-    if (!File::IsDirectory(base))
-        return;
     if (nodes.empty()) {
-        found.insert(base);
+        // Several patterns, or symbolic links, can lead to the same directory.
+        std::error_code error;
+        const auto directory = std::filesystem::canonical(base.SystemName().c_str(), error);
+        if (!error)
+            found.insert(directory.c_str());
         return;
-    }
-    if (!nodes.front().Contains("*"))
-        return FindDirectories(base / nodes.front(), nodes.subspan(1), found);
-
-    // Adjacent names are left out from the end, so that each directory is visited only once.
-    if (nodes.front() == k_AnyOrNone) {
-        const auto next = std::ranges::find_if(nodes, [](auto& n) { return n != k_AnyOrNone; });
-        FindDirectories(base, {next, nodes.end()}, found);
     }
     FileFinder finder;
     for (bool more = finder.Find(base / nodes.front()); more; more = finder.Next()) {
@@ -87,15 +86,17 @@ set<Path> FindArchiveDirectories(const String& option, const Path& database)
 {
     _CallEntry here;
 
-    set<Path> found = {database.MakeAbsolute()};
-    const Path pattern = PatternFor(option);
-    if (pattern.Empty() || pattern.StartsWith(k_AnyOrNone))
-        return found;
+    set<Path> patterns = PatternsFor(option);
+    if (std::ranges::any_of(patterns, [](const Path& p) { return p.StartsWith("*"); }))
+        patterns.clear();
+    patterns.insert(database);
 
-    vector<Path> nodes;
-    const Path absolute = pattern.MakeAbsolute();
-    absolute.CutRoot().Nodes(nodes);
-    FindDirectories(absolute.Root(/*withSlash=*/true), nodes, found);
+    set<Path> found;
+    for (const Path& pattern : patterns) {
+        vector<Path> nodes;
+        pattern.MakeAbsolute().Nodes(nodes);
+        FindDirectories(Path(), nodes, found);
+    }
     return found;
 }
 
