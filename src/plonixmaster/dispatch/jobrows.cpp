@@ -36,13 +36,13 @@ void JobRow::ReadValues()
     paused = job->IsPaused();
     finished = job->IsFinished();
     priority = job->Priority();
+    hasOwnBoost = !job->Get(p_PriorityBoost).Empty(); // no product has such a parameter
     failureLimit = job->FailureLimit();
     usageLimit = job->UsageLimit();
     needs = Needs::Of(*job);
     stagger = {job->StaggerCount(), job->StaggerStart(), job->StaggerMode(),
                StaggerSettings::Source::Job, id};
     creator = job->Creator();
-    priorityBoost = job->Get(p_PriorityBoost); // no product has such a parameter
     excludeEngines = job->ExcludeEngines();
     includeEngines = job->IncludeEngines();
 

@@ -38,13 +38,13 @@ struct JobRow {
     Time startAfter;
     bool paused = false;
     bool finished = false;
+    bool hasOwnBoost = false;
     int priority = 0;
     int failureLimit = 0;
     int usageLimit = 0;
     Needs needs;
     StaggerSettings stagger;
     String creator;
-    String priorityBoost; ///< The job's own, or empty.
     set<UID> excludeEngines;
     set<UID> includeEngines;
     vector<Dependency> dependencies;

@@ -22,7 +22,7 @@ int BoostedUnits(Pass& pass, const JobRow& row)
         return 0;
 
     String boost =
-        row.priorityBoost.Empty() ? pass.limits.PriorityBoost(row.type) : row.priorityBoost;
+        row.hasOwnBoost ? row.job->Get(p_PriorityBoost) : pass.limits.PriorityBoost(row.type);
     try {
         if (boost.Contains("$("))
             boost = row.job->FormatStringWithParameters(boost);
