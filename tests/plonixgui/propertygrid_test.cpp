@@ -594,17 +594,23 @@ TEST_F(PropertyGrids, StoreTheValueThatATickedRowShows)
                        ParameterRow{.name = "-skip",
                                     .type = Parameter::Bool,
                                     .flags = Parameter::Required,
-                                    .settings = {{Setting::True, "1"}, {Setting::False, "0"}}}});
+                                    .settings = {{Setting::True, "1"}, {Setting::False, "0"}}},
+                       ParameterRow{.name = "-trace",
+                                    .type = Parameter::Bool,
+                                    .flags = Parameter::Required,
+                                    .defaultValue = "on",
+                                    .settings = {{Setting::True, "on"}, {Setting::False, "off"}}}});
     auto* const grid = test::ShowInFrame([&](wxFrame* frame) {
         auto* const created = new PropertyGrid(frame, "ChoiceGroup", PropertyGrid::k_CheckBoxes);
         frame->SetSizer(created->GetLayout());
         created->FillParameters(group, ~0u);
-        created->FromMap({});
         return created;
     });
     EXPECT_EQ(grid->GetDisplayText(0, 1), "Alias");
     grid->GetBody()->SetFocus();
-    for (const auto& [line, stored] : {std::pair{0, "-format als"}, {1, "-format als -skip 0"}}) {
+    for (const auto& [line, stored] : {std::pair{0, "-format als"},
+                                       {1, "-format als -skip 0"},
+                                       {2, "-format als -skip 0 -trace on"}}) {
         grid->Select(line);
         test::Press(WXK_SPACE);
         EXPECT_TRUE(test::PumpUntil([&] { return grid->ToParametersString(*group) == stored; }));

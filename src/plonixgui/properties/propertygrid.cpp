@@ -194,6 +194,7 @@ void PropertyGrid::FillParameters(const std::shared_ptr<const Parameter>& group,
         if (parameter && (parameter->GetFlags() == 0 || (parameter->GetFlags() & flags)))
             m_Rows.push_back({.param = parameter, .value = {}, .display = {}});
     }
+    FromMap({});
     DoRefill();
 }
 
