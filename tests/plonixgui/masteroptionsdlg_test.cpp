@@ -169,8 +169,10 @@ TEST_F(MasterOptions, AreSentWithTheValuesThatBelongToThem)
     const struct {
         std::function<void(wxWindow& dialog)> edit;
         OptionMap sent;
-    } cases[] = {{[](wxWindow& dialog) { Choose(dialog, "Delete the Job after"); },
-                  {{"AutoDelete", "yes"}, {"DeleteAfter", "24"}}},
+    } cases[] = {{[](wxWindow& dialog) { Choose(dialog, "Leave the Job in the system"); },
+                  {{"AutoDelete", "no"}, {"DeleteAfter", "0"}}},
+                 {[](wxWindow& dialog) { Type(dialog, "number of hours to keep a job", "48"); },
+                  {{"AutoDelete", "yes"}, {"DeleteAfter", "48"}}},
                  {[](wxWindow& dialog) { Type(dialog, k_Count, "4"); },
                   {{"GlobalStaggerCount", "4"}, {"GlobalStaggerDelay", "9"}}},
                  {[](wxWindow& dialog) {

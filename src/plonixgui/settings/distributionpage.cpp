@@ -285,9 +285,10 @@ void DistributionPage::AddFinishedJobs(const Row& row)
         NewChoice(this,
                   {_("Leave the Job in the system"), _("Delete the Job immediately"),
                    _("Delete the Job after")});
-    choice->SetSelection(!Current(row.key).Bool() ? k_Keep
-                             : after.Int() < 1    ? k_Delete
-                                                  : k_DeleteLater);
+    // The master deletes jobs after this time whatever the other option is.
+    choice->SetSelection(after.Int() > 0               ? k_DeleteLater
+                             : Current(row.key).Bool() ? k_Delete
+                                                       : k_Keep);
     auto* const hours = NewNumber(this, after);
     hours->SetToolTip(
         _("Set the number of hours to keep a job after it finishes before automatically deleting "
@@ -305,7 +306,7 @@ void DistributionPage::AddFinishedJobs(const Row& row)
     WatchTogether(row, [=]() -> std::optional<OptionMap> {
         const int selected = choice->GetSelection();
         if (selected == k_Keep)
-            return OptionMap{{"AutoDelete", k_No}, {"DeleteAfter", after}}; // which does not matter
+            return OptionMap{{"AutoDelete", k_No}, {"DeleteAfter", "0"}};
         if (selected == k_Delete)
             return OptionMap{{"AutoDelete", k_Yes}, {"DeleteAfter", "0"}};
         if (!k_OneOrMore.Accepts(ReadText(hours)))
