@@ -191,6 +191,37 @@ TEST_F(EngineWindow, LeavesTheFieldThatIsBeingEditedAlone)
     }));
 }
 
+TEST_F(EngineWindow, AsksBeforeItIgnoresATypedTime)
+{
+    wxTextCtrl* minutes = nullptr;
+    Report([](Engine& engine) { engine.SetIdleSleepTime(30); });
+    test::FindIn(*m_Window, [&](wxWindow& window) {
+        minutes = dynamic_cast<wxTextCtrl*>(&window);
+        return minutes && minutes->GetValue() == "30";
+    });
+    ASSERT_TRUE(minutes);
+    test::CountedMessages questions;
+    const struct {
+        const char* typed;
+        int questions;
+        unsigned sent;
+    } cases[] = {{"1h", 1, 0}, {"60", 0, 60}};
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.typed);
+        minutes->SetFocus();
+        ASSERT_TRUE(test::PumpUntil([&] { return minutes->HasFocus(); }));
+        minutes->ChangeValue(row.typed);
+        minutes->MarkDirty(); // as typing does
+        m_Window->FindWindow(wxID_CANCEL)->SetFocus(); // as a click on a button does
+        ASSERT_TRUE(test::PumpUntil([&] { return !minutes->HasFocus(); }));
+        questions.count = 0;
+        test::Press(*m_Window, "Apply");
+        EXPECT_EQ(questions.count, row.questions);
+        const auto sent = TakeSent<EngineMsg>();
+        EXPECT_EQ(sent.empty() ? 0 : sent[0]->GetIdleSleepTime(), row.sent);
+    }
+}
+
 TEST_F(EngineWindow, KeepsTheFocusWhenItDisablesTheClickedButton)
 {
     auto* const window = dynamic_cast<wxTopLevelWindow*>(m_Window.get());

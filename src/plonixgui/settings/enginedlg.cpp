@@ -1,6 +1,7 @@
 #include "settings/enginedlg.h"
 
 #include <algorithm>
+#include <utility>
 
 #include <wx/app.h>
 #include <wx/intl.h>
@@ -322,8 +323,7 @@ void EngineDlg::DeletePool(const UID& pool)
 
 bool EngineDlg::TransferDataFromWindow()
 {
-    FinishTyping();
-    if (!ConfirmConnected(this))
+    if (!ConfirmTyped() || !ConfirmConnected(this))
         return false;
     ReportRemoved(m_Edits.Send(m_Engines));
     PlonixApp::GetOptions().SetValue(o_EngineDlg, o_Product, m_Product->GetSelectedProduct());
@@ -351,9 +351,16 @@ void EngineDlg::FinishTyping()
         store();
 }
 
-void EngineDlg::CopyToAll()
+bool EngineDlg::ConfirmTyped()
 {
     FinishTyping();
+    return ConfirmUnusable(this, std::exchange(m_Refused, {}));
+}
+
+void EngineDlg::CopyToAll()
+{
+    if (!ConfirmTyped())
+        return;
     for (const UID& engine : m_Engines) {
         if (engine != Shown())
             m_Edits.Copy(Shown(), engine);
@@ -373,8 +380,8 @@ void EngineDlg::SaveAsDefault()
         "The Engine settings for the currently displayed Engine will be saved\nas the default for "
         "any new Engines. The default settings for all\nengines, both new and currently known, "
         "will be updated, though any\npreviously customized settings will be preserved.");
-    FinishTyping();
-    if (wxConfirmDlg(this, question, "Save Default Engine", /*withCancel=*/true).Confirm()
+    if (ConfirmTyped()
+        && wxConfirmDlg(this, question, "Save Default Engine", /*withCancel=*/true).Confirm()
         && ConfirmConnected(this)) {
         SendDefaultEngine(m_Edits.GetEngine(Shown()), m_Edits.GetAllOptions(Shown()));
         m_Reset->Disable();
@@ -390,7 +397,8 @@ void EngineDlg::ShowFileProblem(const wxString& problem, const Path& path)
 
 void EngineDlg::Save(const Path& path)
 {
-    FinishTyping();
+    if (!ConfirmTyped())
+        return;
     try {
         path.Branch().MakeDir(); // that of the presets may be missing
         SaveEngineFile(path, m_Edits.GetEngine(Shown()), m_Edits.GetAllOptions(Shown()));

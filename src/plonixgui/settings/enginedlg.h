@@ -101,6 +101,8 @@ private:
     void ReportRemoved(const vector<UID>& engines);
     /// Takes over what is being typed.
     void FinishTyping();
+    /// Does the same before a command. Returns false if the user would rather correct something.
+    bool ConfirmTyped();
     void CopyToAll();
     void ResetToDefault();
     void SaveAsDefault();
@@ -121,6 +123,7 @@ private:
     bool m_IsOutdated = false; // an inherited setting, or one whose field was being edited
     vector<Display> m_Displays; // for each setting
     vector<std::function<void()>> m_TypedSettings; // store what is being typed
+    vector<wxString> m_Refused; // settings that show their old values again
     bool m_Showing = false; // changes of the controls are not the user's
 
     wxpNotebook* m_Book;

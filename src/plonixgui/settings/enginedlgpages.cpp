@@ -286,7 +286,8 @@ void EngineDlg::AddMinutes(wxWindow* page, wxSizer& sizer, const wxString& label
         ChangeEngines([&](Engine& engine) { (engine.*write)(value); });
         show(m_ShownEngine);
     };
-    box->Bind(wxEVT_CHECKBOX, [box, minutes, store](wxCommandEvent&) {
+    box->Bind(wxEVT_CHECKBOX, [this, box, minutes, label, store](wxCommandEvent&) {
+        std::erase(m_Refused, label);
         store(box->GetValue() ? 1 : 0);
         if (box->GetValue()) {
             minutes->SetFocus();
@@ -294,10 +295,15 @@ void EngineDlg::AddMinutes(wxWindow* page, wxSizer& sizer, const wxString& label
         }
     });
     // Half a number is no setting, so it is stored when the user has finished.
-    const auto finish = [this, minutes, read, show, store] {
+    const auto finish = [this, minutes, label, read, show, store] {
         const String typed = ReadText(minutes);
-        if (minutes->IsModified() && NumberRule().Accepts(typed)
-            && typed.Uint() != (m_ShownEngine.*read)())
+        const bool isUsable = NumberRule().Accepts(typed);
+        if (minutes->IsModified()) {
+            std::erase(m_Refused, label);
+            if (!isUsable)
+                m_Refused.push_back(label);
+        }
+        if (minutes->IsModified() && isUsable && typed.Uint() != (m_ShownEngine.*read)())
             store(typed.Uint());
         else
             show(m_ShownEngine);
