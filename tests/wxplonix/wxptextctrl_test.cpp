@@ -1,5 +1,7 @@
 #include "themed.h"
 
+#include <wx/clipbrd.h>
+
 #include <plonix/plonixapp.h>
 #include <wx/wxpautocompleter.h>
 #include <wx/wxpchoice.h>
@@ -54,6 +56,45 @@ TEST_F(TextBox, ShowsItsState)
         new wxpTextCtrl(m_Panel, wxID_ANY, "", wxDefaultPosition, wxDefaultSize, wxTE_READONLY);
     readOnly->Enable(false);
     EXPECT_EQ(readOnly->GetBackgroundColour(), wxpGetColor(ColorName::WindowBGLighter));
+}
+
+TEST_F(TextBox, DropsTheLineBreaksAtTheEndOfWhatIsPasted)
+{
+    auto* box = new wxpTextCtrl(m_Panel, wxID_ANY, "", wxPoint(0, 50), wxSize(200, 22));
+    auto* lines =
+        new wxpTextCtrl(m_Panel, wxID_ANY, "", wxPoint(0, 100), wxSize(200, 100), wxTE_MULTILINE);
+    Show();
+    const auto copy = [](bool primary) {
+        wxTheClipboard->UsePrimarySelection(primary);
+        const wxClipboardLocker open;
+        wxTheClipboard->SetData(new wxTextDataObject("\nshot 7\r\n\n"));
+    };
+    copy(/*primary=*/false);
+    for (wxpTextCtrl* const target : {lines, box}) {
+        target->SetFocus();
+        test::Press('V', wxMOD_CONTROL);
+        ASSERT_TRUE(test::PumpUntil([&] { return !target->IsEmpty(); }));
+    }
+    EXPECT_EQ(box->GetValue(), "\nshot 7");
+    EXPECT_TRUE(lines->GetValue().EndsWith("\n"));
+
+    copy(/*primary=*/true);
+    box->Clear();
+    lines->SetFocus();
+    wxUIActionSimulator mouse;
+    for (int clicks = 0; clicks < 5000 && !box->HasFocus(); clicks++) {
+        mouse.MouseMove(box->ClientToScreen(wxPoint(20, 10)));
+        mouse.MouseClick();
+        wxMilliSleep(10);
+        wxYield();
+    }
+    mouse.MouseClick(wxMOUSE_BTN_MIDDLE);
+    ASSERT_TRUE(test::PumpUntil([&] { return !box->IsEmpty(); }));
+    EXPECT_EQ(box->GetValue(), "\nshot 7");
+    wxTheClipboard->UsePrimarySelection(false);
+
+    box->SetValue("stored\n");
+    EXPECT_EQ(box->GetValue(), "stored\n");
 }
 
 TEST_F(TextBox, OffersCompletionsIfTheUserWantsThem)

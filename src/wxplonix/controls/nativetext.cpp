@@ -1,5 +1,8 @@
 #include "controls/nativetext.h"
 
+#include <string_view>
+#include <utility>
+
 #include <gtk/gtk.h>
 #include <wx/textctrl.h>
 
@@ -12,6 +15,33 @@ entry { padding: 0 4px; }
 selection { background-color: @selected; color: @text; }
 )";
 
+GtkWidget* s_PastedInto = nullptr; // until the text arrives
+
+void OnInsert(GtkEditable* box, const char* text, int length, int* position, void*)
+{
+    if (std::exchange(s_PastedInto, nullptr) != GTK_WIDGET(box))
+        return;
+    const std::string_view pasted(text, length);
+    const size_t end = pasted.find_last_not_of("\r\n") + 1;
+    if (end == pasted.size())
+        return;
+    g_signal_stop_emission_by_name(box, "insert-text");
+    gtk_editable_insert_text(box, text, static_cast<int>(end), position);
+}
+
+/// A line that is copied from a terminal ends with a line break, which would stay invisible.
+void DropPastedLineBreaks(GtkWidget* box)
+{
+    const auto onPaste = +[](GtkWidget* box, void*) { s_PastedInto = box; };
+    g_signal_connect(box, "paste-clipboard", G_CALLBACK(onPaste), nullptr);
+    const auto onButton = +[](GtkWidget* box, GdkEventButton* event, void*) -> gboolean {
+        s_PastedInto = event->button == GDK_BUTTON_MIDDLE ? box : nullptr;
+        return FALSE;
+    };
+    g_signal_connect(box, "button-press-event", G_CALLBACK(onButton), nullptr);
+    g_signal_connect(box, "insert-text", G_CALLBACK(OnInsert), nullptr);
+}
+
 }
 
 void StyleNativeText(wxTextCtrl* box)
@@ -22,6 +52,8 @@ void StyleNativeText(wxTextCtrl* box)
         widget = gtk_bin_get_child(GTK_BIN(widget));
         gtk_text_view_set_left_margin(GTK_TEXT_VIEW(widget), k_Padding);
         gtk_text_view_set_right_margin(GTK_TEXT_VIEW(widget), k_Padding);
+    } else {
+        DropPastedLineBreaks(widget);
     }
 
     static GtkCssProvider* const rules = [] {
