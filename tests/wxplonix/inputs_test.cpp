@@ -79,6 +79,9 @@ TEST_F(Inputs, NumberSelectorKeepsItsChoiceAndTextInStep)
     EXPECT_EQ(selector.Shown(), "Below zero 50") << "no replacement is set";
     selector.Pick(2);
     EXPECT_EQ(selector.Shown(), "Custom: 1");
+    selector.SetValue("");
+    selector.Pick(2);
+    EXPECT_EQ(selector.Shown(), "Custom: 1");
 }
 
 TEST_F(Inputs, NumberSelectorWithoutNegativeEntryKeepsTheSign)

@@ -134,7 +134,8 @@ void wxpNumberSelector::OnChoiceChange(wxCommandEvent&)
     }
 
     const String& replacement = IsNegative() ? m_Labels.negativeValue : m_Labels.customValue;
-    if (m_Presets.contains(FromWx(m_Text->GetValue())) && !replacement.Empty())
+    const String text = FromWx(m_Text->GetValue());
+    if ((text.Empty() || m_Presets.contains(text)) && !replacement.Empty())
         m_Text->ChangeValue(ToWx(replacement));
     m_Text->SelectAll();
     m_Text->SetFocus();
