@@ -22,6 +22,11 @@ public:
 
 protected:
     void DoMoveWindow(int x, int y, int width, int height) override;
+
+private:
+    void OnKeyDown(wxKeyEvent& event);
+
+    long m_TypedField = -1; // where the last digit was typed
 };
 
 } // namespace plonix

@@ -3,6 +3,7 @@
 
 #include <wx/wxpchecklistbox.h>
 #include <wx/wxpchoice.h>
+#include <wx/wxpdatepickerctrl.h>
 #include <wx/wxpdatetimectrl.h>
 #include <wx/wxplonixdlg.h>
 #include <wx/wxpnumberselector.h>
@@ -141,6 +142,36 @@ TEST_F(Inputs, DateTimeSurvivesTheRoundTripInEveryTimeZone)
         input.SetValue(Time(std::numeric_limits<int64>::max()));
         EXPECT_EQ(input.GetValue().Year(), 9999) << zone;
     }
+}
+
+TEST_F(Inputs, ColonEndsAFieldOfATime)
+{
+    auto* const input =
+        test::ShowInFrame([](wxWindow* parent) { return new wxpTimePickerCtrl(parent); });
+    wxWindow* const text = input->GetChildren()[0];
+    text->SetFocus();
+    ASSERT_TRUE(test::PumpUntil([&] { return text->HasFocus(); }));
+    const std::pair<const char*, const char*> cases[] = {{"9:05:10", "09:05:10"},
+                                                         {"7:3:10", "07:03:10"},
+                                                         {"09:05:10", "09:05:10"},
+                                                         {"123010", "12:30:10"}};
+    for (const int zero : {int('0'), int(WXK_NUMPAD0)}) {
+        for (const auto& [typed, expected] : cases) {
+            input->SetTime(23, 45, 56);
+            for (const char key : std::string_view(typed)) {
+                if (key == ':')
+                    test::Press(';', wxMOD_SHIFT);
+                else
+                    test::Press(zero + key - '0');
+            }
+            const auto time = [&] { return input->GetValue().FormatISOTime(); };
+            EXPECT_TRUE(test::PumpUntil([&] { return time() == expected; }))
+                << typed << ": " << time();
+            test::Press(WXK_RIGHT); // to the hour
+        }
+        test::Press(WXK_NUMLOCK); // for the digits of the keypad
+    }
+    wxGetTopLevelParent(input)->Destroy();
 }
 
 TEST_F(Inputs, WheelScrollsThePageInsteadOfChangingAChoice)

@@ -1,8 +1,15 @@
 #include <wx/wxpdatepickerctrl.h>
 
+#include <wx/textctrl.h>
+
 #include <wx/wxpscrolledwindow.h>
 
 namespace plonix {
+namespace {
+
+constexpr long k_Seconds = 6; // their position in the text of a time
+
+}
 
 wxpDatePickerCtrl::wxpDatePickerCtrl(wxWindow* parent, int id)
     : wxDatePickerCtrl(parent, id, wxDefaultDateTime, wxDefaultPosition, wxDefaultSize,
@@ -29,6 +36,22 @@ wxpTimePickerCtrl::wxpTimePickerCtrl(wxWindow* parent, int id)
     SetDisabledBGColor(ColorName::WindowBG);
     SetFGColor(ColorName::Text);
     ScrollPageWithWheel(this);
+    GetChildren()[0]->Bind(wxEVT_KEY_DOWN, &wxpTimePickerCtrl::OnKeyDown, this);
+}
+
+/// The toolkit ends a field after two digits, and ignores a colon.
+void wxpTimePickerCtrl::OnKeyDown(wxKeyEvent& event)
+{
+    event.Skip();
+    long field = 0;
+    long end = 0;
+    static_cast<wxTextCtrl*>(GetChildren()[0])->GetSelection(&field, &end);
+    const int key = event.GetKeyCode();
+    if ((key >= '0' && key <= '9') || (key >= WXK_NUMPAD0 && key <= WXK_NUMPAD9))
+        m_TypedField = field;
+    // The key code depends on the keyboard, because it is that of the key without Shift.
+    else if (event.GetRawKeyCode() == ':' && field == m_TypedField && field < k_Seconds)
+        event.m_keyCode = WXK_RIGHT;
 }
 
 int wxpTimePickerCtrl::GetTextWidth() const
