@@ -2,15 +2,37 @@
 
 #include <wx/wxpcolormanaged.h>
 
-#include <wx/datectrl.h>
+#include <wx/combo.h>
+#include <wx/datetime.h>
 #include <wx/timectrl.h>
+
+#include <string>
 
 namespace plonix {
 
-class wxpDatePickerCtrl : public wxDatePickerCtrl, public wxpColorManaged {
+/// Reads a date that begins with its year, or whose parts have the order of `format`, the date format
+/// of a locale. Returns an invalid date if the text is none.
+wxDateTime ReadLocalDate(std::string text, const std::string& format);
+
+/// A date that the user types or chooses from a calendar. It is shown like the dates in lists. The
+/// toolkit's own control knows only American dates.
+class wxpDatePickerCtrl : public wxComboCtrl, public wxpColorManaged {
 public:
     explicit wxpDatePickerCtrl(wxWindow* parent, int id = wxID_ANY);
+    ~wxpDatePickerCtrl() override;
+    void SetFocus() override;
     bool Enable(bool enable = true) override;
+
+    /// Text that is no date changes nothing.
+    wxDateTime GetDate() const;
+    void SetDate(const wxDateTime& date);
+
+private:
+    class Calendar;
+
+    wxDateTime ReadText() const;
+
+    wxDateTime m_Date; // before the user began to type
 };
 
 /// Without room for its buttons, it shows only the text, which the arrow keys change too.

@@ -144,6 +144,80 @@ TEST_F(Inputs, DateTimeSurvivesTheRoundTripInEveryTimeZone)
     }
 }
 
+TEST(TypedDate, HasTheOrderOfTheLanguageUnlessItBeginsWithTheYear)
+{
+    constexpr const char* k_American = "%m/%d/%Y";
+    constexpr const char* k_British = "%d/%m/%y";
+    constexpr const char* k_Czech = "%-d.%-m.%Y";
+    constexpr const char* k_Japanese = "%Y年%m月%d日";
+    const struct {
+        const char* format;
+        const char* typed;
+        const char* read; // empty if it is no date
+    } cases[] = {
+        {k_American, "2027/07/02", "2027-07-02"},
+        {k_British, "2027/07/02", "2027-07-02"},
+        {k_American, "7/4/27", "2027-07-04"},
+        {k_British, "7/4/27", "2027-04-07"},
+        {k_Czech, "09.02.2027", "2027-02-09"},
+        {k_Czech, " 9. 2. 2027\n", "2027-02-09"},
+        {k_Japanese, "27/7/4", "2027-07-04"},
+        {k_Japanese, "2027年7月4日", "2027-07-04"},
+        {"%A, %B %d, %Y", "7-4-2027", "2027-07-04"},
+        {"%e %b %Y", "7-4-2027", "2027-04-07"},
+        {k_Czech, "29.2.2028", "2028-02-29"},
+        {k_Czech, "29.2.2027", ""},
+        {k_American, "13/1/2027", ""},
+        {k_American, "7/4/202", ""}, // not finished
+        {k_American, "7/4/2", ""},
+        {k_American, "7/4", ""},
+        {k_American, "2027/07/021", ""},
+        {k_American, "2027/07/02 10:00", ""},
+        {k_American, "tomorrow", ""},
+        {k_American, "", ""},
+    };
+    for (const auto& [format, typed, read] : cases) {
+        const wxDateTime date = ReadLocalDate(typed, format);
+        EXPECT_EQ(date.IsValid() ? date.FormatISODate() : wxString(), read)
+            << typed << " as " << format;
+    }
+}
+
+TEST_F(Inputs, DateKeepsItsValueUntilAnotherIsTyped)
+{
+    auto* const input =
+        test::ShowInFrame([](wxWindow* parent) { return new wxpDatePickerCtrl(parent); });
+    const auto date = [&] { return input->GetDate().FormatISODate(); };
+    const auto leave = [&] {
+        wxFocusEvent event(wxEVT_KILL_FOCUS);
+        input->GetTextCtrl()->HandleWindowEvent(event);
+        return input->GetValue();
+    };
+    input->SetDate(wxDateTime(7, wxDateTime::Jan, 2027));
+    EXPECT_EQ(input->GetValue(), "2027/01/07");
+
+    for (const auto& [typed, isDate] : {std::pair{"2/9/202", false}, {"2/9/2027", true}}) {
+        input->SetFocus();
+        input->SelectAll();
+        wxUIActionSimulator().Text(typed);
+        ASSERT_TRUE(test::PumpUntil([&] { return input->GetValue() == typed; }));
+        EXPECT_EQ(input->GetTextCtrl()->GetForegroundColour(),
+                  wxpGetColor(isDate ? ColorName::Text : ColorName::TextRed));
+        EXPECT_EQ(date(), isDate ? "2027-02-09" : "2027-01-07");
+        EXPECT_EQ(leave(), isDate ? "2027/02/09" : "2027/01/07");
+    }
+
+    input->Popup();
+    ASSERT_TRUE(test::PumpUntil([&] { return input->IsPopupShown(); }));
+    test::Press(WXK_ESCAPE);
+    ASSERT_TRUE(test::PumpUntil([&] { return !input->IsPopupShown(); }));
+    EXPECT_EQ(input->GetValue(), "2027/02/09");
+
+    input->Popup();
+    ASSERT_TRUE(test::PumpUntil([&] { return input->IsPopupShown(); }));
+    delete wxGetTopLevelParent(input); // with its open calendar
+}
+
 TEST_F(Inputs, ColonEndsAFieldOfATime)
 {
     auto* const input =

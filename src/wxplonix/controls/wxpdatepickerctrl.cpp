@@ -1,29 +1,137 @@
 #include <wx/wxpdatepickerctrl.h>
 
+#include <langinfo.h>
+
+#include <algorithm>
+#include <cctype>
+#include <iterator>
+#include <sstream>
+
+#include <wx/calctrl.h>
 #include <wx/textctrl.h>
 
 #include <wx/wxpscrolledwindow.h>
+#include <wx/wxpstring.h>
 
 namespace plonix {
 namespace {
 
 constexpr long k_Seconds = 6; // their position in the text of a time
 
+wxString ToText(const wxDateTime& date)
+{
+    return date.Format("%Y/%m/%d");
 }
 
+}
+
+wxDateTime ReadLocalDate(std::string text, const std::string& format)
+{
+    std::ranges::replace_if(
+        text, [](unsigned char c) { return !std::isdigit(c); }, ' ');
+    std::istringstream numbers(text);
+    std::vector<std::string> parts{std::istream_iterator<std::string>(numbers), {}};
+    if (parts.size() != 3)
+        return {};
+
+    const size_t year = format.find_first_of("yYF");
+    const size_t month = format.find_first_of("mbB");
+    const size_t day = format.find_first_of("de");
+    if (parts[0].size() != 4 && year > std::min(month, day)) {
+        std::swap(parts[0], parts[2]);
+        if (month < day)
+            std::swap(parts[1], parts[2]);
+    }
+    // The parts are now year, month and day.
+    if (parts[0].size() == 2)
+        parts[0].insert(0, "20");
+    wxDateTime date;
+    const bool isDate =
+        parts[0].size() == 4 && date.ParseISODate(parts[0] + "-" + parts[1] + "-" + parts[2]);
+    return isDate ? date : wxDateTime();
+}
+
+class wxpDatePickerCtrl::Calendar : public wxCalendarCtrl, public wxComboPopup {
+public:
+    bool Create(wxWindow* parent) override
+    {
+        const auto show = [this](wxCalendarEvent&) { m_combo->SetText(GetStringValue()); };
+        Bind(wxEVT_CALENDAR_SEL_CHANGED, show);
+        Bind(wxEVT_CALENDAR_PAGE_CHANGED, show);
+        Bind(wxEVT_CALENDAR_DOUBLECLICKED, [this](wxCalendarEvent&) { Dismiss(); });
+        Bind(wxEVT_KEY_DOWN, [this](wxKeyEvent& event) {
+            if (event.GetKeyCode() == WXK_ESCAPE)
+                Dismiss();
+            else
+                event.Skip();
+        });
+        return wxCalendarCtrl::Create(parent, wxID_ANY);
+    }
+
+    wxWindow* GetControl() override { return this; }
+    wxSize GetAdjustedSize(int, int, int) override { return GetBestSize(); }
+    wxString GetStringValue() const override { return ToText(GetDate()); }
+    void SetStringValue(const wxString&) override
+    {
+        SetDate(static_cast<wxpDatePickerCtrl*>(m_combo)->GetDate());
+    }
+};
+
 wxpDatePickerCtrl::wxpDatePickerCtrl(wxWindow* parent, int id)
-    : wxDatePickerCtrl(parent, id, wxDefaultDateTime, wxDefaultPosition, wxDefaultSize,
-                       wxDP_SHOWCENTURY),
+    : wxComboCtrl(parent, id),
       wxpColorManaged(this)
 {
+    SetPopupControl(new Calendar);
     SetBGColor(ColorName::WindowBG);
     SetDisabledBGColor(ColorName::WindowBG);
     SetFGColor(ColorName::Text);
+    SetDate(wxDateTime::Today());
+    SetInitialSize(
+        GetSizeFromTextSize(GetTextCtrl()->GetSizeFromTextSize(GetTextExtent(GetValue()))));
+
+    GetTextCtrl()->Bind(wxEVT_TEXT, [this](wxCommandEvent& event) {
+        event.Skip();
+        SetFGColor(ReadText().IsValid() ? ColorName::Text : ColorName::TextRed);
+    });
+    GetTextCtrl()->Bind(wxEVT_KILL_FOCUS, [this](wxFocusEvent& event) {
+        event.Skip();
+        SetDate(GetDate());
+    });
+}
+
+wxpDatePickerCtrl::~wxpDatePickerCtrl()
+{
+    // This writes into the text field, whose handlers need this object.
+    HidePopup();
+}
+
+/// A closing calendar asks for the focus, which would bring an abandoned window back to the front.
+void wxpDatePickerCtrl::SetFocus()
+{
+    if (!IsBeingDeleted())
+        wxComboCtrl::SetFocus();
+}
+
+wxDateTime wxpDatePickerCtrl::ReadText() const
+{
+    return ReadLocalDate(FromWx(GetValue()), nl_langinfo(D_FMT));
+}
+
+wxDateTime wxpDatePickerCtrl::GetDate() const
+{
+    const wxDateTime typed = ReadText();
+    return typed.IsValid() ? typed : m_Date;
+}
+
+void wxpDatePickerCtrl::SetDate(const wxDateTime& date)
+{
+    m_Date = date;
+    SetText(ToText(date));
 }
 
 bool wxpDatePickerCtrl::Enable(bool enable)
 {
-    const bool changed = wxDatePickerCtrl::Enable(enable);
+    const bool changed = wxComboCtrl::Enable(enable);
     RefreshColors();
     return changed;
 }

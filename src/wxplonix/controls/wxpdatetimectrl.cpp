@@ -40,7 +40,7 @@ Time wxpDateTimeCtrl::GetValue() const
         return Time();
     // Joined before the conversion to UTC, which can change the date. The toolkit's own conversion
     // fails after 2037.
-    const wxDateTime date = m_Date->GetValue();
+    const wxDateTime date = m_Date->GetDate();
     const wxDateTime time = m_Time->GetValue();
     return Time(date.GetYear(), date.GetMonth() + 1, date.GetDay(), time.GetHour(),
                 time.GetMinute(), time.GetSecond(), 0)
@@ -58,7 +58,7 @@ void wxpDateTimeCtrl::SetValue(const Time& value)
         const wxDateTime local(static_cast<wxDateTime::wxDateTime_t>(shown.Day()),
                                static_cast<wxDateTime::Month>(shown.Month() - 1), shown.Year(),
                                shown.Hour(), shown.Minute(), shown.Second());
-        m_Date->SetValue(local);
+        m_Date->SetDate(local);
         m_Time->SetValue(local);
     }
     EnablePickers();
