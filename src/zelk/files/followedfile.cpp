@@ -9,19 +9,20 @@ namespace zelk {
 int FollowedFile::Read(unsigned char* buffer, int count)
 {
     // Checked before the read, because the last lines can arrive just before the file is replaced.
-    const bool isCurrent = IsSameFile(SFormat("/proc/self/fd/%d", Descriptor()), Filename());
+    const bool isReplaced =
+        Exists(Filename()) && !IsSameFile(SFormat("/proc/self/fd/%d", Descriptor()), Filename());
     if (const int done = File::Read(buffer, count); done > 0)
         return done;
 
-    if (isCurrent) {
-        if (Size() >= Seek(0, Stream::FromCurrent))
-            return 0;
-        Seek(0, Stream::FromBegin); // the file has been truncated
-    } else {
+    if (isReplaced) {
         const int next = open(Filename().SystemName().c_str(), O_RDONLY | O_CLOEXEC);
         if (next < 0)
-            return 0; // it does not exist yet
+            return 0; // tried again by the next call
         SetToFile(next, k_Read, Path(Filename()));
+    } else if (Size() < Seek(0, Stream::FromCurrent)) {
+        Seek(0, Stream::FromBegin); // the file has been truncated
+    } else {
+        return 0;
     }
     return File::Read(buffer, count);
 }
