@@ -108,8 +108,7 @@ bool CreateFolder(const Path& folder, int mode)
         // Restores the bits that the umask removed. On a Samba mount, even a new directory can belong
         // to another user, who alone may change its mode.
         if (mode != 0 && chmod(folder.SystemName().c_str(), mode) != 0 && errno != EPERM)
-            FileException::Throw(folder, "Path", "MakeDir", Err::CallFailed,
-                                 "Could not change permissions", LogLevel::Error, k_LastOSError);
+            Platform::Permissions(folder, mode); // throws if it fails again
         return true;
     }
     if (errno != EEXIST)
