@@ -81,7 +81,7 @@ vector<String> SplitAndTrim(const String& text, const String& separator);
 /// Splits a list of strings to look for in the output of a program, and drops empty ones.
 ///
 /// Double quotes can enclose a whole string, with its separators. Other quotes are ordinary
-/// characters. A backslash before a separator makes it part of the string.
+/// characters. So are a separator and a quote behind a backslash, which is removed.
 vector<String> SplitSearchStrings(const String& list, const String& separator = ";");
 
 /// The union of two lists that are sorted case-insensitively, in the same order.

@@ -61,6 +61,8 @@ Type=Whatever
 [ErrorText]
 2=Fatal
 1=Error
+3=" not found
+4=Cannot open "
 [SuccessText]
 1=Done
 [OverrideFilters]
@@ -90,11 +92,14 @@ LinuxExe=tracer
     EXPECT_THAT(order,
                 ElementsAre("Priority", "First", "Output", "Scene", "CommandString", "Last"));
 
-    const OptionMap defaults = {
-        {"CommandString", "-i $(Scene)"}, {"ErrorDetectPosition", "1"},
-        {"ErrorStarts", "Error;Fatal"},   {"ErrorIgnores", ""},
-        {"SuccessTexts", "Finished"},     {"SceneNumberLength", "3"},
-        {"CheckForMultipleFiles", "no"},  {"FindExecutableLinuxBinary", "tracer"}};
+    const OptionMap defaults = {{"CommandString", "-i $(Scene)"},
+                                {"ErrorDetectPosition", "1"},
+                                {"ErrorStarts", R"(Error;Fatal;\" not found;Cannot open \")"},
+                                {"ErrorIgnores", ""},
+                                {"SuccessTexts", "Finished"},
+                                {"SceneNumberLength", "3"},
+                                {"CheckForMultipleFiles", "no"},
+                                {"FindExecutableLinuxBinary", "tracer"}};
     for (const auto& [name, value] : defaults)
         EXPECT_EQ(product->FindParam(name)->GetDefault(), value) << name.c_str();
     EXPECT_EQ(product->FindParam("Scene")->GetFilter(), "*.trace");

@@ -108,6 +108,8 @@ TEST(StringList, QuotesEncloseOnlyWholeSearchStrings)
         {R"("a" or "b";"c)", {R"("a" or "b")", R"("c)"}},
         {R"(a\;b;C:\d\\;e)", {"a;b", R"(C:\d\\)", "e"}},
         {R"(";;"";" in ")", {R"(")", " in "}},
+        {R"(\" not found;Cannot open ";"say \"a;b\"")",
+         {R"(" not found)", R"(Cannot open ")", R"(say "a;b")"}},
         {"a; b ;", {"a", " b "}},
     };
     for (const auto& [list, strings] : cases)

@@ -214,6 +214,9 @@ vector<String> SplitAndTrim(const String& text, const String& separator)
 
 vector<String> SplitSearchStrings(const String& list, const String& separator)
 {
+    const auto findQuote = [](String text, size_t start) { // that is not escaped
+        return text.Replace("\\\"", "  ").Find('"', start);
+    };
     vector<String> strings;
     const vector<String> pieces =
         StringTokenizer(list, separator, /*include=*/false, /*quote=*/0).GetAll();
@@ -221,16 +224,17 @@ vector<String> SplitSearchStrings(const String& list, const String& separator)
         // A string between quotes can consist of several pieces.
         size_t last = i;
         String quoted = String(pieces[i]).TrimLeft();
-        while (quoted.StartsWith("\"") && quoted.Find('"', 1) < 0 && last + 1 < pieces.size())
-            quoted += separator + pieces[++last];
+        bool isOpen = quoted.StartsWith("\"") && findQuote(quoted, 1) < 0;
+        for (; isOpen && last + 1 < pieces.size(); quoted += separator + pieces[last])
+            isOpen = findQuote(pieces[++last], 0) < 0;
 
         String string = pieces[i];
-        if (quoted.Trim().StartsWith("\"") && quoted.Find('"', 1) == quoted.Length() - 1) {
-            string = quoted.Trim("\"");
+        if (quoted.Trim().StartsWith("\"") && findQuote(quoted, 1) == quoted.Length() - 1) {
+            string = quoted.Mid(1, quoted.Length() - 2);
             i = last;
         }
         if (!string.Empty())
-            strings.push_back(string.Replace('\\' + separator, separator));
+            strings.push_back(string.Replace('\\' + separator, separator).Replace("\\\"", "\""));
     }
     return strings;
 }

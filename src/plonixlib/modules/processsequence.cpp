@@ -157,8 +157,13 @@ void ReadModuleDefaults(Product& product, const ProductSection& module)
     for (const DefaultSource& section : k_ListSections) {
         MutableParameterInfo parameter = product.GetMutableParam(section.parameter);
         String items;
-        for (const auto& [key, item] : module.file.GetSection(section.name))
-            AppendSeparated(items, parameter->List_GetSeparator(), item);
+        for (const auto& [key, item] : module.file.GetSection(section.name)) {
+            // A quote without a second one could enclose what follows in the list.
+            const bool isOpen = std::ranges::count(std::string_view(item), '"') % 2 != 0;
+            const bool isEscaped = item.Contains("\\\"");
+            AppendSeparated(items, parameter->List_GetSeparator(),
+                            isOpen && !isEscaped ? String(item).Replace("\"", "\\\"") : item);
+        }
         parameter.SetDefault(items);
     }
 }
