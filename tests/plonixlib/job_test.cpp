@@ -555,7 +555,8 @@ TEST(JobEnvironment, LastsAsLongAsTheProcessObject)
                {{"Name", "Shot"},
                 {p_EnvironmentOverrides,
                  "JOB_A=$(Priority);alone;=nameless;JOB_B=1=2;PLONIX_WORK_ID=mine; "
-                 R"(JOB_C = "x;=\"y\"" ;JOB_D=c\;d;JOB_E=\\host\share;JOB_F="a;b" "c")"}});
+                 R"(JOB_C = "x;=\"y\"" ;JOB_D=c\;d;JOB_E=\\host\share;JOB_F="a;b" "c";)"
+                 R"(JOB_G=24" x;JOB_H=2" x;JOB_I=-x "a;b";JOB_J=say "hi;JOB_K=k)"}});
     program.Add(job);
     const auto unit = NewUnit(*job, "Frame 1");
     const OptionMap expected = {{"PLONIX_WORK_NAME", "Frame 1"},
@@ -567,7 +568,12 @@ TEST(JobEnvironment, LastsAsLongAsTheProcessObject)
                                 {"JOB_C", R"(x;="y")"},
                                 {"JOB_D", "c;d"},
                                 {"JOB_E", R"(\\host\share)"},
-                                {"JOB_F", R"("a;b" "c")"}};
+                                {"JOB_F", R"("a;b" "c")"},
+                                {"JOB_G", R"(24" x)"},
+                                {"JOB_H", R"(2" x)"},
+                                {"JOB_I", R"(-x "a;b")"},
+                                {"JOB_J", R"(say "hi)"},
+                                {"JOB_K", "k"}};
 
     auto process = unit->CreateProcessObject();
     for (const auto& [name, value] : expected)

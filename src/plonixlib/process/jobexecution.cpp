@@ -1,5 +1,7 @@
 #include <plonix/job.h>
 
+#include <cctype>
+
 #include <plonix/commandarguments.h>
 #include <plonix/messenger.h>
 #include <plonix/processinfo.h>
@@ -11,10 +13,30 @@
 namespace plonix {
 namespace {
 
-/// Applies a list such as A=1; B="x;y"; C=x\;y.
+/// Splits a list such as A=1; B="x;y"; C=x\;y. A quote behind a digit, as in 24", or one that is not
+/// closed encloses nothing.
+vector<String> SplitOverrides(std::string_view list)
+{
+    vector<String> entries(1);
+    bool quoted = false;
+    for (size_t i = 0; i < list.size(); ++i) {
+        if (list[i] == ';' && !quoted) {
+            entries.emplace_back();
+            continue;
+        }
+        const bool isInchMark = i > 0 && std::isdigit(static_cast<unsigned char>(list[i - 1]));
+        if (list[i] == '"')
+            quoted = !quoted && !isInchMark && list.find('"', i + 1) != list.npos;
+        else if (list[i] == '\\' && i + 1 < list.size())
+            entries.back() += list[i++];
+        entries.back() += list[i];
+    }
+    return entries;
+}
+
 void ApplyEnvironmentOverrides(const String& overrides, Platform::TempEnvMap& environment)
 {
-    for (const String& entry : SplitAndTrim(overrides, ";")) {
+    for (const String& entry : SplitOverrides(overrides)) {
         const int equals = entry.Find('=');
         const String name = entry.Left(std::max(equals, 0)).Trim();
         const Path value = entry.Mid(equals + 1).Trim();
