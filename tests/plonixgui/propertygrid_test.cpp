@@ -599,7 +599,11 @@ TEST_F(PropertyGrids, StoreTheValueThatATickedRowShows)
                                     .type = Parameter::Bool,
                                     .flags = Parameter::Required,
                                     .defaultValue = "on",
-                                    .settings = {{Setting::True, "on"}, {Setting::False, "off"}}}});
+                                    .settings = {{Setting::True, "on"}, {Setting::False, "off"}}},
+                       ParameterRow{.name = "-shadows",
+                                    .type = Parameter::Choice,
+                                    .defaultValue = "Sort",
+                                    .choices = {{"on", "On"}, {"so", "Sort"}}}});
     auto* const grid = test::ShowInFrame([&](wxFrame* frame) {
         auto* const created = new PropertyGrid(frame, "ChoiceGroup", PropertyGrid::k_CheckBoxes);
         frame->SetSizer(created->GetLayout());
@@ -610,7 +614,8 @@ TEST_F(PropertyGrids, StoreTheValueThatATickedRowShows)
     grid->GetBody()->SetFocus();
     for (const auto& [line, stored] : {std::pair{0, "-format als"},
                                        {1, "-format als -skip 0"},
-                                       {2, "-format als -skip 0 -trace on"}}) {
+                                       {2, "-format als -skip 0 -trace on"},
+                                       {3, "-format als -shadows so -skip 0 -trace on"}}) {
         grid->Select(line);
         test::Press(WXK_SPACE);
         EXPECT_TRUE(test::PumpUntil([&] { return grid->ToParametersString(*group) == stored; }));

@@ -55,7 +55,7 @@ String GetVisibleValue(const PropertyGrid::Row& row)
 String GetShownValue(const PropertyGrid::Row& row)
 {
     if (!row.value.Empty())
-        return row.value;
+        return row.param->FromDisplay(row.value); // a default can be the name of a choice
     switch (row.param->GetType()) {
     case Parameter::Choice: return row.param->GetChoice(row.display);
     case Parameter::Bool: return row.param->Bool_GetValue(false);
