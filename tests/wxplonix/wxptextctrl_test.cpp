@@ -93,6 +93,14 @@ TEST_F(TextBox, DropsTheLineBreaksAtTheEndOfWhatIsPasted)
     EXPECT_EQ(box->GetValue(), "\nshot 7");
     wxTheClipboard->UsePrimarySelection(false);
 
+    wxTheClipboard->Clear();
+    bool pasted = false;
+    box->Bind(wxEVT_TEXT_PASTE, [&](wxClipboardTextEvent& event) {
+        event.Skip();
+        pasted = true;
+    });
+    test::Press('V', wxMOD_CONTROL);
+    ASSERT_TRUE(test::PumpUntil([&] { return pasted; }));
     box->SetValue("stored\n");
     EXPECT_EQ(box->GetValue(), "stored\n");
 }

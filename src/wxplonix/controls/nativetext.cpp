@@ -15,7 +15,17 @@ entry { padding: 0 4px; }
 selection { background-color: @selected; color: @text; }
 )";
 
-GtkWidget* s_PastedInto = nullptr; // until the text arrives
+GtkWidget* s_PastedInto = nullptr; // until GTK inserts the text
+
+/// Asks for the text just before GTK does, which inserts nothing if there is none.
+void ExpectPaste(GtkWidget* box, GdkAtom selection)
+{
+    const auto onText = +[](GtkClipboard*, const char* text, void* box) {
+        s_PastedInto = text ? static_cast<GtkWidget*>(box) : nullptr;
+    };
+    if (gtk_editable_get_editable(GTK_EDITABLE(box)))
+        gtk_clipboard_request_text(gtk_widget_get_clipboard(box, selection), onText, box);
+}
 
 void OnInsert(GtkEditable* box, const char* text, int length, int* position, void*)
 {
@@ -32,10 +42,11 @@ void OnInsert(GtkEditable* box, const char* text, int length, int* position, voi
 /// A line that is copied from a terminal ends with a line break, which would stay invisible.
 void DropPastedLineBreaks(GtkWidget* box)
 {
-    const auto onPaste = +[](GtkWidget* box, void*) { s_PastedInto = box; };
+    const auto onPaste = +[](GtkWidget* box, void*) { ExpectPaste(box, GDK_SELECTION_CLIPBOARD); };
     g_signal_connect(box, "paste-clipboard", G_CALLBACK(onPaste), nullptr);
     const auto onButton = +[](GtkWidget* box, GdkEventButton* event, void*) -> gboolean {
-        s_PastedInto = event->button == GDK_BUTTON_MIDDLE ? box : nullptr;
+        if (event->button == GDK_BUTTON_MIDDLE)
+            ExpectPaste(box, GDK_SELECTION_PRIMARY);
         return FALSE;
     };
     g_signal_connect(box, "button-press-event", G_CALLBACK(onButton), nullptr);
