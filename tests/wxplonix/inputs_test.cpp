@@ -245,6 +245,13 @@ TEST_F(Inputs, ColonEndsAFieldOfATime)
         }
         test::Press(WXK_NUMLOCK); // for the digits of the keypad
     }
+
+    input->SetTime(23, 45, 56);
+    wxKeyEvent french(wxEVT_KEY_DOWN); // the digit needs Shift there
+    french.m_keyCode = '(';
+    french.m_rawCode = '5';
+    text->HandleWindowEvent(french);
+    EXPECT_EQ(input->GetValue().FormatISOTime(), "05:45:56");
     wxGetTopLevelParent(input)->Destroy();
 }
 

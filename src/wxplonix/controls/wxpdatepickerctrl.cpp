@@ -154,11 +154,14 @@ void wxpTimePickerCtrl::OnKeyDown(wxKeyEvent& event)
     long field = 0;
     long end = 0;
     static_cast<wxTextCtrl*>(GetChildren()[0])->GetSelection(&field, &end);
+    // The key code is that of the key without Shift, which some keyboards need for a digit or a colon.
+    const int typed = static_cast<int>(event.GetRawKeyCode());
+    if (typed >= '0' && typed <= '9')
+        event.m_keyCode = typed;
     const int key = event.GetKeyCode();
     if ((key >= '0' && key <= '9') || (key >= WXK_NUMPAD0 && key <= WXK_NUMPAD9))
         m_TypedField = field;
-    // The key code depends on the keyboard, because it is that of the key without Shift.
-    else if (event.GetRawKeyCode() == ':' && field == m_TypedField && field < k_Seconds)
+    else if (typed == ':' && field == m_TypedField && field < k_Seconds)
         event.m_keyCode = WXK_RIGHT;
 }
 
