@@ -304,6 +304,7 @@ TEST(StringToTimeTest, ReadsNumbersAndLocalDates)
         {"1/5/2027", january5},
         {"05.01.2027", january5},
         {"5.1.2027 8:30", january5 + 8h + 30min},
+        {"5. 1. 2027", january5},
         {"31.01.2027", january5 + 24h * 26},
         {"January 5 2027", january5},
         {"Tue, 05 Jan 2027 08:30:00 +0100", january5 + 8h + 30min},

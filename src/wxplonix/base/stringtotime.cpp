@@ -57,7 +57,7 @@ std::optional<Time> StringToTime(const String& text, TimeOfDay timeOfDay)
         return number;
 
     // The toolkit would take the first number for the month if it can be one.
-    trimmed.RegexReplace(R"(\b(\d\d?)\.(\d\d?)\.(\d{4})\b)", "$3-$2-$1");
+    trimmed.RegexReplace(R"(\b(\d\d?)\. *(\d\d?)\. *(\d{4})\b)", "$3-$2-$1");
     if (const std::optional<Time> date = ReadDate(trimmed))
         return date;
 
