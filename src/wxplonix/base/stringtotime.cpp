@@ -60,6 +60,10 @@ std::optional<Time> StringToTime(const String& text, TimeOfDay timeOfDay)
     trimmed.RegexReplace(R"(\b(\d\d?)\. *(\d\d?)\. *(\d{4})\b)", "$3-$2-$1");
     if (const std::optional<Time> date = ReadDate(trimmed))
         return date;
+    // The toolkit would take the 13th month for a day.
+    const String day = trimmed.LeftFirst(" ");
+    if (day.RegexMatch(R"(\d{4}[-/]\d+[-/]\d+)") && !ReadDate(day))
+        return {};
 
     // The parsers use unguarded caches.
     static std::mutex s_Parsing;
