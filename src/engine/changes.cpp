@@ -197,12 +197,15 @@ void DisableProduct(const EngineRequest& request, const SelectedEngines& engines
 void SetProductOption(const EngineRequest& request, const SelectedEngines& engines,
                       Effects& effects)
 {
-    const String shown = MaskSecret(request.optionName, request.optionValue,
-                                    JobFactory::GetProduct(request.product).get());
+    const auto product = JobFactory::GetProduct(request.product);
+    const Parameter* const parameter = product ? product->FindParam(request.optionName) : nullptr;
+    const String value =
+        parameter ? parameter->FromDisplay(request.optionValue) : request.optionValue;
+    const String shown = MaskSecret(request.optionName, value, product.get());
     for (const KnownEngine& engine : engines) {
         const auto current = engine.options.find(request.product);
         OptionMap options = current == engine.options.end() ? OptionMap() : current->second;
-        options[request.optionName] = request.optionValue;
+        options[request.optionName] = value;
         SendOptions(engine, request.product, options, effects);
         effects.output += "Product Option '" + request.optionName + "' new value: " + shown + "\n";
     }

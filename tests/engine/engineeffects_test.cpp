@@ -22,6 +22,10 @@ using testing::Not;
 constexpr ParameterRow k_RendererOptions[] = {
     {.name = "Threads", .type = Parameter::Int, .flags = Parameter::Option, .defaultValue = "4"},
     {.name = "Path", .flags = Parameter::Option},
+    {.name = "Quality",
+     .type = Parameter::Choice,
+     .flags = Parameter::Option,
+     .choices = {{"1", "Draft"}, {"2", "Final"}}},
     {.name = "Token", .type = Parameter::Password, .flags = Parameter::Option}};
 
 class EngineCommands : public testing::Test {
@@ -117,6 +121,7 @@ TEST_F(EngineCommands, ProductOptionKeepsTheOthersAndDropsADefault)
               (OptionMap{{"Threads", "6"}, {"Path", "/opt"}}));
     EXPECT_EQ(Sent<EngineOptionsMsg>(set("Threads", "4"))->m_Options,
               (OptionMap{{"Path", "/opt"}}));
+    EXPECT_EQ(Sent<EngineOptionsMsg>(set("Quality", "final"))->m_Options.at("Quality"), "2");
     EXPECT_EQ(set("Path", "/x").output, "Product Option 'Path' new value: /x\n");
     EXPECT_EQ(set("Token", "s3cret").output, "Product Option 'Token' new value: **********\n");
 }
