@@ -3,6 +3,7 @@
 
 #include <wx/intl.h>
 
+#include <plonix/eventprocess.h>
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
@@ -15,7 +16,6 @@
 #include <zelk/process.h>
 
 #include "actionqueue.h"
-#include "commandexpansion.h"
 #include "farmmirror.h"
 #include "notification.h"
 #include "sound.h"
@@ -170,8 +170,9 @@ void Notification::NotifyCommand(Job& job)
         options |= Process::k_LowPriority;
     else if (priority == 2)
         options |= Process::k_IdlePriority;
-    ActionQueue::Instance().Add(CommandAction{ExpandCommand(Settings[k_Command], job), options,
-                                              Settings[k_WaitFor].Bool()});
+    const EventProcess process(job, "Notification", CommandWait::Never);
+    ActionQueue::Instance().Add(
+        CommandAction{process.Expand(Settings[k_Command]), options, Settings[k_WaitFor].Bool()});
 }
 
 void Notification::NotifySave(const Job& job)

@@ -1,6 +1,6 @@
-#include "commandexpansion.h"
-
 #include <gmock/gmock.h>
+
+#include <plonix/eventprocess.h>
 
 #include "plonixlib/testjobs.h"
 #include "support/application.h"
@@ -9,7 +9,12 @@
 namespace plonix {
 namespace {
 
-TEST(CommandExpansion, KeepsQuotedPartsTogether)
+EventProcess::Command Expand(const String& command, Job& job)
+{
+    return EventProcess(job, "Event", CommandWait::Never).Expand(command);
+}
+
+TEST(EventProcess, KeepsQuotedPartsTogether)
 {
     const auto job =
         test::NewJob({{.name = "Path"}, {.name = "Empty"}, {.name = "Args"}, {.name = "Scene"}},
@@ -33,14 +38,14 @@ TEST(CommandExpansion, KeepsQuotedPartsTogether)
         {"", {}},
     };
     for (const auto& [command, arguments] : cases)
-        EXPECT_EQ(ExpandCommand(command, *job).arguments, arguments) << command;
+        EXPECT_EQ(Expand(command, *job).arguments, arguments) << command;
 }
 
-TEST(CommandExpansion, ReportsSecrets)
+TEST(EventProcess, ReportsSecrets)
 {
     const auto job = test::NewJob({{.name = "Password"}}, {{"Password", "x"}});
-    EXPECT_TRUE(ExpandCommand("login $(Password)", *job).holdsSecret);
-    EXPECT_FALSE(ExpandCommand("login $(Name)", *job).holdsSecret);
+    EXPECT_TRUE(Expand("login $(Password)", *job).holdsSecret);
+    EXPECT_FALSE(Expand("login $(Name)", *job).holdsSecret);
 }
 
 }
