@@ -178,6 +178,37 @@ TEST_F(Contents, AreTranslatedLineByLine)
     EXPECT_EQ(Read(m_Target), expected + end + "\r\n");
 }
 
+TEST_F(Contents, AndPathsThatAreLocalStayAsTheyAre)
+{
+    Path::SetAllTranslations({{{k_Windows, "P:\\"}, {k_Linux, "/mnt/p"}, {k_Mac, "/p"}},
+                              {{k_Linux, "/mnt/nas"}, {k_Mac, "/mnt"}},
+                              {{k_Linux, "/mnt/cache"}, {k_Mac, "/Volumes/cache"}},
+                              {{k_Linux, "/data"}, {k_Mac, "/data/vol"}}});
+    struct Case {
+        Path path;
+        Path local;
+    };
+    for (const Case& c : {
+             Case{"/mnt/p/show", "/mnt/p/show"},
+             {"/p/show", "/mnt/p/show"},
+             {"P:/shot/p/a", "/mnt/p/shot/p/a"},
+             {"/mnt/nas", "/mnt/nas"},
+             {"/mnt/nas/a\\b", "/mnt/nas/a\\b"},
+             {"/mnt/show", "/mnt/nas/show"},
+             {"/mnt/cache/p/a", "/mnt/cache/p/a"},
+             {"/data/a", "/data/a"},
+             {"/data/vol/a", "/data/a"},
+         }) {
+        EXPECT_EQ(c.path.TranslateToLocal(), c.local);
+        EXPECT_EQ(c.local.TranslateToLocal(), c.local);
+
+        std::filesystem::remove(m_Target.c_str());
+        Write(m_Source, c.path);
+        Path::TranslateContents(m_Source, m_Target);
+        EXPECT_EQ(Read(m_Target), c.local + "\r\n");
+    }
+}
+
 TEST_F(Contents, AreNotRewrittenUnnecessarily)
 {
     EXPECT_EQ(Path::TranslateContents(m_Source + ".none", m_Target), m_Source + ".none");
@@ -189,6 +220,8 @@ TEST_F(Contents, AreNotRewrittenUnnecessarily)
     EXPECT_EQ(Path::TranslateContents(m_Source, m_Target), m_Target);
     EXPECT_EQ(Read(m_Target), "younger");
 
+    Path::SetAllTranslations({{{k_Linux, "/mnt/only"}}});
+    EXPECT_EQ(Path::TranslateContents(m_Source, m_Target), m_Source);
     Path::RemoveAllTranslations();
     EXPECT_EQ(Path::TranslateContents(m_Source, m_Target), m_Source);
 }

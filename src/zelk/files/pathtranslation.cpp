@@ -18,7 +18,7 @@ namespace {
 
 using Translations = vector<Path::Translation>;
 
-/// A root on another platform and its local equivalent.
+/// A root on another platform and its local equivalent, or a local root, which stays as it is.
 struct ForeignRoot {
     int platform;
     Path foreign;
@@ -37,17 +37,46 @@ TranslationTable& GetTable()
     return table;
 }
 
+bool IsLocal(const ForeignRoot& root)
+{
+    return root.platform == Platform::k_LocalPlatform;
+}
+
+/// Matches whole components, so "/mnt/projects" is not under "/mnt/proj". Both separators are
+/// accepted, but only Windows roots are case-insensitive or can start with '\'.
+bool IsUnderRoot(std::string_view path, const ForeignRoot& root)
+{
+    const bool windows = root.platform == 0;
+    const auto same = [&](char a, char b) {
+        return a == b || (IsSlash(a) && IsSlash(b)) || (windows && LowerCase(a) == LowerCase(b));
+    };
+    const size_t length = root.foreign.Length();
+    return (windows || !path.starts_with('\\'))
+        && std::ranges::equal(path.substr(0, length), root.foreign, same)
+        && (root.foreign.DenotesFolder() || path.size() == length || IsSlash(path[length]));
+}
+
 vector<ForeignRoot> ListForeignRoots(const Translations& translations)
 {
     vector<ForeignRoot> list;
+    vector<Path> localRoots;
     for (const Path::Translation& translation : translations) {
         const auto local = translation.find(Platform::k_LocalPlatform);
         if (local == translation.end() || local->second.Empty())
             continue;
+        localRoots.push_back(local->second);
         for (const auto& [platform, root] : translation) {
             if (platform != Platform::k_LocalPlatform && !root.Empty())
                 list.push_back({platform, root, local->second});
         }
+    }
+
+    // With the local root "/mnt/nas" and the foreign root "/mnt", a path below the first must not be
+    // translated again.
+    for (const Path& local : localRoots) {
+        const auto containing = std::ranges::find_if(
+            list, [&](const ForeignRoot& each) { return IsUnderRoot(local, each); });
+        list.insert(containing, {Platform::k_LocalPlatform, local, local});
     }
     return list;
 }
@@ -84,25 +113,18 @@ void LogTranslation(const Path::Translation& translation)
     LogInfo("<=> Translation set: " + text);
 }
 
-/// Matches whole components, so "/mnt/projects" is not under "/mnt/proj". Both separators are
-/// accepted, but only Windows roots are case-insensitive or can start with '\'.
-bool IsUnderRoot(std::string_view path, const ForeignRoot& root)
-{
-    const bool windows = root.platform == 0;
-    const auto same = [&](char a, char b) {
-        return a == b || (IsSlash(a) && IsSlash(b)) || (windows && LowerCase(a) == LowerCase(b));
-    };
-    const size_t length = root.foreign.Length();
-    return (windows || !path.starts_with('\\'))
-        && std::ranges::equal(path.substr(0, length), root.foreign, same)
-        && (root.foreign.DenotesFolder() || path.size() == length || IsSlash(path[length]));
-}
-
 /// True for a tab and for ASCII punctuation that is not common inside file names.
 bool EndsRoot(char c)
 {
     constexpr std::string_view k_Terminators = "\t!\"#$%&'()*+,/:;<=>?@[\\]^`{|}~";
     return k_Terminators.find(c) != k_Terminators.npos;
+}
+
+/// Returns where the path that continues at `from` ends, or the first character that could end it.
+size_t FindPathEnd(std::string_view text, size_t from)
+{
+    const auto ends = [](char c) { return c != '/' && (EndsRoot(c) || (c >= 0 && c <= ' ')); };
+    return std::find_if(text.begin() + from, text.end(), ends) - text.begin();
 }
 
 /// The match is case-sensitive, because "y:" in a scene file is rarely a drive.
@@ -142,7 +164,8 @@ String TranslateLine(const vector<ForeignRoot>& roots, std::string_view firstCha
         result += text.substr(copied, i - copied);
         result += root->local;
         copied = i + root->foreign.Length();
-        i = copied - 1;
+        // The path can continue with a directory that has the name of another root.
+        i = FindPathEnd(text, copied) - 1;
     }
     return result += text.substr(copied);
 }
@@ -233,7 +256,7 @@ Path Path::TranslateToLocal() const
         std::shared_lock hold(table.lock);
         const auto root = std::ranges::find_if(
             table.roots, [&](const ForeignRoot& each) { return IsUnderRoot(plain, each); });
-        if (root == table.roots.end())
+        if (root == table.roots.end() || IsLocal(*root))
             return IsQuoted() ? plain.Enquote() : plain;
         Path rest = plain.Mid(root->foreign.Length());
         rest.TrimLeft(k_AnySlash);
@@ -254,7 +277,7 @@ Path Path::TranslateContents(const Path& source, const Path& target)
         if (root.platform == 0)
             root.foreign = root.foreign.MakeSlashesLocal(); // scene files use forward slashes
     }
-    if (roots.empty()) {
+    if (std::ranges::all_of(roots, IsLocal)) {
         LogDebug("No translations available to translate file: " + source);
         return source;
     }
