@@ -171,11 +171,19 @@ TEST_F(Contents, AreTranslatedLineByLine)
         source += std::string(c.line) + "\n";
         expected += std::string(c.translated) + "\r\n";
     }
-    const std::string end("the\0end", 7);
-    Write(m_Source, source + end);
+    Write(m_Source, source + "the end");
 
     EXPECT_EQ(Path::TranslateContents(m_Source, m_Target), m_Target);
-    EXPECT_EQ(Read(m_Target), expected + end + "\r\n");
+    EXPECT_EQ(Read(m_Target), expected + "the end\r\n");
+}
+
+TEST_F(Contents, KeepTheLineEndsOfBinaryFiles)
+{
+    const std::string numbers("\n\0\r\x01\r\n\n", 7);
+    Write(m_Source, "\"Z:/proj/a.tif\"" + numbers + "/Volumes/proj/b.tif");
+
+    EXPECT_EQ(Path::TranslateContents(m_Source, m_Target), m_Target);
+    EXPECT_EQ(Read(m_Target), "\"/mnt/proj/a.tif\"" + numbers + "/mnt/proj/b.tif");
 }
 
 TEST_F(Contents, AndPathsThatAreLocalStayAsTheyAre)

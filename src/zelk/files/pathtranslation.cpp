@@ -140,6 +140,13 @@ bool IsRegularFile(const Path& path)
     return stat(path.SystemName().c_str(), &info) == 0 && S_ISREG(info.st_mode);
 }
 
+bool HasZeroByte(const Path& file)
+{
+    InFile in(file);
+    in.SkipTo('\0');
+    return !in.EndOfFile();
+}
+
 /// Returns the first character of each root, so that the scan can skip all other characters.
 String FirstCharacters(const vector<ForeignRoot>& roots)
 {
@@ -297,12 +304,17 @@ Path Path::TranslateContents(const Path& source, const Path& target)
     LogStatus("Path translating file: " + source + "  ==>  " + target);
     target.Branch(true, true).MakeDir();
     const String firstCharacters = FirstCharacters(roots);
+    const bool isBinary = HasZeroByte(source);
     InFile in(source);
     ReplaceFile(target, [&](OutFile& out) {
         while (!in.EndOfFile()) {
-            const String line = TranslateLine(roots, firstCharacters, in.Line());
+            const String line =
+                TranslateLine(roots, firstCharacters, isBinary ? in.UntilOneOf("\r\n") : in.Line());
             out.Write(line.c_str(), line.Length()); // unlike PutLine, keeps zero bytes
-            out.PutEOL();
+            if (!isBinary)
+                out.PutEOL();
+            else if (!in.EndOfFile())
+                out.Put(in.Read());
         }
     });
     return target;
