@@ -2,6 +2,7 @@
 
 #include <plonix/jobeventhandler.h>
 #include <plonix/jobevents.h>
+#include <plonix/localcopies.h>
 #include <plonix/processnames.h>
 
 #include "support/application.h"
@@ -103,6 +104,19 @@ TEST_F(LocalCopies, KeepTranslatedFilesApart)
     EXPECT_EQ(TranslatedContent(first), "/mnt/show/a\r\n");
     EXPECT_EQ(TranslatedContent(second), "/mnt/show/b\r\n");
     EXPECT_EQ(CopiedContent(first), "Z:/show/a");
+    Path::RemoveAllTranslations();
+}
+
+TEST_F(LocalCopies, AreTranslatedAgainAfterTheTranslationsChange)
+{
+    const Path source = Source("scene");
+    Fill(source.c_str(), "Z:/show");
+    for (const char* root : {"/mnt/old", "/mnt/new"}) {
+        Path::SetAllTranslations({{{0, "Z:"}, {1, root}}});
+        EXPECT_EQ(TranslatedContent(source), std::string(root) + "/show\r\n");
+    }
+    // Event commands can have put textures beside the copy.
+    EXPECT_EQ(localcopies::TranslatedCopy(*m_Job, source), m_Job->GetJobLocalFolder() / "scene");
     Path::RemoveAllTranslations();
 }
 

@@ -5,6 +5,7 @@
 #include <zelk/calltrace.h>
 #include <zelk/filefinder.h>
 #include <zelk/filestream.h>
+#include <zelk/format.h>
 #include <zelk/log.h>
 
 #include "base/idlocks.h"
@@ -53,19 +54,38 @@ Path FindSource(const Job& job, const Path& source)
     return (File::IsDirectory(start) ? start : start.Branch()) / file;
 }
 
-/// Reserves `name` in the job's directory for `content`. Returns false if other content has it.
-bool ClaimName(const Path& folder, const Path& name, const String& content)
+/// What a copy is made from.
+struct Origin {
+    String source;
+    String translations; // empty for a plain copy
+};
+
+/// Reserves `name` in the job's directory for copies of the source. Returns false if it belongs to
+/// another one. If the translations have changed, deletes the outdated copy.
+bool ClaimName(const Path& folder, const Path& name, const Origin& origin)
 {
     const Path record = folder / k_SourcesFolder / name;
     if (File::Exists(record)) {
-        String owner;
-        InFile(record, /*useAltFolders=*/false, -1, /*binaryString=*/true).Get(owner);
-        return owner == content;
+        Origin owner;
+        InFile in(record, /*useAltFolders=*/false, -1, /*binaryString=*/true);
+        in.Get(owner.source);
+        if (!in.EndOfFile()) // earlier versions have written only the source
+            in.Get(owner.translations);
+        if (owner.source != origin.source)
+            return false;
+        if (owner.translations == origin.translations)
+            return true;
+        File::Delete(folder / name);
     }
 
     record.Branch().MakeDir();
     ReplaceFile(
-        record, [&](OutFile& out) { out.Put(content); }, /*binaryString=*/true);
+        record,
+        [&](OutFile& out) {
+            out.Put(origin.source);
+            out.Put(origin.translations);
+        },
+        /*binaryString=*/true);
     return true;
 }
 
@@ -76,20 +96,30 @@ bool IsReservedName(const String& name)
         || !name.ContainsOneNotOf("0123456789");
 }
 
-/// Copies with the same file name, except for the first, go into numbered subdirectories. `content`
-/// identifies what the copy is made from.
-Path PathOfCopy(const Path& folder, const Path& leaf, const String& content)
+/// Copies with the same file name, except for the first, go into numbered subdirectories.
+Path PathOfCopy(const Path& folder, const Path& leaf, const Origin& origin)
 {
     if (leaf.Empty() || File::IsDotOrDotDot(leaf))
         return folder / leaf;
-    if (!IsReservedName(leaf) && ClaimName(folder, leaf, content))
+    if (!IsReservedName(leaf) && ClaimName(folder, leaf, origin))
         return folder / leaf;
 
     for (int number = 2;; ++number) {
         const Path name = Path(std::to_string(number)) / leaf;
-        if (ClaimName(folder, name, content))
+        if (ClaimName(folder, name, origin))
             return folder / name;
     }
+}
+
+String DescribeTranslations()
+{
+    String text;
+    for (const Path::Translation& translation : Path::GetAllTranslations()) {
+        for (const auto& [platform, root] : translation)
+            text += SFormat("%d=", platform) + root + '\n';
+        text += '\n';
+    }
+    return text;
 }
 
 void UpdateCopy(const Path& copy, const Path& source)
@@ -131,7 +161,7 @@ Path Job::CopyLocally(Path source) const
     const Path unquoted = FindSource(*this, source);
 
     const IDLocks::Hold hold(CopyLocks(), FolderID(*this));
-    const Path copy = PathOfCopy(folder, unquoted.Leaf(), unquoted);
+    const Path copy = PathOfCopy(folder, unquoted.Leaf(), {unquoted, /*translations=*/{}});
     UpdateCopy(copy, unquoted);
     return source.IsQuoted() ? copy.Enquote() : copy;
 }
@@ -147,7 +177,8 @@ Path localcopies::TranslatedCopy(const Job& job, const Path& source)
     const Path folder = job.GetJobLocalFolder();
     const IDLocks::Hold hold(CopyLocks(), FolderID(job));
     // A plain copy of the same source would pass for an up-to-date translation.
-    const Path copy = PathOfCopy(folder, unquoted.Leaf(), "translated " + unquoted);
+    const Path copy =
+        PathOfCopy(folder, unquoted.Leaf(), {"translated " + unquoted, DescribeTranslations()});
     return Path::TranslateContents(unquoted, copy) == copy ? copy : source;
 }
 
