@@ -12,6 +12,7 @@
 #include <zelk/guarded.h>
 #include <zelk/threadpool.h>
 
+#include "messenger/transport/pathtranslator.h"
 #include "messenger/transport/zmqsocket.h"
 #include "messengerfixture.h"
 #include "support/mutate.h"
@@ -140,6 +141,7 @@ constexpr ParameterRow k_PathRows[] = {
     {.name = "Scene", .type = Parameter::File, .flags = Parameter::JobParameter},
     {.name = "Textures", .type = Parameter::FileList, .flags = Parameter::JobParameter},
     {.name = "Caption", .flags = Parameter::JobParameter},
+    {.name = "RenderCommands", .type = Parameter::File, .flags = Parameter::JobParameter},
     {.name = "Group",
      .type = Parameter::Parameters,
      .flags = Parameter::JobParameter,
@@ -678,6 +680,32 @@ TEST_F(ClientMessengerTest, UnpacksAJobAfterTheProductAndTranslationsThatPrecede
     EXPECT_EQ(job->Get("Textures"), "/mnt/z/1.png;/other/2.png;\"/mnt/z/3;4.png\"");
     EXPECT_EQ(job->Get("Caption"), "Z:/as typed");
     EXPECT_EQ(job->Get("Group"), "Cache /mnt/z/c -proj  beauty Cache /mnt/z/d Label Z:/u");
+}
+
+TEST(PathTranslator, ReadsBackslashesInReceivedPathsAsSeparators)
+{
+    struct Case {
+        const char* name;
+        String value;
+        String expected;
+    };
+    const Case cases[] = {
+        {"Scene", "images\\shot010\\a", "images/shot010/a"},
+        {"Scene", "\"my (old)\\shot 1\"", "\"my (old)/shot 1\""},
+        {"Scene", "$(Scene.Path)\\images", "$(Scene.Path)/images"},
+        {"Scene", "a\\$(X.Replace:(a)\\b:c)\\d", "a/$(X.Replace:(a)\\b:c)/d"},
+        {"Scene", "/mnt/a\\b/$(Name)\\c", "/mnt/a\\b/$(Name)/c"},
+        {"Scene", "P:\\$(Name)\\c", "P:\\$(Name)\\c"},
+        {"Group", "Cache a\\b Label a\\b", "Cache a/b Label a\\b"},
+        {"Textures", "$(Scene.Path)\\a.%04d.exr;b\\c", "$(Scene.Path)/a.%04d.exr;b/c"},
+        {"Caption", "a\\b", "a\\b"},
+        {"RenderCommands", "item.name \"Shot \\\"A\\\"\"", "item.name \"Shot \\\"A\\\"\""},
+    };
+    for (const auto& [name, value, expected] : cases) {
+        const auto job = NewJob(InstallProduct(k_PathRows), {{name, value}});
+        TranslateJobPaths(*job);
+        EXPECT_EQ(job->Get(name), expected);
+    }
 }
 
 TEST_F(ClientMessengerTest, PurgedMessagesAreNoLongerPending)

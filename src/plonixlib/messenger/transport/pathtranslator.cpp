@@ -12,6 +12,37 @@ namespace {
 
 String TranslateValue(const Parameter& parameter, const String& value);
 
+/// Replaces each '\' in a relative path and behind a reference. An absolute Linux path can contain
+/// it in a name, and a reference in an argument.
+Path MakeSeparatorsLocal(Path path)
+{
+    const Path::RootType root = path.IsAbsolute();
+    if (root == Path::DriveRoot || root == Path::UNCRoot)
+        return path; // only Windows machines can use it
+
+    bool inName = root == Path::UnixRoot;
+    int depth = 0; // of a reference's parentheses
+    char previous = 0;
+    for (char& c : path) {
+        if (c == '(' && (depth > 0 || previous == '$')) {
+            ++depth;
+        } else if (c == ')' && depth > 0) {
+            --depth;
+            inName = false;
+        } else if (c == '\\' && depth == 0 && !inName) {
+            c = '/';
+        }
+        previous = c;
+    }
+    return path;
+}
+
+/// Returns true for "RenderCommands" and "CompositeCommand", where a '\' can escape a quote.
+bool CanHoldCommands(const Parameter& parameter)
+{
+    return parameter.GetName().Contains("Command");
+}
+
 // Values in which no path changes are returned as they are, since packing would normalise them.
 
 String TranslateList(const Parameter& parameter, const String& value)
@@ -21,7 +52,7 @@ String TranslateList(const Parameter& parameter, const String& value)
     for (String& item : items) {
         // The quotes can protect a separator.
         const Path path = item;
-        const Path local = path.Dequote().TranslateToLocal();
+        const Path local = MakeSeparatorsLocal(path.Dequote().TranslateToLocal());
         item = path.IsQuoted() ? Path('"' + local + '"') : local;
     }
     return items == original ? value : parameter.List_Pack(items);
@@ -39,7 +70,10 @@ String TranslateValue(const Parameter& parameter, const String& value)
 {
     switch (parameter.GetType()) {
     case Parameter::File:
-    case Parameter::Dir: return Path(value).TranslateToLocal();
+    case Parameter::Dir: {
+        const Path local = Path(value).TranslateToLocal();
+        return CanHoldCommands(parameter) ? local : MakeSeparatorsLocal(local);
+    }
     case Parameter::FileList:
     case Parameter::DirList: return TranslateList(parameter, value);
     case Parameter::Parameters: return TranslateSubParameters(parameter, value);
