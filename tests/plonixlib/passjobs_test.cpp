@@ -93,6 +93,30 @@ TEST_F(PassJobs, BuildTheirRenderersArguments)
     }
 }
 
+TEST_F(PassJobs, WriteBesideTheirSceneEvenIfTheyRenderATranslatedCopy)
+{
+    const Path scene = Write("a.x", "Z:/show");
+    Path::AddTranslation({{0, "Z:/show"}, {1, "/mnt/show"}});
+    const std::pair<const char*, const char*> cases[] = {
+        {"Fry", "|-dsi:~a.dsi"},
+        {"Indigo", "|-igio|~a.igi|"},
+        {"Maxwell", "|-mxi:~a.mxi|"},
+        {"Thea", "|-save|~a.img.thea|"},
+    };
+    for (const auto& [product, output] : cases) {
+        const auto unit = PassOf(product,
+                                 {{p_Scene, scene},
+                                  {p_TranslateSceneContents, "1"},
+                                  {p_StartDirectory, "$(Scene.Path)"}});
+        const String arguments = ArgumentsOf(*unit);
+        EXPECT_THAT(arguments.c_str(), testing::HasSubstr(unit->GetJobLocalFolder() / "a.x"));
+        EXPECT_THAT((arguments + "|").Replace(m_Directory + "/", "~").c_str(),
+                    testing::HasSubstr(output));
+        EXPECT_EQ(unit->DetermineStartDirectory(), m_Directory);
+    }
+    Path::RemoveAllTranslations();
+}
+
 TEST_F(PassJobs, RefuseAnOptionWithAnOpenQuote)
 {
     const std::pair<const char*, const char*> k_Options[] = {

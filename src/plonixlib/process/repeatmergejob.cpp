@@ -194,6 +194,7 @@ bool Job::SetParameter(const String& name, const String& value)
 
 Path Job::ComputeRealOutput(bool willBeMerged) const
 {
+    const RawValuesScope raw; // the output belongs beside the scene, not beside a translated copy
     Path output = FormatStringWithParameters("$(Output)");
     if (output.Empty())
         output = Path(FormatStringWithParameters("$(Scene)")).SwapExtension(GetOutputExtension());
