@@ -21,6 +21,8 @@ inline constexpr const char* k_FirstWorkMarker = "first.txt";
 Path TranslatedCopy(const Job& job, const Path& source);
 /// Returns whether both files exist and `file` is not older than `source`.
 bool IsUpToDate(const Path& file, const Path& source);
+/// Returns whether the file lies in some job's directory. Creates no directory.
+bool Contains(const Path& file);
 
 /// Adds the directories that an earlier run left behind.
 void WatchExisting();

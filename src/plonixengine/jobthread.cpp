@@ -8,6 +8,7 @@
 #include <zelk/log.h>
 
 #include "enginerecord.h"
+#include "imageloss.h"
 #include "workresults.h"
 
 namespace plonix {
@@ -223,6 +224,10 @@ void JobThread::PostExecute()
     _CallEntry here;
 
     m_State.Lock()->phase = Phase::PostExecute;
+    if (const String loss = DescribeImageLoss(*m_Work, m_Engine.Get()); !loss.Empty()) {
+        LogWarning(loss);
+        Fail(loss, loss);
+    }
     Announce(WorkPostExecuteEvt());
 }
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <plonix/jobeventhandler.h>
+#include <plonix/rendernames.h>
 #include <plonix/workevents.h>
 #include <plonix/workmessages.h>
 
@@ -164,7 +165,11 @@ protected:
     std::string Written(const char* file) const { return Content((m_Directory / file).c_str()); }
 
     static constexpr ParameterRow k_Rows[] = {
-        {.name = "Scene"}, {.name = "Password"}, {.name = p_EnvironmentOverrides}};
+        {.name = "Scene"},
+        {.name = "Password"},
+        {.name = p_EnvironmentOverrides},
+        {.name = p_TranslateSceneContents, .defaultValue = "yes"},
+        {.name = p_CheckImages, .defaultValue = "yes"}};
 
     const Path m_Directory = Path(Folder()) / UID(true).ToString();
     FakeProgram m_Program{FakeProgram::k_Engine};

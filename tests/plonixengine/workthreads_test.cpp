@@ -1,6 +1,7 @@
 #include <plonix/distributornames.h>
 #include <plonix/enginemessages.h>
 #include <plonix/infomessages.h>
+#include <plonix/localcopies.h>
 #include <plonix/settingmessages.h>
 
 #include "announce.h"
@@ -123,6 +124,43 @@ TEST_F(UnitOfWork, IsUnsuccessfulAfterAnExceptionInItsRun)
     EXPECT_EQ(Reported(), JobStatus::Unsuccessful);
     EXPECT_THAT(m_Changes.Copy(), Contains("Note=broken"));
     EXPECT_EQ(m_Events.Copy().size(), 1u);
+}
+
+TEST_F(UnitOfWork, IsUnsuccessfulIfItsImagesWouldBeDeletedWithTheCopyOfItsScene)
+{
+    const String copies = File::GetTempDir() / "LocalCopies" / m_Job->ID().ToString();
+    const String images = copies + "/images/a.0001.exr \"" + copies + "/2/a b.exr\"";
+    const struct {
+        OptionMap values;
+        const char* engineEvent = nullptr;
+        int status = JobStatus::Complete;
+    } cases[] = {
+        {.values = {}, .status = JobStatus::Unsuccessful},
+        {.values = {{p_WorkFinishedUnsuccessfulEvt, "true"}, {p_EngineCleanupEvt, "true"}},
+         .status = JobStatus::Unsuccessful},
+        {.values = {{p_ImageFileList, images + " /out/a.exr"}}},
+        {.values = {{p_ImageFileList, ""}}},
+        {.values = {{p_TranslateSceneContents, "no"}}},
+        {.values = {{p_CheckImages, "no"}}},
+        {.values = {{"Scene", "$(joblocalfolder.Enquote)"}}},
+        {.values = {{p_WorkPostExecuteEvt, "true"}}},
+        {.values = {}, .engineEvent = p_WorkFinishedSuccessfulEvt},
+    };
+    for (const auto& c : cases) {
+        const auto unit = NewWork(Succeed);
+        unit->Set(p_ImageFileList, images);
+        unit->Set(p_ImageFile, copies + "/2/a b.exr");
+        for (const auto& [name, value] : c.values)
+            unit->Set(name, value);
+        if (c.engineEvent)
+            SetEngineCommand(c.engineEvent, "true");
+        StartAndWait(unit);
+        EXPECT_EQ(Reported(), c.status) << unit->ToString();
+    }
+    EXPECT_THAT(
+        m_Changes.Copy(),
+        Contains(AllOf(StartsWith("LastError="), HasSubstr("/2/a b.exr' would be deleted"))));
+    EXPECT_THAT(localcopies::GetJobs(), IsEmpty()) << "the check must not create a directory";
 }
 
 TEST_F(UnitOfWork, IsUnsuccessfulIfNoThreadCanBeCreated)

@@ -189,6 +189,11 @@ bool localcopies::IsUpToDate(const Path& file, const Path& source)
         && fileEntry.Modified() >= sourceEntry.Modified();
 }
 
+bool localcopies::Contains(const Path& file)
+{
+    return file.StartsWith(LocalCopiesRoot() + '/');
+}
+
 void localcopies::WatchExisting()
 {
     FileFinder entry;
