@@ -94,7 +94,7 @@ LinuxExe=tracer
 
     const OptionMap defaults = {{"CommandString", "-i $(Scene)"},
                                 {"ErrorDetectPosition", "1"},
-                                {"ErrorStarts", R"(Error;Fatal;\" not found;Cannot open \")"},
+                                {"ErrorStarts", R"(Error;Fatal;\" not found;Cannot open ")"},
                                 {"ErrorIgnores", ""},
                                 {"SuccessTexts", "Finished"},
                                 {"SceneNumberLength", "3"},
