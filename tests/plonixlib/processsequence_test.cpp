@@ -218,7 +218,7 @@ TEST_F(ModuleFile, CountsOnlyAUnitsFramesWhenItsSubRangeIsHidden)
 
 TEST_F(ModuleFile, FindsImageNamesInTheOutput)
 {
-    const UID type = Install("ImageStartText=Saved;;Wrote\nImageNotEndText=(preview)\n");
+    const UID type = Install("ImageStartText=Saved;;Wrote;Image \"\nImageNotEndText=(preview)\n");
     const struct {
         const char* ends;
         const char* line;
@@ -232,6 +232,8 @@ TEST_F(ModuleFile, FindsImageNamesInTheOutput)
         {"in", "in time: Saved /a.exr", {"/a.exr"}},
         {"never", "Saved /a.exr", {}},
         {"\"", "Saved /a.exr\" in 3 s", {"/a.exr"}},
+        {"\"", "Saved \"/a b.exr\" in 3 s", {"/a b.exr"}},
+        {"", "Image \"/a b.exr\"", {"/a b.exr"}},
     };
     for (const auto& c : cases) {
         const auto unit = UnitOf(type, {{"ImageEndText", c.ends}, {"Range", "1"}});

@@ -112,13 +112,14 @@ void ProcessSequenceJob::ReadImageName(const String& line, const String& lowerCa
     const auto endsLine = [&](const String& marker) { return lowerCaseLine.EndsWith(marker); };
     if (std::ranges::any_of(GetMarkers().imageNotEnds, endsLine))
         return;
+    // A marker can include one of the quotes around the name.
+    const auto process = [this](String name) { ProcessNewFilename(name.Trim().Trim("\"")); };
     if (GetMarkers().imageEnds.empty())
-        return ProcessNewFilename(line.Mid(start).Trim());
+        return process(line.Mid(start));
 
     for (const String& marker : GetMarkers().imageEnds) {
         if (const int end = lowerCaseLine.ReverseFind(marker); end >= 0) {
-            String name = end < start ? line.Mid(start) : line.Mid(start, end - start);
-            return ProcessNewFilename(name.Trim());
+            return process(end < start ? line.Mid(start) : line.Mid(start, end - start));
         }
     }
 }
