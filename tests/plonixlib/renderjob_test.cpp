@@ -572,6 +572,10 @@ TEST_F(Render, TheMasterValidatesTheFramesOfTheRange)
     WriteImage("9.exr");
     const WorkReports reports(*job);
     EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "5,10");
+    job->Set(p_ImageFormat, "P:\\%d.exr");
+    Path::SetAllTranslations({{{0, "P:"}, {1, m_Directory}}});
+    EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "5,10");
+    Path::RemoveAllTranslations();
 
     const auto isValid = [&] {
         ValidateJobEvt event(job);

@@ -55,7 +55,8 @@ ImageFormats ImageFormats::Of(const Job& job)
     const bool saysWhichWereLearned = job.Has(p_DetectedFormats);
     const set<String> detected = GetDetectedFormats(job);
     ImageFormats formats;
-    for (const Path& pattern : patterns) {
+    for (const Path& stored : patterns) {
+        const Path pattern = stored.TranslateToLocal(); // the translation can be newer than the job
         if (saysWhichWereLearned && !detected.contains(pattern))
             formats.typed.emplace_back(pattern);
         else if (!IsMovie(pattern))
