@@ -142,6 +142,14 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
          {"Maxwell", {{p_Range, "1-240"}}},
          {{p_Scene, "run_0007.mxs"}},
          {{p_Name, "run"}, {p_Range, "7-8"}, {p_Scene, m_Directory / "run_$(Frame.Pad:4).mxs"}}},
+        {"also if it is typed as on Windows",
+         {"Maxwell", {}},
+         {{p_Scene, "P:\\run_0007.mxs"}},
+         {{p_Name, "run"}, {p_Range, "7-8"}, {p_Scene, m_Directory / "run_$(Frame.Pad:4).mxs"}}},
+        {"and then stays if it is one file for all frames",
+         {"Nuke", {}},
+         {{p_Scene, "P:\\b.nk"}},
+         {{p_Range, "5-7"}, {p_Scene, "P:\\b.nk"}}},
         {"what the user has entered stays",
          {"Maxwell", {}},
          {{p_Range, "3-4"}, {p_Name, "shot"}, {p_Scene, "run_0007.mxs"}},
@@ -363,6 +371,7 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
          {{p_Scene, "a.0001.mi"}, {"submit", ""}, {p_Scene, "one.mi"}},
          {{p_ImageFormat, ""}}},
     };
+    Path::SetAllTranslations({{{0, "P:"}, {1, m_Directory}}});
     for (const auto& [reason, last, steps, expected] : k_Cases) {
         SCOPED_TRACE(reason);
         Choose(last.first);
@@ -375,6 +384,7 @@ TEST_F(JobValuesTest, AreThoseThatTheUserWants)
                 << name;
         }
     }
+    Path::RemoveAllTranslations();
 }
 
 TEST_F(JobValuesTest, FollowTheDefaultsOfTheirProduct)

@@ -57,6 +57,8 @@ DetectedValues Detect(const Detection& detection)
 {
     DetectedValues detected;
     OptionMap values = detection.values;
+    // The master also accepts the path that the scene has on another platform.
+    values[p_Scene] = Path(values[p_Scene]).TranslateToLocal();
     vector<String> sources = {detection.source};
     for (size_t i = 0; i < sources.size(); i++) {
         const String source = sources[i];
