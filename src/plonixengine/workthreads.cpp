@@ -3,6 +3,7 @@
 #include <plonix/distributornames.h>
 #include <plonix/job.h>
 #include <plonix/jobevents.h>
+#include <plonix/processnames.h>
 #include <plonix/workmessages.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
@@ -130,9 +131,10 @@ vector<std::shared_ptr<JobThread>> WorkThreads::Running() const
 void WorkThreads::OnWorkParameterChanged(WorkParameterChangedEvt& event)
 {
     // Without its partial image, the unit's result would make its job wait forever. So the image is
-    // remembered, and reported again on a new connection.
-    if (event.name %= p_SharedOutput)
-        event.job->Set(p_SharedOutput, event.value);
+    // remembered, and reported again on a new connection. Event commands can refer to the others.
+    if ((event.name %= p_SharedOutput) || (event.name %= p_LastError)
+        || (event.name %= p_OutputLogFile))
+        event.job->Set(event.name, event.value);
 }
 
 }

@@ -120,6 +120,19 @@ TEST_F(EngineCommand, OfTheFirstWorkHoldsUpTheJobUntilItHasSucceeded)
     EXPECT_EQ(Written("done"), "x\n");
 }
 
+TEST_F(EngineCommand, SeesWhyTheUnitHasFailed)
+{
+    SetEngineCommand(p_WorkPostExecuteUnsuccessfulEvt,
+                     Shell("echo $(LastError), $(OutputLogFile) >log"));
+    StartAndWait(NewWork([](Job& work) {
+        work.DoWorkParameterChange(p_OutputLogFile, "/unit.log");
+        work.DoWorkParameterChange(p_LastError, "no license");
+        return JobStatus::Unsuccessful;
+    }));
+    EXPECT_EQ(Reported(), JobStatus::Unsuccessful);
+    EXPECT_EQ(Written("log"), "no license, /unit.log\n");
+}
+
 TEST_F(EngineCommand, StillCleansUpAfterAStoppedRender)
 {
     SetEngineCommand(p_WorkPostExecuteUnsuccessfulEvt, Shell("echo cleaned >log"));

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <plonix/jobeventhandler.h>
+#include <plonix/processnames.h>
 #include <plonix/rendernames.h>
 #include <plonix/workevents.h>
 #include <plonix/workmessages.h>
@@ -168,6 +169,8 @@ protected:
         {.name = "Scene"},
         {.name = "Password"},
         {.name = p_EnvironmentOverrides},
+        {.name = p_LastError},
+        {.name = p_OutputLogFile},
         {.name = p_TranslateSceneContents, .defaultValue = "yes"},
         {.name = p_CheckImages, .defaultValue = "yes"}};
 
