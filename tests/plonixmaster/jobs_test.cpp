@@ -1,3 +1,7 @@
+#include <langinfo.h>
+
+#include <clocale>
+#include <fstream>
 #include <thread>
 
 #include <plonix/genericdistributor.h>
@@ -337,6 +341,27 @@ TEST(StringToTimeTest, ReadsNumbersAndLocalDates)
         const Time time = StringToTime(day).value_or(Time::CurrentTime());
         EXPECT_GT(time + 25h, Time::CurrentTime()) << day << " may mean the next one";
     }
+}
+
+TEST(StringToTimeTest, ReadsEnglishTimesOnADesktopOfAnotherLanguage)
+{
+    // A minimal compiled locale in which every word is "?", because the machine may have no suitable one
+    // installed.
+    constexpr uint32_t k_Words = _NL_ITEM_INDEX(_NL_NUM_LC_TIME);
+    vector<uint32_t> locale(k_Words + 3, (k_Words + 2) * sizeof(uint32_t));
+    locale[0] = 0x20031115 ^ LC_TIME;
+    locale[1] = k_Words;
+    locale.back() = '?';
+    const fs::path folder = fs::path(test::Folder()) / "unknown";
+    fs::create_directory(folder);
+    std::ofstream(folder / "LC_TIME")
+        .write(reinterpret_cast<const char*>(locale.data()), locale.size() * sizeof locale[0]);
+    setenv("LOCPATH", test::Folder().c_str(), /*overwrite=*/1);
+    ASSERT_STREQ(setlocale(LC_TIME, "unknown"), "unknown");
+
+    EXPECT_EQ(StringToTime("2027/1/5 8:30 PM"), StringToTime("2027/01/05 20:30"));
+    EXPECT_STREQ(nl_langinfo(PM_STR), "?") << "the desktop's language must be restored";
+    setlocale(LC_TIME, "C");
 }
 
 }

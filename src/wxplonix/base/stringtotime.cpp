@@ -8,6 +8,7 @@
 #include <wx/datetime.h>
 
 #include <plonix/datetext.h>
+#include <zelk/clocale.h>
 
 namespace plonix {
 namespace {
@@ -68,7 +69,12 @@ std::optional<Time> StringToTime(const String& text, TimeOfDay timeOfDay)
     // The parsers use unguarded caches.
     static std::mutex s_Parsing;
     const std::lock_guard lock(s_Parsing);
-    const wxDateTime parsed = ParseLocal(wxString::FromUTF8(trimmed.c_str()), timeOfDay);
+    const wxString written = wxString::FromUTF8(trimmed.c_str());
+    wxDateTime parsed = ParseLocal(written, timeOfDay);
+    if (!parsed.IsValid()) {
+        const CLocaleScope english; // other languages have no "PM"
+        parsed = ParseLocal(written, timeOfDay);
+    }
     if (!parsed.IsValid())
         return {};
     // The toolkit takes "Monday" for a day of this week, and "Jan 5" for one of this year.

@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "text/clocale.h"
+#include <zelk/clocale.h>
 
 namespace zelk {
 namespace {
@@ -11,10 +11,8 @@ namespace {
 /// Calls vsnprintf in the "C" locale, so that the decimal separator is always a point.
 int FormatInto(char* buffer, size_t size, const char* format, va_list args)
 {
-    const locale_t before = uselocale(CLocale());
-    const int length = vsnprintf(buffer, size, format, args);
-    uselocale(before);
-    return length;
+    const CLocaleScope scope;
+    return vsnprintf(buffer, size, format, args);
 }
 
 }

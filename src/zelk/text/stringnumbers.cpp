@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "text/clocale.h"
+#include <zelk/clocale.h>
 
 namespace zelk {
 namespace {

@@ -3,7 +3,7 @@
 #include <cstring>
 #include <limits>
 
-#include "text/clocale.h"
+#include <zelk/clocale.h>
 
 namespace zelk {
 namespace {
