@@ -317,6 +317,7 @@ TEST(StringToTimeTest, ReadsNumbersAndLocalDates)
         {"-1", Time()},
         {"now", Time()},
         {"Never", Time()},
+        {"None", Time()},
         {"1/5/27", {}},
         {"5.1.27", {}},
         {"2027/1/5 8:30 PM", january5 + 20h + 30min},
