@@ -123,6 +123,7 @@ TEST(Query, ComparesTimesWithDates)
         {R"(["Created", "after", "2027/02/01"])", false},
         {R"(["Created", "after", "2027-1-31"])", true},
         {R"(["Created", "before", "2027-01-31T12:00:00.001"])", true},
+        {R"(["Created", "before", "2027-01-31T12:00:00.001999"])", true},
         {R"(["Created", "after", "2027/01/31 11:59"])", true},
         {R"(["Created", "not after", "2027/01/31 12:00"])", true},
         {R"(["Created", "<", ")" + milliseconds + "\"]", false},

@@ -10,7 +10,7 @@ std::optional<Time> ReadDate(const String& text)
 {
     static const boost::regex s_Form(
         R"((\d{4})([-/])(\d\d?)\2(\d\d?))"
-        R"((?:[ tT]+([01]?\d|2[0-3]):([0-5]\d)(?::([0-5]\d)(?:\.(\d{3}))?)?)?)");
+        R"((?:[ tT]+([01]?\d|2[0-3]):([0-5]\d)(?::([0-5]\d)(?:\.(\d{3})\d*)?)?)?)");
 
     boost::smatch parts;
     if (!boost::regex_match(static_cast<const std::string&>(text), parts, s_Form))
