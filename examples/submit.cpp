@@ -75,12 +75,6 @@ private:
     void ReadAndCheckJobs(const map<UID, String>& pools)
     {
         m_Jobs = ReadNewJobs(m_File, pools);
-
-        // Jobs without dependencies are listed first, in the reverse of the file's order.
-        const auto dependent = std::ranges::find_if(
-            m_Jobs, [](const auto& job) { return !job->Get(p_WaitForJobID).Empty(); });
-        std::reverse(m_Jobs.begin(), dependent);
-
         for (const std::shared_ptr<Job>& job : m_Jobs) {
             m_Unanswered.insert(job->ID());
             CheckFrames(*job);

@@ -63,7 +63,8 @@ String ReadJobValue(const Job& job, const String& name, const String& text,
 [[nodiscard]] vector<String> ReadJobValues(Job& job, const map<UID, String>& pools);
 
 /// Reads jobs that will be submitted, and calls ReadJobValues and MakePathsAbsolute. Gives each a new
-/// ID, lets them wait for each other under these IDs, and puts each behind those that it waits for.
+/// ID, and lets them wait for each other under these IDs. Keeps the order of the file, but puts each job
+/// behind those that it waits for.
 ///
 /// Throws if the file contains no jobs, or if one of them would be lost. Also throws if a value cannot
 /// be read, or if a job would not wait for what its "WaitForJobID" names, unless the caller takes the

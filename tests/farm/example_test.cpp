@@ -124,14 +124,14 @@ TEST_F(Example, SubmitsInTheOrderOfTheFileAndReportsAnUnknownPool)
     ASSERT_TRUE(WaitFor([&] { return Output().find("Job List") != std::string::npos; }));
     const auto submit = [&](const std::string& pool) {
         std::string file;
-        for (const char* digit : {"1", "2", "3"}) {
+        for (const char* digit : {"2", "3", "1"}) {
             file += "[" + std::string(8, *digit) + "-0000-0000-0000-000000000000]\nType=Generic\n"
                 + "Name=" + digit + "\nPool=" + pool + "\n";
         }
         return Submit(file, "Name");
     };
 
-    EXPECT_EQ(submit(""), "1\n\n2\n\n3\n\n");
+    EXPECT_EQ(submit(""), "2\n\n3\n\n1\n\n");
     EXPECT_THAT(submit("night"),
                 AllOf(StartsWith("jobs.pj: "), HasSubstr("there is none for: night")));
     EXPECT_THAT(submit("\nWaitForJobID=1"), HasSubstr("cannot wait for \"1\""));

@@ -87,6 +87,30 @@ wxWindow* FindFocusedEditor()
     return window;
 }
 
+/// Chooses a file in the next file dialog, or accepts the one that the dialog selects at first.
+struct FileChooser : wxModalDialogHook {
+    explicit FileChooser(const wxString& file = {}) : file(file) { Register(); }
+    int Enter(wxDialog* dialog) override
+    {
+        auto* const files = dynamic_cast<wxFileDialog*>(dialog);
+        EXPECT_TRUE(files);
+        if (!files)
+            return wxID_OK;
+        if (!file.empty())
+            files->SetPath(file);
+        timer.Bind(wxEVT_TIMER, [this, files](wxTimerEvent&) {
+            if (files->GetPath().empty())
+                return;
+            timer.Stop();
+            files->EndModal(wxID_OK);
+        });
+        timer.Start(1);
+        return wxID_NONE;
+    }
+    const wxString file;
+    wxTimer timer;
+};
+
 class JobWindows : public test::ClientFarm {
 protected:
     void SetUp() override
@@ -1044,26 +1068,6 @@ TEST_F(JobWindows, NameAJobAfterItsSceneUnlessTheUserHasNamedIt)
 
 TEST_F(JobWindows, ReadAFileAsSoonAsItIsChosen)
 {
-    // Accepts the file that the dialog selects at first.
-    struct User : wxModalDialogHook {
-        User() { Register(); }
-        int Enter(wxDialog* dialog) override
-        {
-            auto* const files = dynamic_cast<wxFileDialog*>(dialog);
-            EXPECT_TRUE(files);
-            if (!files)
-                return wxID_OK;
-            timer.Bind(wxEVT_TIMER, [this, files](wxTimerEvent&) {
-                if (files->GetPath().empty())
-                    return;
-                timer.Stop();
-                files->EndModal(wxID_OK);
-            });
-            timer.Start(1);
-            return wxID_NONE;
-        }
-        wxTimer timer;
-    };
     const Path scene = test::NewDirectory() + "/a.scene";
     test::WriteFile(scene, "");
     const UID type = InstallSceneProduct([](OptionMap& values) { values[k_Frames] = "1-9"; });
@@ -1078,7 +1082,7 @@ TEST_F(JobWindows, ReadAFileAsSoonAsItIsChosen)
         }));
         text->SetValue(ToWx(scene));
         {
-            User user;
+            FileChooser user;
             Press(*dialog, " ... ");
         }
         EXPECT_TRUE(test::PumpUntil([&] { return GetShown(*dialog, k_Frames) == "1-9"; }));
@@ -1534,16 +1538,25 @@ TEST_F(JobWindows, SubmitNothingOnceTheMasterForbidsIt)
     editor->Destroy();
 }
 
-TEST_F(JobWindows, ShowALoadedJobAboveThoseThatWaitForIt)
+TEST_F(JobWindows, ShowTheFirstLoadedJobAboveTheOthers)
 {
     const std::string render = "00000000-0000-0000-0000-000000000001";
     const std::string type = "]\nType=" + m_Type.ToString() + "\nName=";
     const std::string file = test::Folder() + "/chain.pj";
     test::Fill(file,
                "[" + render + type + "render\n[00000000-0000-0000-0000-000000000002" + type
-                   + "comp\nWaitForJobID=" + render + "\n");
+                   + "comp\nWaitForJobID=" + render + "\n[00000000-0000-0000-0000-000000000003"
+                   + type + "notes\n");
+    auto* const loading = new JobDlg;
+    {
+        FileChooser user(file);
+        Press(*loading, "&Load from File");
+    }
+    EXPECT_EQ(GetShown(*loading, p_Name), "render");
+    loading->Destroy();
+
     LoadJobFile(Path(file), /*submit=*/false);
-    for (const char* const name : {"render", "comp"}) {
+    for (const char* const name : {"render", "comp", "notes"}) {
         auto* const window = dynamic_cast<JobDlg*>(wxTopLevelWindows.GetLast()->GetData());
         ASSERT_TRUE(window);
         EXPECT_TRUE(window->GetTitle().Contains(name)) << window->GetTitle();

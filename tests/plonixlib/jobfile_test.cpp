@@ -178,6 +178,29 @@ TEST_F(JobFileTest, ReadsNewJobsOnlyIfItLosesNone)
     }
 }
 
+TEST_F(JobFileTest, KeepsTheOrderOfNewJobsButPutsEachBehindThoseThatItWaitsFor)
+{
+    const auto waiting = [this](int number, const vector<int>& others) {
+        String ids;
+        for (const int other : others)
+            ids += IDText(other) + ';';
+        return Section(number, "WaitForJobID = " + ids);
+    };
+    const std::pair<String, vector<String>> cases[] = {
+        {Section(3) + Section(1) + waiting(4, {1}) + Section(2), {"3", "1", "4", "2"}},
+        {waiting(5, {1, 2, 3, 4}) + Section(3) + Section(2) + Section(4) + Section(1),
+         {"3", "2", "4", "1", "5"}},
+        {Section(4) + waiting(2, {1}) + waiting(1, {2}) + Section(3), {"4", "1", "2", "3"}},
+    };
+    for (const auto& [content, expected] : cases) {
+        Fill(m_Path.c_str(), content);
+        vector<String> names;
+        for (const auto& job : ReadNewJobs(m_Path, /*pools=*/{}))
+            names.push_back(job->Name());
+        EXPECT_EQ(names, expected) << content;
+    }
+}
+
 TEST_F(JobFileTest, FindsTheFilesOfNewJobsBesideIt)
 {
     const Path folder = m_Path.Branch();

@@ -456,10 +456,10 @@ void JobDlg::OnLoad()
 {
     WithChosenFile(FilePurpose::Open, _("Please select a Job to load"),
                    _("Unable to load Job from file:"), [this](const Path& path) {
-                       const std::shared_ptr<Job> job = ReadFile(path, k_PlonixVersion);
-                       const vector<String> unreadable = ReadJobValues(*job, Pools::GetAll());
-                       MakePathsAbsolute(*job, path);
-                       ShowJob(*job);
+                       RequireProducts(path);
+                       vector<String> unreadable;
+                       const auto jobs = ReadNewJobs(path, Pools::GetAll(), &unreadable);
+                       ShowJob(*jobs.front());
                        ReportUnreadable(unreadable, this);
                    });
 }

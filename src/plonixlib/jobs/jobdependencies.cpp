@@ -46,9 +46,14 @@ void RenewDependencies(Job& job, const map<UID, UID>& newIDs)
 
 void PrepareCopies(list<std::shared_ptr<Job>>& copies)
 {
+    // The IDs decide the order of jobs that the master receives in the same millisecond, and of those that
+    // a job waits for.
+    set<UID> ascending;
+    while (ascending.size() < copies.size())
+        ascending.insert(UID(/*generate=*/true));
     map<UID, UID> newIDs;
     for (const std::shared_ptr<Job>& copy : copies)
-        newIDs[copy->ID()] = UID(/*generate=*/true);
+        newIDs[copy->ID()] = ascending.extract(ascending.begin()).value();
 
     for (const std::shared_ptr<Job>& copy : copies) {
         copy->SetID(newIDs[copy->ID()]);

@@ -33,17 +33,24 @@ bool SectionHoldsSecret(const IniFile::Keys& keys)
     });
 }
 
-/// Counts the jobs that its user has written, also those in sections that it merges or skips.
-class CountingJobFile : public JobFile {
+/// Remembers the order of the jobs that its user has written. Also counts those in sections that it
+/// merges or skips.
+class OrderedJobFile : public JobFile {
 public:
     size_t TypeCount() const { return m_TypeCount; }
+    const map<UID, size_t>& Places() const { return m_Places; }
 
 private:
-    void ChangingKey(const String&, const String& key, bool) override
+    void ChangingKey(const String& section, const String& key, bool) override
     {
-        m_TypeCount += key %= p_Type;
+        if (!(key %= p_Type))
+            return;
+        if (UID id; id.FromString(section))
+            m_Places.try_emplace(id, m_TypeCount);
+        ++m_TypeCount;
     }
 
+    map<UID, size_t> m_Places;
     size_t m_TypeCount = 0;
 };
 
@@ -213,23 +220,23 @@ list<std::shared_ptr<Job>> ReadNewJobs(const Path& path, const map<UID, String>&
 {
     _CallEntry here;
 
-    CountingJobFile jobs;
+    OrderedJobFile jobs;
     jobs.ReadJobs(path, /*keepIDs=*/true);
-    set<UID> ids;
-    for (const std::shared_ptr<Job>& job : jobs)
-        ids.insert(job->ID());
+    const map<UID, size_t>& places = jobs.Places();
 
     const auto refuse = [&path](const String& reason) {
         FileException::Throw(path, "JobFile", "ReadNewJobs", Err::BadArgument, reason,
                              LogLevel::Info);
     };
-    if (ids.size() < jobs.TypeCount()) {
+    if (places.size() < jobs.TypeCount()) {
         refuse(SFormat("%zu of %zu jobs cannot be read. Each \"Type\" needs a section of its own, "
                        "named by an ID such as 00000000-0000-0000-0000-000000000001",
-                       jobs.TypeCount() - ids.size(), jobs.TypeCount()));
+                       jobs.TypeCount() - places.size(), jobs.TypeCount()));
     }
     if (jobs.empty())
         refuse("The file contains no jobs");
+    jobs.sort(
+        [&](const auto& a, const auto& b) { return places.at(a->ID()) < places.at(b->ID()); });
 
     vector<String> reasons;
     for (const std::shared_ptr<Job>& job : jobs) {
