@@ -55,7 +55,13 @@ std::shared_ptr<Message> ResumeJob(Job& job, const JobRequest&)
 std::shared_ptr<Message> SetGivenStatus(Job& job, const JobRequest& request)
 {
     LogStatus("Trying to set Job " + job.Name() + " status to " + request.argument);
-    return SetJobStatus(job, request.argument);
+    try {
+        return SetJobStatus(job, ReadJobValue(job, p_Status, request.argument, /*pools=*/{}));
+    } catch (const Exception& e) {
+        ReportError(e.Message());
+        Executable::Fail(k_ExitFailure);
+        return nullptr;
+    }
 }
 
 std::shared_ptr<Message> DeleteJob(Job& job, const JobRequest& request)

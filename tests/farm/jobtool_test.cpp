@@ -159,6 +159,11 @@ TEST_F(JobTool, ChangesTheStatusOfUnfinishedJobs)
     AwaitStatus(id, JobStatus::Paused);
     Run({"Resume", id});
     AwaitStatus(id, JobStatus::Pending);
+    Run({"Status", "paused", id});
+    AwaitStatus(id, JobStatus::Paused);
+    EXPECT_THAT(Run({"Status", "Pausd", id}, 1).output,
+                StartsWith("error: \"Status\" of the job 'a'"));
+    EXPECT_EQ(Run({"Info", p_Status, id}).output, "-1\n\n");
     Run({"Status", "8", id});
     AwaitStatus(id, JobStatus::PermanentlyCanceled);
 
