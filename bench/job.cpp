@@ -7,6 +7,7 @@
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
+#include <plonix/query.h>
 #include <zelk/application.h>
 #include <zelk/buffer.h>
 #include <zelk/instream.h>
@@ -234,6 +235,18 @@ void ExpandCommandLine_Map(benchmark::State& state)
         benchmark::DoNotOptimize(ExpandWithMap(k_CommandLine, map));
 }
 BENCHMARK(ExpandCommandLine_Map);
+
+/// After a restart, the master answers this question of every worker for every job.
+void FindLocalCopies(benchmark::State& state)
+{
+    const auto job = RenderJob();
+    Query query{Query::Combination::Any, {}, {}};
+    for (int i = 0; i < 200; ++i)
+        query.elements.push_back({.name = p_ID, .value = UID(true).ToString()});
+    for (auto _ : state)
+        benchmark::DoNotOptimize(job->Found(query));
+}
+BENCHMARK(FindLocalCopies);
 
 }
 

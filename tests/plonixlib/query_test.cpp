@@ -112,6 +112,33 @@ TEST(Query, SelectsJobs)
         EXPECT_EQ(job->Found(QueryFromJSON(json)), matches) << json;
 }
 
+TEST(Query, ComparesIDsWithoutCase)
+{
+    const UID id("0a1b2c3d-4e5f-6071-8293-a4b5c6d7e8f9");
+    const auto job = test::NewJob();
+    job->SetID(id);
+    const auto unit = test::NewUnit(*test::NewJob());
+    unit->SetID(id);
+
+    const std::pair<const char*, bool> cases[] = {
+        {R"(["ID", "=", "0a1b2c3d-4e5f-6071-8293-a4b5c6d7e8f9"])", true},
+        {R"(["id", "is", "0A1B2C3D-4E5F-6071-8293-A4B5C6D7E8F9"])", true},
+        {R"(["ID", "not is", "0A1B2C3D-4E5F-6071-8293-A4B5C6D7E8F9"])", false},
+        {R"(["ID", "=", "0a1b2c3d-4e5f-6071-8293-a4b5c6d7e8f9 "])", false},
+        {R"(["ID", "=", "0a1b2c3d"])", false},
+        {R"(["ID", ":", "4E5F"])", true},
+        {R"(["ID", "matches", "0A1B.*"])", false},
+        {R"(["ID", "matches", "0a1b.*"])", true},
+        {R"(["ID", "<", "0B"])", true},
+        {R"(["ID", ">", "0B"])", false},
+        {R"(["ID.Right:4", "=", "E8F9"])", true},
+    };
+    for (const auto& [json, matches] : cases) {
+        EXPECT_EQ(job->Found(QueryFromJSON(json)), matches) << json;
+        EXPECT_EQ(unit->Found(QueryFromJSON(json)), matches) << json;
+    }
+}
+
 TEST(Query, ComparesTimesWithDates)
 {
     const Time noon = Time(2027, 1, 31, 12, 0, 0, 0).ConvertToUTC();

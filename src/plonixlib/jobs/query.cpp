@@ -210,6 +210,8 @@ String EncodeAsUTF8(unsigned char latin1)
 
 String QueriedValue(const Job& job, const String& name)
 {
+    if (name %= p_ID) // a worker asks for hundreds of jobs at once
+        return job.ID().ToString();
     if (!(name %= "Type"))
         return ReplaceLatin1(job.FormatStringWithParameters("$(" + name + ")"), EncodeAsUTF8);
 
@@ -231,19 +233,18 @@ std::optional<bool> PassesOperation(const Job& job, const SearchElement& element
     if (element.operation == Equals && (element.name %= "Type"))
         return HasProductType(job, element.value);
 
-    const String original = QueriedValue(job, element.name);
-    const String actual = original.to_lower();
-    const String wanted = element.value.to_lower();
+    const String actual = QueriedValue(job, element.name);
+    const String& wanted = element.value;
     const auto compare = [&] {
         const auto parameter = JobFactory::GetTypeParameterInfo(job.Type(), element.name);
-        return CompareByKind(parameter.get(), actual, wanted);
+        return CompareByKind(parameter.get(), actual.to_lower(), wanted.to_lower());
     };
 
     switch (element.operation) {
-    case Equals: return actual == wanted;
-    case Contains: return actual.Contains(wanted);
+    case Equals: return actual %= wanted;
+    case Contains: return actual.to_lower().Contains(wanted.to_lower());
     // Lower-casing the pattern instead would change escapes such as "\D".
-    case Matches: return actual.RegexMatch(element.value) || original.RegexMatch(element.value);
+    case Matches: return actual.to_lower().RegexMatch(wanted) || actual.RegexMatch(wanted);
     case Less: return compare() < 0;
     case Greater: {
         const std::partial_ordering order = compare();
