@@ -7,6 +7,7 @@
 
 #include "handlers/engineconnection.h"
 #include "lifecyclefarm.h"
+#include "settings/settings.h"
 
 namespace test {
 namespace {
@@ -100,6 +101,34 @@ TEST_F(EngineConnections, RestartedMasterAdoptsRunningUnitsBeforeTheEngineIsOnli
     EXPECT_THAT(engine.Record()->ReadyGPUs(), SizeIs(1));
     engine.Finish(unit);
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+}
+
+TEST_F(EngineConnections, RestartedMasterCountsUnitsForThePoolOfTheirEngine)
+{
+    const UID pool(true);
+    PlonixApp::GetOptions().SetValue(o_PoolExtInfo, pool.ToString(), String("Limit=1"));
+    SetOption("IgnorePoolPriority", true);
+    RemoteEngine included(farm, "Included");
+    included.Connect();
+    Submit(NewSequenceJob(
+        "1-3", {{p_Pool, pool.ToString()}, {p_IncludeEngines, included.ID().ToString()}}));
+    const Unit first = RunUnit(included);
+
+    farm.Restart();
+    included.Connect({first});
+    engine.Connect();
+    engine.Record()->SetPools({pool});
+    const vector<Unit> second = Dispatch(engine);
+    ASSERT_THAT(second, SizeIs(1)) << "the unit of the included engine counts";
+
+    farm.Restart();
+    engine.Record()->SetPools({});
+    engine.Connect(second);
+    RemoteEngine member(farm, "Member");
+    member.Connect();
+    member.Record()->SetPools({pool});
+    EXPECT_THAT(Dispatch(member), IsEmpty())
+        << "the unit of an engine that has left the pool counts";
 }
 
 TEST_F(EngineConnections, RestartedMasterLearnsWhereUnitsServeTheirOutput)

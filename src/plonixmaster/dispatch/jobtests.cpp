@@ -135,22 +135,13 @@ Verdict TestNotExcluded(Trial& trial)
     return RefuseJob(trial, [] { return "Specifically excluded"; });
 }
 
-/// A search pool by pool sees only the jobs of the engine's pools in the first place.
 Verdict TestPool(Trial& trial)
 {
-    const DistributionOptions& options = trial.pass.options;
     const JobRow& row = trial.row;
-
-    trial.pool = row.pool;
-    if (!options.ignorePoolPriority
-        || (row.pool ? trial.visit.IsInPool(row.pool) : options.useWholeSystem))
+    if (const auto pool = FindPool(trial.pass.options, row.pool, row.includeEngines, trial.visit.id,
+                                   trial.visit.pools)) {
+        trial.pool = *pool;
         return Verdict::Accepted;
-
-    for (const UID& included : row.includeEngines | std::views::reverse) {
-        if (trial.visit.IsInPool(included)) {
-            trial.pool = included;
-            return Verdict::Accepted;
-        }
     }
 
     const auto reason = [] {
@@ -322,6 +313,23 @@ Verdict ApplyTests(Trial& trial)
 Verdict RepeatTests(Trial& trial)
 {
     return FirstRefusal(k_RepeatedTests, trial);
+}
+
+std::optional<UID> FindPool(const DistributionOptions& options, const UID& jobPool,
+                            const set<UID>& includeEngines, const UID& engine,
+                            const vector<UID>& pools)
+{
+    const auto isInPool = [&](const UID& pool) {
+        return !pool || pool == engine || std::ranges::find(pools, pool) != pools.end();
+    };
+
+    // A search pool by pool sees only the jobs of the engine's pools in the first place.
+    if (!options.ignorePoolPriority || (jobPool ? isInPool(jobPool) : options.useWholeSystem))
+        return jobPool;
+
+    const auto reversed = includeEngines | std::views::reverse;
+    const auto included = std::ranges::find_if(reversed, isInPool);
+    return included == reversed.end() ? std::nullopt : std::optional(*included);
 }
 
 const StaggerSettings& StaggerOf(Pass& pass, const JobRow& row, const UID& pool)

@@ -44,6 +44,11 @@ Verdict ApplyTests(Trial& trial);
 /// event, so the caller may hold the job's entry lock.
 Verdict RepeatTests(Trial& trial);
 
+/// Returns the pool through which an engine in `pools` gets a job, or nothing if it does not get it.
+std::optional<UID> FindPool(const DistributionOptions& options, const UID& jobPool,
+                            const set<UID>& includeEngines, const UID& engine,
+                            const vector<UID>& pools);
+
 /// The stagger rule for a job that is dispatched through `pool`.
 const StaggerSettings& StaggerOf(Pass& pass, const JobRow& row, const UID& pool);
 

@@ -177,11 +177,6 @@ void EngineVisit::MeasureRoom(const Pass& pass)
     room = EngineRoom(*engine, pass.farm.work, pass.options, pass.now.date);
 }
 
-bool EngineVisit::IsInPool(const UID& pool) const
-{
-    return !pool || pool == id || std::ranges::find(pools, pool) != pools.end();
-}
-
 void RunPass(Pass& pass)
 {
     _CallEntry here;

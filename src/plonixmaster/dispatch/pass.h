@@ -32,7 +32,6 @@ struct EngineVisit {
 
     /// Call this after the engine's bookings have changed.
     void MeasureRoom(const Pass& pass);
-    bool IsInPool(const UID& pool) const;
 
     const std::shared_ptr<ClientEngine> engine;
     const UID id;

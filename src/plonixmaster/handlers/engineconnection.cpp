@@ -12,6 +12,7 @@
 #include <zelk/log.h>
 
 #include "base/attempt.h"
+#include "dispatch/jobtests.h"
 #include "farm/farm.h"
 #include "lifecycle/answers.h"
 #include "lifecycle/eventsenders.h"
@@ -101,7 +102,7 @@ private:
         if (const String peer = reported->Get(p_OutputPeer); !peer.Empty())
             reported->Set(p_OutputPeer, ReachableOutputPeer(peer, m_Client));
         m_Farm.work.InsertWork(reported, m_Farm.jobs.FindJobName(reported->Parent()), m_ID,
-                               reported->Pool());
+                               PoolOf(*reported));
         if (known && known->engine != m_ID)
             ReleaseBooking(m_Farm, id, known->engine);
 
@@ -121,6 +122,14 @@ private:
         }
         AdoptImages(*info->unit, *reported);
         return info->unit;
+    }
+
+    /// Units do not say through which pool they were dispatched.
+    UID PoolOf(const Job& unit) const
+    {
+        return FindPool(*Distribution(), unit.Pool(), unit.IncludeEngines(), m_ID,
+                        m_Engine->GetAllPools())
+            .value_or(unit.Pool()); // the engine has left the pool meanwhile
     }
 
     /// Names that the engine reported before may have been lost with its old connection.
