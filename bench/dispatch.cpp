@@ -76,14 +76,14 @@ public:
             engine->DisableProducts({m_JobType});
     }
 
-    /// Lets every job wait for its next try, and one engine twice as long.
+    /// Lets every job wait for its next try.
     void FailEverywhere()
     {
         const UID engine = m_Farm->engines.GetAllEngines().front()->ID();
         const TimePoint now = SteadyClock::now();
         for (const UID& id : m_Farm->jobs.GetAllJobs()) {
             const auto unit = test::NewUnit(*m_Farm->jobs.FindPublished(id));
-            for (const Duration age : {2h, 1h, 0h})
+            for (const Duration age : {4h, 3h, 2h, 1h, 0h})
                 m_Farm->failureStreaks.UnitFailed(*unit, engine, now - age, now - age);
         }
     }
