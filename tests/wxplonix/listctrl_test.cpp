@@ -1,5 +1,6 @@
 #include <wx/wxplistctrl.h>
 
+#include <gtk/gtk.h>
 #include <wx/button.h>
 #include <wx/dialog.h>
 #include <wx/sizer.h>
@@ -188,12 +189,16 @@ TEST_F(ListControls, SendEventsForExistingRowsOnly)
     std::string& events = Record(*list);
     const wxPoint below = list->GetCellRect(5, 0).GetPosition() + wxPoint(5, 5);
     const wxPoint third = list->GetCellRect(2, 0).GetPosition() + wxPoint(5, 5);
+    // On a busy machine, more than the usual 0.4 s can pass between two clicks.
+    GtkSettings* const settings = gtk_settings_get_default();
+    g_object_set(settings, "gtk-double-click-time", 60'000, nullptr);
     test::MoveMouse(*list->GetBody(), below);
     wxUIActionSimulator().MouseDblClick();
     test::MoveMouse(*list->GetBody(), third);
     wxUIActionSimulator().MouseDblClick();
     EXPECT_TRUE(test::PumpUntil([&] { return events.ends_with("activated 2, "); }));
     EXPECT_EQ(events, "selected 2, activated 2, ");
+    gtk_settings_reset_property(settings, "gtk-double-click-time");
 }
 
 TEST_F(ListControls, CommitAnEditBeforeTheClickThatEndsIt)
