@@ -114,10 +114,11 @@ std::optional<Refusal> ReadProduct(EngineRequest& request)
 
 std::optional<Refusal> ReadCount(EngineRequest& request)
 {
-    const int count = request.commandLine.GetArgument(nullptr, 1, -1);
-    if (count < 0)
+    // Otherwise the name of an Engine would count as 0, which means all or never.
+    const String word = Word(request, 1);
+    if (!word.RegexMatch(R"((?i)\s*\+?\d.*|all|none|no|off|never)"))
         return Refusal();
-    request.parameter = SFormat("%d", count);
+    request.parameter = SFormat("%d", word.Int());
     request.firstTarget = 2;
     return std::nullopt;
 }
