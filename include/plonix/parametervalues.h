@@ -28,4 +28,8 @@ String UIDsToString(const Range& ids)
 /// Reads a pool's name or ID. "Whole System" gives a null ID, and an unknown name nothing.
 std::optional<UID> FindPool(const String& text, const map<UID, String>& pools);
 
+/// Returns the megabytes of a size in GB, such as "16 GB" or "1,5 GB", and any other text as it is. 1 GB
+/// counts as 1000 MB, so that a job with 24 GB fits a machine that is sold with as much.
+String ReadMegabytes(const String& text);
+
 }

@@ -282,6 +282,29 @@ TEST_F(PropertyGrids, DropTheLineBreaksAroundAPastedPath)
     }
 }
 
+TEST_F(PropertyGrids, ReadNumbersAsPeopleWriteThem)
+{
+    const struct {
+        const char *name, *typed, *expected;
+    } cases[] = {{p_RAM, "24 GB", "24000"},
+                 {p_RAM, "0,5 GB", "500"},
+                 {p_RAM, "1500 MB", "1500"},
+                 {p_RAM, "-1", "-1"}};
+    for (const auto& [name, typed, expected] : cases) {
+        PropertyEditor* const editor =
+            PropertyEditor::Create(m_Frame, JobFactory::GetProduct(m_Type)->GetParam(name), "7",
+                                   200, {.section = "TestGrid", .commit = {}});
+        test::FindIn(*editor, [typed](wxWindow& window) {
+            auto* const box = dynamic_cast<wxpTextCtrl*>(&window);
+            if (box)
+                box->SetValue(typed);
+            return box != nullptr;
+        });
+        EXPECT_EQ(editor->GetValue(), expected) << typed;
+        editor->Destroy();
+    }
+}
+
 TEST_F(PropertyGrids, EmptyADateThatIsSetToNever)
 {
     PropertyEditor* const editor =

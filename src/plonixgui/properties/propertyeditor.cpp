@@ -5,6 +5,7 @@
 #include <wx/intl.h>
 #include <wx/sizer.h>
 
+#include <plonix/parametervalues.h>
 #include <plonix/plonixapp.h>
 #include <plonix/rendernames.h>
 #include <plonix/secrets.h>
@@ -190,7 +191,7 @@ struct PropertyEditor::Builder {
     /// The user can also type the name of a number.
     void ReadNumber(std::function<wxString()> read, const OptionMap& names)
     {
-        panel.m_Read = [read, names, type = parameter.GetType()] {
+        panel.m_Read = [read, names, this_parameter = panel.m_Parameter] {
             String typed = FromWx(read());
             const auto named = std::ranges::find_if(
                 names, [&typed](const auto& name) { return name.second %= typed; });
@@ -198,7 +199,9 @@ struct PropertyEditor::Builder {
                 return named->first;
             if (typed.Empty())
                 return typed;
-            switch (type) {
+            if (this_parameter->GetName() %= p_RAM)
+                typed = ReadMegabytes(typed);
+            switch (this_parameter->GetType()) {
             case Parameter::Int: return String(std::to_string(typed.Int64()));
             case Parameter::Uint: return String(std::to_string(typed.Uint64()));
             default: return SFormat("%g", typed.Float64());

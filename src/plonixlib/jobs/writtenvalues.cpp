@@ -133,6 +133,8 @@ String ReadJobValue(const Job& job, const String& name, const String& text,
     const WrittenValue value{job, *parameter, String(text).Trim()};
     if ((name %= p_IncludeEngines) || (name %= p_ExcludeEngines))
         return ReadEngines(value);
+    if (name %= p_RAM)
+        return ReadMegabytes(parameter->FromDisplay(value.text));
     switch (parameter->GetType()) {
     case Parameter::Int:
     case Parameter::Uint:

@@ -1,6 +1,7 @@
 #include <plonix/parametervalues.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include <plonix/parameter.h>
 #include <plonix/stringhelpers.h>
@@ -114,6 +115,13 @@ std::optional<UID> FindPool(const String& text, const map<UID, String>& pools)
             return id;
     }
     return std::nullopt;
+}
+
+String ReadMegabytes(const String& text)
+{
+    if (!text.RegexMatch(R"((?i)\s*\d*[.,]?\d+\s*G.*)"))
+        return text;
+    return std::to_string(std::lround(String(text).Replace(",", ".").Float64() * 1000));
 }
 
 }
