@@ -47,8 +47,10 @@ protected:
 
 private:
     void OnKeyDown(wxKeyEvent& event);
+    bool MoveNumberToHour();
 
     long m_TypedField = -1; // where the last digit was typed
+    wxDateTime m_Entered; // the time at the last click, until the hour or a colon is typed
 };
 
 } // namespace plonix

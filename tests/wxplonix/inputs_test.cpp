@@ -255,6 +255,45 @@ TEST_F(Inputs, ColonEndsAFieldOfATime)
     wxGetTopLevelParent(input)->Destroy();
 }
 
+TEST_F(Inputs, WholeTimeCanBeTypedIntoAnyField)
+{
+    auto* const input =
+        test::ShowInFrame([](wxWindow* parent) { return new wxpTimePickerCtrl(parent); });
+    auto* const text = static_cast<wxTextCtrl*>(input->GetChildren()[0]);
+    const auto click = [text](long position) {
+        wxPoint point(0, text->GetSize().y / 2);
+        for (long reached = 0; reached < position; point.x++)
+            text->HitTest(point, &reached);
+        test::Click(*text, point);
+    };
+    constexpr long k_Hour = 1;
+    constexpr long k_Minute = 4;
+    constexpr long k_End = 8;
+    const struct {
+        long clicked;
+        const char* typed; // '<' is the Left key
+        const char* expected;
+    } cases[] = {{k_Minute, "22:00", "22:00:56"},    {k_Minute, "9:05:10", "09:05:10"},
+                 {k_End, "22:00", "22:00:56"},       {k_End, "8:5", "08:05:56"},
+                 {k_Hour, "23:15:10", "23:15:10"},   {k_Minute, "30", "14:30:56"},
+                 {k_Minute, "45:10", "14:45:10"},    {k_End, "15", "14:45:15"},
+                 {k_Minute, "<9:30:12", "09:30:12"}, {k_Minute, "10<<9:30", "09:30:56"}};
+    for (const auto& [clicked, typed, expected] : cases) {
+        input->SetTime(14, 45, 56);
+        click(clicked);
+        for (const char key : std::string_view(typed)) {
+            if (key == ':')
+                test::Press(';', wxMOD_SHIFT);
+            else
+                test::Press(key == '<' ? int(WXK_LEFT) : key);
+        }
+        const auto time = [&] { return input->GetValue().FormatISOTime(); };
+        EXPECT_TRUE(test::PumpUntil([&] { return time() == expected; }))
+            << typed << " at " << clicked << ": " << time();
+    }
+    wxGetTopLevelParent(input)->Destroy();
+}
+
 TEST_F(Inputs, WheelScrollsThePageInsteadOfChangingAChoice)
 {
     wxFrame* const frame = NewFrame();

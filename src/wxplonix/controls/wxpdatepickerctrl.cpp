@@ -16,7 +16,9 @@
 namespace plonix {
 namespace {
 
-constexpr long k_Seconds = 6; // their position in the text of a time
+// Positions in the text of a time
+constexpr long k_Seconds = 6;
+constexpr long k_FieldWidth = 3;
 
 wxString ToText(const wxDateTime& date)
 {
@@ -144,7 +146,15 @@ wxpTimePickerCtrl::wxpTimePickerCtrl(wxWindow* parent, int id)
     SetDisabledBGColor(ColorName::WindowBG);
     SetFGColor(ColorName::Text);
     ScrollPageWithWheel(this);
-    GetChildren()[0]->Bind(wxEVT_KEY_DOWN, &wxpTimePickerCtrl::OnKeyDown, this);
+    wxWindow* const text = GetChildren()[0];
+    text->Bind(wxEVT_KEY_DOWN, &wxpTimePickerCtrl::OnKeyDown, this);
+    const auto onEnter = [this](wxEvent& event) {
+        event.Skip();
+        m_TypedField = -1;
+        m_Entered = GetValue();
+    };
+    text->Bind(wxEVT_LEFT_DOWN, onEnter);
+    text->Bind(wxEVT_SET_FOCUS, onEnter);
 }
 
 /// The toolkit ends a field after two digits, and ignores a colon.
@@ -153,16 +163,39 @@ void wxpTimePickerCtrl::OnKeyDown(wxKeyEvent& event)
     event.Skip();
     long field = 0;
     long end = 0;
-    static_cast<wxTextCtrl*>(GetChildren()[0])->GetSelection(&field, &end);
+    auto* const text = static_cast<wxTextCtrl*>(GetChildren()[0]);
+    text->GetSelection(&field, &end);
     // The key code is that of the key without Shift, which some keyboards need for a digit or a colon.
     const int typed = static_cast<int>(event.GetRawKeyCode());
     if (typed >= '0' && typed <= '9')
         event.m_keyCode = typed;
     const int key = event.GetKeyCode();
-    if ((key >= '0' && key <= '9') || (key >= WXK_NUMPAD0 && key <= WXK_NUMPAD9))
+    if ((key >= '0' && key <= '9') || (key >= WXK_NUMPAD0 && key <= WXK_NUMPAD9)) {
         m_TypedField = field;
-    else if (typed == ':' && field == m_TypedField && field < k_Seconds)
+        if (field == 0)
+            m_Entered = wxDateTime();
+    } else if (typed == ':' && MoveNumberToHour()) {
+        wxKeyEvent left(wxEVT_KEY_DOWN);
+        left.m_keyCode = WXK_LEFT;
+        for (; field > 0; field -= k_FieldWidth)
+            text->HandleWindowEvent(left);
         event.m_keyCode = WXK_RIGHT;
+    } else if (typed == ':' && field == m_TypedField && field < k_Seconds) {
+        event.m_keyCode = WXK_RIGHT;
+    }
+}
+
+/// Whoever clicks the minutes and types "22:00" means the hour.
+bool wxpTimePickerCtrl::MoveNumberToHour()
+{
+    constexpr int k_HoursPerDay = 24;
+    const wxDateTime entered = std::exchange(m_Entered, {});
+    const wxDateTime now = GetValue();
+    const int number = m_TypedField == k_Seconds ? now.GetSecond() : now.GetMinute();
+    if (!entered.IsValid() || m_TypedField <= 0 || number >= k_HoursPerDay)
+        return false;
+    SetTime(number, entered.GetMinute(), entered.GetSecond());
+    return true;
 }
 
 int wxpTimePickerCtrl::GetTextWidth() const
