@@ -289,7 +289,8 @@ TEST_F(PropertyGrids, ReadNumbersAsPeopleWriteThem)
     } cases[] = {{p_RAM, "24 GB", "24000"},
                  {p_RAM, "0,5 GB", "500"},
                  {p_RAM, "1500 MB", "1500"},
-                 {p_RAM, "-1", "-1"}};
+                 {p_RAM, "-1", "-1"},
+                 {p_OvertimeKill, "0,5", "0.5"}};
     for (const auto& [name, typed, expected] : cases) {
         PropertyEditor* const editor =
             PropertyEditor::Create(m_Frame, JobFactory::GetProduct(m_Type)->GetParam(name), "7",

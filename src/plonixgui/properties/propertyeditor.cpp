@@ -204,7 +204,7 @@ struct PropertyEditor::Builder {
             switch (this_parameter->GetType()) {
             case Parameter::Int: return String(std::to_string(typed.Int64()));
             case Parameter::Uint: return String(std::to_string(typed.Uint64()));
-            default: return SFormat("%g", typed.Float64());
+            default: return SFormat("%g", typed.Replace(",", ".").Float64());
             }
         };
     }
