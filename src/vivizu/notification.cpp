@@ -101,7 +101,7 @@ bool Notification::IsPoolFilter() const
 bool Notification::DoCompare(const String& actual) const
 {
     const ComparisonRow& row = RowOr(k_Comparisons, Comparison, k_UnknownComparison);
-    return row.passes(actual.to_lower(), Value.to_lower());
+    return row.passes(ToLower(actual), ToLower(Value));
 }
 
 String Notification::GetJobsString() const

@@ -1,5 +1,7 @@
 #include "clientfarm.h"
 
+#include <clocale>
+
 #include "views/viewfilter.h"
 
 using namespace plonix;
@@ -16,8 +18,9 @@ class ViewFilters : public test::ClientFarm {};
 
 TEST_F(ViewFilters, SelectJobsByNameAndValues)
 {
+    setlocale(LC_CTYPE, "C.UTF-8"); // as the client does
     const auto job = AddJob({{p_Name, "Shot 010: lights"},
-                             {p_Creator, "ann"},
+                             {p_Creator, "Änn"},
                              {p_Priority, "75"},
                              {p_Note, "due \"today\""}});
     for (const auto& [filter, passes] : {Case{"", true},
@@ -26,13 +29,13 @@ TEST_F(ViewFilters, SelectJobsByNameAndValues)
                                          {"LIGHTS !sky", true},
                                          {"!lights", false},
                                          {"\"010\\: l\"", true},
-                                         {"creator: ann", true},
+                                         {"creator: änn", true},
                                          {"creator: bob", false},
                                          {"creator: !bob", true},
                                          {"priority >= 75", true},
                                          {"priority > 75", false},
                                          {"priority < 100", true},
-                                         {"creator: ann priority < 50", false},
+                                         {"creator: änn priority < 50", false},
                                          {"nosuchvalue: x", false}})
         EXPECT_EQ(ViewFilter(filter).Passes(*job), passes) << filter;
 }

@@ -1,5 +1,7 @@
 #include "notification.h"
 
+#include <clocale>
+
 #include <gmock/gmock.h>
 #include <plonix/poolmessages.h>
 #include <plonix/secrets.h>
@@ -27,15 +29,16 @@ Notification Rule(const String& parameter, int comparison, const String& value)
 
 TEST(Notification, ComparesWithoutCase)
 {
+    setlocale(LC_CTYPE, "C.UTF-8"); // as the program does
     const FarmMirror farm({});
-    const auto job = test::NewJob({k_Scene}, {{"Scene", "/shots/A10.scene"}});
+    const auto job = test::NewJob({k_Scene}, {{"Scene", "/shots/Ä10.scene"}});
 
     struct Case {
         String value;
         vector<int> matching; // comparisons
     };
     const Case cases[] = {
-        {"/SHOTS/a10.scene", {0, 2, 3, 4}},
+        {"/SHOTS/ä10.scene", {0, 2, 3, 4}},
         {"", {1, 2, 3, 4}},
         {"Shots", {1, 2}},
         {"/shots", {1, 2, 3}},

@@ -1,5 +1,7 @@
 #include "lists/displaytext.h"
 
+#include <clocale>
+
 #include <gtest/gtest.h>
 #include <wx/listfilter.h>
 
@@ -53,6 +55,7 @@ TEST(ShortenText, MeasuresALongTextOnlyAFewTimes)
 
 TEST(ListFilter, NeedsAllWordsInOneText)
 {
+    setlocale(LC_CTYPE, "C.UTF-8"); // as all programs with windows do
     struct Case {
         std::vector<String> words;
         std::vector<String> texts;
@@ -70,6 +73,10 @@ TEST(ListFilter, NeedsAllWordsInOneText)
              {{"\\-x"}, {"a-x"}, true},
              {{"-x"}, {"a-x"}, false},
              {{"-"}, {"a-x"}, true},
+             {{"übung"}, {"Übung 7"}, true},
+             {{"ÉTÉ"}, {"plan_été"}, true},
+             {{"!übung"}, {"Übung 7"}, false},
+             {{"über"}, {"uber", "ubung"}, false},
          })
         EXPECT_EQ(ListItemPassesFilter(texts, words), passes)
             << (words.empty() ? "no words" : words[0].c_str());

@@ -349,7 +349,7 @@ void ProductDlg::FillList()
     m_Rows.clear();
     for (size_t i = 0; i < CountItems(); i++) {
         const String name = GetItemName(i);
-        if (!filter.Empty() && !name.Contains(filter, /*exact=*/false))
+        if (!filter.Empty() && !ContainsNoCase(name, filter))
             continue;
         if (IsCurrent(i))
             current = static_cast<int>(m_Rows.size());

@@ -11,6 +11,7 @@
 #include <plonix/jobnames.h>
 #include <plonix/product.h>
 #include <wx/stringtotime.h>
+#include <wx/wxpstring.h>
 #include <zelk/time.h>
 
 #include "farm/engineinfo.h"
@@ -254,7 +255,7 @@ bool ViewFilter::ValuePasses(const String& value, const Element& element)
 bool ViewFilter::WordsPass(const String& text, const Element& element)
 {
     return std::ranges::all_of(element.words, [&text](const Word& word) {
-        return text.Contains(word.text, /*exact=*/false) != word.excluded;
+        return ContainsNoCase(text, word.text) != word.excluded;
     });
 }
 

@@ -1,8 +1,19 @@
 #include <wx/wxpstring.h>
 
+#include <algorithm>
+
 #include <wx/strconv.h>
 
 namespace plonix {
+namespace {
+
+/// Changing the case of other letters takes much longer.
+bool IsASCII(std::string_view text)
+{
+    return std::ranges::none_of(text, [](char c) { return c & 0x80; });
+}
+
+}
 
 wxString ToWx(std::string_view text)
 {
@@ -16,6 +27,17 @@ String FromWx(const wxString& text)
 {
     const wxScopedCharBuffer encoded = text.utf8_str();
     return String(encoded.data(), encoded.length());
+}
+
+String ToLower(const String& text)
+{
+    return IsASCII(text) ? text.to_lower() : FromWx(ToWx(text).Lower());
+}
+
+bool ContainsNoCase(const String& text, std::string_view word)
+{
+    return IsASCII(word) ? text.Contains(word, /*exact=*/false)
+                         : ToLower(text).Contains(ToLower(word));
 }
 
 }

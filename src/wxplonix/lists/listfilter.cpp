@@ -1,15 +1,17 @@
 #include <wx/listfilter.h>
 
+#include <wx/wxpstring.h>
+
 namespace plonix {
 namespace {
 
 bool Satisfies(const String& text, std::string_view word)
 {
     if (word.starts_with('-') || word.starts_with('!'))
-        return !text.Contains(word.substr(1), /*exact=*/false);
+        return !ContainsNoCase(text, word.substr(1));
     if (word.starts_with("\\-") || word.starts_with("\\!"))
         word.remove_prefix(1);
-    return text.Contains(word, /*exact=*/false);
+    return ContainsNoCase(text, word);
 }
 
 }
