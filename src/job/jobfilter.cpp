@@ -2,6 +2,7 @@
 
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
+#include <plonix/parameter.h>
 #include <plonix/parametervalues.h>
 
 #include "problems.h"
@@ -28,7 +29,13 @@ bool HasStatus(const Job& job, const String& status)
         return job.IsPaused();
     if (status %= "Finished")
         return job.IsFinished();
-    return status.FindNoCase(job.StatusAsString()) >= 0;
+    if (status.FindNoCase(job.StatusAsString()) >= 0)
+        return true;
+
+    const auto parameter = JobFactory::GetTypeParameterInfo(job.Type(), p_Status);
+    return std::ranges::any_of(SplitAndTrim(status, ","), [&](const String& word) {
+        return (parameter ? parameter->FromDisplay(word) : word) == std::to_string(job.Status());
+    });
 }
 
 }

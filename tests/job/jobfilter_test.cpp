@@ -72,9 +72,23 @@ TEST_F(JobFilterTest, RequiresEveryValue)
         {"-Status Paused", "test-a"},
         {"-Status not Finished", "shot-a shot-b test-a"},
         {"-Status pending,complete", "shot-a test-c"},
+        {"-Status -1", "test-a"},
+        {"-Status 7", "test-c"},
     };
     for (const auto& [switches, shown] : cases)
         EXPECT_EQ(Shown(switches), shown) << switches.c_str();
+}
+
+TEST_F(JobFilterTest, TakesAStatusAsTheClientNamesIt)
+{
+    const auto job = test::NewJob(m_Type);
+    job->SetStatus(JobStatus::PermanentlyFailed);
+    for (const auto& [status, passes] :
+         {std::pair{"failed", true}, {"complete,failed", true}, {"canceled", false}}) {
+        JobFilter filter;
+        ASSERT_TRUE(filter.Parse(CommandLine(String("Job List -Status ") + status)));
+        EXPECT_EQ(!filter.IsHidden(*job), passes) << status;
+    }
 }
 
 TEST_F(JobFilterTest, AnyRequiresOneValue)

@@ -227,6 +227,8 @@ bool ViewFilter::JobValuePasses(const Job& job, const Element& element)
             product ? product->GetParam(element.name) : nullptr;
         return Satisfies(CompareJobValue(parameter.get(), value, element), element.comparison);
     }
+    if (element.name %= p_Status)
+        value += " " + job.StatusAsString();
     return (element.name %= p_Pool) ? PoolPasses(value, element) : WordsPass(value, element);
 }
 
