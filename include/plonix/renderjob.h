@@ -10,7 +10,6 @@ namespace plonix {
 
 struct ExpectedFrames;
 class FramePattern;
-class ImageCounts;
 
 /// A job whose units run a renderer. It installs the scene's fonts, learns the names of the images
 /// from the renderer's output, and fails a unit whose images are missing or too small.
@@ -114,7 +113,6 @@ private:
     vector<String> FindViewer(const String& viewer);
 
     const std::unique_ptr<Distributor> m_Distributor;
-    std::unique_ptr<ImageCounts> m_ImageCounts; // of the units that the master has reviewed
 };
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <plonix/distributornames.h>
+#include <plonix/imagecounts.h>
 #include <plonix/job.h>
 #include <plonix/progress.h>
 #include <plonix/retryorder.h>
@@ -67,9 +68,10 @@ public:
 
     /// Makes frames that have finished pending again.
     void Repeat(const FrameSet& frames);
-    /// Finished frames that may lack images. They are stored with the status.
-    FrameSet LackingImages() const { return m_State.Lock()->lackingImages; }
-    void SetLackingImages(const FrameSet& frames) { m_State.Lock()->lackingImages = frames; }
+    /// See ImageCounts::Add.
+    FrameSet CompareImages(const FrameSet& frames, std::optional<size_t> images);
+    /// See ImageCounts::GiveUpRepeat.
+    bool GiveUpRepeat(const FrameSet& frames);
 
     /// The number of frames that were pending when the sets were last built.
     uint64 RangeCount() const { return m_State.Lock()->rangeCount; }
@@ -96,7 +98,7 @@ private:
         bool hasBegun = false; // a unit was handed out, so the first frame is fixed
         int step = 1;
         bool isOutdated = false; // the sets must be rebuilt
-        FrameSet lackingImages;
+        ImageCounts imageCounts;
 
         bool IsBuiltFrom(const String& range, int wholeStep) const;
         void Rebuild(const String& range, const FrameSet& numbers, bool tooWide, int wholeStep);

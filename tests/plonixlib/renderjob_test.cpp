@@ -313,21 +313,27 @@ void EndWithImages(Job& job, Job& unit, int count)
 }
 
 /// Renders the job on several workers. The units end in the order in which they have begun, with these
-/// numbers of images. Returns their frames.
-String RenderWithImages(Job& job, const std::vector<int>& counts, size_t workers)
+/// numbers of images, and the master is restarted after each if it `restarts`. Returns their frames.
+String RenderWithImages(std::shared_ptr<Job> job, const std::vector<int>& counts, size_t workers,
+                        bool restarts = false)
 {
     String ended;
     std::deque<std::shared_ptr<Job>> running;
     for (const int count : counts) {
-        while (running.size() < workers && job.WorkAvailable())
-            running.push_back(TakeUnit(job));
+        while (running.size() < workers && job->WorkAvailable())
+            running.push_back(TakeUnit(*job));
         if (running.empty())
             return ended + "(no unit is left)";
         ended += running.front()->Get(p_SubRange) + " ";
-        EndWithImages(job, *running.front(), count);
+        EndWithImages(*job, *running.front(), count);
         running.pop_front();
+        if (restarts) {
+            job = Reloaded(*job);
+            for (const auto& unit : running)
+                EXPECT_TRUE(Resume(*job, *unit));
+        }
     }
-    return running.empty() && !job.WorkAvailable() ? ended.Trim() : ended + "(units are left)";
+    return running.empty() && !job->WorkAvailable() ? ended.Trim() : ended + "(units are left)";
 }
 
 TEST_F(Render, RepeatsUnitsThatHaveProbablyOmittedImages)
@@ -388,9 +394,24 @@ TEST_F(Render, RepeatsUnitsThatHaveProbablyOmittedImages)
     for (const auto& c : cases) {
         OptionMap values = c.values;
         values.insert({{p_Range, c.range}, {p_DistributeMode, "1"}});
-        const auto job = NewRender(values);
-        EXPECT_EQ(RenderWithImages(*job, c.counts, 3), c.ended) << c.reason;
+        for (const bool restarts : {false, true}) {
+            EXPECT_EQ(RenderWithImages(NewRender(values), c.counts, 3, restarts), c.ended)
+                << c.reason << ", restarts: " << restarts;
+        }
     }
+}
+
+TEST_F(Render, OtherVersionsKnowWhichUnitsHaveNoImages)
+{
+    const auto job = NewRender({{p_Range, "1-4"}, {p_DistributeMode, "1"}});
+    for (int i = 0; i < 2; ++i)
+        EndWithImages(*job, *TakeUnit(*job), 0);
+    std::string status = StatusOf(*job);
+    status[0] = 6; // the revision of earlier versions, which skip what follows their fields
+
+    const auto loaded = SDuplicateJob(*job, /*copyDistributor=*/false);
+    EXPECT_TRUE(ReadStatus(*loaded, status));
+    EXPECT_EQ(RenderWithImages(loaded, {1, 1, 1, 1}, 1), "3 1 2 4");
 }
 
 TEST_F(Render, RepeatsNoFramesBecauseTheCameraHasChanged)
@@ -404,9 +425,9 @@ TEST_F(Render, RepeatsNoFramesBecauseTheCameraHasChanged)
 TEST_F(Render, ComparesAnewIfACompleteJobIsRenderedAgain)
 {
     const auto job = NewRender({{p_Range, "1-3"}, {p_DistributeMode, "1"}});
-    EXPECT_EQ(RenderWithImages(*job, {0, 1, 1, 1}, 1), "1 2 1 3");
+    EXPECT_EQ(RenderWithImages(job, {0, 1, 1, 1}, 1), "1 2 1 3");
     job->Set(p_Range, "1-4");
-    EXPECT_EQ(RenderWithImages(*job, {0, 1, 1, 1, 1}, 1), "1 2 1 3 4");
+    EXPECT_EQ(RenderWithImages(job, {0, 1, 1, 1, 1}, 1), "1 2 1 3 4");
 }
 
 TEST_F(Render, ComparesAnewIfARepeatedUnitIsNotRenderedAsItWas)
@@ -425,7 +446,7 @@ TEST_F(Render, ComparesAnewIfARepeatedUnitIsNotRenderedAsItWas)
         EndWithImages(*job, *TakeUnit(*job), 2);
         EndWithImages(*job, *TakeUnit(*job), 1);
         job->Set(c.name, c.value);
-        EXPECT_EQ(RenderWithImages(*job, c.counts, 1), c.ended) << c.name;
+        EXPECT_EQ(RenderWithImages(job, c.counts, 1), c.ended) << c.name;
     }
 }
 

@@ -392,7 +392,7 @@ TEST(Sequence, FramesAddedToAFinishedJobSurviveARestart)
 {
     const auto job = NewSequence("1");
     EndUnit(*job, *TakeUnit(*job));
-    EXPECT_EQ(StatusOf(*job), std::string("\6\1\t\0\1\1\0\0\0\0\0\0\0", 13));
+    EXPECT_EQ(StatusOf(*job), std::string("\7\1\x12\0\1\1", 6) + std::string(16, '\0'));
     EXPECT_EQ(Reloaded(*job)->PercentDone(), 100);
 
     const auto follower = Reloaded(*job);

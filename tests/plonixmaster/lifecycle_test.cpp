@@ -991,8 +991,11 @@ TEST_F(JobImages, AreAcceptedIfTheirUnitCannotBeRepeated)
     const UID job = Submit(NewRenderJob({{p_Range, "1-3"}, {p_DistributeMode, "1"}}));
     RunUnits({{"1", 1}, {"2", 2}, {"3", 2}});
     EXPECT_NE(StatusOf(job), JobStatus::Complete);
-    for (int i = 0; i < 3; ++i)
+    for (int i = 0; i < 3; ++i) {
+        farm.Restart();
+        engine.Connect();
         RunUnits({{"1", 0, JobStatus::Unsuccessful}});
+    }
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);
 }
 

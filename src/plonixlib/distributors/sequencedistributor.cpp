@@ -17,10 +17,11 @@
 namespace plonix {
 namespace {
 
-constexpr signed char k_SequenceRevision = 6;
+constexpr signed char k_SequenceRevision = 7;
 // Since then, the status has
 constexpr signed char k_FirstFrameRevision = 5;
 constexpr signed char k_LackingImagesRevision = 6;
+constexpr signed char k_ImageCountsRevision = 7;
 
 /// A get handler may reshape the sub-range for the renderer, for example into fractional frames.
 bool GetDispatchedSubRange(const Job& unit, String& subRange)
@@ -142,7 +143,7 @@ void SequenceDistributor::State::UpdateAllFinished()
     allFinished = frames.IsDone() && !rangeTooWide;
     if (allFinished) {
         frames.finished.clear();
-        lackingImages.clear();
+        imageCounts = {};
     }
 }
 
@@ -389,6 +390,17 @@ void SequenceDistributor::Repeat(const FrameSet& frames)
     m_State.With([&](State& held) { held.isOutdated |= held.frames.finished.erase(frames) > 0; });
 }
 
+FrameSet SequenceDistributor::CompareImages(const FrameSet& frames, std::optional<size_t> images)
+{
+    const auto state = m_State.Lock();
+    return state->imageCounts.Add(frames, images, state->frames);
+}
+
+bool SequenceDistributor::GiveUpRepeat(const FrameSet& frames)
+{
+    return m_State.Lock()->imageCounts.GiveUpRepeat(frames);
+}
+
 bool SequenceDistributor::HasBegun(const Job& job) const
 {
     const Progress frames = Frames(job);
@@ -461,7 +473,7 @@ void SequenceDistributor::PackStatus(const Job& job, OutStream& out) const
     }
     out.Put(state.hasBegun);
     out.Put(state.firstFrame);
-    out.Put(state.lackingImages.as_string());
+    state.imageCounts.Write(out);
 }
 
 void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
@@ -485,9 +497,9 @@ void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
         in.Get(hasBegun);
         in.Get(firstFrame);
     }
-    String lackingImages;
+    ImageCounts imageCounts;
     if (block.Revision() >= k_LackingImagesRevision)
-        in.Get(lackingImages);
+        imageCounts.Read(in, /*onlyLacking=*/block.Revision() < k_ImageCountsRevision);
 
     m_State.With([&](State& held) {
         if (held.allFinished && !allFinished)
@@ -507,7 +519,7 @@ void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
     FrameSet finished;
     finished.InsertRanges(text);
     m_State.With([&](State& held) {
-        held.lackingImages.InsertRanges(lackingImages);
+        held.imageCounts = imageCounts;
         finished = held.Distributed(finished);
         held.frames.Finish(finished);
         held.frames.finished.insert(finished);

@@ -10,7 +10,6 @@
 #include <plonix/sequencedistributor.h>
 #include <zelk/log.h>
 
-#include "process/imagecounts.h"
 #include "process/unitimages.h"
 
 namespace plonix {
@@ -92,11 +91,8 @@ FrameSet RenderJob::ReviewCompletedUnit(const Job& unit)
     // A fractional step gives more or fewer images than frames.
     const size_t imageFrames = images.size() * frames.size() / std::max<size_t>(1, numbers.size());
     const size_t count = std::max(imageFrames, hasMovie ? frames.size() : 0);
-    if (!m_ImageCounts)
-        m_ImageCounts = std::make_unique<ImageCounts>(sequence->LackingImages());
     const FrameSet repeat =
-        m_ImageCounts->Add(frames, isComplete ? std::optional(count) : std::nullopt, progress);
-    sequence->SetLackingImages(m_ImageCounts->GetLacking());
+        sequence->CompareImages(frames, isComplete ? std::optional(count) : std::nullopt);
     if (!repeat.empty()) {
         LogWarning("Job '" + Name() + "' has fewer images for the frames " + repeat.as_string()
                    + " than for others: rendering them again");
@@ -107,9 +103,10 @@ FrameSet RenderJob::ReviewCompletedUnit(const Job& unit)
 
 bool RenderJob::CanGiveUp(const Job& failedUnit)
 {
+    SequenceDistributor* const sequence = AsSequence(*this);
     FrameSet frames;
     frames.InsertRanges(failedUnit.Get(p_SubRange));
-    return m_ImageCounts && m_ImageCounts->GiveUpRepeat(frames);
+    return sequence && sequence->GiveUpRepeat(frames);
 }
 
 void RenderJob::AddLearnedFormats(const vector<FramePattern>& patterns, const FrameSet& numbers)

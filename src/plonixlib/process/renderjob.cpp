@@ -7,7 +7,6 @@
 #include <zelk/format.h>
 #include <zelk/log.h>
 
-#include "process/imagecounts.h"
 #include "process/imageformats.h"
 
 namespace plonix {

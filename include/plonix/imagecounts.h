@@ -5,6 +5,11 @@
 
 #include <plonix/progress.h>
 
+namespace zelk {
+class InStream;
+class OutStream;
+}
+
 namespace plonix {
 
 /// Finds units that have probably omitted images, although their renderers have exited with 0.
@@ -15,9 +20,6 @@ namespace plonix {
 /// Not thread-safe.
 class ImageCounts {
 public:
-    /// `lacking` are the frames from GetLacking() that were stored with the job.
-    explicit ImageCounts(const FrameSet& lacking);
-
     /// Adds a unit that has ended, but is still in progress in `job`. It has no `images` if somebody has
     /// given it up. Returns the frames that must be rendered again.
     FrameSet Add(const FrameSet& frames, std::optional<size_t> images, const Progress& job);
@@ -26,13 +28,14 @@ public:
     /// images have to do, because it keeps failing: somebody may have deleted what it reads.
     bool GiveUpRepeat(const FrameSet& frames);
 
-    /// Returns the frames of units without images that are still in doubt.
-    FrameSet GetLacking() const;
+    void Write(OutStream& out) const;
+    /// With `onlyLacking`, reads what earlier versions store: the frames of units without images.
+    void Read(InStream& in, bool onlyLacking);
 
 private:
     struct Size {
-        size_t frames;
-        size_t images;
+        uint64 frames = 1;
+        uint64 images = 0;
         auto operator<=>(const Size&) const = default;
 
         bool IsLacking() const { return images < frames; }
@@ -44,7 +47,7 @@ private:
     using Units = std::map<Size, FrameSet>;
 
     struct Repeat {
-        int firstFrame;
+        int firstFrame = 0;
         Size before;
         int failures = 0;
     };
@@ -52,6 +55,8 @@ private:
     /// Returns units that have not been settled yet. Until the job ends, nobody knows what most units have,
     /// so these only have fewer images than frames, although others have enough.
     Units FindDoubtful(bool jobEnds) const;
+    /// Returns the frames of units without images that are still in doubt.
+    FrameSet GetLacking() const;
 
     Units m_Finished;
     FrameSet m_Settled; // accepted or rendered again

@@ -1,6 +1,9 @@
-#include "process/imagecounts.h"
+#include <plonix/imagecounts.h>
 
 #include <ranges>
+
+#include <zelk/instream.h>
+#include <zelk/outstream.h>
 
 namespace plonix {
 namespace {
@@ -21,15 +24,8 @@ bool ImageCounts::Size::HasFewerThan(const Size& other) const
     return other.HasMoreForEachFrame(*this) && (frames <= other.frames || isUnfinished);
 }
 
-ImageCounts::ImageCounts(const FrameSet& lacking)
-    : m_Finished{{{.frames = 1, .images = 0}, lacking}}
-{
-}
-
 FrameSet ImageCounts::Add(const FrameSet& frames, std::optional<size_t> images, const Progress& job)
 {
-    if (job.finished.empty())
-        m_Settled.clear(); // a complete job is rendered again
     for (auto& [size, finished] : m_Finished)
         finished.intersect(job.finished); // the others are rendered again
     std::erase_if(m_Finished, [](const auto& units) { return units.second.empty(); });
@@ -68,6 +64,64 @@ bool ImageCounts::GiveUpRepeat(const FrameSet& frames)
 {
     return m_Repeat && frames.has(m_Repeat->firstFrame) && !m_Repeat->before.IsLacking()
         && ++m_Repeat->failures >= k_MostFailures;
+}
+
+void ImageCounts::Write(OutStream& out) const
+{
+    const auto putSize = [&out](const Size& size) {
+        out.Put(size.frames);
+        out.Put(size.images);
+    };
+    out.Put(GetLacking().as_string()); // all that earlier versions read
+    out.Put(static_cast<int>(m_Finished.size()));
+    for (const auto& [size, frames] : m_Finished) {
+        putSize(size);
+        out.Put(frames.as_string());
+    }
+    out.Put(m_Settled.as_string());
+    out.Put(m_Repeat.has_value());
+    if (m_Repeat) {
+        out.Put(m_Repeat->firstFrame);
+        out.Put(m_Repeat->failures);
+        putSize(m_Repeat->before);
+    }
+}
+
+void ImageCounts::Read(InStream& in, bool onlyLacking)
+{
+    const auto getSize = [&in] {
+        Size size;
+        in.Get(size.frames);
+        in.Get(size.images);
+        size.frames = std::max<uint64>(size.frames, 1);
+        return size;
+    };
+    const auto getFrames = [&in] {
+        String text;
+        in.Get(text);
+        FrameSet frames;
+        frames.InsertRanges(text);
+        return frames;
+    };
+    const FrameSet lacking = getFrames();
+    if (onlyLacking) {
+        m_Finished[Size()] = lacking;
+        return;
+    }
+    int count = 0;
+    for (in.Get(count); count > 0; --count) {
+        const Size size = getSize();
+        m_Finished[size] = getFrames();
+    }
+    m_Settled = getFrames();
+    bool repeats = false;
+    in.Get(repeats);
+    if (repeats) {
+        m_Repeat.emplace();
+        in.Get(m_Repeat->firstFrame);
+        in.Get(m_Repeat->failures);
+        m_Repeat->before = getSize();
+    }
 }
 
 FrameSet ImageCounts::GetLacking() const
