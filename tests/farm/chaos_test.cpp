@@ -112,10 +112,9 @@ OptionMap PrepareRender(std::mt19937& random, const Path& directory)
     if (knowsNames)
         values[p_ImageFormat] = directory / String(names).Replace(" ", ";" + directory + "/");
 
-    // Without their names, only the other units can tell that images are missing. If a frame has several,
-    // they are compared when the job ends, which fails if the master has been restarted since.
-    const bool canCompare = frames.size() > 2 * k_MaxPacketSize && !names.Contains(" ");
-    const size_t kinds = std::size(k_Mishaps) - (knowsNames || canCompare ? 0 : 1);
+    // Without their names, only the other units can tell that images are missing.
+    const size_t kinds =
+        std::size(k_Mishaps) - (knowsNames || frames.size() > 2 * k_MaxPacketSize ? 0 : 1);
     for (int i = Between(random, 0, 2); i > 0; --i) {
         const int frame =
             *frames.item_after(Between(random, 0, static_cast<int>(frames.size()) - 1));
