@@ -16,6 +16,10 @@ class Job;
 /// They are fixed while a unit runs, and while Job::Distributor::HasBegun is true.
 std::span<const char* const> CommonValues(const Job& job);
 
+/// Stores the defaults of these values in the job. Otherwise the units that remain would follow a new
+/// default of the product.
+void StoreCommonValues(Job& job);
+
 /// The values that the client detects from a scene. An update with another scene than the fixed one
 /// changes none of them, because the job would have the frames of the other scene.
 inline constexpr std::initializer_list<const char*> k_ValuesOfScene = {p_Name, p_Range};

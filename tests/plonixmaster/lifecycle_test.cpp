@@ -1329,6 +1329,27 @@ TEST_F(JobLifecycle, ValuesThatAllUnitsShareStayOnceOneHasBegun)
     }
 }
 
+TEST_F(JobLifecycle, ValuesThatAllUnitsShareDoNotFollowANewDefault)
+{
+    const auto passes = NewProduct<PassJob>();
+    const auto install = [&](const char* repeat) {
+        const auto product = std::make_shared<Product>(*passes);
+        RepeatMerge::FillProduct(*product);
+        product->GetMutableParam(p_Repeat).SetDefault(repeat);
+        JobFactory::InstallProduct(product);
+    };
+    install("4");
+    const UID id = Submit(NewJob(passes->GetType(), {}));
+    RunUnit(engine);
+    const auto edited = farm->jobs.Find(id);
+    edited->SetParameter(p_Repeat, "4"); // clients do not send the default
+    Submit(edited);
+
+    install("2");
+    farm.Restart();
+    EXPECT_EQ(farm->jobs.Find(id)->GetParameterString(p_Repeat), "4");
+}
+
 TEST_F(StoppedPasses, KeepTheFramesOfTheirSceneIfAnotherOneIsRefused)
 {
     const struct {

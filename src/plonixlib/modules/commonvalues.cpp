@@ -45,6 +45,16 @@ std::span<const char* const> CommonValues(const Job& job)
     return std::span(k_OfPasses).first(merges ? std::size(k_OfPasses) : 1);
 }
 
+void StoreCommonValues(Job& job)
+{
+    for (const char* name : CommonValues(job)) {
+        const auto parameter = JobFactory::GetTypeParameterInfo(job.Type(), name);
+        if (parameter && !parameter->HasNoParamDefault() && !parameter->GetDefault().Empty()
+            && job.Get(name).Empty())
+            job.Set(name, parameter->GetDefault());
+    }
+}
+
 void NameSlices(Job& job)
 {
     for (const char* name : {p_RegionName, p_SliceName}) {

@@ -230,6 +230,7 @@ void OnJobMsg(Farm& farm, const std::shared_ptr<JobMsg>& message, const Client& 
     if (!job->ID())
         job->SetID(UID(/*generate=*/true));
     job->Clear(p_JobIsDeleted); // an old copy must not bring back a mark that was removed
+    StoreCommonValues(*job);
     const UID id = job->ID();
     const String sender = JobSenderName(client);
     if (const auto held = farm.jobs.FindPublished(id)) {
