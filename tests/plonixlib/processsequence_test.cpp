@@ -63,6 +63,8 @@ Type=Whatever
 1=Error
 3=" not found
 4=Cannot open "
+[ErrorIgnore]
+1=Skipped ";Retrying
 [SuccessText]
 1=Done
 [OverrideFilters]
@@ -95,7 +97,7 @@ LinuxExe=tracer
     const OptionMap defaults = {{"CommandString", "-i $(Scene)"},
                                 {"ErrorDetectPosition", "1"},
                                 {"ErrorStarts", R"(Error;Fatal;\" not found;Cannot open ")"},
-                                {"ErrorIgnores", ""},
+                                {"ErrorIgnores", R"(Skipped \";Retrying)"},
                                 {"SuccessTexts", "Finished"},
                                 {"SceneNumberLength", "3"},
                                 {"CheckForMultipleFiles", "no"},

@@ -156,15 +156,16 @@ void ReadModuleDefaults(Product& product, const ProductSection& module)
 
     for (const DefaultSource& section : k_ListSections) {
         MutableParameterInfo parameter = product.GetMutableParam(section.parameter);
+        const String separator = parameter->List_GetSeparator();
         const IniFile::Keys texts = module.file.GetSection(section.name);
         String items;
         for (const auto& [key, item] : texts) {
             // A quote without a second one could enclose what follows in the list. The last text needs
             // no backslash, which older workers would take for a part of it.
-            const bool isLast = key == texts.rbegin()->first;
+            const bool isLast = key == texts.rbegin()->first && !item.Contains(separator);
             const bool isOpen = std::ranges::count(std::string_view(item), '"') % 2 != 0;
             const bool isEscaped = item.Contains("\\\"");
-            AppendSeparated(items, parameter->List_GetSeparator(),
+            AppendSeparated(items, separator,
                             isOpen && !isEscaped && !isLast ? String(item).Replace("\"", "\\\"")
                                                             : item);
         }
