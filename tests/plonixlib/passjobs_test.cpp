@@ -98,15 +98,16 @@ TEST_F(PassJobs, WriteBesideTheirSceneEvenIfTheyRenderATranslatedCopy)
     const Path scene = Write("a.x", "Z:/show");
     Path::AddTranslation({{0, "Z:/show"}, {1, "/mnt/show"}});
     const std::pair<const char*, const char*> cases[] = {
-        {"Fry", "|-dsi:~a.dsi"},
+        {"Fry", "|-dsi:~a.dsi|-rgb:~a.png|"},
         {"Indigo", "|-igio|~a.igi|"},
-        {"Maxwell", "|-mxi:~a.mxi|"},
+        {"Maxwell", "|-mxi:~a.mxi|-idcpu:5|-o:~a.png|"},
         {"Thea", "|-save|~a.img.thea|"},
     };
     for (const auto& [product, output] : cases) {
         const auto unit = PassOf(product,
                                  {{p_Scene, scene},
                                   {p_TranslateSceneContents, "1"},
+                                  {p_ImageOutput, "$(Scene.Path)/a.png"},
                                   {p_StartDirectory, "$(Scene.Path)"}});
         const String arguments = ArgumentsOf(*unit);
         EXPECT_THAT(arguments.c_str(), testing::HasSubstr(unit->GetJobLocalFolder() / "a.x"));

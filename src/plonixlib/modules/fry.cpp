@@ -15,7 +15,7 @@ class FryJob : public PassJob {
         line += FormatCommand(
             " $(Extra) -threads:$(CPUs) -scene:$(Scene.Enquote)[ -dsi:$(RealOutput.Enquote)]");
         if (!WillBeMerged())
-            line += FormatCommand("[ -rgb:$(ImageOutput.Enquote)]");
+            line += ImageOutputArgument("-rgb");
         return line;
     }
 

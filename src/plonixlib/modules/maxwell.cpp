@@ -39,7 +39,7 @@ class MaxwellJob : public PassJob {
         line += MaxwellDisplaySwitch(GetParameterString(p_MaxwellDisplay).Int());
         line += StartOrResume(GetParameterPath(p_RealOutput));
         if (!WillBeMerged())
-            line += FormatCommand("[ -o:$(ImageOutput.Enquote)]");
+            line += ImageOutputArgument("-o");
         return line;
     }
 
@@ -50,7 +50,7 @@ class MaxwellJob : public PassJob {
                               "-source:$(RealFileR.Enquote) "
                               "-target:$(RealOutput.Enquote)");
         if (!WillBeMerged())
-            line += FormatCommand("[ -image:$(ImageOutput.Enquote)]");
+            line += ImageOutputArgument("-image");
         return line;
     }
 
