@@ -56,6 +56,9 @@ TEST_F(PassJobs, BuildTheirRenderersArguments)
         {"Fry",
          {{p_Repeat, "2"}, {"ImageOutput", "/i j"}},
          "frycmd|-threads:777|-scene:/a b/%s.x|-dsi:~/R0003-0001_%s.dsi"},
+        {"Fry",
+         {{p_StartDirectory, "/s d"}, {p_Output, "\"o p/a.dsi\""}},
+         "frycmd|-threads:777|-scene:/a b/%s.x|-dsi:/s d/o p/a.dsi"},
 
         {"Indigo",
          {{"Settings", "width:1920  height:1080 HALT:600"}},

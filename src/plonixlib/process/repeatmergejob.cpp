@@ -198,7 +198,10 @@ Path Job::ComputeRealOutput(bool willBeMerged) const
     Path output = FormatStringWithParameters("$(Output)");
     if (output.Empty())
         output = Path(FormatStringWithParameters("$(Scene)")).SwapExtension(GetOutputExtension());
-    return (willBeMerged ? GetRealPath(output) : output).Dequote();
+    if (willBeMerged)
+        return GetRealPath(output).Dequote();
+    output = output.Dequote();
+    return output.IsAbsolute() ? output : ProcessJob::DetermineStartDirectory() / output;
 }
 
 Path Job::GetRealPath(const Path& output) const
