@@ -1344,6 +1344,7 @@ TEST_F(JobLifecycle, ValuesThatAllUnitsShareDoNotFollowANewDefault)
     const auto edited = farm->jobs.Find(id);
     edited->SetParameter(p_Repeat, "4"); // clients do not send the default
     Submit(edited);
+    SetParameter(id, p_Repeat, "4");
 
     install("2");
     farm.Restart();

@@ -1,5 +1,6 @@
 #include "store/jobentry.h"
 
+#include <plonix/commonvalues.h>
 #include <plonix/genericdistributor.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
@@ -133,6 +134,7 @@ bool LockedJob::ModifyParameter(const String& name, String& value)
     TryParsingTimeParameter(**this, name, value);
     if (!Shared()->SetParameter(name, value))
         return false;
+    StoreCommonValues(**this); // a value that equals the default was removed
 
     Save(Relay::No);
     if (!m_Entry->m_Erased) {
