@@ -1,3 +1,4 @@
+#include <plonix/commonvalues.h>
 #include <plonix/framenumbering.h>
 #include <plonix/newjob.h>
 #include <plonix/rendernames.h>
@@ -126,6 +127,22 @@ TEST(CopiedJob, KeepsTheNumbersThatItsFramesHad)
         EXPECT_EQ(copy->Get(p_Range), c.range);
         EXPECT_EQ(copy->Get(p_RenumberStart), c.start) << c.range << " by " << c.step;
     }
+}
+
+TEST(CopiedJob, KeepsItsFramesIfTheirStepIsADefault)
+{
+    const auto job = NewSequence({{p_Range, "1-8"}});
+    const auto product = std::make_shared<Product>(*JobFactory::GetProduct(job->Type()));
+    product->GetMutableParam(p_SequenceBy).SetDefault("2");
+    JobFactory::InstallProduct(product);
+    StoreCommonValues(*job);
+    EndUnit(*job, *TakeUnit(*job));
+    job->SetParameter(p_Range, "4-8");
+
+    const auto copy = SDuplicateJob(*job, /*copyDistributor=*/false);
+    copy->SetParameter(p_SequenceBy, "2"); // removes it, as in a job window
+    BeginAnew(*copy, *job);
+    EXPECT_EQ(copy->Get(p_Range), "5-8");
 }
 
 }

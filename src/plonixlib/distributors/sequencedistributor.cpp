@@ -5,6 +5,7 @@
 #include <plonix/appqueries.h>
 #include <plonix/engine.h>
 #include <plonix/framenumbering.h>
+#include <plonix/jobfactory.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/instream.h>
@@ -538,7 +539,14 @@ void SequenceDistributor::KeepImageNumbers(const Job& job, PlonixObject& copy) c
 {
     // Who has changed one of these has decided on other numbers.
     constexpr const char* k_Names[] = {p_SequenceBy, p_NthFrame, p_RenumberStart, p_RenumberBy};
-    const auto isCopied = [&](const char* name) { return copy.Get(name) == job.Get(name); };
+    const auto isCopied = [&](const char* name) {
+        const String value = copy.Get(name);
+        if (value == job.Get(name))
+            return true;
+        // The master stores some defaults, which a job window leaves out.
+        const auto parameter = JobFactory::GetTypeParameterInfo(job.Type(), name);
+        return value.Empty() && parameter && parameter->GetDefault() == job.Get(name);
+    };
     FrameSet frames;
     if (!std::ranges::all_of(k_Names, isCopied) || !frames.InsertRanges(copy.Get(p_Range)))
         return;
