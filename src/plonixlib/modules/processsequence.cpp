@@ -145,6 +145,13 @@ void AddListedParameters(Product& product, IniFile& file, const char* section)
     }
 }
 
+/// A quote without a second one could enclose what follows in a list.
+String EscapeOpenQuote(String text)
+{
+    const bool isOpen = std::ranges::count(std::string_view(text), '"') % 2 != 0;
+    return isOpen && !text.Contains("\\\"") ? text.Replace("\"", "\\\"") : text;
+}
+
 void ReadModuleDefaults(Product& product, const ProductSection& module)
 {
     for (const DefaultSource& key : k_ModuleKeys)
@@ -160,14 +167,9 @@ void ReadModuleDefaults(Product& product, const ProductSection& module)
         const IniFile::Keys texts = module.file.GetSection(section.name);
         String items;
         for (const auto& [key, item] : texts) {
-            // A quote without a second one could enclose what follows in the list. The last text needs
-            // no backslash, which older workers would take for a part of it.
+            // Nothing follows the last text, and older workers would take a backslash for a part of it.
             const bool isLast = key == texts.rbegin()->first && !item.Contains(separator);
-            const bool isOpen = std::ranges::count(std::string_view(item), '"') % 2 != 0;
-            const bool isEscaped = item.Contains("\\\"");
-            AppendSeparated(items, separator,
-                            isOpen && !isEscaped && !isLast ? String(item).Replace("\"", "\\\"")
-                                                            : item);
+            AppendSeparated(items, separator, isLast ? item : EscapeOpenQuote(item));
         }
         parameter.SetDefault(items);
     }
