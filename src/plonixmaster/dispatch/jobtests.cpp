@@ -138,8 +138,8 @@ Verdict TestNotExcluded(Trial& trial)
 Verdict TestPool(Trial& trial)
 {
     const JobRow& row = trial.row;
-    if (const auto pool = FindPool(trial.pass.options, row.pool, row.includeEngines, trial.visit.id,
-                                   trial.visit.pools)) {
+    if (const auto pool = FindDispatchPool(trial.pass.options, row.pool, row.includeEngines,
+                                           trial.visit.id, trial.visit.pools)) {
         trial.pool = *pool;
         return Verdict::Accepted;
     }
@@ -315,9 +315,9 @@ Verdict RepeatTests(Trial& trial)
     return FirstRefusal(k_RepeatedTests, trial);
 }
 
-std::optional<UID> FindPool(const DistributionOptions& options, const UID& jobPool,
-                            const set<UID>& includeEngines, const UID& engine,
-                            const vector<UID>& pools)
+std::optional<UID> FindDispatchPool(const DistributionOptions& options, const UID& jobPool,
+                                    const set<UID>& includeEngines, const UID& engine,
+                                    const vector<UID>& pools)
 {
     const auto isInPool = [&](const UID& pool) {
         return !pool || pool == engine || std::ranges::find(pools, pool) != pools.end();

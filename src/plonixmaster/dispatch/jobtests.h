@@ -45,9 +45,9 @@ Verdict ApplyTests(Trial& trial);
 Verdict RepeatTests(Trial& trial);
 
 /// Returns the pool through which an engine in `pools` gets a job, or nothing if it does not get it.
-std::optional<UID> FindPool(const DistributionOptions& options, const UID& jobPool,
-                            const set<UID>& includeEngines, const UID& engine,
-                            const vector<UID>& pools);
+std::optional<UID> FindDispatchPool(const DistributionOptions& options, const UID& jobPool,
+                                    const set<UID>& includeEngines, const UID& engine,
+                                    const vector<UID>& pools);
 
 /// The stagger rule for a job that is dispatched through `pool`.
 const StaggerSettings& StaggerOf(Pass& pass, const JobRow& row, const UID& pool);

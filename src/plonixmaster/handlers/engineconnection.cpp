@@ -127,8 +127,8 @@ private:
     /// Units do not say through which pool they were dispatched.
     UID PoolOf(const Job& unit) const
     {
-        return FindPool(*Distribution(), unit.Pool(), unit.IncludeEngines(), m_ID,
-                        m_Engine->GetAllPools())
+        return FindDispatchPool(*Distribution(), unit.Pool(), unit.IncludeEngines(), m_ID,
+                                m_Engine->GetAllPools())
             .value_or(unit.Pool()); // the engine has left the pool meanwhile
     }
 
