@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <plonix/engine.h>
+#include <plonix/mergenames.h>
 #include <plonix/modules.h>
 #include <plonix/productevents.h>
 #include <plonix/renderjob.h>
@@ -188,6 +189,48 @@ TEST_F(ModuleFile, BuildsTheCommandLine)
         Path executable;
         EXPECT_EQ(UnitOf(type, c.values)->CreateCommandLine(executable), c.expected);
     }
+}
+
+TEST_F(ModuleFile, WritesBesideTheSceneEvenIfItRendersATranslatedCopy)
+{
+    const UID type = Install("Command=$(ActualScene) $(Output.Enquote)\n"
+                             "[PrimaryParameters]\n1=Output\n[Output]\nType=File\n");
+    const Path directory = NewDirectory() + "/Größe [1]";
+    for (const char* name : {"a.x", "a.3.x", "a.4.x"})
+        WriteFile(directory / name, "Z:/show");
+    Path::AddTranslation({{0, "Z:/show"}, {1, "/mnt/show"}});
+    const FakeProgram engine(FakeProgram::k_Engine);
+
+    const struct {
+        const char* output;
+        const char* sceneFormat;
+        String images[2]; // '~' is the directory of the scene, and '@' the job's local one
+    } cases[] = {
+        {"$(Scene.CutExtension).$(SubRange.Start.Pad:4).png", "", {"~a.0003.png", "~a.0004.png"}},
+        {"$(ActualScene.Dequote.CutExtension).png", "/a.%d.x", {"~a.3.png", "~a.4.png"}},
+        {"$(JobLocalFolder)/a.png", "", {"@a.png", "@a.png"}},
+    };
+    for (const auto& c : cases) {
+        auto unit = UnitOf(type,
+                           {{p_Scene, directory / "a.x"},
+                            {p_SceneNameFormat, *c.sceneFormat ? directory + c.sceneFormat : ""},
+                            {p_Output, c.output},
+                            {p_TranslateSceneContents, "1"},
+                            {p_Range, "3-4"},
+                            {p_PacketSize, "1"}});
+        for (const String& image : c.images) {
+            Path executable;
+            const vector<String> arguments = SplitCommand(unit->CreateCommandLine(executable));
+            const String local = unit->GetJobLocalFolder() + "/";
+            EXPECT_THAT(arguments[0].c_str(), testing::StartsWith(local.c_str()));
+            EXPECT_EQ(String(arguments[1]).Replace(local, "@").Replace(directory + "/", "~"),
+                      image);
+            EXPECT_EQ(unit->GetParameterString(p_Output), c.output);
+            unit = std::static_pointer_cast<RenderJob>(
+                m_Job->GetDistributor().GetNextChildJob(*m_Job, Engine()));
+        }
+    }
+    Path::RemoveAllTranslations();
 }
 
 TEST_F(ModuleFile, AQuoteInAValueAddsNoArguments)

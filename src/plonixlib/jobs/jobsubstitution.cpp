@@ -5,7 +5,9 @@
 
 #include <plonix/appqueries.h>
 #include <plonix/jobfactory.h>
+#include <plonix/mergenames.h>
 #include <plonix/parameter.h>
+#include <plonix/processnames.h>
 #include <plonix/product.h>
 #include <plonix/secrets.h>
 #include <zelk/application.h>
@@ -21,6 +23,14 @@
 
 namespace plonix {
 namespace {
+
+/// Returns whether the parameter says where a job's images are. "$(Scene.Path)" in it is the directory
+/// of the scene, not that of a translated copy, which is deleted when the job ends.
+bool IsPlaceOfImages(std::string_view name)
+{
+    return EqualNoCase(name, p_StartDirectory) || EqualNoCase(name, p_Output)
+        || EqualNoCase(name, p_ImageOutput);
+}
 
 class JobValueSource final : public ValueSource {
 public:
@@ -198,6 +208,9 @@ String Job::GetParameterOrOption(const String& text, bool expand, bool optionIfE
 {
     const Expansion expansion;
     const Reference reference(text);
+    std::optional<RawValuesScope> raw;
+    if (IsPlaceOfImages(reference.name))
+        raw.emplace();
     const String head = reference.head;
     auto parameter = JobFactory::GetTypeParameterInfo(Type(), reference.name);
     Expansion::NoteValue(reference.name, parameter.get());

@@ -15,7 +15,7 @@ class FryJob : public PassJob {
         line += FormatCommand(
             " $(Extra) -threads:$(CPUs) -scene:$(Scene.Enquote)[ -dsi:$(RealOutput.Enquote)]");
         if (!WillBeMerged())
-            line += ImageOutputArgument("-rgb");
+            line += FormatCommand("[ -rgb:$(ImageOutput.Enquote)]");
         return line;
     }
 

@@ -39,7 +39,7 @@ class MaxwellJob : public PassJob {
         line += MaxwellDisplaySwitch(GetParameterString(p_MaxwellDisplay).Int());
         line += StartOrResume(GetParameterPath(p_RealOutput));
         if (!WillBeMerged())
-            line += ImageOutputArgument("-o");
+            line += FormatCommand("[ -o:$(ImageOutput.Enquote)]");
         return line;
     }
 
@@ -50,7 +50,7 @@ class MaxwellJob : public PassJob {
                               "-source:$(RealFileR.Enquote) "
                               "-target:$(RealOutput.Enquote)");
         if (!WillBeMerged())
-            line += ImageOutputArgument("-image");
+            line += FormatCommand("[ -image:$(ImageOutput.Enquote)]");
         return line;
     }
 

@@ -34,12 +34,6 @@ String PassJob::StartCommand(const char* parameter, Path& executable) const
     return executable.Enquote();
 }
 
-String PassJob::ImageOutputArgument(const char* option) const
-{
-    const RawValuesScope raw; // "$(Scene.Path)" would be the directory of a translated copy
-    return FormatCommand("[ " + String(option) + ":$(ImageOutput.Enquote)]");
-}
-
 std::shared_ptr<Product> PassProduct::Build(const ProductSection& section) const
 {
     const std::shared_ptr<Product> product = section.NewProduct(identity);

@@ -14,8 +14,6 @@ protected:
     /// Sets `executable` to the program that `parameter` names, and returns it as the start of a
     /// command line.
     String StartCommand(const char* parameter, Path& executable) const;
-    /// Returns the argument that names the final image, or nothing if the job has none.
-    String ImageOutputArgument(const char* option) const;
 };
 
 /// The flags of a setting that an engine can have as an option.

@@ -59,7 +59,8 @@ bool ProcessSequenceJob::GetParameter(const String& name, String& value) const
 String ProcessSequenceJob::ActualScene() const
 {
     const bool enquote = GetParameterOrOption(p_EnquoteActual).Bool();
-    const bool translate = GetParameterOrOption(p_TranslateSceneContents).Bool();
+    const bool translate =
+        !AutoTransformsAreDisabled() && GetParameterOrOption(p_TranslateSceneContents).Bool();
     const auto toArgument = [&](Path file) {
         if (translate)
             file = ProcessParameterNameCommands(file, "TranslateContents", this, nullptr);

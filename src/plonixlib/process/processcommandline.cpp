@@ -86,8 +86,6 @@ String ProcessJob::GetLatestExecutable()
 
 Path ProcessJob::DetermineStartDirectory() const
 {
-    // With "$(Scene.Path)", images would lie beside a translated copy of the scene, which is deleted.
-    const RawValuesScope raw;
     const Path named = Path(GetParameterOrOption(p_StartDirectory)).Dequote();
     return File::Exists(named) && !File::IsDirectory(named) ? named.Branch() : named;
 }
