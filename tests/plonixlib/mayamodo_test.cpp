@@ -365,6 +365,27 @@ TEST_F(MayaAndModo, TheStitchRunsOnlyTheCompositeCommand)
     EXPECT_EQ(Content(m_Directory + "/stitched"), "Slice_12345678_0-0 Slice_12345678_0.5-0\n");
 }
 
+TEST_F(MayaAndModo, TheStitchedImageIsNotBesideATranslatedCopyOfTheScene)
+{
+    const Path scene = m_Directory + "/a.ma";
+    WriteFile(scene, "Z:/show");
+    Path::AddTranslation({{0, "Z:/show"}, {1, "/mnt/show"}});
+    const FakeProgram engine(FakeProgram::k_Engine);
+    const auto unit = NextUnit(*Submit(k_MayaSlices,
+                                       {{p_Scene, scene},
+                                        {p_TranslateSceneContents, "1"},
+                                        {p_SliceImage, "1 1"},
+                                        {"CompositeCommand", "join $(Scene.CutExtension).tif"}}));
+    Path executable;
+    const auto commandLine = [&] {
+        return static_cast<ProcessJob&>(*unit).CreateCommandLine(executable);
+    };
+    EXPECT_THAT(commandLine().c_str(), HasSubstr((unit->GetJobLocalFolder() / "a.ma").c_str()));
+    unit->Set("Slice", "0");
+    EXPECT_EQ(commandLine(), "join " + m_Directory + "/a.tif");
+    Path::RemoveAllTranslations();
+}
+
 TEST_F(MayaAndModo, ModoSendsItsCommandsInOrder)
 {
     EXPECT_THAT(ModoCommands("Modo",

@@ -120,8 +120,12 @@ public:
 
     String CreateCommandLine(Path& executable) override
     {
-        return IsStitch() ? this->FormatCommandOf(p_CompositeCommand)
-                          : Renderer::CreateCommandLine(executable);
+        if (!IsStitch())
+            return Renderer::CreateCommandLine(executable);
+
+        // With "$(Scene.Path)", the image would lie beside a translated copy, which is deleted.
+        const Job::RawValuesScope raw;
+        return this->FormatCommandOf(p_CompositeCommand);
     }
 
     String GetLatestExecutable() override
