@@ -102,7 +102,7 @@ TEST_F(PassJobs, WriteBesideTheirSceneEvenIfTheyRenderATranslatedCopy)
     Path::AddTranslation({{0, "Z:/show"}, {1, "/mnt/show"}});
     const std::pair<const char*, const char*> cases[] = {
         {"Fry", "|-dsi:~a.dsi|-rgb:~a.png|"},
-        {"Indigo", "|-igio|~a.igi|"},
+        {"Indigo", "|-igio|~a.igi|-o|~b.png|"},
         {"Maxwell", "|-mxi:~a.mxi|-idcpu:5|-o:~a.png|"},
         {"Thea", "|-save|~a.img.thea|"},
     };
@@ -111,6 +111,7 @@ TEST_F(PassJobs, WriteBesideTheirSceneEvenIfTheyRenderATranslatedCopy)
                                  {{p_Scene, scene},
                                   {p_TranslateSceneContents, "1"},
                                   {p_ImageOutput, "$(Scene.Path)/a.png"},
+                                  {p_IndigoOverrides, "o:\"$(Scene.Path)/b.png\""},
                                   {p_StartDirectory, "$(Scene.Path)"}});
         const String arguments = ArgumentsOf(*unit);
         EXPECT_THAT(arguments.c_str(), testing::HasSubstr(unit->GetJobLocalFolder() / "a.x"));

@@ -49,7 +49,7 @@ String IndigoSettingsArguments(OptionMap settings)
 class IndigoJob : public PassJob {
     String CreateRenderCommand(Path& executable) override
     {
-        OptionMap settings = SplitIndigoSettings(FormatCommand("$(Settings)"));
+        OptionMap settings = ReadSettings();
         settings.try_emplace(k_SaveIGI, "true");
 
         String line = StartCommand(p_Executable, executable)
@@ -66,6 +66,13 @@ class IndigoJob : public PassJob {
     }
 
     String GetOutputExtension() const override { return ".igi"; }
+
+    OptionMap ReadSettings() const
+    {
+        // With "$(Scene.Path)", images would lie beside a translated copy, which is deleted.
+        const RawValuesScope raw;
+        return SplitIndigoSettings(FormatCommand("$(Settings)"));
+    }
 
     Path WriteMergeList() const
     {
