@@ -128,6 +128,7 @@ protected:
         Path::SetAllTranslations(
             {{{k_Windows, "Z:\\proj"}, {k_Linux, "/mnt/proj"}, {k_Mac, "/Volumes/proj"}},
              {{k_Windows, "Y:"}, {k_Linux, "/Volumes"}},
+             {{k_Windows, "\\\\server\\show"}, {k_Linux, "/mnt/show"}},
              {{k_Linux, "/mnt/mac"}, {k_Mac, "/"}}});
     }
 
@@ -159,6 +160,8 @@ TEST_F(Contents, AreTranslatedLineByLine)
         {"file:///Volumes/proj", "file:///mnt/proj"},
         {"XY: 1, Y: 2, Y:/a", "XY: 1, Y: 2, /Volumes/a"}, // and nothing is translated twice
         {"{x:'1',y:'2'}", "{x:'1',y:'2'}"},
+        {"//server/show/a //SERVER/Show/a //SERVER/Shows/a",
+         "/mnt/show/a /mnt/show/a //SERVER/Shows/a"},
         {"-IZ:/proj/x", "-I/mnt/proj/x"},
         {"a\\nZ:/proj/y", "a\\n/mnt/proj/y"},
         {"(Z:/proj) [Z:/proj,Z:/proj]", "(/mnt/proj) [/mnt/proj,/mnt/proj]"},

@@ -127,11 +127,14 @@ size_t FindPathEnd(std::string_view text, size_t from)
     return std::find_if(text.begin() + from, text.end(), ends) - text.begin();
 }
 
-/// The match is case-sensitive, because "y:" in a scene file is rarely a drive.
+/// Ignores the case of shares only, because "y:" in a scene file is rarely a drive.
 bool StartsWithRoot(const ForeignRoot& root, std::string_view text)
 {
     const size_t length = root.foreign.Length();
-    return text.starts_with(root.foreign) && (text.size() == length || EndsRoot(text[length]));
+    const bool isShare = root.foreign.StartsWith("//");
+    const bool matches =
+        isShare ? (root.foreign %= text.substr(0, length)) : text.starts_with(root.foreign);
+    return matches && (text.size() == length || EndsRoot(text[length]));
 }
 
 bool IsRegularFile(const Path& path)
