@@ -29,7 +29,7 @@ String UIDsToString(const Range& ids)
 std::optional<UID> FindPool(const String& text, const map<UID, String>& pools);
 
 /// Returns the megabytes of a size in GB, such as "16 GB" or "1,5 GB", and any other text as it is. 1 GB
-/// counts as 1000 MB, so that a job with 24 GB fits a machine that is sold with as much.
+/// counts as 950 MB, so that a job with 16 GB fits a machine that is sold with as much but reports less.
 String ReadMegabytes(const String& text);
 
 }

@@ -445,7 +445,7 @@ TEST_F(Commands, SetOnlyParametersThatTheJobsCanUse)
                  {"Status", "Paused", "-1"},
                  {"Status", "Pausd", ""},
                  {"RAM", "Expect to use: 1500", "1500"},
-                 {"RAM", "16 GB", "16000"},
+                 {"RAM", "16 GB", "15200"},
                  {"Pool", "Night", pool},
                  {"Pool", "Whole System", UID::Null.ToString()},
                  {"Pool", "nihgt", ""},

@@ -286,8 +286,8 @@ TEST_F(PropertyGrids, ReadNumbersAsPeopleWriteThem)
 {
     const struct {
         const char *name, *typed, *expected;
-    } cases[] = {{p_RAM, "24 GB", "24000"},
-                 {p_RAM, "0,5 GB", "500"},
+    } cases[] = {{p_RAM, "24 GB", "22800"},
+                 {p_RAM, "0,5 GB", "475"},
                  {p_RAM, "1500 MB", "1500"},
                  {p_RAM, "-1", "-1"},
                  {p_OvertimeKill, "0,5", "0.5"}};

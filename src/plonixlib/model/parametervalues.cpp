@@ -121,7 +121,7 @@ String ReadMegabytes(const String& text)
 {
     if (!text.RegexMatch(R"((?i)\s*\d*[.,]?\d+\s*G.*)"))
         return text;
-    return std::to_string(std::lround(String(text).Replace(",", ".").Float64() * 1000));
+    return std::to_string(std::lround(String(text).Replace(",", ".").Float64() * 950));
 }
 
 }
