@@ -64,7 +64,7 @@ String ReadJobValue(const Job& job, const String& name, const String& text,
 
 /// Reads jobs that will be submitted, and calls ReadJobValues and MakePathsAbsolute. Gives each a new
 /// ID, and lets them wait for each other under these IDs. Keeps the order of the file, but puts each job
-/// behind those that it waits for.
+/// behind those that it waits for. Converts Latin-1 to UTF-8, unless the disk has names in Latin-1.
 ///
 /// Throws if the file contains no jobs, or if one of them would be lost. Also throws if a value cannot
 /// be read, or if a job would not wait for what its "WaitForJobID" names, unless the caller takes the

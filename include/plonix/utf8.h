@@ -9,4 +9,7 @@ using namespace zelk;
 /// which such a byte is the number of the character.
 String ReplaceLatin1(const String& text, String (*replacement)(unsigned char character));
 
+/// Converts these bytes to UTF-8. Those that are no characters of Latin-1 are read as Windows-1252.
+String ConvertLatin1(const String& text);
+
 }

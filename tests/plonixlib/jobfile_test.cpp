@@ -244,6 +244,29 @@ TEST_F(JobFileTest, FindsTheFilesOfNewJobsBesideIt)
     }
 }
 
+TEST_F(JobFileTest, ConvertsLatin1UnlessTheDiskHasSuchNames)
+{
+    const String latin1 = "Gr\xF6\xDF\x65 \x96", utf8 = "Größe –";
+    const std::pair<vector<String>, String> cases[] = {
+        {{}, utf8},
+        {{latin1}, latin1},
+        {{latin1, utf8}, utf8}, // earlier jobs may have created the first
+    };
+    for (const auto& [existing, expected] : cases) {
+        const Path folder = Path(Folder()) / UID(/*generate=*/true).ToString();
+        for (const String& name : existing)
+            (folder / name).MakeDir();
+        Fill(m_Path.c_str(),
+             Section(1, "RenderDir = " + folder / latin1 / "images")
+                 + Section(2, "Name = " + latin1 + "\nNote = " + utf8));
+
+        const auto jobs = ReadNewJobs(m_Path, /*pools=*/{});
+        EXPECT_EQ(jobs.front()->Get("RenderDir"), folder / expected / "images");
+        EXPECT_EQ(jobs.back()->Name(), expected);
+        EXPECT_EQ(jobs.back()->Note(), utf8);
+    }
+}
+
 constexpr ParameterRow k_ModuleChoices[] = {
     {.name = "Size", .type = Parameter::Choice, .choices = {{"2K", "Small"}, {"4K", "Large"}}},
     {.name = "Quality", .type = Parameter::Choice, .choices = {{"-draft"}, {"-final"}}},

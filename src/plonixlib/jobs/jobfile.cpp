@@ -10,6 +10,7 @@
 #include <plonix/product.h>
 #include <plonix/rendernames.h>
 #include <plonix/secrets.h>
+#include <plonix/utf8.h>
 #include <zelk/calltrace.h>
 #include <zelk/filefinder.h>
 #include <zelk/format.h>
@@ -65,6 +66,33 @@ bool HasAnyFrame(String scene)
 {
     scene.RegexReplace(R"(\$\([^)]*\))", "*");
     return FileFinder().Find(scene);
+}
+
+/// Looks only for the first name that is not UTF-8, because the rest of the path may not exist yet.
+bool ExistsInLatin1(const Path& path)
+{
+    const auto begin = std::ranges::mismatch(path, ConvertLatin1(path)).in1 - path.begin();
+    const String name = path.Left(path.FindOneOf(k_AnySlash, begin));
+    return HasAnyFrame(name) && !HasAnyFrame(ConvertLatin1(name));
+}
+
+/// Python on Windows writes Latin-1. All values stay as they are if the disk has such names, too.
+void ConvertValues(const list<std::shared_ptr<Job>>& jobs, const Path& directory)
+{
+    vector<std::tuple<Job*, String, String>> converted;
+    for (const std::shared_ptr<Job>& job : jobs) {
+        for (const auto& [name, text] : job->GetValues()) {
+            const String value = ConvertLatin1(text);
+            if (value == text)
+                continue;
+            const Path path = Path(text).Dequote().TranslateToLocal();
+            if (ExistsInLatin1(path.IsAbsolute() ? path : directory / path))
+                return;
+            converted.emplace_back(job.get(), name, value);
+        }
+    }
+    for (const auto& [job, name, value] : converted)
+        job->Set(name, value);
 }
 
 }
@@ -238,6 +266,7 @@ list<std::shared_ptr<Job>> ReadNewJobs(const Path& path, const map<UID, String>&
     jobs.sort(
         [&](const auto& a, const auto& b) { return places.at(a->ID()) < places.at(b->ID()); });
 
+    ConvertValues(jobs, path.MakeAbsolute().Branch());
     vector<String> reasons;
     for (const std::shared_ptr<Job>& job : jobs) {
         std::ranges::copy(ReadJobValues(*job, pools), std::back_inserter(reasons));

@@ -201,19 +201,12 @@ std::partial_ordering CompareByKind(const Parameter* parameter, const String& ac
     }
 }
 
-String EncodeAsUTF8(unsigned char latin1)
-{
-    const char bytes[] = {static_cast<char>(0xC0 | latin1 >> 6),
-                          static_cast<char>(0x80 | (latin1 & 0x3F))};
-    return String(bytes, sizeof bytes);
-}
-
 String QueriedValue(const Job& job, const String& name)
 {
     if (name %= p_ID) // a worker asks for hundreds of jobs at once
         return job.ID().ToString();
     if (!(name %= "Type"))
-        return ReplaceLatin1(job.FormatStringWithParameters("$(" + name + ")"), EncodeAsUTF8);
+        return ConvertLatin1(job.FormatStringWithParameters("$(" + name + ")"));
 
     const auto product = JobFactory::GetProduct(job.Type());
     return product ? product->Name() : String();
