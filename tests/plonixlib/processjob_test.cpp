@@ -29,6 +29,10 @@ std::vector<std::string> LinesPrintedBy(ScriptedUnit& unit)
 
 TEST(ProcessJob, EndsWithTheRightStatusAndReason)
 {
+    const std::string windowsScript = test::NewDirectory() + "/render.sh";
+    test::Fill(windowsScript, "#!/bin/sh\r\n");
+    std::filesystem::permissions(windowsScript, std::filesystem::perms::owner_all);
+
     const struct {
         const char* script;
         OptionMap values;
@@ -83,6 +87,10 @@ TEST(ProcessJob, EndsWithTheRightStatusAndReason)
          {{p_Executable, "/opt/No Such/render"}},
          JobStatus::Unsuccessful,
          "Could not create process: 'render' cannot be found\\. Check the executable and PATH\\."},
+        {"",
+         {{p_Executable, windowsScript}},
+         JobStatus::Unsuccessful,
+         "Could not create process: 'render\\.sh' exists, but its interpreter is missing\\. .*"},
         {"", {{p_Executable, "/dev/null"}}, JobStatus::Unsuccessful, ".*: Permission denied"},
         {"",
          {{p_StartDirectory, "/no/such/share"}},

@@ -4,6 +4,7 @@
 
 #include <plonix/processinfo.h>
 #include <zelk/calltrace.h>
+#include <zelk/commandstring.h>
 #include <zelk/failure.h>
 #include <zelk/file.h>
 #include <zelk/format.h>
@@ -47,9 +48,15 @@ String DescribeProgram(const String& commandLine)
 
 String DescribeRunFailure(const Exception& e, const String& commandLine)
 {
-    if (e.OSError() == ENOENT)
+    if (e.OSError() == ENOENT) {
+        // A script's interpreter or the loader of a binary can also be what is missing.
+        Path program = SplitCommand(commandLine).front();
         return e.Message() + ": " + DescribeProgram(commandLine)
-            + " cannot be found. Check the executable and PATH.";
+            + (Process::FindExecutableInPATH(program)
+                   ? " exists, but its interpreter is missing. In a script, check the first line, "
+                     "also for a Windows line end."
+                   : " cannot be found. Check the executable and PATH.");
+    }
     if (e.OSError() != 0)
         return e.Message() + ": " + Exception::TranslateOSError(e.OSError());
     return e.Message();
