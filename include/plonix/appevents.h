@@ -66,7 +66,8 @@ struct MessengerDisconnectedEvt
 struct MessengerStoppedEvt
     : EventType<MessengerStoppedEvt, "0bb1f66a-9942-4316-9a8c-0eba8b444d7e"> {};
 
-/// A missing or wrong key file prevents the connection. The problem has already been logged.
+/// A missing or wrong key file, or a port that is in use, prevents the connection. The problem has
+/// already been logged.
 struct KeyProblemEvt : EventType<KeyProblemEvt, "0d5a6b0e-7f1c-4c58-9f0e-3c2b8a61d7e4"> {
     String problem;
 };

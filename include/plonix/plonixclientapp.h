@@ -29,8 +29,7 @@ public:
     String GetClientName() const override;
     /// Returns true to stop the program with exit code 1. The default prints the reason and does so.
     virtual bool RequestHasFailed(const String& reason);
-    /// A missing or wrong key file prevents the connection. The problem has already been logged.
-    /// Called on a messenger's thread.
+    /// Handles a KeyProblemEvt. Called on a messenger's thread.
     virtual void OnKeyProblem(const String&) {}
 
     /// Handles one received message. Returns false if none was waiting.

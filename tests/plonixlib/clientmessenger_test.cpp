@@ -326,6 +326,19 @@ TEST_F(ClientMessengerTest, TakesAnotherPortIfItsOldOneIsTaken)
     EXPECT_NE(raw::Master::ListenAddress(Connect()), address);
 }
 
+TEST_F(ClientMessengerTest, ReportsOnceThatItsFixedPortIsTakenAndConnectsWhenItIsFree)
+{
+    Record<KeyProblemEvt>("problem");
+    m_Settings.commandLine.clientPort = FreePort();
+    std::optional<raw::Master> squatter(std::in_place, m_Settings.commandLine.clientPort, m_Keys);
+    Start();
+    ASSERT_TRUE(Saw("started", 3));
+    EXPECT_EQ(std::ranges::count(m_Events.Copy(), "problem"), 1);
+
+    squatter.reset();
+    Accept();
+}
+
 TEST_F(ClientMessengerTest, StaysStoppedAfterAShutdownOfTheFarm)
 {
     Connect();

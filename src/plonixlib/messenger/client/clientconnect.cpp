@@ -42,7 +42,13 @@ bool ClientSession::Listen()
         m_State.listening = true;
         return true;
     } catch (const zmq::error_t& e) {
-        LogError(SFormat("Messenger failed to start: %s", e.what()));
+        if (e.num() == EADDRINUSE)
+            ReportKeyProblemOnce(
+                SFormat("Cannot listen on port %u, because another program uses it. "
+                        "Check \"-ClientPort\" and the local port in Connection.ini",
+                        m_Settings->ClientPort(AppQueries::GetOptions())));
+        else
+            LogError(SFormat("Messenger failed to start: %s", e.what()));
         Pause(100ms);
     } catch (const Exception&) {
         LogError("Messenger failed to start because of last exception");
