@@ -65,6 +65,9 @@ void WorkThreads::Interrupt(const UID& workID, int status, const String& reason)
     LogDebug("Job {" + workID.ToString() + "} found '" + work.Name()
              + SFormat("' in slot %td to interrupt", slot - slots.begin()));
     work.DoWorkParameterChange(p_Note, "INTERRUPTED: " + reason);
+    // For the event commands. The master has set it in its own copy.
+    if (status == JobStatus::TimedOut)
+        work.Set(p_LastError, reason);
     (*slot)->Interrupt(status);
 }
 

@@ -132,7 +132,7 @@ void CheckForOvertime(Farm& farm, const Job& job, const WorkInfo& info, TimePoin
             farm, info.unit->ID(), p_Note,
             "Increase the Job's overtime kill ratio or set it to 0 to skip this test");
     });
-    StopUnit(farm, info.unit->ID(), JobStatus::TimedOut, k_OvertimeCheck);
+    StopUnit(farm, info.unit->ID(), JobStatus::TimedOut, warning);
 }
 
 bool MaySleep(const ClientEngine& engine)

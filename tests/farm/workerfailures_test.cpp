@@ -303,7 +303,9 @@ TEST_F(WorkerFailure, AStopEndsAGrandchildThatIgnoresSignals)
 TEST_F(WorkerFailure, AUnitThatRunsOvertimeIsRequeued)
 {
     StartFarm();
-    const UID job = Submit("1-2", {}, {{p_OvertimeKill, "2"}});
+    const String command = "sh -c \"echo $* >" + FileNamed("error") + "\" sh $(LastError)";
+    const UID job =
+        Submit("1-2", {}, {{p_OvertimeKill, "2"}, {p_WorkFinishedUnsuccessfulEvt, command}});
 
     // The first unit must take some time on the master's clock: an average of zero sets no limit.
     Client().AwaitJob(job, [](const Job& now) { return now.Status() == JobStatus::InProgress; });
@@ -314,6 +316,9 @@ TEST_F(WorkerFailure, AUnitThatRunsOvertimeIsRequeued)
     Release({2});
     ExpectComplete(job, {{1, 1}, {2, 2}});
     EXPECT_THAT(TriesOf(job, 2), ElementsAre(JobStatus::TimedOut, Complete));
+    Await("the error in the command", [&] {
+        return ContentsOf(FileNamed("error")).find("has gone overtime") != std::string::npos;
+    });
 }
 
 }
