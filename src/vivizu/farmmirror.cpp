@@ -233,10 +233,11 @@ void FarmMirror::OnFinishedWorkMsg(const std::shared_ptr<FinishedWorkMsg>& messa
     if (!work)
         return WarnOfUnknownWork(message->m_WorkID, Time::CurrentTime());
 
+    work->SetStatus(message->m_Status);
     LogDebug("Work '" + work->Name() + "' Finished");
     m_Report(RuleEvent::WorkFinished, work);
     // The master aborts units that take too long, for example.
-    const bool failed = work->IsFailed(message->m_Status) || work->IsCanceled(message->m_Status);
+    const bool failed = work->IsFailed() || work->IsCanceled();
     m_Report(failed ? RuleEvent::WorkFailed : RuleEvent::WorkSucceeded, work);
 }
 

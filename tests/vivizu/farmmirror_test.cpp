@@ -124,6 +124,7 @@ TEST_F(FarmMirrorTest, FollowsWork)
                              JobStatus::AdministratorAbort}) {
         EventsOf<StartedWorkMsg>(unit);
         EXPECT_THAT(finish(unit->ID(), status), ElementsAre(WorkFinished, WorkFailed)) << status;
+        EXPECT_EQ(m_Reported->Status(), status);
     }
 }
 
