@@ -61,16 +61,7 @@ void FarmMirror::ConnectHandlers()
 
 void FarmMirror::Subscribe()
 {
-    Messenger::Send(GetPoolsMsg::Create());
-
-    const auto jobs = GetJobInfoMsg::Create();
-    jobs->AddAll();
-    Messenger::Send(jobs);
-
-    const auto engines = GetEngineInfoMsg::Create();
-    engines->AddAll();
-    Messenger::Send(engines);
-
+    // First, or a change that follows the answer about its job could be missed.
     const auto events = NotifyOnEventMsg::Create();
     for (const UID& type :
          {ChangePoolEvt::TYPE(), DeletePoolEvt::TYPE(), DeletingJobEvt::TYPE(),
@@ -80,6 +71,17 @@ void FarmMirror::Subscribe()
           WorkParameterChangedEvt::TYPE()})
         events->AddID(type);
     Messenger::Send(events);
+
+    Messenger::Send(GetPoolsMsg::Create());
+
+    const auto jobs = GetJobInfoMsg::Create();
+    jobs->AddAll();
+    jobs->m_Work = true;
+    Messenger::Send(jobs);
+
+    const auto engines = GetEngineInfoMsg::Create();
+    engines->AddAll();
+    Messenger::Send(engines);
 }
 
 void FarmMirror::Clear()
@@ -212,9 +214,11 @@ void FarmMirror::OnAssignedWorkMsg(const std::shared_ptr<AssignedWorkMsg>& messa
 
 void FarmMirror::OnStartedWorkMsg(const std::shared_ptr<StartedWorkMsg>& message)
 {
-    m_Work[message->m_Job->ID()] = message->m_Job;
+    const bool isNew = m_Work.insert_or_assign(message->m_Job->ID(), message->m_Job).second;
     LogDebug("Work '" + message->m_Job->Name() + "' Started");
-    m_Report(RuleEvent::WorkStarted, message->m_Job);
+    // The master repeats the start when the unit's engine connects again.
+    if (m_JobsComplete && isNew)
+        m_Report(RuleEvent::WorkStarted, message->m_Job);
 }
 
 void FarmMirror::OnWorkParameterMsg(const std::shared_ptr<WorkParameterChangedMsg>& message)

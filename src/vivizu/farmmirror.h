@@ -89,7 +89,7 @@ private:
     Guarded<Names> m_Names;
     Guarded<JobTable> m_Jobs;
     JobTable m_Work;
-    /// False while the master sends jobs that were asked for, which are no news.
+    /// False while the master sends what was asked for: jobs and running units, which are no news.
     bool m_JobsComplete = false;
     /// The unknown units whose end was logged, and until when that is not repeated.
     map<UID, Time> m_UnknownWork;

@@ -108,6 +108,7 @@ TEST_F(FarmMirrorTest, FollowsWork)
         return EventsOf<FinishedWorkMsg>(unit, status);
     };
 
+    EventsOf<EndJobInfoMsg>();
     const auto unit = test::NewUnit(*m_Job);
     EXPECT_THAT(EventsOf<AssignedWorkMsg>(unit), ElementsAre(WorkAssigned));
     EXPECT_THAT(finish(unit->ID(), JobStatus::Complete), IsEmpty());
@@ -126,6 +127,17 @@ TEST_F(FarmMirrorTest, FollowsWork)
         EXPECT_THAT(finish(unit->ID(), status), ElementsAre(WorkFinished, WorkFailed)) << status;
         EXPECT_EQ(m_Reported->Status(), status);
     }
+}
+
+TEST_F(FarmMirrorTest, ReportsOnlyTheEndOfWorkThatWasRunningBefore)
+{
+    const auto unit = test::NewUnit(*m_Job);
+    EventsOf<StartJobInfoMsg>();
+    EXPECT_THAT(EventsOf<StartedWorkMsg>(unit), IsEmpty());
+    EventsOf<EndJobInfoMsg>();
+    EXPECT_THAT(EventsOf<StartedWorkMsg>(unit), IsEmpty()) << "its engine has connected again";
+    EXPECT_THAT(EventsOf<FinishedWorkMsg>(unit->ID(), +JobStatus::Unsuccessful),
+                ElementsAre(RuleEvent::WorkFinished, RuleEvent::WorkFailed));
 }
 
 TEST_F(FarmMirrorTest, WarnsOnceOfUnknownWork)
