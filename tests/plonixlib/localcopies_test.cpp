@@ -111,12 +111,19 @@ TEST_F(LocalCopies, AreTranslatedAgainAfterTheTranslationsChange)
 {
     const Path source = Source("scene");
     Fill(source.c_str(), "Z:/show");
+    std::filesystem::last_write_time(source.c_str(),
+                                     std::chrono::file_clock::from_sys(std::chrono::sys_seconds()));
     for (const char* root : {"/mnt/old", "/mnt/new"}) {
         Path::SetAllTranslations({{{0, "Z:"}, {1, root}}});
         EXPECT_EQ(TranslatedContent(source), std::string(root) + "/show\r\n");
     }
     // Event commands can have put textures beside the copy.
-    EXPECT_EQ(localcopies::TranslatedCopy(*m_Job, source), m_Job->GetJobLocalFolder() / "scene");
+    const Path copy = localcopies::TranslatedCopy(*m_Job, source);
+    EXPECT_EQ(copy, m_Job->GetJobLocalFolder() / "scene");
+
+    Path::SetAllTranslations({{{1, "/mnt/new"}}});
+    EXPECT_EQ(localcopies::TranslatedCopy(*m_Job, source), source);
+    EXPECT_TRUE(File::Exists(copy)) << "a renderer can be reading it";
     Path::RemoveAllTranslations();
 }
 

@@ -61,7 +61,7 @@ struct Origin {
 };
 
 /// Reserves `name` in the job's directory for copies of the source. Returns false if it belongs to
-/// another one. If the translations have changed, deletes the outdated copy.
+/// another one. If the translations have changed, the copy becomes older than any source.
 bool ClaimName(const Path& folder, const Path& name, const Origin& origin)
 {
     const Path record = folder / k_SourcesFolder / name;
@@ -75,7 +75,7 @@ bool ClaimName(const Path& folder, const Path& name, const Origin& origin)
             return false;
         if (owner.translations == origin.translations)
             return true;
-        File::Delete(folder / name);
+        File::MakeOldest(folder / name); // renderers read it until the new one replaces it
     }
 
     record.Branch().MakeDir();

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <limits>
 
 #include <zelk/application.h>
 #include <zelk/calltrace.h>
@@ -233,6 +234,14 @@ void File::Copy(const Path& from, const Path& to, bool failIfExists)
     const Path target = IsDirectory(to) ? to / from.Leaf() : to;
     if (!CopyAtomically(from, target, !failIfExists))
         fail(from, Err::CallFailed, "Failed to Copy to: " + target, k_LastOSError);
+}
+
+void File::MakeOldest(const Path& path)
+{
+    // The earliest time that all common file systems can store is in 1901.
+    const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT},
+                              {.tv_sec = std::numeric_limits<int32_t>::min(), .tv_nsec = 0}};
+    utimensat(AT_FDCWD, path.SystemName().c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
 Path File::CreateTempDir(const Path& folder, const String& prefix)
