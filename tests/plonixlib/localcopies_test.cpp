@@ -4,6 +4,7 @@
 #include <plonix/jobevents.h>
 #include <plonix/localcopies.h>
 #include <plonix/processnames.h>
+#include <zelk/filestream.h>
 
 #include "support/application.h"
 #include "support/files.h"
@@ -124,6 +125,25 @@ TEST_F(LocalCopies, AreTranslatedAgainAfterTheTranslationsChange)
     Path::SetAllTranslations({{{1, "/mnt/new"}}});
     EXPECT_EQ(localcopies::TranslatedCopy(*m_Job, source), source);
     EXPECT_TRUE(File::Exists(copy)) << "a renderer can be reading it";
+    Path::RemoveAllTranslations();
+}
+
+TEST_F(LocalCopies, KeepTheirChangesWhenProgramsRestart)
+{
+    const Path source = Source("scene");
+    Fill(source.c_str(), "Z:/show");
+    Path::SetAllTranslations({{{0, "Z:"}, {1, "/mnt"}, {2, ""}}, {{0, ""}}});
+    Fill(localcopies::TranslatedCopy(*m_Job, source).c_str(), "changed");
+    Path::SetAllTranslations({{{0, "Z:"}, {1, "/mnt"}}});
+    EXPECT_EQ(TranslatedContent(source), "changed") << "a master forgets empty roots";
+
+    ReplaceFile(
+        m_Job->GetJobLocalFolder() / ".sources/scene",
+        [&](OutFile& record) { record.Put("translated " + source); }, /*binaryString=*/true);
+    EXPECT_EQ(TranslatedContent(source), "changed")
+        << "an earlier version recorded only the source";
+    Path::SetAllTranslations({{{0, "Z:"}, {1, "/mnt/new"}}});
+    EXPECT_EQ(TranslatedContent(source), "/mnt/new/show\r\n");
     Path::RemoveAllTranslations();
 }
 

@@ -75,7 +75,8 @@ bool ClaimName(const Path& folder, const Path& name, const Origin& origin)
             return false;
         if (owner.translations == origin.translations)
             return true;
-        File::MakeOldest(folder / name); // renderers read it until the new one replaces it
+        if (!owner.translations.Empty())
+            File::MakeOldest(folder / name); // renderers read it until the new one replaces it
     }
 
     record.Branch().MakeDir();
@@ -111,13 +112,18 @@ Path PathOfCopy(const Path& folder, const Path& leaf, const Origin& origin)
     }
 }
 
+/// Leaves out empty roots, which a master forgets when it restarts.
 String DescribeTranslations()
 {
     String text;
     for (const Path::Translation& translation : Path::GetAllTranslations()) {
-        for (const auto& [platform, root] : translation)
-            text += SFormat("%d=", platform) + root + '\n';
-        text += '\n';
+        String roots;
+        for (const auto& [platform, root] : translation) {
+            if (!root.Empty())
+                roots += SFormat("%d=", platform) + root + '\n';
+        }
+        if (!roots.Empty())
+            text += roots + '\n';
     }
     return text;
 }
