@@ -19,10 +19,15 @@ inline constexpr const char* k_FirstWorkMarker = "first.txt";
 /// Returns a copy in the job's directory whose paths are translated for this machine, or `source` if
 /// there is nothing to translate.
 Path TranslatedCopy(const Job& job, const Path& source);
+/// Returns a path of the translated copy that ends with that of its source, because scenes can name
+/// their images after their own directories. Returns `copy` where no link can be created.
+Path LinkedCopy(const Job& job, const Path& copy, const Path& source);
 /// Returns whether both files exist and `file` is not older than `source`.
 bool IsUpToDate(const Path& file, const Path& source);
 /// Returns whether the file lies in some job's directory. Creates no directory.
 bool Contains(const Path& file);
+/// Returns whether a file elsewhere has a name that can only come from the path of a copy.
+bool IsNamedAfterCopy(const Path& file);
 
 /// Adds the directories that an earlier run left behind.
 void WatchExisting();

@@ -90,6 +90,8 @@ public:
     static bool IsDotOrDotDot(const Path& path);
     /// Returns -1 on failure.
     static int64 Size(const Path& path);
+    /// Creates a symbolic link. Returns false on failure, but not if `link` already leads to `target`.
+    static bool CreateLink(const Path& link, const Path& target);
     /// Deletes a file, or a directory recursively. Removes symbolic links, not their targets.
     static bool Delete(const Path& path, bool throwOnError = false);
     /// Returns false if the directory is missing or not empty, which is decided atomically. Throws a

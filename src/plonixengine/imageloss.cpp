@@ -42,14 +42,22 @@ String DescribeImageLoss(const Job& work, const Engine& engine)
 {
     const vector<String> images = StringTokenizer(work.Get(p_ImageFileList), ' ').GetAll();
     const auto isLocal = [](const Path& image) { return localcopies::Contains(image.Dequote()); };
+    const auto misnamed = std::ranges::find_if(
+        images, [](const Path& image) { return localcopies::IsNamedAfterCopy(image.Dequote()); });
+    const bool isMisnamed = misnamed != images.end();
     const bool lost = work.Status() == JobStatus::Complete && !images.empty()
-        && std::ranges::all_of(images, isLocal)
+        && (isMisnamed || std::ranges::all_of(images, isLocal))
         && work.GetParameterOrOption(p_TranslateSceneContents).Bool()
         && work.GetParameterOrOption(p_CheckImages).Bool() && !HasSavingCommand(work, engine)
         && !RefersToLocalFolder(work);
     if (!lost)
         return {};
 
+    if (isMisnamed) {
+        return "The image '" + Path(*misnamed).Dequote()
+            + "' is named after a directory of the scene's translated copy. Let the scene "
+              "count its directories from the end, or turn off \"Translate Scene Contents\".";
+    }
     return "The image '" + work.Get(p_ImageFile)
         + "' would be deleted with the translated copy of the scene. Turn off \"Translate Scene "
           "Contents\", or write to another directory, or turn off \"Check Rendered Files\" if your "

@@ -130,6 +130,7 @@ TEST_F(UnitOfWork, IsUnsuccessfulIfItsImagesWouldBeDeletedWithTheCopyOfItsScene)
 {
     const String copies = File::GetTempDir() / "LocalCopies" / m_Job->ID().ToString();
     const String images = copies + "/images/a.0001.exr \"" + copies + "/2/a b.exr\"";
+    const String parent = Path(copies).Branch().Branch().Leaf();
     const struct {
         OptionMap values;
         const char* engineEvent = nullptr;
@@ -140,6 +141,11 @@ TEST_F(UnitOfWork, IsUnsuccessfulIfItsImagesWouldBeDeletedWithTheCopyOfItsScene)
          .status = JobStatus::Unsuccessful},
         {.values = {{p_ImageFileList, images + " /out/a.exr"}}},
         {.values = {{p_ImageFileList, ""}}},
+        {.values = {{p_ImageFileList, "/out/a.exr \"/out/LocalCopies/c d.exr\""}},
+         .status = JobStatus::Unsuccessful},
+        {.values = {{p_ImageFileList, "/out/" + parent + "_a.exr"}},
+         .status = JobStatus::Unsuccessful},
+        {.values = {{p_ImageFileList, "/net/" + parent + "1/tmp/a.exr"}}},
         {.values = {{p_TranslateSceneContents, "no"}}},
         {.values = {{p_CheckImages, "no"}}},
         {.values = {{"Scene", "$(joblocalfolder.Enquote)"}}},
@@ -157,9 +163,10 @@ TEST_F(UnitOfWork, IsUnsuccessfulIfItsImagesWouldBeDeletedWithTheCopyOfItsScene)
         StartAndWait(unit);
         EXPECT_EQ(Reported(), c.status) << unit->ToString();
     }
-    EXPECT_THAT(
-        m_Changes.Copy(),
-        Contains(AllOf(StartsWith("LastError="), HasSubstr("/2/a b.exr' would be deleted"))));
+    for (const char* error :
+         {"/2/a b.exr' would be deleted", "'/out/LocalCopies/c d.exr' is named"}) {
+        EXPECT_THAT(m_Changes.Copy(), Contains(AllOf(StartsWith("LastError="), HasSubstr(error))));
+    }
     EXPECT_THAT(localcopies::GetJobs(), IsEmpty()) << "the check must not create a directory";
 }
 

@@ -71,6 +71,17 @@ TEST_F(ApplicationJobs, BuildTheirRenderersArguments)
     }
 }
 
+TEST_F(ApplicationJobs, NukeSeesTheDirectoriesOfATranslatedScript)
+{
+    const FakeProgram engine{FakeProgram::k_Engine};
+    const Path script = Write("sh 010/comp/a.nk", "Z:/show");
+    Path::AddTranslation({{0, "Z:"}, {1, "/mnt"}});
+    const auto unit = UnitOf("Nuke", {{p_Scene, script}});
+    EXPECT_THAT(ArgumentsOf(*unit), testing::EndsWith(script));
+    EXPECT_EQ(unit->GetParameterString(p_Scene), unit->GetJobLocalFolder() / "a.nk");
+    Path::RemoveAllTranslations();
+}
+
 TEST_F(ApplicationJobs, PassEveryFileNameUnchanged)
 {
     const std::pair<const char*, String> k_Names[] = {

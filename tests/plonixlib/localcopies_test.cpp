@@ -165,6 +165,40 @@ TEST_F(LocalCopies, AreMadeOfFilesInTheStartDirectory)
     Path::RemoveAllTranslations();
 }
 
+TEST_F(LocalCopies, AreLinkedWithThePathsOfTheirSources)
+{
+    namespace fs = std::filesystem;
+    Path::AddTranslation({{0, "Z:"}, {1, "/mnt"}});
+    const auto linkedCopy = [](const Job& job, const Path& source) {
+        return localcopies::LinkedCopy(job, localcopies::TranslatedCopy(job, source), source);
+    };
+    for (const char* name : {"sh010/comp/a b", "sh020/comp/a b", "sh020/comp/a b", "1/2/3/4/5/c"}) {
+        const Path source = Source(name), copy = linkedCopy(*m_Job, source);
+        EXPECT_TRUE(copy.EndsWith(source)) << copy;
+        EXPECT_EQ(Content(copy.c_str()), std::string(name) + "\r\n");
+
+        vector<Path> nodes;
+        copy.Nodes(nodes);
+        const Path& countedFromTheFront = nodes[source.Branch().Nodes() - 1];
+        EXPECT_TRUE(localcopies::IsNamedAfterCopy("/out" / countedFromTheFront / "a.exr")) << copy;
+    }
+
+    const Path folder = m_Job->GetJobLocalFolder();
+    for (const auto& entry : fs::recursive_directory_iterator(folder.c_str()))
+        EXPECT_FALSE(entry.is_symlink()) << entry;
+    fs::remove_all(folder.c_str());
+    m_Handler.emplace();
+    Finish(m_Job);
+    EXPECT_FALSE(File::Exists(folder + ".links")) << "after a restart";
+
+    const auto otherJob = NewJob({{.name = p_StartDirectory}}, {});
+    const Path source = Source("scene"), otherFolder = otherJob->GetJobLocalFolder();
+    Fill((otherFolder + ".links").c_str(), "no directory");
+    EXPECT_EQ(linkedCopy(*otherJob, source), otherFolder / "scene");
+    Path::RemoveAllTranslations();
+    EXPECT_EQ(linkedCopy(*otherJob, source), source);
+}
+
 TEST_F(LocalCopies, AreDeletedWhenTheirJobFinishes)
 {
     const auto otherJob = NewJob();

@@ -3,6 +3,7 @@
 #include <plonix/job.h>
 #include <plonix/processnames.h>
 #include <zelk/calltrace.h>
+#include <zelk/failure.h>
 #include <zelk/filefinder.h>
 #include <zelk/filestream.h>
 #include <zelk/format.h>
@@ -17,6 +18,8 @@ namespace {
 /// A directory inside a job's that records the source of each copy, in a file of the same relative
 /// path. It is on disk because the copies outlive the program.
 constexpr const char* k_SourcesFolder = ".sources";
+
+constexpr const char* k_CopiesFolder = "LocalCopies";
 
 Guarded<set<UID>>& WatchedJobs()
 {
@@ -33,7 +36,14 @@ IDLocks& CopyLocks()
 
 Path LocalCopiesRoot()
 {
-    return File::GetTempDir() / "LocalCopies";
+    return File::GetTempDir() / k_CopiesFolder;
+}
+
+/// Contains links to the job's directory, which itself has none: commands can copy it to a share that
+/// does not support them.
+Path LinksFolder(const UID& job)
+{
+    return LocalCopiesRoot() / job.ToString() + ".links";
 }
 
 /// A job and its units share one directory.
@@ -188,6 +198,22 @@ Path localcopies::TranslatedCopy(const Job& job, const Path& source)
     return Path::TranslateContents(unquoted, copy) == copy ? copy : source;
 }
 
+Path localcopies::LinkedCopy(const Job& job, const Path& copy, const Path& source)
+{
+    if (copy == source)
+        return copy;
+
+    const Path folder = FindSource(job, source).MakeAbsolute().Branch();
+    Path link = LinksFolder(FolderID(job));
+    // Otherwise, a scene that counts its directories from the front could get an ordinary name.
+    while (link.Nodes() < folder.Nodes())
+        link /= k_CopiesFolder;
+    link /= folder.CutRoot();
+
+    const auto failure = FailureOf([&] { link.Branch().MakeDir(); });
+    return !failure && File::CreateLink(link, copy.Branch()) ? link / copy.Leaf() : copy;
+}
+
 bool localcopies::IsUpToDate(const Path& file, const Path& source)
 {
     FileFinder fileEntry, sourceEntry;
@@ -200,11 +226,20 @@ bool localcopies::Contains(const Path& file)
     return file.StartsWith(LocalCopiesRoot() + '/');
 }
 
+bool localcopies::IsNamedAfterCopy(const Path& file)
+{
+    // An artist can have a directory "tmp", and "plonix-1" is also the beginning of "plonix-12".
+    const String parent = LocalCopiesRoot().Branch().Leaf();
+    return !Contains(file)
+        && file.RegexMatch(".*(" + parent + "(?!\\d)|LocalCopies|[0-9a-f]{12}\\.links).*");
+}
+
 void localcopies::WatchExisting()
 {
     FileFinder entry;
     for (bool found = entry.Find(LocalCopiesRoot() / "*"); found; found = entry.Next()) {
-        if (UID id; entry.IsDirectory() && id.FromString(entry.Name().Leaf()))
+        if (UID id;
+            entry.IsDirectory() && id.FromString(entry.Name().Leaf(/*withExtension=*/false)))
             WatchedJobs().Lock()->insert(id);
     }
 }
@@ -225,6 +260,7 @@ void localcopies::RemoveFolder(const UID& jobID)
     const Path folder = LocalCopiesRoot() / jobID.ToString();
     LogInfo("Job {" + jobID.ToString() + "} finished. Removing temp folder: " + folder);
     File::Delete(folder);
+    File::Delete(LinksFolder(jobID));
 }
 
 void localcopies::StopWatching()

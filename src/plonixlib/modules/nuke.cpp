@@ -1,6 +1,7 @@
 // Renders Nuke scripts.
 
 #include <plonix/commandarguments.h>
+#include <plonix/localcopies.h>
 #include <plonix/renderjob.h>
 #include <zelk/filestream.h>
 #include <zelk/format.h>
@@ -28,7 +29,9 @@ public:
         line += FormatCommand(" [$(Extra) ]-m $(CPUs) ");
         if (GetParameterOrOption(p_NukeVerbose).Bool())
             line += "-V ";
-        return line + "-- " + EnquoteArgument(GetParameterString(p_Scene))
+        const Path scene =
+            localcopies::LinkedCopy(*this, GetParameterString(p_Scene), Get(p_Scene));
+        return line + "-- " + EnquoteArgument(scene)
             + FormatCommand("[ $(argv) ][ $(SubRange.Start),$(SubRange.End)]");
     }
 

@@ -176,6 +176,12 @@ int64 File::Size(const Path& path)
     return -1;
 }
 
+bool File::CreateLink(const Path& link, const Path& target)
+{
+    return symlink(target.SystemName().c_str(), EntryName(link).c_str()) == 0
+        || IsSameFile(link, target);
+}
+
 bool File::Delete(const Path& path, bool throwOnError)
 {
     _CallEntry here;
