@@ -7,6 +7,7 @@
 #include <plonix/messenger.h>
 #include <plonix/poolmessages.h>
 #include <plonix/productmessages.h>
+#include <plonix/rendernames.h>
 #include <plonix/settingmessages.h>
 #include <zelk/format.h>
 #include <zelk/guarded.h>
@@ -140,6 +141,7 @@ constexpr ParameterRow k_InnerPathRows[] = {{.name = "Cache", .type = Parameter:
 constexpr ParameterRow k_PathRows[] = {
     {.name = "Scene", .type = Parameter::File, .flags = Parameter::JobParameter},
     {.name = "Textures", .type = Parameter::FileList, .flags = Parameter::JobParameter},
+    {.name = p_ImageFormat, .type = Parameter::FileList, .flags = Parameter::JobParameter},
     {.name = "Caption", .flags = Parameter::JobParameter},
     {.name = "RenderCommands", .type = Parameter::File, .flags = Parameter::JobParameter},
     {.name = "Group",
@@ -711,6 +713,8 @@ TEST(PathTranslator, ReadsBackslashesInReceivedPathsAsSeparators)
         {"Scene", "P:\\$(Name)\\c", "P:\\$(Name)\\c"},
         {"Group", "Cache a\\b Label a\\b", "Cache a/b Label a\\b"},
         {"Textures", "$(Scene.Path)\\a.%04d.exr;b\\c", "$(Scene.Path)/a.%04d.exr;b/c"},
+        {p_DetectedFormats, "a\\%d.tif;\"b\\c;%d.tif\"", "a/%d.tif;\"b/c;%d.tif\""},
+        {p_SceneFormats, "a\\%d.tif;\"b\\c;%d.tif\"", "a/%d.tif;\"b/c;%d.tif\""},
         {"Caption", "a\\b", "a\\b"},
         {"RenderCommands", "item.name \"Shot \\\"A\\\"\"", "item.name \"Shot \\\"A\\\"\""},
     };

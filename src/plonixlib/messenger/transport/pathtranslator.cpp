@@ -4,6 +4,7 @@
 #include <plonix/job.h>
 #include <plonix/jobfactory.h>
 #include <plonix/product.h>
+#include <plonix/rendernames.h>
 #include <plonix/secrets.h>
 #include <zelk/log.h>
 
@@ -110,6 +111,13 @@ void TranslateJobPaths(Job& job)
             LogOriginalValue(*parameter, value);
         if (const String local = TranslateValue(*parameter, value); local != value)
             job.SetParameter(parameter->GetName(), local);
+    }
+
+    // These repeat the formats in "ImageFormat" that nobody has typed, and are compared with them.
+    const Parameter* const formats = product->FindParam(p_ImageFormat);
+    for (const char* name : {p_DetectedFormats, p_SceneFormats}) {
+        if (formats && job.Has(name))
+            job.Set(name, TranslateValue(*formats, job.Get(name)));
     }
 }
 
