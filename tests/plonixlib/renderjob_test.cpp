@@ -9,6 +9,7 @@
 #include <plonix/newjob.h>
 #include <plonix/productevents.h>
 #include <plonix/repeatmergejob.h>
+#include <plonix/stringhelpers.h>
 #include <zelk/format.h>
 
 #include "distributedjobs.h"
@@ -261,6 +262,22 @@ TEST_F(Render, LearnsAPatternOnlyFromDigitsThatAreTheFrame)
             EXPECT_TRUE(Review(*job, frames, images));
         EXPECT_EQ(job->Get(p_ImageFormat), expected) << units[0].second[0];
     }
+}
+
+TEST_F(Render, LearnsAPatternOnceWhicheverRootTheRenderersName)
+{
+    // Earlier versions have added it for each unit.
+    const String copies = JoinStrings(vector<String>(200, "/Volumes/show/a.%04d.exr"), ";");
+    const std::pair<String, String> cases[] = {{"", "/mnt/show/a.%04d.exr"}, {copies, copies}};
+    Path::SetAllTranslations({{{1, "/mnt/show"}, {2, "/Volumes/show"}}});
+    for (const auto& [before, after] : cases) {
+        const auto job = NewRender({{p_ImageFormat, before}, {p_DetectedFormats, before}});
+        EXPECT_TRUE(Review(*job, "1", {"/Volumes/show/a.0001.exr"}));
+        EXPECT_TRUE(Review(*job, "2", {"/mnt/show/a.0002.exr"}));
+        EXPECT_TRUE(Review(*job, "3", {"/Volumes/show/a.0003.exr"}));
+        EXPECT_EQ(job->Get(p_ImageFormat), after);
+    }
+    Path::RemoveAllTranslations();
 }
 
 TEST_F(Render, LearnsNothingFromTheSingleFrameOfAShortPacket)

@@ -54,8 +54,11 @@ ImageFormats ImageFormats::Of(const Job& job)
     const bool saysWhichWereLearned = job.Has(p_DetectedFormats);
     const set<String> detected = GetDetectedFormats(job);
     ImageFormats formats;
+    set<String> known;
     for (const Path& stored : patterns) {
         const Path pattern = stored.TranslateToLocal(); // the translation can be newer than the job
+        if (!known.insert(pattern).second)
+            continue; // earlier versions have added some patterns for each unit
         if (saysWhichWereLearned && !detected.contains(pattern))
             formats.typed.emplace_back(pattern);
         else if (!IsMovie(pattern))
@@ -78,7 +81,9 @@ FrameSet RenderJob::ReviewCompletedUnit(const Job& unit)
 
     const Progress progress = sequence->Frames(*this);
     const bool isComplete = unit.Status() == JobStatus::Complete;
-    const vector<Path> images = ReadPathList(unit, p_ImageFileList);
+    vector<Path> images = ReadPathList(unit, p_ImageFileList);
+    // Renderers can name them by another platform's root, for example through a link.
+    std::ranges::transform(images, images.begin(), &Path::TranslateToLocal);
     const FrameSet numbers = ListOwnFrames(unit).Numbers();
     // If other units have more frames, the number of a single one can also be that of its unit.
     if (isComplete && (numbers.size() > 1 || !HasPackets(*this, progress)))
