@@ -610,9 +610,12 @@ TEST_F(Render, TheMasterValidatesTheFramesOfTheRange)
     WriteImage("9.exr");
     const WorkReports reports(*job);
     EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "5,10");
-    job->Set(p_ImageFormat, "P:\\%d.exr");
+    job->Set(p_StartDirectory, "P:\\");
     Path::SetAllTranslations({{{0, "P:"}, {1, m_Directory}}});
-    EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "5,10");
+    for (const char* format : {"P:\\%d.exr", "%d.exr"}) {
+        job->Set(p_ImageFormat, format);
+        EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "5,10") << format;
+    }
     Path::RemoveAllTranslations();
 
     const auto isValid = [&] {

@@ -104,7 +104,8 @@ ExpectedFrames RenderJob::GetOwnFrames() const
 vector<vector<FramePattern>> RenderJob::GetDemandedFormats(const FrameSet& numbers) const
 {
     auto [typed, learned] = ImageFormats::Of(*this);
-    const Path directory = FramePattern::Escape(GetImageDirectory().Dequote());
+    // The translation can be newer than the job.
+    const Path directory = FramePattern::Escape(GetImageDirectory().Dequote().TranslateToLocal());
     for (vector<FramePattern>* const patterns : {&typed, &learned}) {
         for (FramePattern& pattern : *patterns) {
             const Path name = pattern.Text();
