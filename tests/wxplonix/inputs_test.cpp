@@ -218,7 +218,7 @@ TEST_F(Inputs, DateKeepsItsValueUntilAnotherIsTyped)
     delete wxGetTopLevelParent(input); // with its open calendar
 }
 
-TEST_F(Inputs, ColonEndsAFieldOfATime)
+TEST_F(Inputs, SeparatorEndsAFieldOfATime)
 {
     auto* const input =
         test::ShowInFrame([](wxWindow* parent) { return new wxpTimePickerCtrl(parent); });
@@ -228,15 +228,17 @@ TEST_F(Inputs, ColonEndsAFieldOfATime)
     const std::pair<const char*, const char*> cases[] = {{"9:05:10", "09:05:10"},
                                                          {"7:3:10", "07:03:10"},
                                                          {"09:05:10", "09:05:10"},
+                                                         {"7.30", "07:30:56"},
                                                          {"123010", "12:30:10"}};
-    for (const int zero : {int('0'), int(WXK_NUMPAD0)}) {
+    for (const auto& [zero, dot] :
+         {std::pair<int, int>{'0', '.'}, {WXK_NUMPAD0, WXK_NUMPAD_DECIMAL}}) {
         for (const auto& [typed, expected] : cases) {
             input->SetTime(23, 45, 56);
             for (const char key : std::string_view(typed)) {
                 if (key == ':')
                     test::Press(';', wxMOD_SHIFT);
                 else
-                    test::Press(zero + key - '0');
+                    test::Press(key == '.' ? dot : zero + key - '0');
             }
             const auto time = [&] { return input->GetValue().FormatISOTime(); };
             EXPECT_TRUE(test::PumpUntil([&] { return time() == expected; }))
@@ -251,7 +253,11 @@ TEST_F(Inputs, ColonEndsAFieldOfATime)
     french.m_keyCode = '(';
     french.m_rawCode = '5';
     text->HandleWindowEvent(french);
-    EXPECT_EQ(input->GetValue().FormatISOTime(), "05:45:56");
+    wxKeyEvent german(wxEVT_KEY_DOWN); // the keypad has a comma there
+    german.m_keyCode = WXK_NUMPAD_SEPARATOR;
+    text->HandleWindowEvent(german);
+    text->HandleWindowEvent(french);
+    EXPECT_EQ(input->GetValue().FormatISOTime(), "05:05:56");
     wxGetTopLevelParent(input)->Destroy();
 }
 
@@ -277,7 +283,8 @@ TEST_F(Inputs, WholeTimeCanBeTypedIntoAnyField)
                  {k_End, "22:00", "22:00:56"},       {k_End, "8:5", "08:05:56"},
                  {k_Hour, "23:15:10", "23:15:10"},   {k_Minute, "30", "14:30:56"},
                  {k_Minute, "45:10", "14:45:10"},    {k_End, "15", "14:45:15"},
-                 {k_Minute, "<9:30:12", "09:30:12"}, {k_Minute, "10<<9:30", "09:30:56"}};
+                 {k_Minute, "<9:30:12", "09:30:12"}, {k_Minute, "10<<9:30", "09:30:56"},
+                 {k_Minute, "22.00", "22:00:56"},    {k_End, "22,00", "22:00:56"}};
     for (const auto& [clicked, typed, expected] : cases) {
         input->SetTime(14, 45, 56);
         click(clicked);

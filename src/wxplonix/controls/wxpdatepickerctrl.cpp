@@ -157,7 +157,7 @@ wxpTimePickerCtrl::wxpTimePickerCtrl(wxWindow* parent, int id)
     text->Bind(wxEVT_SET_FOCUS, onEnter);
 }
 
-/// The toolkit ends a field after two digits, and ignores a colon.
+/// The toolkit ends a field after two digits, and ignores a colon. People also type "7.30" or "7,30".
 void wxpTimePickerCtrl::OnKeyDown(wxKeyEvent& event)
 {
     event.Skip();
@@ -170,17 +170,19 @@ void wxpTimePickerCtrl::OnKeyDown(wxKeyEvent& event)
     if (typed >= '0' && typed <= '9')
         event.m_keyCode = typed;
     const int key = event.GetKeyCode();
+    const bool endsField = typed == ':' || typed == '.' || typed == ',' || key == WXK_NUMPAD_DECIMAL
+        || key == WXK_NUMPAD_SEPARATOR;
     if ((key >= '0' && key <= '9') || (key >= WXK_NUMPAD0 && key <= WXK_NUMPAD9)) {
         m_TypedField = field;
         if (field == 0)
             m_Entered = wxDateTime();
-    } else if (typed == ':' && MoveNumberToHour()) {
+    } else if (endsField && MoveNumberToHour()) {
         wxKeyEvent left(wxEVT_KEY_DOWN);
         left.m_keyCode = WXK_LEFT;
         for (; field > 0; field -= k_FieldWidth)
             text->HandleWindowEvent(left);
         event.m_keyCode = WXK_RIGHT;
-    } else if (typed == ':' && field == m_TypedField && field < k_Seconds) {
+    } else if (endsField && field == m_TypedField && field < k_Seconds) {
         event.m_keyCode = WXK_RIGHT;
     }
 }
