@@ -647,6 +647,9 @@ TEST_F(Render, OffersItsSequencesToTheViewer)
 
     char chosen[] = "-a";
     EXPECT_THROW(job->ProcessCommand(c_ViewSequence, chosen), Exception) << "there is no viewer";
+    options.SetValue(m_Type.ToString(), p_ViewSequence, "missingviewer $(SequenceName)");
+    EXPECT_THAT([&] { job->ProcessCommand(c_ViewSequence, chosen); },
+                testing::ThrowsMessage<Exception>(testing::HasSubstr("'missingviewer'")));
 
     const std::string seen = m_Directory + "/seen";
     options.SetValue(m_Type.ToString(), p_ViewSequence,

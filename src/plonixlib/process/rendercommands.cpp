@@ -43,11 +43,15 @@ String Unescape(String pattern)
 /// `images` goes into arguments that are already split, so that it cannot add any.
 void StartViewer(vector<String> command, const Path& images)
 {
-    if (command.empty()) {
-        Exception::Throw("RenderJob", "StartViewer", Err::BadArgument,
-                         "No viewer is set for this product. Enter its command in PlonixGui, in "
-                         "System > PlonixGUI Options > Product Options.",
-                         /*osError=*/0, String::Null, LogLevel::Info);
+    Path program = command.empty() ? String::Null : command[0];
+    if (!Process::FindExecutableInPATH(program)) {
+        String message = command.empty() ? String("No viewer is set.")
+                                         : "The viewer '" + program + "' cannot be found.";
+        message +=
+            " Enter the command of an installed one for this product in PlonixGui, in System > "
+            "PlonixGUI Options > Product Options.";
+        Exception::Throw("RenderJob", "StartViewer", Err::BadArgument, message, /*osError=*/0,
+                         String::Null, LogLevel::Info);
     }
     for (String& argument : command)
         argument.Replace(k_ShownImages, images.Dequote(), /*exact=*/false);
