@@ -238,7 +238,7 @@ Settings NotificationDlg::EnteredSettings(const ActionSettings& action) const
     const String text = m_Setting->Get();
     // Entering a sound file means that it is to be played.
     if (m_Action->Get() == RuleAction::Sound && text != MainSetting(action))
-        settings[k_DefaultSound] = text.Empty() ? "1" : "0";
+        settings[k_DefaultSound] = String(text.Empty() ? "1" : "0");
     settings[action.Main().key] = text;
     return settings;
 }

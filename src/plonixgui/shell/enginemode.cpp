@@ -8,6 +8,7 @@
 #include <wx/wxplonixmessagebox.h>
 #include <wx/wxpstring.h>
 #include <zelk/executable.h>
+#include <zelk/format.h>
 #include <zelk/log.h>
 #include <zelk/namedpipe.h>
 #include <zelk/optionsfile.h>
@@ -84,7 +85,7 @@ void EnterEngineMode()
     Try([] {
         if (s_Pipe)
             return;
-        LogStatus(String("Listening for shutdown requests on: ") + k_PipeName);
+        LogStatus(SFormat("Listening for shutdown requests on: %s", k_PipeName));
         s_Pipe = std::make_unique<NamedPipeServerThread>(k_PipeName, OnShutdownRequest);
     });
 }
@@ -104,7 +105,7 @@ void StopEngineModePipe()
 {
     if (!s_Pipe)
         return;
-    LogStatus(String("No longer listening for shutdown requests on: ") + k_PipeName);
+    LogStatus(SFormat("No longer listening for shutdown requests on: %s", k_PipeName));
     s_Pipe.reset();
 }
 

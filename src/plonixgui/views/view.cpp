@@ -48,7 +48,7 @@ View::View(const OptionMap& settings)
       m_ListFilter(ReadFilter(settings, o_Filter, o_FilterType))
 {
     if (m_Name.Empty())
-        m_Name = " "; // a tab needs a caption
+        m_Name += ' '; // a tab needs a caption
 }
 
 String View::SectionOf(size_t index)
