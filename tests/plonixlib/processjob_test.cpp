@@ -29,7 +29,7 @@ std::vector<std::string> LinesPrintedBy(ScriptedUnit& unit)
 
 TEST(ProcessJob, EndsWithTheRightStatusAndReason)
 {
-    const std::string windowsScript = test::NewDirectory() + "/render.sh";
+    const std::string windowsScript = test::NewDirectory() + "/my render.sh";
     test::Fill(windowsScript, "#!/bin/sh\r\n");
     std::filesystem::permissions(windowsScript, std::filesystem::perms::owner_all);
 
@@ -90,7 +90,7 @@ TEST(ProcessJob, EndsWithTheRightStatusAndReason)
         {"",
          {{p_Executable, windowsScript}},
          JobStatus::Unsuccessful,
-         "Could not create process: 'render\\.sh' exists, but its interpreter is missing\\. .*"},
+         "Could not create process: 'my render\\.sh' exists, but its interpreter is missing\\. .*"},
         {"", {{p_Executable, "/dev/null"}}, JobStatus::Unsuccessful, ".*: Permission denied"},
         {"",
          {{p_StartDirectory, "/no/such/share"}},

@@ -43,7 +43,7 @@ String DescribeProgram(const String& commandLine)
     if (closingQuote < 0)
         return "The program executable file";
     const Path program = commandLine.LeftFirst(" ", /*include=*/false, closingQuote);
-    return "'" + program.Leaf() + "'";
+    return "'" + program.Dequote().Leaf() + "'";
 }
 
 String DescribeRunFailure(const Exception& e, const String& commandLine)
