@@ -70,6 +70,14 @@ struct Origin {
     String translations; // empty for a plain copy
 };
 
+/// Ignores empty roots, which a master forgets when it restarts.
+bool AreSameTranslations(String first, String second)
+{
+    for (String* each : {&first, &second})
+        each->RegexReplace("^(\\d=)?\n", "");
+    return first == second;
+}
+
 /// Reserves `name` in the job's directory for copies of the source. Returns false if it belongs to
 /// another one. If the translations have changed, the copy becomes older than any source.
 bool ClaimName(const Path& folder, const Path& name, const Origin& origin)
@@ -83,7 +91,7 @@ bool ClaimName(const Path& folder, const Path& name, const Origin& origin)
             in.Get(owner.translations);
         if (owner.source != origin.source)
             return false;
-        if (owner.translations == origin.translations)
+        if (AreSameTranslations(owner.translations, origin.translations))
             return true;
         if (!owner.translations.Empty())
             File::MakeOldest(folder / name); // renderers read it until the new one replaces it
@@ -122,18 +130,13 @@ Path PathOfCopy(const Path& folder, const Path& leaf, const Origin& origin)
     }
 }
 
-/// Leaves out empty roots, which a master forgets when it restarts.
 String DescribeTranslations()
 {
     String text;
     for (const Path::Translation& translation : Path::GetAllTranslations()) {
-        String roots;
-        for (const auto& [platform, root] : translation) {
-            if (!root.Empty())
-                roots += SFormat("%d=", platform) + root + '\n';
-        }
-        if (!roots.Empty())
-            text += roots + '\n';
+        for (const auto& [platform, root] : translation)
+            text += SFormat("%d=", platform) + root + '\n';
+        text += '\n';
     }
     return text;
 }
