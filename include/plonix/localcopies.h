@@ -26,7 +26,8 @@ Path LinkedCopy(const Job& job, const Path& copy, const Path& source);
 bool IsUpToDate(const Path& file, const Path& source);
 /// Returns whether the file lies in some job's directory. Creates no directory.
 bool Contains(const Path& file);
-/// Returns whether a file elsewhere has a name that can only come from the path of a copy.
+/// Returns whether a file outside the temporary directory has a name that can only come from the path
+/// of a copy.
 bool IsNamedAfterCopy(const Path& file);
 
 /// Adds the directories that an earlier run left behind.

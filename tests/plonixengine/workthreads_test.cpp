@@ -146,6 +146,7 @@ TEST_F(UnitOfWork, IsUnsuccessfulIfItsImagesWouldBeDeletedWithTheCopyOfItsScene)
         {.values = {{p_ImageFileList, "/out/" + parent + "_a.exr"}},
          .status = JobStatus::Unsuccessful},
         {.values = {{p_ImageFileList, "/net/" + parent + "1/tmp/a.exr"}}},
+        {.values = {{p_ImageFileList, File::GetTempDir() / "a.exr"}}},
         {.values = {{p_TranslateSceneContents, "no"}}},
         {.values = {{p_CheckImages, "no"}}},
         {.values = {{"Scene", "$(joblocalfolder.Enquote)"}}},

@@ -232,9 +232,9 @@ bool localcopies::Contains(const Path& file)
 bool localcopies::IsNamedAfterCopy(const Path& file)
 {
     // An artist can have a directory "tmp", and "plonix-1" is also the beginning of "plonix-12".
-    const String parent = LocalCopiesRoot().Branch().Leaf();
-    return !Contains(file)
-        && file.RegexMatch(".*(" + parent + "(?!\\d)|LocalCopies|[0-9a-f]{12}\\.links).*");
+    const Path temp = LocalCopiesRoot().Branch();
+    return !file.StartsWith(temp + '/')
+        && file.RegexMatch(".*(" + temp.Leaf() + "(?!\\d)|LocalCopies|[0-9a-f]{12}\\.links).*");
 }
 
 void localcopies::WatchExisting()
