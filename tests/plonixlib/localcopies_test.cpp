@@ -179,7 +179,7 @@ TEST_F(LocalCopies, AreLinkedWithThePathsOfTheirSources)
 
         vector<Path> nodes;
         copy.Nodes(nodes);
-        const Path& countedFromTheFront = nodes[source.Branch().Nodes() - 1];
+        const Path& countedFromTheFront = nodes[source.Nodes() - 1];
         EXPECT_TRUE(localcopies::IsNamedAfterCopy("/out" / countedFromTheFront / "a.exr")) << copy;
     }
 

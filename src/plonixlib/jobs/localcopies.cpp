@@ -208,8 +208,8 @@ Path localcopies::LinkedCopy(const Job& job, const Path& copy, const Path& sourc
 
     const Path folder = FindSource(job, source).MakeAbsolute().Branch();
     Path link = LinksFolder(FolderID(job));
-    // Otherwise, a scene that counts its directories from the front could get an ordinary name.
-    while (link.Nodes() < folder.Nodes())
+    // Otherwise, a scene that counts the parts of its path from the front could get an ordinary name.
+    while (link.Nodes() <= folder.Nodes())
         link /= k_CopiesFolder;
     link /= folder.CutRoot();
 
