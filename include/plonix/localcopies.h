@@ -28,7 +28,7 @@ bool IsUpToDate(const Path& file, const Path& source);
 bool Contains(const Path& file);
 /// Returns whether a file outside the temporary directory has a name that can only come from the path
 /// of a copy.
-bool IsNamedAfterCopy(const Path& file);
+bool IsNamedAfterCopy(const Job& job, const Path& file);
 
 /// Adds the directories that an earlier run left behind.
 void WatchExisting();

@@ -42,8 +42,9 @@ String DescribeImageLoss(const Job& work, const Engine& engine)
 {
     const vector<String> images = StringTokenizer(work.Get(p_ImageFileList), ' ').GetAll();
     const auto isLocal = [](const Path& image) { return localcopies::Contains(image.Dequote()); };
-    const auto misnamed = std::ranges::find_if(
-        images, [](const Path& image) { return localcopies::IsNamedAfterCopy(image.Dequote()); });
+    const auto misnamed = std::ranges::find_if(images, [&](const Path& image) {
+        return localcopies::IsNamedAfterCopy(work, image.Dequote());
+    });
     const bool isMisnamed = misnamed != images.end();
     const bool lost = work.Status() == JobStatus::Complete && !images.empty()
         && (isMisnamed || std::ranges::all_of(images, isLocal))

@@ -180,7 +180,8 @@ TEST_F(LocalCopies, AreLinkedWithThePathsOfTheirSources)
         vector<Path> nodes;
         copy.Nodes(nodes);
         const Path& countedFromTheFront = nodes[source.Nodes() - 1];
-        EXPECT_TRUE(localcopies::IsNamedAfterCopy("/out" / countedFromTheFront / "a.exr")) << copy;
+        EXPECT_TRUE(localcopies::IsNamedAfterCopy(*m_Job, "/out" / countedFromTheFront / "a.exr"))
+            << copy;
     }
 
     const Path folder = m_Job->GetJobLocalFolder();

@@ -8,6 +8,7 @@
 #include <zelk/filestream.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
+#include <zelk/tokenizer.h>
 
 #include "base/idlocks.h"
 
@@ -70,12 +71,13 @@ struct Origin {
     String translations; // empty for a plain copy
 };
 
-/// Ignores empty roots, which a master forgets when it restarts.
-bool AreSameTranslations(String first, String second)
+/// Returns the lines of DescribeTranslations without empty roots, which a master forgets when it
+/// restarts.
+vector<String> ListRoots(const String& translations)
 {
-    for (String* each : {&first, &second})
-        each->RegexReplace("^(\\d=)?\n", "");
-    return first == second;
+    vector<String> lines = StringTokenizer(translations, '\n').GetAll();
+    std::erase_if(lines, [](const String& line) { return line.Length() <= 2; }); // such as "2="
+    return lines;
 }
 
 /// Reserves `name` in the job's directory for copies of the source. Returns false if it belongs to
@@ -91,7 +93,7 @@ bool ClaimName(const Path& folder, const Path& name, const Origin& origin)
             in.Get(owner.translations);
         if (owner.source != origin.source)
             return false;
-        if (AreSameTranslations(owner.translations, origin.translations))
+        if (ListRoots(owner.translations) == ListRoots(origin.translations))
             return true;
         if (!owner.translations.Empty())
             File::MakeOldest(folder / name); // renderers read it until the new one replaces it
@@ -229,12 +231,18 @@ bool localcopies::Contains(const Path& file)
     return file.StartsWith(LocalCopiesRoot() + '/');
 }
 
-bool localcopies::IsNamedAfterCopy(const Path& file)
+bool localcopies::IsNamedAfterCopy(const Job& job, const Path& file)
 {
-    // An artist can have a directory "tmp", and "plonix-1" is also the beginning of "plonix-12".
     const Path temp = LocalCopiesRoot().Branch();
-    return !file.StartsWith(temp + '/')
-        && file.RegexMatch(".*(" + temp.Leaf() + "(?!\\d)|LocalCopies|[0-9a-f]{12}\\.links).*");
+    if (file.StartsWith(temp + '/'))
+        return false;
+    if (file.Contains(k_CopiesFolder) || file.Contains(LinksFolder(FolderID(job)).Leaf()))
+        return true;
+
+    // An artist can have a directory "tmp", and "plonix-1" is also the beginning of "plonix-12".
+    const String user = temp.Leaf();
+    const int found = file.ReverseFind(user);
+    return found >= 0 && !file.Mid(found + user.Length(), 1).ContainsOneOf("0123456789");
 }
 
 void localcopies::WatchExisting()
