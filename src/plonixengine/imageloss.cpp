@@ -40,22 +40,20 @@ bool RefersToLocalFolder(const Job& work)
 
 String DescribeImageLoss(const Job& work, const Engine& engine)
 {
-    const vector<String> images = StringTokenizer(work.Get(p_ImageFileList), ' ').GetAll();
-    const auto isLocal = [](const Path& image) { return localcopies::Contains(image.Dequote()); };
-    const auto misnamed = std::ranges::find_if(images, [&](const Path& image) {
-        return localcopies::IsNamedAfterCopy(work, image.Dequote());
-    });
-    const bool isMisnamed = misnamed != images.end();
+    vector<Path> images;
+    for (const Path image : StringTokenizer(work.Get(p_ImageFileList), ' ').GetAll())
+        images.push_back(image.Dequote());
+    const Path misnamed = localcopies::FindNamedAfterCopy(work, images);
     const bool lost = work.Status() == JobStatus::Complete && !images.empty()
-        && (isMisnamed || std::ranges::all_of(images, isLocal))
+        && (!misnamed.Empty() || std::ranges::all_of(images, localcopies::Contains))
         && work.GetParameterOrOption(p_TranslateSceneContents).Bool()
         && work.GetParameterOrOption(p_CheckImages).Bool() && !HasSavingCommand(work, engine)
         && !RefersToLocalFolder(work);
     if (!lost)
         return {};
 
-    if (isMisnamed) {
-        return "The image '" + Path(*misnamed).Dequote()
+    if (!misnamed.Empty()) {
+        return "The image '" + misnamed
             + "' is named after a directory of the scene's translated copy. Let the scene "
               "count its directories from the end, or turn off \"Translate Scene Contents\".";
     }

@@ -4,6 +4,7 @@
 #include <plonix/jobevents.h>
 #include <plonix/localcopies.h>
 #include <plonix/processnames.h>
+#include <plonix/rendernames.h>
 #include <zelk/filestream.h>
 
 #include "support/application.h"
@@ -180,8 +181,8 @@ TEST_F(LocalCopies, AreLinkedWithThePathsOfTheirSources)
         vector<Path> nodes;
         copy.Nodes(nodes);
         const Path& countedFromTheFront = nodes[source.Nodes() - 1];
-        EXPECT_TRUE(localcopies::IsNamedAfterCopy(*m_Job, "/out" / countedFromTheFront / "a.exr"))
-            << copy;
+        const Path image = "/out" / countedFromTheFront / "a.exr";
+        EXPECT_EQ(localcopies::FindNamedAfterCopy(*m_Job, {image}), image) << copy;
     }
 
     const Path folder = m_Job->GetJobLocalFolder();
@@ -198,6 +199,45 @@ TEST_F(LocalCopies, AreLinkedWithThePathsOfTheirSources)
     EXPECT_EQ(linkedCopy(*otherJob, source), otherFolder / "scene");
     Path::RemoveAllTranslations();
     EXPECT_EQ(linkedCopy(*otherJob, source), source);
+}
+
+TEST_F(LocalCopies, AreNoticedIfASceneAsksForADirectoryAboveThem)
+{
+    const Path source = Source("scene"), temp = File::GetTempDir();
+    m_Job->Set(p_Scene, source);
+    vector<Path> nodes;
+    temp.Nodes(nodes);
+    // The scene shares the directories above this one.
+    const size_t last = nodes.size() - 2;
+    const auto isNoticed = [&](String pattern, const Path& image) {
+        Fill(source.c_str(), pattern.Replace("#", std::to_string(last)).c_str());
+        return !localcopies::FindNamedAfterCopy(*m_Job, {"/out/a.exr", image}).Empty();
+    };
+    const Path image = "/out" / nodes[last] / "a.exr";
+    constexpr const char* k_Name =
+        R"(file "P:/out/\[lindex \[split \[value root.name] /] #]/a.exr")";
+    constexpr const char* k_Start =
+        R"(\[join \[lrange \[split \[value root.name] /] 0 #] /]/a.exr)";
+    EXPECT_FALSE(isNoticed(k_Name, image)) << "there is no copy";
+
+    Path::AddTranslation({{0, "P:"}, {1, "/mnt"}});
+    localcopies::LinkedCopy(*m_Job, localcopies::TranslatedCopy(*m_Job, source), source);
+    Path::RemoveAllTranslations();
+    EXPECT_TRUE(isNoticed(k_Name, image));
+    EXPECT_TRUE(isNoticed(k_Start, temp.Branch() / "a.exr"));
+    EXPECT_FALSE(isNoticed(k_Name, "/out/b.exr"));
+    EXPECT_TRUE(isNoticed(R"([lindex [file split [value root.name]] #]_a.exr)", image));
+    for (const char* pattern : {
+             R"(P:/out/tmp/\[lindex \[split \[value root.name] /] end-#]/a.exr)",
+             R"(P:/out/tmp/\[lindex \[split \[file tail \[value root.name]] _] #].exr)",
+             R"(P:/out/tmp/\[lindex \[split \[value root.name] /] 1#].exr)",
+             R"(\[if {\[string index \[value root.name] #] eq ":"} {set r P:}]/out/tmp/a.exr)",
+             R"([expr [value root.first_frame] - #])",
+         })
+        EXPECT_FALSE(isNoticed(pattern, image)) << pattern;
+    File::Delete(source);
+    EXPECT_TRUE(localcopies::FindNamedAfterCopy(*m_Job, {image}).Empty())
+        << "the artist has moved the scene";
 }
 
 TEST_F(LocalCopies, AreDeletedWhenTheirJobFinishes)

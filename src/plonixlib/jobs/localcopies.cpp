@@ -2,6 +2,7 @@
 
 #include <plonix/job.h>
 #include <plonix/processnames.h>
+#include <plonix/rendernames.h>
 #include <zelk/calltrace.h>
 #include <zelk/failure.h>
 #include <zelk/filefinder.h>
@@ -143,6 +144,27 @@ String DescribeTranslations()
     return text;
 }
 
+/// Returns whether the scene takes the directory with this number from its own path, as in
+/// `[lindex [split [value root.name] /] 2]`, or all up to it, as in `[lrange ... 0 2]`.
+bool CountsItsFolders(const Path& scene, size_t number)
+{
+    const String index = ' ' + std::to_string(number) + ']';
+    try {
+        for (InFile in(scene); !in.EndOfFile();) {
+            String line = in.Line();
+            // Only separators, brackets and another index may stand between the path and the index.
+            if (line.Contains("split")
+                && line.Replace(index, "\n")
+                       .ReplaceAny(R"(] /\"{}0123456789)", "")
+                       .Contains("root.name\n"))
+                return true;
+        }
+    } catch (const Exception&) {
+        // The scene may have been moved meanwhile.
+    }
+    return false;
+}
+
 void UpdateCopy(const Path& copy, const Path& source)
 {
     if (!File::Exists(source)) {
@@ -231,18 +253,37 @@ bool localcopies::Contains(const Path& file)
     return file.StartsWith(LocalCopiesRoot() + '/');
 }
 
-bool localcopies::IsNamedAfterCopy(const Job& job, const Path& file)
+Path localcopies::FindNamedAfterCopy(const Job& job, const vector<Path>& images)
 {
-    const Path temp = LocalCopiesRoot().Branch();
-    if (file.StartsWith(temp + '/'))
-        return false;
-    if (file.Contains(k_CopiesFolder) || file.Contains(LinksFolder(FolderID(job)).Leaf()))
-        return true;
-
-    // An artist can have a directory "tmp", and "plonix-1" is also the beginning of "plonix-12".
+    const Path temp = LocalCopiesRoot().Branch(), links = LinksFolder(FolderID(job));
     const String user = temp.Leaf();
-    const int found = file.ReverseFind(user);
-    return found >= 0 && !file.Mid(found + user.Length(), 1).ContainsOneOf("0123456789");
+    for (const Path& image : images) {
+        if (image.StartsWith(temp + '/'))
+            continue;
+        // "plonix-1" is also the beginning of "plonix-12".
+        const int found = image.ReverseFind(user);
+        if (image.Contains(k_CopiesFolder) || image.Contains(links.Leaf())
+            || (found >= 0 && !image.Mid(found + user.Length(), 1).ContainsOneOf("0123456789")))
+            return image;
+    }
+    if (!File::Exists(links))
+        return {};
+
+    // An artist can also write to the temporary directory, or have a directory "tmp". So the scene must
+    // have asked for this name, and its own path must have another one there.
+    const Path scene = FindSource(job, job.Get(p_Scene));
+    vector<Path> nodes, sceneNodes;
+    temp.Nodes(nodes);
+    scene.Nodes(sceneNodes);
+    for (size_t number = 1; number < std::min(nodes.size(), sceneNodes.size()); ++number) {
+        const auto named = std::ranges::find_if(images, [&](const Path& image) {
+            return !Contains(image) && image.Contains(nodes[number]);
+        });
+        if (named != images.end() && nodes[number] != sceneNodes[number]
+            && CountsItsFolders(scene, number))
+            return *named;
+    }
+    return {};
 }
 
 void localcopies::WatchExisting()
