@@ -26,8 +26,7 @@ Path LinkedCopy(const Job& job, const Path& copy, const Path& source);
 bool IsUpToDate(const Path& file, const Path& source);
 /// Returns whether the file lies in some job's directory. Creates no directory.
 bool Contains(const Path& file);
-/// Returns the first of a unit's images that is named after the path of a copy, or an
-/// empty path.
+/// Returns the first of a unit's images that is named after the path of a copy, or an empty path.
 Path FindNamedAfterCopy(const Job& job, const vector<Path>& images);
 
 /// Adds the directories that an earlier run left behind.

@@ -43,20 +43,20 @@ String DescribeImageLoss(const Job& work, const Engine& engine)
     vector<Path> images;
     for (const Path image : StringTokenizer(work.Get(p_ImageFileList), ' ').GetAll())
         images.push_back(image.Dequote());
-    const Path misnamed = localcopies::FindNamedAfterCopy(work, images);
-    const bool lost = work.Status() == JobStatus::Complete && !images.empty()
-        && (!misnamed.Empty() || std::ranges::all_of(images, localcopies::Contains))
+    const bool isChecked = work.Status() == JobStatus::Complete && !images.empty()
         && work.GetParameterOrOption(p_TranslateSceneContents).Bool()
         && work.GetParameterOrOption(p_CheckImages).Bool() && !HasSavingCommand(work, engine)
         && !RefersToLocalFolder(work);
-    if (!lost)
+    if (!isChecked)
         return {};
 
-    if (!misnamed.Empty()) {
+    if (const Path misnamed = localcopies::FindNamedAfterCopy(work, images); !misnamed.Empty()) {
         return "The image '" + misnamed
             + "' is named after a directory of the scene's translated copy. Let the scene "
               "count its directories from the end, or turn off \"Translate Scene Contents\".";
     }
+    if (!std::ranges::all_of(images, localcopies::Contains))
+        return {};
     return "The image '" + work.Get(p_ImageFile)
         + "' would be deleted with the translated copy of the scene. Turn off \"Translate Scene "
           "Contents\", or write to another directory, or turn off \"Check Rendered Files\" if your "

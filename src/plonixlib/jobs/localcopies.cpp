@@ -276,11 +276,12 @@ Path localcopies::FindNamedAfterCopy(const Job& job, const vector<Path>& images)
     temp.Nodes(nodes);
     scene.Nodes(sceneNodes);
     for (size_t number = 1; number < std::min(nodes.size(), sceneNodes.size()); ++number) {
+        if (nodes[number] == sceneNodes[number])
+            continue;
         const auto named = std::ranges::find_if(images, [&](const Path& image) {
             return !Contains(image) && image.Contains(nodes[number]);
         });
-        if (named != images.end() && nodes[number] != sceneNodes[number]
-            && CountsItsFolders(scene, number))
+        if (named != images.end() && CountsItsFolders(scene, number))
             return *named;
     }
     return {};
