@@ -210,34 +210,34 @@ TEST_F(LocalCopies, AreNoticedIfASceneAsksForADirectoryAboveThem)
     // The scene shares the directories above this one.
     const size_t last = nodes.size() - 2;
     const auto isNoticed = [&](String pattern, const Path& image) {
+        Path::SetAllTranslations({{{0, "P:"}, {1, "/mnt"}}});
         Fill(source.c_str(), pattern.Replace("#", std::to_string(last)).c_str());
+        File::Delete(m_Job->GetJobLocalFolder());
+        localcopies::LinkedCopy(*m_Job, localcopies::TranslatedCopy(*m_Job, source), source);
+        Path::RemoveAllTranslations();
+
+        File::Delete(source); // the artist can change it while the copy is rendered
         return !localcopies::FindNamedAfterCopy(*m_Job, {"/out/a.exr", image}).Empty();
     };
+
     const Path image = "/out" / nodes[last] / "a.exr";
+    EXPECT_TRUE(localcopies::FindNamedAfterCopy(*m_Job, {image}).Empty()) << "there is no copy";
     constexpr const char* k_Name =
         R"(file "P:/out/\[lindex \[split \[value root.name] /] #]/a.exr")";
-    constexpr const char* k_Start =
-        R"(\[join \[lrange \[split \[value root.name] /] 0 #] /]/a.exr)";
-    EXPECT_FALSE(isNoticed(k_Name, image)) << "there is no copy";
-
-    Path::AddTranslation({{0, "P:"}, {1, "/mnt"}});
-    localcopies::LinkedCopy(*m_Job, localcopies::TranslatedCopy(*m_Job, source), source);
-    Path::RemoveAllTranslations();
     EXPECT_TRUE(isNoticed(k_Name, image));
-    EXPECT_TRUE(isNoticed(k_Start, temp.Branch() / "a.exr"));
-    EXPECT_FALSE(isNoticed(k_Name, "/out/b.exr"));
     EXPECT_TRUE(isNoticed(R"([lindex [file split [value root.name]] #]_a.exr)", image));
+    EXPECT_TRUE(isNoticed(R"(\[join \[lrange \[split \[value root.name] /] 0 #] /]/a.exr)",
+                          temp.Branch() / "a.exr"));
+    EXPECT_FALSE(isNoticed(k_Name, "/out/b.exr"));
     for (const char* pattern : {
              R"(P:/out/tmp/\[lindex \[split \[value root.name] /] end-#]/a.exr)",
              R"(P:/out/tmp/\[lindex \[split \[file tail \[value root.name]] _] #].exr)",
+             R"(P:/out/tmp/\[lindex \[split \[file tail \[value root.name]] " "] #].exr)",
              R"(P:/out/tmp/\[lindex \[split \[value root.name] /] 1#].exr)",
-             R"(\[if {\[string index \[value root.name] #] eq ":"} {set r P:}]/out/tmp/a.exr)",
+             R"([if {[string range [value root.name] 0 #] eq "P:"} {set r P:}]/out/tmp/a.exr)",
              R"([expr [value root.first_frame] - #])",
          })
         EXPECT_FALSE(isNoticed(pattern, image)) << pattern;
-    File::Delete(source);
-    EXPECT_TRUE(localcopies::FindNamedAfterCopy(*m_Job, {image}).Empty())
-        << "the artist has moved the scene";
 }
 
 TEST_F(LocalCopies, AreDeletedWhenTheirJobFinishes)

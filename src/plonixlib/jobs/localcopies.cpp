@@ -144,23 +144,28 @@ String DescribeTranslations()
     return text;
 }
 
+/// Returns the link to a copy's directory. Its path ends with that of the source's.
+Path LinkToCopy(const Job& job, const Path& source)
+{
+    const Path folder = source.MakeAbsolute().Branch();
+    Path link = LinksFolder(FolderID(job));
+    // Otherwise, a scene that counts the parts of its path from the front could get an ordinary name.
+    while (link.Nodes() <= folder.Nodes())
+        link /= k_CopiesFolder;
+    return link / folder.CutRoot();
+}
+
 /// Returns whether the scene takes the directory with this number from its own path, as in
 /// `[lindex [split [value root.name] /] 2]`, or all up to it, as in `[lrange ... 0 2]`.
 bool CountsItsFolders(const Path& scene, size_t number)
 {
     const String index = ' ' + std::to_string(number) + ']';
-    try {
-        for (InFile in(scene); !in.EndOfFile();) {
-            String line = in.Line();
-            // Only separators, brackets and another index may stand between the path and the index.
-            if (line.Contains("split")
-                && line.Replace(index, "\n")
-                       .ReplaceAny(R"(] /\"{}0123456789)", "")
-                       .Contains("root.name\n"))
-                return true;
-        }
-    } catch (const Exception&) {
-        // The scene may have been moved meanwhile.
+    for (InFile in(scene); !in.EndOfFile();) {
+        String line = in.Line();
+        // Another index can stand between the path and this one.
+        line.Replace(index, "\n").ReplaceAny(R"(] \"{}0123456789)", "");
+        if (line.Contains("root.name/\n") || line.Contains("filesplit[valueroot.name\n"))
+            return true;
     }
     return false;
 }
@@ -230,13 +235,7 @@ Path localcopies::LinkedCopy(const Job& job, const Path& copy, const Path& sourc
     if (copy == source)
         return copy;
 
-    const Path folder = FindSource(job, source).MakeAbsolute().Branch();
-    Path link = LinksFolder(FolderID(job));
-    // Otherwise, a scene that counts the parts of its path from the front could get an ordinary name.
-    while (link.Nodes() <= folder.Nodes())
-        link /= k_CopiesFolder;
-    link /= folder.CutRoot();
-
+    const Path link = LinkToCopy(job, FindSource(job, source));
     const auto failure = FailureOf([&] { link.Branch().MakeDir(); });
     return !failure && File::CreateLink(link, copy.Branch()) ? link / copy.Leaf() : copy;
 }
@@ -255,23 +254,25 @@ bool localcopies::Contains(const Path& file)
 
 Path localcopies::FindNamedAfterCopy(const Job& job, const vector<Path>& images)
 {
-    const Path temp = LocalCopiesRoot().Branch(), links = LinksFolder(FolderID(job));
-    const String user = temp.Leaf();
+    const Path temp = LocalCopiesRoot().Branch();
+    const String user = temp.Leaf(), links = LinksFolder(FolderID(job)).Leaf();
     for (const Path& image : images) {
         if (image.StartsWith(temp + '/'))
             continue;
         // "plonix-1" is also the beginning of "plonix-12".
         const int found = image.ReverseFind(user);
-        if (image.Contains(k_CopiesFolder) || image.Contains(links.Leaf())
+        if (image.Contains(k_CopiesFolder) || image.Contains(links)
             || (found >= 0 && !image.Mid(found + user.Length(), 1).ContainsOneOf("0123456789")))
             return image;
     }
-    if (!File::Exists(links))
+
+    const Path scene = FindSource(job, job.Get(p_Scene));
+    const Path copy = LinkToCopy(job, scene) / scene.Leaf();
+    if (!File::Exists(copy))
         return {};
 
     // An artist can also write to the temporary directory, or have a directory "tmp". So the scene must
     // have asked for this name, and its own path must have another one there.
-    const Path scene = FindSource(job, job.Get(p_Scene));
     vector<Path> nodes, sceneNodes;
     temp.Nodes(nodes);
     scene.Nodes(sceneNodes);
@@ -281,7 +282,7 @@ Path localcopies::FindNamedAfterCopy(const Job& job, const vector<Path>& images)
         const auto named = std::ranges::find_if(images, [&](const Path& image) {
             return !Contains(image) && image.Contains(nodes[number]);
         });
-        if (named != images.end() && CountsItsFolders(scene, number))
+        if (named != images.end() && CountsItsFolders(copy, number))
             return *named;
     }
     return {};
