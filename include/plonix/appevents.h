@@ -68,7 +68,8 @@ struct MessengerStoppedEvt
 
 /// A missing or wrong key file, or a port that is in use, prevents the connection. The problem has
 /// already been logged.
-struct KeyProblemEvt : EventType<KeyProblemEvt, "0d5a6b0e-7f1c-4c58-9f0e-3c2b8a61d7e4"> {
+struct ConnectionProblemEvt
+    : EventType<ConnectionProblemEvt, "0d5a6b0e-7f1c-4c58-9f0e-3c2b8a61d7e4"> {
     String problem;
 };
 

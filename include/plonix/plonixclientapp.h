@@ -29,8 +29,8 @@ public:
     String GetClientName() const override;
     /// Returns true to stop the program with exit code 1. The default prints the reason and does so.
     virtual bool RequestHasFailed(const String& reason);
-    /// Handles a KeyProblemEvt. Called on a messenger's thread.
-    virtual void OnKeyProblem(const String&) {}
+    /// Handles a ConnectionProblemEvt. Called on a messenger's thread.
+    virtual void OnConnectionProblem(const String&) {}
 
     /// Handles one received message. Returns false if none was waiting.
     bool DispatchMessage();

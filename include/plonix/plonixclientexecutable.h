@@ -24,7 +24,7 @@ public:
     /// Waits up to 0.1 seconds if no message is waiting.
     bool Execute() override;
     /// Prints the problem on standard error.
-    void OnKeyProblem(const String& problem) override;
+    void OnConnectionProblem(const String& problem) override;
 
     bool OnInterrupt() override;
     /// Also ends a Messenger::WaitForMessage, so that the main loop notices at once.

@@ -113,9 +113,9 @@ void Framewatch::OnMessengerConnectedEvt(MessengerConnectedEvt&)
     Messenger::Send(request);
 }
 
-void Framewatch::OnKeyProblem(const String& problem)
+void Framewatch::OnConnectionProblem(const String& problem)
 {
-    CallInWindow(*m_WindowRef, [this, problem] { m_MainWindow->SetKeyProblem(problem); });
+    CallInWindow(*m_WindowRef, [this, problem] { m_MainWindow->SetConnectionProblem(problem); });
 }
 
 void Framewatch::OnEndProductsMsg(const std::shared_ptr<EndProductsMsg>&)

@@ -21,7 +21,7 @@ class Framewatch : public wxPlonixApp {
 public:
     bool Startup(CommandLine& commandLine) override;
     void Cleanup() override;
-    void OnKeyProblem(const String& problem) override;
+    void OnConnectionProblem(const String& problem) override;
     /// The master also reports how the job's units of work end, which is of no interest here.
     void OnUnhandledMessage(const std::shared_ptr<Message>&) override {}
 

@@ -130,9 +130,9 @@ void MainWindow::BuildControls()
     SetSizer(sizer);
 }
 
-void MainWindow::SetKeyProblem(const String& problem)
+void MainWindow::SetConnectionProblem(const String& problem)
 {
-    m_KeyProblem = ToWx(problem);
+    m_ConnectionProblem = ToWx(problem);
     UpdateContent();
 }
 
@@ -140,7 +140,7 @@ void MainWindow::SetConnected(bool connected)
 {
     m_Connected = connected;
     if (connected)
-        m_KeyProblem.clear();
+        m_ConnectionProblem.clear();
     UpdateContent();
 }
 
@@ -168,7 +168,7 @@ void MainWindow::UpdateContent()
 wxString MainWindow::ReasonForEmptyList() const
 {
     if (!m_Connected)
-        return m_KeyProblem.empty() ? _("Not connected to the Master") : m_KeyProblem;
+        return m_ConnectionProblem.empty() ? _("Not connected to the Master") : m_ConnectionProblem;
     if (m_List->GetItemCount() > 0)
         return {};
     if (m_Job.IsDeleted())

@@ -26,7 +26,7 @@ public:
     /// Shows what the master has reported about the job.
     void ShowJob(WatchedJob::Change change);
     /// Shows why the master cannot be reached.
-    void SetKeyProblem(const String& problem);
+    void SetConnectionProblem(const String& problem);
     /// Call this when the master has answered a request for the progress of jobs.
     void OnProgressReported();
 
@@ -83,7 +83,7 @@ private:
 
     WatchedJob& m_Job;
     bool m_Connected = false;
-    wxString m_KeyProblem;
+    wxString m_ConnectionProblem;
     vector<ImageFormat> m_Formats; // the entries of the choice
     AnalysisSettings m_Settings;
     wxTimer m_RefreshTimer;

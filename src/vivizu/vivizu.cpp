@@ -87,7 +87,7 @@ void Vivizu::OnMessengerConnectedEvt(MessengerConnectedEvt&)
     FarmMirror::Subscribe();
 }
 
-void Vivizu::OnKeyProblem(const String& problem)
+void Vivizu::OnConnectionProblem(const String& problem)
 {
     // The window may not exist yet.
     CallAfter([this, problem] {

@@ -23,7 +23,7 @@ public:
     Engine GetEngineByID(const UID& id) const override;
     vector<UID> GetAllJobs() const override { return m_Farm.GetAllJobs(); }
 
-    void OnKeyProblem(const String& problem) override;
+    void OnConnectionProblem(const String& problem) override;
 
     VivizuWindow& Window() { return *m_Window; }
     NotificationList& Notifications() { return m_Notifications; }

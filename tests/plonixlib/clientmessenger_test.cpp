@@ -330,7 +330,7 @@ TEST_F(ClientMessengerTest, TakesAnotherPortIfItsOldOneIsTaken)
 
 TEST_F(ClientMessengerTest, ReportsOnceThatItsFixedPortIsTakenAndConnectsWhenItIsFree)
 {
-    Record<KeyProblemEvt>("problem");
+    Record<ConnectionProblemEvt>("problem");
     m_Settings.commandLine.clientPort = FreePort();
     std::optional<raw::Master> squatter(std::in_place, m_Settings.commandLine.clientPort, m_Keys);
     Start();

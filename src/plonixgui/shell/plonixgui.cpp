@@ -162,7 +162,7 @@ void PlonixGui::OnDisconnected(wxCommandEvent& event)
     RebuildMenus();
 }
 
-void PlonixGui::OnKeyProblem(const String& problem)
+void PlonixGui::OnConnectionProblem(const String& problem)
 {
     CallAfter([this, problem] {
         if (m_MainWindow)

@@ -18,7 +18,7 @@ public:
     bool Startup(CommandLine& commandLine) override;
     void Cleanup() override;
     /// Shows the problem in the main window, which cannot connect.
-    void OnKeyProblem(const String& problem) override;
+    void OnConnectionProblem(const String& problem) override;
 
     // Any thread may call these.
 

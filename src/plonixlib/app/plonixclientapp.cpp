@@ -75,7 +75,8 @@ void PlonixClientApp::ConnectControlHandlers()
         StopPlonixOnNodeMsg::s_Signal.Connect(this, &PlonixClientApp::OnStopPlonixOnNodeMsg);
     }
     RequestFailedMsg::s_Signal.Connect(this, &PlonixClientApp::OnRequestFailedMsg);
-    KeyProblemEvt::AddHandler(this, [this](KeyProblemEvt& event) { OnKeyProblem(event.problem); });
+    ConnectionProblemEvt::AddHandler(
+        this, [this](ConnectionProblemEvt& event) { OnConnectionProblem(event.problem); });
 }
 
 void PlonixClientApp::Cleanup()

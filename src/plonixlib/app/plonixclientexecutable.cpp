@@ -47,7 +47,7 @@ bool PlonixClientExecutable::Execute()
     return true;
 }
 
-void PlonixClientExecutable::OnKeyProblem(const String& problem)
+void PlonixClientExecutable::OnConnectionProblem(const String& problem)
 {
     stdErr.PutLine(problem);
 }

@@ -8,7 +8,7 @@
 
 #include "messenger/client/clientsession.h"
 #include "messenger/client/mastersearch.h"
-#include "messenger/transport/keyproblems.h"
+#include "messenger/transport/connectionproblems.h"
 
 namespace plonix {
 
@@ -43,7 +43,7 @@ bool ClientSession::Listen()
         return true;
     } catch (const zmq::error_t& e) {
         if (e.num() == EADDRINUSE)
-            ReportKeyProblemOnce(
+            ReportConnectionProblemOnce(
                 SFormat("Cannot listen on port %u, because another program uses it. "
                         "Check \"-ClientPort\" and the local port in Connection.ini",
                         m_Settings->ClientPort(AppQueries::GetOptions())));
@@ -223,7 +223,7 @@ std::optional<String> ClientSession::ServerKey()
             // Without a key, any key will do to find out whether another master is listening.
             return LoadMasterKeys().value_or(m_State.keys).publicKey;
         } catch (const Exception& e) {
-            ReportKeyProblemOnce(e.Message());
+            ReportConnectionProblemOnce(e.Message());
             ExitWithFailure();
             return std::nullopt;
         }
@@ -234,11 +234,12 @@ std::optional<String> ClientSession::ServerKey()
     if (key)
         LogDebug("Loaded Master public key: " + file);
     else if (file.Empty())
-        ReportKeyProblemOnce(SFormat("Cannot connect without the Master's key. Copy %s from the "
-                                     "Master's machine to %s",
-                                     k_PublicKeyFile, File::GetAppDir().c_str()));
+        ReportConnectionProblemOnce(
+            SFormat("Cannot connect without the Master's key. Copy %s from the "
+                    "Master's machine to %s",
+                    k_PublicKeyFile, File::GetAppDir().c_str()));
     else
-        ReportKeyProblemOnce("The Master's key is unreadable or invalid: " + file);
+        ReportConnectionProblemOnce("The Master's key is unreadable or invalid: " + file);
     return key;
 }
 
@@ -247,8 +248,9 @@ void ClientSession::OnHandshakeFailed(const String& endpoint)
     if (m_State.connection.IsConnected() || ExitIfMasterWithoutKey(endpoint))
         return;
     const Path file = FindKeyFile(m_InMaster ? k_PrivateKeyFile : k_PublicKeyFile);
-    ReportKeyProblemOnce("The handshake with the Master at " + endpoint
-                         + " failed. Check that this file is a copy of the Master's: " + file);
+    ReportConnectionProblemOnce("The handshake with the Master at " + endpoint
+                                + " failed. Check that this file is a copy of the Master's: "
+                                + file);
 }
 
 bool ClientSession::ExitIfMasterWithoutKey(const String& otherMaster)
@@ -256,16 +258,17 @@ bool ClientSession::ExitIfMasterWithoutKey(const String& otherMaster)
     // Creating keys of its own would split the farm.
     if (!m_InMaster || !FindKeyFile(k_PrivateKeyFile).Empty())
         return false;
-    ReportKeyProblemOnce("Another Master is running at " + otherMaster + ". Copy its "
-                         + k_PrivateKeyFile + " and " + k_PublicKeyFile + " to this machine");
+    ReportConnectionProblemOnce("Another Master is running at " + otherMaster + ". Copy its "
+                                + k_PrivateKeyFile + " and " + k_PublicKeyFile
+                                + " to this machine");
     ExitWithFailure();
     return true;
 }
 
-void ClientSession::ReportKeyProblemOnce(const String& problem)
+void ClientSession::ReportConnectionProblemOnce(const String& problem)
 {
-    if (m_State.keyProblems.Lock()->insert(problem).second)
-        ReportKeyProblem(problem);
+    if (m_State.connectionProblems.Lock()->insert(problem).second)
+        ReportConnectionProblem(problem);
 }
 
 }

@@ -46,7 +46,7 @@ private:
     std::optional<String> ServerKey();
     void OnHandshakeFailed(const String& endpoint);
     bool ExitIfMasterWithoutKey(const String& otherMaster);
-    void ReportKeyProblemOnce(const String& problem);
+    void ReportConnectionProblemOnce(const String& problem);
 
     // Serving the connection: clientsession.cpp
 

@@ -14,7 +14,7 @@ void AcceptMasterInfo(ClientState& state, const std::shared_ptr<MasterInfoMsg>& 
     }
     LogStatus("Messenger connected to Master: " + info->m_MachineName);
     LogInfo(info->m_Message);
-    state.keyProblems.Exchange({});
+    state.connectionProblems.Exchange({});
     MessengerConnectedEvt().Trigger();
     state.outbox.Open();
 }

@@ -24,7 +24,7 @@ struct ClientState {
     std::atomic<unsigned short> lastPort = 0;
     std::atomic<bool> listening = false;
     /// Those reported since the last connection.
-    Guarded<set<String>> keyProblems;
+    Guarded<set<String>> connectionProblems;
     /// The last stop was requested because the machine is going to sleep.
     std::atomic<bool> goingToSleep = false;
     /// When the master last closed its connection to a session that could still reach it.

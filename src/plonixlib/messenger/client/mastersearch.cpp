@@ -6,7 +6,7 @@
 #include <zelk/format.h>
 #include <zelk/log.h>
 
-#include "messenger/transport/keyproblems.h"
+#include "messenger/transport/connectionproblems.h"
 
 namespace plonix {
 

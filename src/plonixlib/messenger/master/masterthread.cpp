@@ -9,7 +9,7 @@
 
 #include "messenger/client/clientthread.h"
 #include "messenger/master/intake.h"
-#include "messenger/transport/keyproblems.h"
+#include "messenger/transport/connectionproblems.h"
 
 namespace plonix {
 
@@ -37,7 +37,8 @@ KeyPair LoadOrCreateMasterKeys()
         return *loaded;
     } catch (const Exception& e) {
         const auto* failedWrite = dynamic_cast<const FileException*>(&e);
-        ReportKeyProblem(failedWrite ? e.Message() + ": " + failedWrite->Filename() : e.Message());
+        ReportConnectionProblem(failedWrite ? e.Message() + ": " + failedWrite->Filename()
+                                            : e.Message());
         ExitWithFailure();
         throw;
     }

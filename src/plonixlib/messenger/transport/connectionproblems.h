@@ -6,7 +6,7 @@ namespace plonix {
 using namespace zelk;
 
 /// Logs why this program cannot connect, and lets a console program print it.
-void ReportKeyProblem(const String& problem);
+void ReportConnectionProblem(const String& problem);
 
 /// Ends the main loop with an exit code that means failure.
 void ExitWithFailure();

@@ -1,4 +1,4 @@
-#include "messenger/transport/keyproblems.h"
+#include "messenger/transport/connectionproblems.h"
 
 #include <plonix/appevents.h>
 #include <zelk/executable.h>
@@ -6,10 +6,10 @@
 
 namespace plonix {
 
-void ReportKeyProblem(const String& problem)
+void ReportConnectionProblem(const String& problem)
 {
     LogError(problem);
-    KeyProblemEvt event;
+    ConnectionProblemEvt event;
     event.problem = problem;
     event.Trigger();
 }
