@@ -80,6 +80,7 @@ TEST_F(ServiceTest, InstallsACorrectlyQuotedUnit)
 
     const std::string unit = ReadFile(m_Unit);
     EXPECT_THAT(unit, HasSubstr("\nDescription=The 100%%\n"));
+    EXPECT_THAT(unit, HasSubstr("\nAfter=network-online.target remote-fs.target\n"));
     EXPECT_THAT(unit, HasSubstr("\nUser=root\n"));
     EXPECT_THAT(
         unit, HasSubstr("\nExecStart=:\"" + test::Program("sample") + "\" \"first \\\"one\\\"\" "));

@@ -118,7 +118,7 @@ String UnitText(String title, const String& user, const String& command)
         + title
         + "\n"
           "Wants=network-online.target\n"
-          "After=network-online.target\n"
+          "After=network-online.target remote-fs.target\n"
           "\n"
           "[Service]\n"
           "Type=notify\n"
