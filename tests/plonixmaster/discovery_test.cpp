@@ -222,6 +222,25 @@ TEST_F(Discovery, APrimarySearchesSoonAfterAnotherProgramHasSearched)
     });
 }
 
+TEST_F(Discovery, APrimaryWithoutWorkersSearchesAtLeastEveryFiveSeconds)
+{
+    InPrivateNetwork([this] {
+        PlonixApp::GetOptions().SetValue(o_Communication, o_LocateMasterTimeout, "0");
+        for (const auto& [longest, interval] : {std::pair("60", 5s), std::pair("2", 2s)}) {
+            PlonixApp::GetOptions().SetValue(o_Communication, "CheckForSplitNetwork", longest);
+            SearchingPrimary primary(m_Now);
+            for (int search = 2; search < 6; ++search) {
+                ASSERT_TRUE(Eventually([&] {
+                    primary.check.Poll(m_Now);
+                    return !primary.check.IsSearching();
+                }));
+                primary.check.Poll(m_Now += interval);
+                EXPECT_TRUE(primary.network.Listen(primary.request, 0ms)) << "search " << search;
+            }
+        }
+    });
+}
+
 TEST_F(Discovery, ASecondPrimaryInAnotherSubnetIsAskedAtItsAddress)
 {
     InPrivateNetwork([this] {

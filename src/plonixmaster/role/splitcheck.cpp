@@ -3,6 +3,7 @@
 #include <thread>
 
 #include <plonix/communicationoptions.h>
+#include <plonix/mastermessenger.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
@@ -32,6 +33,10 @@ void SplitCheck::Poll(TimePoint now)
         // Looking up the configured masters can take longer than the interval.
         if (now >= m_NextSearch && !(m_Search && m_Configured.valid()))
             StartSearch(now);
+        // A master that was cut off has no workers. When it returns, the jobs that it accepts before
+        // it resigns are lost.
+        if (!MasterMessenger::HasWorkers())
+            m_NextSearch = std::min(m_NextSearch, now + k_FirstInterval);
     } catch (const std::exception&) {
         LogInfo("Unable to check for split Masters because of the last exception");
         m_Search.reset();

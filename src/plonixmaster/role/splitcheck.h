@@ -10,9 +10,9 @@
 
 namespace plonix {
 
-/// Searches for a second primary at growing intervals, by broadcast and at the configured addresses,
-/// and resigns if that one has the farm's keys and precedence. Never blocks, so that its thread can
-/// answer other masters meanwhile.
+/// Searches for a second primary, by broadcast and at the configured addresses, and resigns if that
+/// one has the farm's keys and precedence. The intervals grow while this master has workers. Never
+/// blocks, so that its thread can answer other masters meanwhile.
 ///
 /// Not thread-safe.
 class SplitCheck {
