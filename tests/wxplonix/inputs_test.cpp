@@ -1,3 +1,4 @@
+#include <wx/dateevt.h>
 #include <wx/frame.h>
 #include <wx/slider.h>
 
@@ -277,24 +278,33 @@ TEST_F(Inputs, WholeTimeCanBeTypedIntoAnyField)
     constexpr long k_End = 8;
     const struct {
         long clicked;
-        const char* typed; // '<' is the Left key
+        const char* typed; // '<' is the Left key, '^' is Ctrl+P
         const char* expected;
     } cases[] = {{k_Minute, "22:00", "22:00:56"},    {k_Minute, "9:05:10", "09:05:10"},
                  {k_End, "22:00", "22:00:56"},       {k_End, "8:5", "08:05:56"},
                  {k_Hour, "23:15:10", "23:15:10"},   {k_Minute, "30", "14:30:56"},
                  {k_Minute, "45:10", "14:45:10"},    {k_End, "15", "14:45:15"},
                  {k_Minute, "<9:30:12", "09:30:12"}, {k_Minute, "10<<9:30", "09:30:56"},
-                 {k_Minute, "22.00", "22:00:56"},    {k_End, "22,00", "22:00:56"}};
+                 {k_Minute, "22.00", "22:00:56"},    {k_End, "22,00", "22:00:56"},
+                 {k_Hour, "9:05 PM", "21:05:56"},    {k_Hour, "09:05 AM", "09:05:56"},
+                 {k_Hour, "21:05PM", "21:05:56"},    {k_Hour, "12:30 AM", "00:30:56"},
+                 {k_Hour, "12:30 PM", "12:30:56"},   {k_Minute, "10 PM", "22:45:56"},
+                 {k_Hour, "9^:30", "09:30:56"}};
+    wxDateTime reported;
+    input->Bind(wxEVT_TIME_CHANGED, [&](wxDateEvent& event) { reported = event.GetDate(); });
     for (const auto& [clicked, typed, expected] : cases) {
         input->SetTime(14, 45, 56);
+        reported = input->GetValue();
         click(clicked);
         for (const char key : std::string_view(typed)) {
             if (key == ':')
                 test::Press(';', wxMOD_SHIFT);
+            else if (key == '^')
+                test::Press('P', wxMOD_CONTROL);
             else
                 test::Press(key == '<' ? int(WXK_LEFT) : key);
         }
-        const auto time = [&] { return input->GetValue().FormatISOTime(); };
+        const auto time = [&] { return reported.FormatISOTime(); };
         EXPECT_TRUE(test::PumpUntil([&] { return time() == expected; }))
             << typed << " at " << clicked << ": " << time();
     }

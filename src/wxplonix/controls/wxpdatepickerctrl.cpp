@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include <wx/calctrl.h>
+#include <wx/dateevt.h>
 #include <wx/textctrl.h>
 
 #include <wx/wxpscrolledwindow.h>
@@ -19,6 +20,8 @@ namespace {
 // Positions in the text of a time
 constexpr long k_Seconds = 6;
 constexpr long k_FieldWidth = 3;
+
+constexpr int k_Noon = 12;
 
 wxString ToText(const wxDateTime& date)
 {
@@ -157,7 +160,8 @@ wxpTimePickerCtrl::wxpTimePickerCtrl(wxWindow* parent, int id)
     text->Bind(wxEVT_SET_FOCUS, onEnter);
 }
 
-/// The toolkit ends a field after two digits, and ignores a colon. People also type "7.30" or "7,30".
+/// The toolkit ends a field after two digits, and ignores a colon. People also type "7.30" or "7,30",
+/// and "9:05 PM" although the control shows 24 hours.
 void wxpTimePickerCtrl::OnKeyDown(wxKeyEvent& event)
 {
     event.Skip();
@@ -184,6 +188,13 @@ void wxpTimePickerCtrl::OnKeyDown(wxKeyEvent& event)
         event.m_keyCode = WXK_RIGHT;
     } else if (endsField && field == m_TypedField && field < k_Seconds) {
         event.m_keyCode = WXK_RIGHT;
+    } else if ((key == 'A' || key == 'P') && !event.HasModifiers()) {
+        MoveNumberToHour();
+        wxDateTime time = GetValue();
+        time.SetHour(time.GetHour() % k_Noon + (key == 'P' ? k_Noon : 0));
+        SetValue(time);
+        wxDateEvent changed(this, time, wxEVT_TIME_CHANGED);
+        HandleWindowEvent(changed);
     }
 }
 
