@@ -322,6 +322,8 @@ TEST(StringToTimeTest, ReadsNumbersAndLocalDates)
         {"1/5/27", {}},
         {"5.1.27", {}},
         {"2027/1/5 8:30 PM", january5 + 20h + 30min},
+        {"5.1.2027 8.30pm", january5 + 20h + 30min},
+        {"2027/01/05 8.30", january5 + 8h + 30min},
         {"2027-02-30", {}},
         {"2027/13/01", {}},
         {"2027/13/01 08:30", {}},
@@ -343,6 +345,19 @@ TEST(StringToTimeTest, ReadsNumbersAndLocalDates)
         const Time time = StringToTime(day).value_or(Time::CurrentTime());
         EXPECT_GT(time + 25h, Time::CurrentTime()) << day << " may mean the next one";
     }
+}
+
+TEST(StringToTimeTest, ReadsNumbersWithADotAsATimeIfTheyCanBeOne)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"7.30", "07:30"},    {"19.30", "19:30"}, {"0.30", "00:30"},        {"1.12", "01:12"},
+        {"7.30 pm", "19:30"}, {"9pm", "21:00"},   {"24.12", "December 24"}, {"1.31", "01:31"},
+    };
+    for (const auto& [text, same] : cases)
+        EXPECT_EQ(StringToTime(text), StringToTime(same)) << text;
+    EXPECT_EQ(StringToTime("12.10", TimeOfDay::Today),
+              StringToTime("December 10", TimeOfDay::Today))
+        << "in a filter, it is a day";
 }
 
 TEST(StringToTimeTest, ReadsEnglishTimesOnADesktopOfAnotherLanguage)
