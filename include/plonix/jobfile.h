@@ -47,10 +47,6 @@ private:
     bool HoldsSecret() const;
 };
 
-/// Makes the paths of a job's scene and images absolute if they are relative to the directory of its job
-/// file, because engines do not know where that was.
-void MakePathsAbsolute(Job& job, const Path& file);
-
 /// Returns what a job stores for a value that somebody has written. Replaces the names that the client
 /// shows, such as those of choices and pools, by their values.
 ///
@@ -58,13 +54,10 @@ void MakePathsAbsolute(Job& job, const Path& file);
 String ReadJobValue(const Job& job, const String& name, const String& text,
                     const map<UID, String>& pools);
 
-/// Calls ReadJobValue for all values of a job. Removes those that cannot be read, and returns the
-/// reasons.
-[[nodiscard]] vector<String> ReadJobValues(Job& job, const map<UID, String>& pools);
-
-/// Reads jobs that will be submitted, and calls ReadJobValues and MakePathsAbsolute. Gives each a new
-/// ID, and lets them wait for each other under these IDs. Keeps the order of the file, but puts each job
-/// behind those that it waits for. Converts Latin-1 to UTF-8, unless the disk has names in Latin-1.
+/// Reads jobs that will be submitted, and calls ReadJobValue for their values. Makes the paths of scenes
+/// and images absolute if they are relative to the directory of the file. Gives each job a new ID, and
+/// lets them wait for each other under these IDs. Keeps the order of the file, but puts each job behind
+/// those that it waits for. Converts Latin-1 to UTF-8, unless the disk has names in Latin-1.
 ///
 /// Throws if the file contains no jobs, or if one of them would be lost. Also throws if a value cannot
 /// be read, or if a job would not wait for what its "WaitForJobID" names, unless the caller takes the

@@ -148,19 +148,4 @@ String ReadJobValue(const Job& job, const String& name, const String& text,
     }
 }
 
-vector<String> ReadJobValues(Job& job, const map<UID, String>& pools)
-{
-    vector<String> reasons;
-    for (const auto& [name, text] : job.GetValues()) {
-        try {
-            if (const String value = ReadJobValue(job, name, text, pools); value != text)
-                job.Set(name, value);
-        } catch (const Exception& e) {
-            reasons.push_back(e.Message());
-            job.Clear(name);
-        }
-    }
-    return reasons;
-}
-
 }
