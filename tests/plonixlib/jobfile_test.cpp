@@ -357,6 +357,15 @@ TEST_F(JobFileTest, ReadsTheValuesOfNewJobsAsPeopleWriteThem)
     }
 }
 
+/// Python's configparser writes names in lowercase, but scripts ask for those of the parameters.
+TEST_F(JobFileTest, GivesValuesOfNewJobsTheNamesOfTheirParameters)
+{
+    Fill(m_Path.c_str(), Section(1, "priority = 9\nrenderdir = /images\nmyShot = a"));
+    const auto job = ReadNewJobs(m_Path, /*pools=*/{}).front();
+    EXPECT_THAT(job->GetNames(), testing::IsSupersetOf({p_Priority, "RenderDir", "myShot"}));
+    EXPECT_EQ(job->Priority(), 9);
+}
+
 /// A job window shows the rest, so that its user can correct the job.
 TEST_F(JobFileTest, LeavesOutUnreadableValuesIfTheCallerTakesTheReasons)
 {

@@ -119,20 +119,23 @@ void MakePathsAbsolute(Job& job, const Path& file)
     }
 }
 
-/// Calls ReadJobValue for all values of a job. Removes those that cannot be read, and returns the
+/// Calls ReadJobValue for all values of a job, and gives them the spelling of their parameters, because
+/// Python's configparser writes names in lowercase. Removes those that cannot be read, and returns the
 /// reasons.
 vector<String> ReadJobValues(Job& job, const map<UID, String>& pools)
 {
     vector<String> reasons;
+    vector<Values::Entry> values;
     for (const auto& [name, text] : job.GetValues()) {
         try {
-            if (const String value = ReadJobValue(job, name, text, pools); value != text)
-                job.Set(name, value);
+            const auto parameter = JobFactory::GetTypeParameterInfo(job.Type(), name);
+            values.emplace_back(parameter ? parameter->GetName() : name,
+                                ReadJobValue(job, name, text, pools));
         } catch (const Exception& e) {
             reasons.push_back(e.Message());
-            job.Clear(name);
         }
     }
+    job.Clone(PlonixObject({job.ID(), job.Parent(), Values(std::move(values))}));
     return reasons;
 }
 
