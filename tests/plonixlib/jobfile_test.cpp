@@ -267,6 +267,40 @@ TEST_F(JobFileTest, ConvertsLatin1UnlessTheDiskHasSuchNames)
     }
 }
 
+TEST_F(JobFileTest, LooksForEachPathOfAValueInLatin1)
+{
+    const auto toLatin1 = [](String text) {
+        return text.Replace("ö", "\xF6").Replace("ß", "\xDF").Replace("ü", "\xFC");
+    };
+    const Path folder = Path(Folder()) / UID(/*generate=*/true).ToString();
+    for (const String& name :
+         {toLatin1("größe"), toLatin1("two größe"), toLatin1("für"), String("für")})
+        (folder / name).MakeDir();
+    Path::AddTranslation({{0, "P:"}, {1, folder}});
+
+    const std::pair<const char*, bool> cases[] = {
+        // '@' is the folder
+        {"cat @/größe/in.txt", true},
+        {"ls @/größe -l", true},
+        {"ls \"@/two größe\" -l", true},
+        {"sh -c \"ls @/größe\"", true},
+        {"render --out=@/größe/new.png", true},
+        {"render --out=\"@/two größe/new.png\"", true},
+        {"cp @/öl/a @/größe/", true},
+        {"@/a.png;@/größe/b.png", true},
+        {"type P:\\größe\\in.txt", true},
+        {"cat @/für/in.txt", false},
+        {"cat @/öl/in.txt", false},
+        {"echo größe", false},
+    };
+    for (const auto& [text, keeps] : cases) {
+        const String utf8 = String(text).Replace("@", folder), latin1 = toLatin1(utf8);
+        Fill(m_Path.c_str(), Section(1, "Command = " + latin1));
+        EXPECT_EQ(ReadNewJobs(m_Path, /*pools=*/{}).front()->Get("Command"), keeps ? latin1 : utf8);
+    }
+    Path::RemoveAllTranslations();
+}
+
 constexpr ParameterRow k_ModuleChoices[] = {
     {.name = "Size", .type = Parameter::Choice, .choices = {{"2K", "Small"}, {"4K", "Large"}}},
     {.name = "Quality", .type = Parameter::Choice, .choices = {{"-draft"}, {"-final"}}},

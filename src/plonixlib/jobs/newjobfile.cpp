@@ -1,6 +1,7 @@
 // Reads job files that people and their scripts have written.
 
 #include <algorithm>
+#include <ranges>
 
 #include <plonix/job.h>
 #include <plonix/jobdependencies.h>
@@ -59,6 +60,21 @@ bool ExistsInLatin1(const Path& path)
     return HasAnyFrame(name) && !HasAnyFrame(ConvertLatin1(name));
 }
 
+/// Does so for each path in a value, which can be a command or a list.
+bool HasPathInLatin1(String value, const Path& directory)
+{
+    // Puts each path on a line of its own. Only the first one, and those in quotes, can contain blanks.
+    value.RegexReplace(R"re([\s=;]((\w:)?[/\\][^\s;"]*))re", "\n$1\n");
+    value.Replace("\"", "\n");
+    for (const auto line : std::views::split(std::string_view(value), '\n')) {
+        const Path path = Path(std::string_view(line.begin(), line.end())).TranslateToLocal();
+        if (path != ConvertLatin1(path)
+            && ExistsInLatin1(path.IsAbsolute() ? path : directory / path))
+            return true;
+    }
+    return false;
+}
+
 /// Python on Windows writes Latin-1. All values stay as they are if the disk has such names, too.
 void ConvertValues(const list<std::shared_ptr<Job>>& jobs, const Path& directory)
 {
@@ -68,8 +84,7 @@ void ConvertValues(const list<std::shared_ptr<Job>>& jobs, const Path& directory
             const String value = ConvertLatin1(text);
             if (value == text)
                 continue;
-            const Path path = Path(text).Dequote().TranslateToLocal();
-            if (ExistsInLatin1(path.IsAbsolute() ? path : directory / path))
+            if (HasPathInLatin1(text, directory))
                 return;
             converted.emplace_back(job.get(), name, value);
         }
