@@ -1,5 +1,6 @@
 #pragma once
 
+#include <wx/gdicmn.h>
 #include <wx/string.h>
 
 #include <zelk/path.h>
@@ -10,10 +11,11 @@ class wxWindow;
 namespace plonix {
 using namespace zelk;
 
-/// Restores the position and the size that wxSaveWindowPos stored in this section of the options, or
-/// centers the window on its parent if nothing usable is stored or no display would show the window.
-/// Then moves it right and down by `offset` pixels.
-void wxSetWindowPos(wxWindow* window, const String& section, int offset = 0);
+/// Restores the position and the size that wxSaveWindowPos stored in this section of the options, moved
+/// onto the displays, or centers the window on its parent if nothing usable is stored or no display would
+/// show the window. Then moves it right and down by `offset` pixels. A stored size is enlarged to `minSize`.
+void wxSetWindowPos(wxWindow* window, const String& section, int offset = 0,
+                    const wxSize& minSize = wxSize());
 /// `offset` is that of wxSetWindowPos. Without it, each window would open farther away.
 void wxSaveWindowPos(wxTopLevelWindow* window, const String& section, int offset = 0);
 

@@ -95,21 +95,52 @@ TEST_F(Frames, FitSmallerDisplays)
     PlonixApp::GetOptions().SetValue("Old", "Window", String("50, 40, 9000, 300"));
     auto* const frame = new wxFrame(nullptr, wxID_ANY, "Frame");
     wxSetWindowPos(frame, "Old", /*offset=*/0);
-    EXPECT_EQ(frame->GetPosition(), wxPoint(50, 40));
-    EXPECT_EQ(frame->GetSize(), wxSize(wxGetDisplaySize().x - 50, 300));
+    EXPECT_EQ(frame->GetPosition(), wxPoint(0, 40));
+    EXPECT_EQ(frame->GetSize(), wxSize(wxGetDisplaySize().x, 300));
+
+    PlonixApp::GetOptions().SetValue("Old", "Window", String("1250, 40, 20, 20"));
+    wxSetWindowPos(frame, "Old", /*offset=*/0, /*minSize=*/wxSize(300, 200));
+    EXPECT_EQ(frame->GetRect(), wxRect(980, 40, 300, 200)) << "it has grown since then";
     delete frame;
 }
 
 TEST_F(Frames, CascadeFromTheSamePlace)
 {
-    PlonixApp::GetOptions().SetValue("Cascade", "Window", String("50, 40, 300, 200"));
+    const char* const corner = "980, 824, 300, 200"; // of the display
+    PlonixApp::GetOptions().SetValue("Cascade", "Window", String(corner));
     auto* const frame = new wxFrame(nullptr, wxID_ANY, "Second");
     wxSetWindowPos(frame, "Cascade", /*offset=*/20);
-    EXPECT_EQ(frame->GetPosition(), wxPoint(70, 60));
+    EXPECT_EQ(frame->GetPosition(), wxPoint(1000, 844));
     wxSaveWindowPos(frame, "Cascade", /*offset=*/20);
-    EXPECT_EQ(PlonixApp::GetOptions().GetValue("Cascade", "Window", String()),
-              String("50, 40, 300, 200"));
+    EXPECT_EQ(PlonixApp::GetOptions().GetValue("Cascade", "Window", String()), corner);
     delete frame;
+}
+
+TEST(WindowPlace, IsMovedOntoTheDisplaysThatShowIt)
+{
+    const struct {
+        const char* name;
+        vector<wxRect> displays;
+        wxRect window;
+        wxRect moved;
+    } k_Cases[] = {
+        {"fits", {{0, 0, 1366, 768}}, {100, 50, 900, 600}, {100, 50, 900, 600}},
+        {"off the right", {{0, 0, 1366, 768}}, {1300, 50, 900, 600}, {466, 50, 900, 600}},
+        {"off the top left", {{0, 30, 1366, 738}}, {-500, -90, 900, 600}, {0, 30, 900, 600}},
+        {"too wide", {{0, 0, 1366, 768}}, {100, 50, 2000, 600}, {0, 50, 1366, 600}},
+        {"too high", {{0, 30, 1366, 738}}, {100, 50, 900, 1300}, {100, 30, 900, 738}},
+        {"on the display that has gone", {{0, 0, 1366, 768}}, {-1800, 50, 900, 600}, {}},
+        {"on the lower of two displays",
+         {{0, 0, 1366, 768}, {1366, 0, 2560, 1440}},
+         {100, 300, 900, 600},
+         {100, 168, 900, 600}},
+        {"on both displays",
+         {{0, 0, 1366, 768}, {1366, 0, 2560, 1440}},
+         {900, 300, 900, 600},
+         {900, 300, 900, 600}},
+    };
+    for (const auto& [name, displays, window, moved] : k_Cases)
+        EXPECT_EQ(FitToDisplays(window, displays), moved) << name;
 }
 
 TEST(WindowPlace, IsWidenedOnTheDisplayThatShowsIt)

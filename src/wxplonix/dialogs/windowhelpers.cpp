@@ -38,16 +38,6 @@ wxRect ParsePlace(const String& text)
             parts.GetChunk(3).Int()};
 }
 
-/// Cuts off what exceeds all displays together: they may have been larger when the place was saved.
-wxRect FitToDisplays(const wxRect& place, const vector<wxRect>& workAreas)
-{
-    wxRect all;
-    for (const wxRect& area : workAreas)
-        all.Union(area);
-    const bool fits = place.width <= all.width && place.height <= all.height;
-    return fits ? place : place.Intersect(all);
-}
-
 /// Text for the clipboard. The toolkit's own class converts it several times for each program that
 /// asks for it, which takes many seconds for a large log.
 class EncodedText : public wxDataObject {
@@ -74,13 +64,18 @@ private:
 
 }
 
-void wxSetWindowPos(wxWindow* window, const String& section, int offset)
+void wxSetWindowPos(wxWindow* window, const String& section, int offset, const wxSize& minSize)
 {
-    wxRect place = ParsePlace(PlonixApp::GetOptions().GetValue(section, k_PlaceKey, String::Null));
-    place.Offset(offset, offset);
     const vector<wxRect> workAreas = WorkAreas();
-    if (!place.IsEmpty() && IsReachable(place, workAreas)) {
-        window->SetSize(FitToDisplays(place, workAreas));
+    wxRect place = ParsePlace(PlonixApp::GetOptions().GetValue(section, k_PlaceKey, String::Null));
+    if (!place.IsEmpty()) {
+        place.width = std::max(place.width, minSize.x);
+        place.height = std::max(place.height, minSize.y);
+        place = FitToDisplays(place, workAreas);
+        place.Offset(offset, offset); // now, or windows at the edge would cover each other
+    }
+    if (IsReachable(place, workAreas)) {
+        window->SetSize(place);
     } else {
         window->CentreOnParent();
         place = window->GetRect();

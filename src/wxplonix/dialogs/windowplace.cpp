@@ -35,6 +35,20 @@ bool IsReachable(const wxRect& window, std::span<const wxRect> workAreas)
     });
 }
 
+wxRect FitToDisplays(wxRect window, std::span<const wxRect> workAreas)
+{
+    wxRect all;
+    for (const wxRect& area : workAreas) {
+        if (area.Intersects(window))
+            all.Union(area);
+    }
+    window.width = std::min(window.width, all.width);
+    window.height = std::min(window.height, all.height);
+    window.x = std::clamp(window.x, all.x, all.x + all.width - window.width);
+    window.y = std::clamp(window.y, all.y, all.y + all.height - window.height);
+    return window;
+}
+
 wxRect Widen(wxRect window, int width, std::span<const wxRect> workAreas)
 {
     const wxRect display = std::ranges::max(workAreas, {}, [&window](const wxRect& area) {

@@ -139,12 +139,8 @@ void wxPlonixDlg::Place()
         return CentreOnParent();
 
     // The content can have grown since the size was stored.
-    const wxSize fitting = GetSize();
-    wxSetWindowPos(this, m_PositionName, m_CascadeIndex * CaptionHeight(this));
-    wxSize size = GetSize();
-    size.IncTo(fitting);
-    if (size != GetSize())
-        SetSize(size);
+    wxSetWindowPos(this, m_PositionName, m_CascadeIndex * CaptionHeight(this),
+                   /*minSize=*/GetSize());
 }
 
 void wxPlonixDlg::OnActivate(wxActivateEvent& event)
