@@ -9,6 +9,7 @@
 #include "clientfarm.h"
 #include "farm/watcher.h"
 #include "findwindow.h"
+#include "panels/joberrorspanel.h"
 #include "support/gui.h"
 
 using namespace plonix;
@@ -84,6 +85,8 @@ TEST_F(InfoPanes, ShowTheErrorOfAUnitThatHasNoOutput)
         if (!list)
             return false;
         EXPECT_EQ(list->GetItemCount(), 1);
+        EXPECT_EQ(list->GetDisplayText(0, 1), "a wrong option")
+            << "the other columns may be hidden";
         wxListEvent event(wxEVT_LIST_ITEM_ACTIVATED, list->GetId());
         event.m_itemIndex = 0;
         return list->ProcessWindowEvent(event);
@@ -94,6 +97,15 @@ TEST_F(InfoPanes, ShowTheErrorOfAUnitThatHasNoOutput)
     };
     EXPECT_TRUE(std::ranges::any_of(wxTopLevelWindows, [&](wxWindow* window) {
         return window != m_Frame && test::FindIn(*window, shows) && window->Destroy();
+    }));
+}
+
+TEST_F(InfoPanes, IgnoreWidthsFromWhenTheErrorsHadOtherColumns)
+{
+    PlonixApp::GetOptions().SetValue("JobErrorsInfoPanel", "Columns", String("100, 20"));
+    EXPECT_TRUE(test::FindIn(*new JobErrorsPanel(m_Frame), [](wxWindow& window) {
+        const auto* const list = dynamic_cast<wxDBListCtrl*>(&window);
+        return list && list->GetColumnWidth(1) > 20;
     }));
 }
 

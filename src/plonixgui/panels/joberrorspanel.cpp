@@ -27,8 +27,9 @@ namespace plonix {
 namespace {
 
 constexpr const char* o_Section = "JobErrorsInfoPanel";
-constexpr const char* o_Columns = "Columns";
-constexpr const char* o_Sort = "Sort";
+// "Columns" and "Sort" belong to earlier versions, which had the columns in another order.
+constexpr const char* o_Columns = "ColumnWidths";
+constexpr const char* o_Sort = "SortColumn";
 
 /// A try that did not succeed.
 struct FailedRun {
@@ -58,6 +59,8 @@ bool Compare(const FailedRun& a, const FailedRun& b)
 constexpr Column k_Columns[] = {
     {"Work", 100, [](const Job&, const FailedRun& run) { return run.unit; },
      Compare<&FailedRun::unit>},
+    {"Note", 400, [](const Job&, const FailedRun& run) { return run.note; },
+     Compare<&FailedRun::note>},
     {"Time", 180, [](const Job&, const FailedRun& run) { return run.time.Format(); },
      Compare<&FailedRun::time>},
     {"Status", 150,
@@ -65,8 +68,6 @@ constexpr Column k_Columns[] = {
      Compare<&FailedRun::status>},
     {"Engine", 150, [](const Job&, const FailedRun& run) { return run.engineName; },
      Compare<&FailedRun::engineName>},
-    {"Note", 400, [](const Job&, const FailedRun& run) { return run.note; },
-     Compare<&FailedRun::note>},
 };
 
 }
