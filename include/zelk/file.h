@@ -85,6 +85,9 @@ public:
     static bool IsDirectory(const Path& path, bool throwOnError = false);
     /// True for the link itself, even if its target is missing.
     static bool IsSymbolicLink(const Path& path);
+    /// Makes files visible that other machines have created in the directory. An NFS client remembers
+    /// for up to a minute that a name was missing, unless the directory is opened.
+    static void RefreshDirectory(const Path& directory);
     /// True if both paths exist and lead to one file, also through symbolic or hard links.
     static bool IsSameFile(const Path& first, const Path& second);
     static bool IsDotOrDotDot(const Path& path);

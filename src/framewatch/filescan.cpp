@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include <zelk/file.h>
 #include <zelk/guarded.h>
 #include <zelk/log.h>
 
@@ -22,6 +23,14 @@ struct FileScan::Shared {
     std::atomic<size_t> next{};
     std::atomic<bool> canceled{};
     Guarded<Progress> progress{};
+    Guarded<map<Path, std::once_flag>> directories{};
+
+    /// Refreshes each directory once, and returns when that is done.
+    void RefreshDirectory(const Path& directory)
+    {
+        std::once_flag& once = directories.Lock()->try_emplace(directory).first->second;
+        std::call_once(once, File::RefreshDirectory, directory);
+    }
 
     void Run()
     {
@@ -29,6 +38,7 @@ struct FileScan::Shared {
             const Path path = pathOf(files[i]);
             if (WouldLog(LogLevel::Debug))
                 LogDebug("Checking: " + path);
+            RefreshDirectory(path.Branch());
             const Found found = lookUp(path);
             const bool isLast = progress.With([&](Progress& held) {
                 held.results.push_back({files[i], found});

@@ -2,10 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <latch>
 #include <numeric>
 
 #include "support/eventually.h"
+#include "support/opencounter.h"
+#include "support/sandbox.h"
 
 namespace plonix {
 namespace {
@@ -47,6 +50,24 @@ TEST(FileScan, LooksUpManyFilesAtATime)
     EXPECT_EQ(files.size(), 5000);
     EXPECT_TRUE(scan.IsFinished());
     EXPECT_TRUE(scan.TakeResults().empty());
+}
+
+TEST(FileScan, OpensEachDirectoryOnceBeforeItsFirstFile)
+{
+    const std::string directories[] = {test::Folder() + "/even", test::Folder() + "/odd"};
+    for (const std::string& directory : directories)
+        std::filesystem::create_directory(directory);
+    test::OpenCounter counters[] = {test::OpenCounter(directories[0]),
+                                    test::OpenCounter(directories[1])};
+    std::atomic<bool> finished = false;
+    const FileScan scan(
+        Numbers(1000), [&](size_t file) { return Path(directories[file % 2]) / NameOf(file); },
+        [&] { finished = true; },
+        [&](const Path& path) -> FileScan::Found {
+            EXPECT_EQ(counters[path.Leaf().Int() % 2].Count(), 1);
+            return std::nullopt;
+        });
+    ASSERT_TRUE(test::Eventually([&] { return finished.load(); }));
 }
 
 TEST(FileScan, EndsWithoutWaitingForTheServer)

@@ -17,6 +17,7 @@
 #include "support/application.h"
 #include "support/eventually.h"
 #include "support/files.h"
+#include "support/opencounter.h"
 #include "support/print.h"
 #include "testprocess.h"
 
@@ -628,6 +629,15 @@ TEST_F(Render, TheMasterValidatesTheFramesOfTheRange)
     EXPECT_TRUE(isValid()) << "Validation is off by default";
     PlonixApp::GetOptions().SetValue(m_Type.ToString(), p_PostJobValidation, true);
     EXPECT_FALSE(isValid());
+}
+
+TEST_F(Render, OpensTheDirectoryOfItsImagesBeforeItLooksForThem)
+{
+    const auto job = NewRender({{p_ImageFormat, m_Directory + "/%d.exr"}});
+    const WorkReports reports(*job);
+    OpenCounter counter(m_Directory);
+    EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "1-3");
+    EXPECT_EQ(counter.Count(), 1);
 }
 
 TEST_F(Render, OffersItsSequencesToTheViewer)

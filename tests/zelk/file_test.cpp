@@ -16,6 +16,7 @@
 
 #include "support/application.h"
 #include "support/files.h"
+#include "support/opencounter.h"
 #include "support/print.h"
 #include "support/sandbox.h"
 #include "support/unprivileged.h"
@@ -394,6 +395,16 @@ TEST_F(FileTest, RecognizesSymbolicLinks)
     EXPECT_TRUE(File::IsSymbolicLink((m_Folder / "link/").string()));
     EXPECT_TRUE(File::IsSymbolicLink((m_Folder / "dead link").string()));
     EXPECT_FALSE(File::IsSymbolicLink(m_Folder.string()));
+}
+
+TEST_F(FileTest, RefreshesTheClosestDirectoryThatExists)
+{
+    for (const char* name : {"", "/missing", "/missing/too"}) {
+        OpenCounter counter(m_Folder);
+        File::RefreshDirectory(m_Folder.string() + name);
+        EXPECT_EQ(counter.Count(), 1) << name;
+    }
+    File::RefreshDirectory("missing/too");
 }
 
 TEST_F(FileTest, DeletesDirectoriesButNotLinkTargets)

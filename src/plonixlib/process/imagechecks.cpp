@@ -20,6 +20,16 @@ bool IsImage(const Path& file, int minimumSize)
     return File::Exists(file) && !File::IsDirectory(file) && File::Size(file) > minimumSize;
 }
 
+void RefreshDirectories(const FramePattern& pattern, const vector<ExpectedFrame>& frames)
+{
+    set<Path> directories;
+    for (const ExpectedFrame& frame : frames) {
+        for (const Path& name : pattern.Names(frame.number))
+            directories.insert(name.Branch());
+    }
+    std::ranges::for_each(directories, File::RefreshDirectory);
+}
+
 enum class Limit { None, OnePattern };
 
 /// Returns those of the frame's images that exist.
@@ -148,8 +158,10 @@ String RenderJob::CheckExpectedFiles(int minimumSize)
     const bool reportsImages = Parent() && !HasTypedFormats() && Get(p_ImageFileList).Empty();
     vector<FrameRange> missing;
     for (const vector<FramePattern>& patterns : GetDemandedFormats(expected.Numbers())) {
-        for (const FramePattern& pattern : patterns)
+        for (const FramePattern& pattern : patterns) {
             LogDebug("Checking for: " + pattern.Text());
+            RefreshDirectories(pattern, frames);
+        }
         for (const auto& [number, scene] : frames) {
             const vector<Path> images = FindImages(patterns, number, minimumSize,
                                                    reportsImages ? Limit::None : Limit::OnePattern);

@@ -155,6 +155,15 @@ bool File::IsSymbolicLink(const Path& path)
     return lstat(EntryName(path).c_str(), &info) == 0 && S_ISLNK(info.st_mode);
 }
 
+void File::RefreshDirectory(const Path& directory)
+{
+    const _AutoHandle opened(
+        open(directory.SystemName().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    // The directory can be one of the names that are remembered as missing.
+    if (!opened && !directory.Empty())
+        RefreshDirectory(directory.Branch());
+}
+
 bool File::IsDotOrDotDot(const Path& path)
 {
     return IsDots(path.Leaf());
