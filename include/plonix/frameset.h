@@ -49,6 +49,8 @@ public:
     /// The ranges may overlap and be in any order.
     explicit FrameSet(vector<FrameRange> ranges);
 
+    /// Returns the numbers that InsertRanges adds.
+    static FrameSet Parse(const String& text);
     /// Adds the numbers of a string such as "1-100,120,200-190". Skips, with a warning, each entry
     /// that would make the set span more than `k_MaxSpan`, and then returns false.
     bool InsertRanges(const String& text);

@@ -21,6 +21,8 @@ struct Progress {
     FrameSet Requeue(FrameRange range);
 
     bool HasBegun() const { return !inProgress.empty() || !finished.empty(); }
+    /// The numbers that are pending or in progress.
+    FrameSet Unfinished() const;
     bool IsDone() const { return pending.empty() && inProgress.empty(); }
     size_t Total() const { return pending.size() + inProgress.size() + finished.size(); }
 };

@@ -65,9 +65,7 @@ void UnfinishedFiles::Add(const Job& job)
         m_All = true;
         return;
     }
-    const Progress progress = sequence->Frames(job);
-    FrameSet frames = progress.pending;
-    frames.insert(progress.inProgress);
+    const FrameSet frames = sequence->Frames(job).Unfinished();
     m_All |= frames.has(SequenceDistributor::k_WholeSequence);
 
     const FrameNumbering numbering = FrameNumbering::Of(job);

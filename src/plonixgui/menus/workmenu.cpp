@@ -72,8 +72,7 @@ std::shared_ptr<Job> NewJobFor(const WorkInfo& work)
 
     // The unit itself has what the master has reserved for it on its engine.
     const Job& job = *work.job->GetJob();
-    FrameSet frames;
-    frames.InsertRanges(unit.Get(p_SubRange));
+    const FrameSet frames = FrameSet::Parse(unit.Get(p_SubRange));
     return frames.empty() ? CreateRepeatedJob(job) : CreateRepeatedJob(job, frames);
 }
 

@@ -35,9 +35,7 @@ int FirstFrameOf(const Job& job)
     if (const SequenceDistributor* sequence = AsSequence(job))
         return sequence->FirstFrame(job);
 
-    FrameSet frames;
-    frames.InsertRanges(job.GetParameterString(p_Range));
-    return frames.head();
+    return FrameSet::Parse(job.GetParameterString(p_Range)).head();
 }
 
 std::shared_ptr<Job> CreateNewJobLike(const Job& job)
@@ -192,9 +190,7 @@ std::shared_ptr<Job> CreateRepeatedJob(const Job& job, FrameSet frames)
     frames.KeepSteps(FirstFrameOf(job), GetWholeFrameStep(job));
     if (frames.empty())
         return nullptr;
-    FrameSet range;
-    range.InsertRanges(job.GetParameterString(p_Range));
-    InsertPackets(job, range, frames);
+    InsertPackets(job, FrameSet::Parse(job.GetParameterString(p_Range)), frames);
 
     const std::shared_ptr<Job> repeated = CreateNewJobLike(job);
     if (!repeated->SetParameter(p_Range, frames.as_string()))

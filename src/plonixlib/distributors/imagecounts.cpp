@@ -33,8 +33,7 @@ FrameSet ImageCounts::Add(const FrameSet& frames, std::optional<size_t> images, 
     if (images)
         m_Finished[size].insert(frames);
 
-    FrameSet open = job.pending;
-    open.insert(job.inProgress);
+    FrameSet open = job.Unfinished();
     open.erase(frames);
     if (m_Repeat && open.has(m_Repeat->firstFrame))
         return {};
@@ -99,9 +98,7 @@ void ImageCounts::Read(InStream& in, bool onlyLacking)
     const auto getFrames = [&in] {
         String text;
         in.Get(text);
-        FrameSet frames;
-        frames.InsertRanges(text);
-        return frames;
+        return FrameSet::Parse(text);
     };
     const FrameSet lacking = getFrames();
     if (onlyLacking) {

@@ -38,4 +38,11 @@ FrameSet Progress::Requeue(FrameRange range)
     return numbers;
 }
 
+FrameSet Progress::Unfinished() const
+{
+    FrameSet numbers = pending;
+    numbers.insert(inProgress);
+    return numbers;
+}
+
 }

@@ -127,8 +127,7 @@ void CheckFilesOfFrames(const Job& job)
     if (!dynamic_cast<const RepeatMerge::Distributor*>(&job.GetDistributor()))
         return;
 
-    FrameSet frames;
-    frames.InsertRanges(job.GetParameterString(p_Range));
+    const FrameSet frames = FrameSet::Parse(job.GetParameterString(p_Range));
     if (frames.empty() && FilesOf(job, 1).scene != FilesOf(job, 2).scene) {
         Refuse("The scene of the job '" + job.Name()
                + "' contains the frame number, which belongs in the range. Enter it there, for "

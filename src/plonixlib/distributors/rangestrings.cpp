@@ -38,6 +38,13 @@ void AppendRange(String& text, FrameRange range)
         (text += '-').AppendSigned(range.last);
 }
 
+FrameSet FrameSet::Parse(const String& text)
+{
+    FrameSet numbers;
+    numbers.InsertRanges(text);
+    return numbers;
+}
+
 bool FrameSet::InsertRanges(const String& text)
 {
     FrameRange span =

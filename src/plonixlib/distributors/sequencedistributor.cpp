@@ -517,8 +517,7 @@ void SequenceDistributor::UnpackStatus(Job& job, InStream& in, unsigned int)
         return;
     }
 
-    FrameSet finished;
-    finished.InsertRanges(text);
+    FrameSet finished = FrameSet::Parse(text);
     m_State.With([&](State& held) {
         held.imageCounts = imageCounts;
         finished = held.Distributed(finished);

@@ -104,9 +104,7 @@ constexpr ParameterRow k_SequenceRows[] = {
 
 String CountOfRange(const String& range)
 {
-    FrameSet frames;
-    frames.InsertRanges(range);
-    return String().AppendUnsigned(frames.size());
+    return String().AppendUnsigned(FrameSet::Parse(range).size());
 }
 
 String GetRangeCount(const PlonixObject& object, const String&)
@@ -119,8 +117,7 @@ String GetRangeCount(const PlonixObject& object, const String&)
         return String().AppendUnsigned(sequence->RangeCount());
 
     // The distributor of a unit has no frames.
-    FrameSet frames;
-    frames.InsertRanges(job->Get(p_Range));
+    FrameSet frames = FrameSet::Parse(job->Get(p_Range));
     frames.KeepSteps(FrameNumbering::Of(*job).firstFrame, GetWholeFrameStep(*job));
     return String().AppendUnsigned(frames.size());
 }

@@ -101,8 +101,7 @@ class MaxwellJob : public PassJob {
     /// different cameras, and without "Output" only their "ImageOutput" differs.
     bool IsSharedByFrames() const
     {
-        FrameSet frames;
-        frames.InsertRanges(GetParameterString(p_Range));
+        const FrameSet frames = FrameSet::Parse(GetParameterString(p_Range));
         return !WillBeMerged() && frames.size() > 1 && GetParameterString(p_Output).Empty()
             && !Get(p_Scene).Contains("$(Frame", /*exact=*/false);
     }

@@ -22,8 +22,7 @@ constexpr size_t k_MostPatterns = 100;
 bool HasPackets(const Job& job, const Progress& progress)
 {
     const int step = GetWholeFrameStep(job);
-    FrameSet frames = progress.pending;
-    frames.insert(progress.inProgress);
+    FrameSet frames = progress.Unfinished();
     frames.insert(progress.finished);
     return job.Get(p_PacketSize).Int() > step
         && std::ranges::any_of(frames, [&](int frame) { return frames.has(frame + step); });
@@ -73,8 +72,7 @@ ImageFormats ImageFormats::Of(const Job& job)
 FrameSet RenderJob::ReviewCompletedUnit(const Job& unit)
 {
     SequenceDistributor* const sequence = AsSequence(*this);
-    FrameSet frames;
-    frames.InsertRanges(unit.Get(p_SubRange));
+    FrameSet frames = FrameSet::Parse(unit.Get(p_SubRange));
     if (!sequence || frames.empty() || unit.Has(p_ImagesLeftOut)
         || !GetParameterOrOption(p_DetectFormat).Bool())
         return {};
@@ -109,9 +107,7 @@ FrameSet RenderJob::ReviewCompletedUnit(const Job& unit)
 bool RenderJob::CanGiveUp(const Job& failedUnit)
 {
     SequenceDistributor* const sequence = AsSequence(*this);
-    FrameSet frames;
-    frames.InsertRanges(failedUnit.Get(p_SubRange));
-    return sequence && sequence->GiveUpRepeat(frames);
+    return sequence && sequence->GiveUpRepeat(FrameSet::Parse(failedUnit.Get(p_SubRange)));
 }
 
 void RenderJob::AddLearnedFormats(const vector<FramePattern>& patterns, const FrameSet& numbers)

@@ -50,11 +50,9 @@ RenderJob* JobToValidate(Job& job)
 
 void ResubmitFrames(const Job& job, const String& frames)
 {
-    FrameSet missing;
-    missing.InsertRanges(frames);
     const bool isSequence = !job.GetParameterString(p_Range).Empty();
     const std::shared_ptr<Job> fix =
-        isSequence ? CreateRepeatedJob(job, missing) : CreateRepeatedJob(job);
+        isSequence ? CreateRepeatedJob(job, FrameSet::Parse(frames)) : CreateRepeatedJob(job);
     if (!fix)
         return;
     if (job.Name().EndsWith(k_FixSuffix) && fix->Get(p_Range) == job.Get(p_Range)) {

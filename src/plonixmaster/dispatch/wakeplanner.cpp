@@ -6,7 +6,6 @@
 #include <plonix/distributionoptions.h>
 #include <plonix/distributornames.h>
 #include <plonix/framenumbering.h>
-#include <plonix/sequencedistributor.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 
@@ -27,9 +26,7 @@ constexpr auto k_InsertionTimeout = 60s;
 /// Returns 0 if the job does not tell.
 uint64 RemainingPackets(const Job& job)
 {
-    SequenceDistributor::Items frames;
-    if (String range; job.GetParameter(p_Range, range))
-        SequenceDistributor::CalculateItems(range, frames);
+    FrameSet frames = FrameSet::Parse(job.GetParameterString(p_Range));
     const int step = GetWholeFrameStep(job);
     if (step > 1)
         frames.KeepSteps(FrameNumbering::Of(job).firstFrame, step);

@@ -134,12 +134,8 @@ bool AreStillFinished(const LockedJob& job, const String& frames)
     const SequenceDistributor* sequence = AsSequence(*job);
     if (!sequence)
         return true;
-    const Progress progress = sequence->Frames(*job);
-    FrameSet repeated = progress.pending;
-    repeated.insert(progress.inProgress);
-    FrameSet ended;
-    ended.InsertRanges(frames);
-    repeated.intersect(ended);
+    FrameSet repeated = sequence->Frames(*job).Unfinished();
+    repeated.intersect(FrameSet::Parse(frames));
     return repeated.empty();
 }
 
