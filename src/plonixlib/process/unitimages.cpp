@@ -1,6 +1,7 @@
 #include "process/unitimages.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace plonix {
 namespace {
@@ -133,18 +134,12 @@ vector<FramePattern> UnitImages::FindPatterns() const
     return patterns;
 }
 
-bool UnitImages::HasOnlySomeFrames() const
+bool UnitImages::HasCompleteSequence() const
 {
-    bool hasFrames = false;
-    for (const auto& [unpadded, sequence] : m_Sequences) {
-        if (std::ranges::none_of(sequence.numbers,
-                                 [&](int number) { return m_Frames.has(number); }))
-            continue;
-        if (ShowsAllFrames(sequence))
-            return false;
-        hasFrames |= !GoesBeyond(sequence);
-    }
-    return hasFrames;
+    const auto isFrame = [this](int number) { return m_Frames.has(number); };
+    return std::ranges::any_of(m_Sequences | std::views::values, [&](const Sequence& sequence) {
+        return std::ranges::any_of(sequence.numbers, isFrame) && ShowsAllFrames(sequence);
+    });
 }
 
 bool UnitImages::ContinuesElsewhere(const Sequence& sequence) const
@@ -200,7 +195,7 @@ bool UnitImages::IsBroken(const Sequence& sequence, const vector<FramePattern>& 
 std::optional<FramePattern>
 UnitImages::FindBrokenSequence(const vector<FramePattern>& learned) const
 {
-    if (!HasOnlySomeFrames())
+    if (HasCompleteSequence())
         return std::nullopt;
     for (const auto& [unpadded, sequence] : m_Sequences) {
         if (IsBroken(sequence, learned))

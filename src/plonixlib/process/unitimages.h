@@ -85,8 +85,8 @@ private:
     bool ContinuesElsewhere(const Sequence& sequence) const;
     /// True if it has two frames that follow each other.
     bool HasNeighbours(const Sequence& sequence) const;
-    /// True if images have the numbers of frames, but not of all frames.
-    bool HasOnlySomeFrames() const;
+    /// True if a sequence has the numbers of frames, and shows all frames.
+    bool HasCompleteSequence() const;
     bool IsBroken(const Sequence& sequence, const vector<FramePattern>& learned) const;
 
     const FrameSet m_Frames;
