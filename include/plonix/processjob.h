@@ -14,8 +14,8 @@ class ProcessWatcher;
 ///
 /// A job class supplies a distributor and CreateCommandLine. Execute calls the hooks in this order:
 /// PreExecute, CreateCommandLine, GetLatestExecutable (if the program is missing),
-/// CreateProcessObject, OnProcessSpawned, CheckResult. ProcessLine runs on the watcher thread, from
-/// the start of the program until before CheckResult.
+/// CreateProcessObject, OnProcessSpawned, OnProcessEnded, CheckResult. ProcessLine runs on the watcher
+/// thread, from the start of the program until before CheckResult.
 ///
 /// Interrupt and changes to the values may come from any thread while Execute runs.
 class ProcessJob : public Job {
@@ -54,8 +54,10 @@ public:
     /// Searches with the product's "FindExecutableLinux" defaults. Empty if nothing is installed.
     virtual String GetLatestExecutable();
     /// May block, for example to write to the program's input. That is closed afterwards, so that the
-    /// program cannot wait for an answer. A hook that waits for the program's end closes it first.
+    /// program cannot wait for an answer.
     virtual void OnProcessSpawned() {}
+    /// Called however the program has ended. ProcessLine may not have received its last lines yet.
+    virtual void OnProcessEnded() {}
     /// Receives each line of standard output and standard error, without its line ending. After an
     /// exception, it receives no more lines.
     virtual void ProcessLine(const String& line);

@@ -44,6 +44,8 @@ public:
     String CreateCommandLine(Path& executable) override;
     String GetLatestExecutable() override;
     void OnProcessSpawned() override;
+    /// Shares an image that will be merged.
+    void OnProcessEnded() override;
 
     /// Returns the path under which this unit keeps an output that will be merged.
     Path GetRealPath(const Path& output) const;

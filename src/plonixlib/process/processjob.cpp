@@ -150,6 +150,7 @@ int ProcessJob::RunProgram(const String& commandLine, const String& title)
     LogDebug("... Returned from OnProcessSpawned");
 
     process.WaitFor();
+    OnProcessEnded();
     ReportUsage(*this, process, std::chrono::steady_clock::now() - start);
     LogDebug("... Process has finished");
     watcher.WaitFor();

@@ -378,15 +378,16 @@ String Job::GetLatestExecutable()
 
 void Job::OnProcessSpawned()
 {
-    _CallEntry here;
-
     m_Unit.Lock()->spawned = true;
     if (IsMerge()) {
         SetNoteAndLog(FormatStringWithParameters("Merging: $(RealFileL.File) + $(RealFileR.File)"),
                       LogLevel::Info);
     }
-    GetProcess()->InputPipe()->CloseWrite(); // the program can ask no questions
-    GetProcess()->WaitFor();
+}
+
+void Job::OnProcessEnded()
+{
+    _CallEntry here;
 
     const CommonMutex<>::Hold hold(m_EndOfWork);
     const UnitState unit = m_Unit.Copy();
