@@ -39,7 +39,6 @@ public:
     /// Appends the parameters that this distributor reads.
     static void FillProduct(Product& product);
 
-    static void CalculateItems(const String& range, Items& items) { items.InsertRanges(range); }
     static String CalculateRange(const Items& items) { return items.as_string(); }
     static void AppendRange(String& text, int first, int last)
     {
