@@ -241,6 +241,12 @@ public:
     /// Copies a file into that directory unless the copy is up to date, and returns the copy's path,
     /// even if the source is missing. Throws if copying fails.
     Path CopyLocally(Path source) const;
+    /// Returns whether the scene takes the directory with this number, or all up to it, from its own
+    /// path. It can then name its images after its copy.
+    virtual bool SceneCountsFolders(const Path& /*scene*/, size_t /*number*/) const
+    {
+        return false;
+    }
 
     // Event commands: jobeventhandler.cpp
 

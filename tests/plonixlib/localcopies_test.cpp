@@ -11,7 +11,7 @@
 #include "support/files.h"
 #include "support/print.h"
 #include "support/sandbox.h"
-#include "testjobs.h"
+#include "testmodules.h"
 
 namespace {
 
@@ -204,7 +204,11 @@ TEST_F(LocalCopies, AreLinkedWithThePathsOfTheirSources)
 TEST_F(LocalCopies, AreNoticedIfASceneAsksForADirectoryAboveThem)
 {
     const Path source = Source("scene"), temp = File::GetTempDir();
-    m_Job->Set(p_Scene, source);
+    const ModulesDirectory modules;
+    modules.InstallProducts();
+    UID nuke;
+    ASSERT_TRUE(JobFactory::FindType("Nuke", nuke));
+    const auto job = NewJob(nuke, {{p_Scene, source}});
     vector<Path> nodes;
     temp.Nodes(nodes);
     // The scene shares the directories above this one.
@@ -212,16 +216,16 @@ TEST_F(LocalCopies, AreNoticedIfASceneAsksForADirectoryAboveThem)
     const auto isNoticed = [&](String pattern, const Path& image) {
         Path::SetAllTranslations({{{0, "P:"}, {1, "/mnt"}}});
         Fill(source.c_str(), pattern.Replace("#", std::to_string(last)).c_str());
-        File::Delete(m_Job->GetJobLocalFolder());
-        localcopies::LinkedCopy(*m_Job, localcopies::TranslatedCopy(*m_Job, source), source);
+        File::Delete(job->GetJobLocalFolder());
+        localcopies::LinkedCopy(*job, localcopies::TranslatedCopy(*job, source), source);
         Path::RemoveAllTranslations();
 
         File::Delete(source); // the artist can change it while the copy is rendered
-        return !localcopies::FindNamedAfterCopy(*m_Job, {"/out/a.exr", image}).Empty();
+        return !localcopies::FindNamedAfterCopy(*job, {"/out/a.exr", image}).Empty();
     };
 
     const Path image = "/out" / nodes[last] / "a.exr";
-    EXPECT_TRUE(localcopies::FindNamedAfterCopy(*m_Job, {image}).Empty()) << "there is no copy";
+    EXPECT_TRUE(localcopies::FindNamedAfterCopy(*job, {image}).Empty()) << "there is no copy";
     constexpr const char* k_Name =
         R"(file "P:/out/\[lindex \[split \[value root.name] /] #]/a.exr")";
     EXPECT_TRUE(isNoticed(k_Name, image));

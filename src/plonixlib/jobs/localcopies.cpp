@@ -155,21 +155,6 @@ Path LinkToCopy(const Job& job, const Path& source)
     return link / folder.CutRoot();
 }
 
-/// Returns whether the scene takes the directory with this number from its own path, as in
-/// `[lindex [split [value root.name] /] 2]`, or all up to it, as in `[lrange ... 0 2]`.
-bool CountsItsFolders(const Path& scene, size_t number)
-{
-    const String index = ' ' + std::to_string(number) + ']';
-    for (InFile in(scene); !in.EndOfFile();) {
-        String line = in.Line();
-        // Another index can stand between the path and this one.
-        line.Replace(index, "\n").ReplaceAny(R"(] \"{}0123456789)", "");
-        if (line.Contains("root.name/\n") || line.Contains("filesplit[valueroot.name\n"))
-            return true;
-    }
-    return false;
-}
-
 void UpdateCopy(const Path& copy, const Path& source)
 {
     if (!File::Exists(source)) {
@@ -282,7 +267,7 @@ Path localcopies::FindNamedAfterCopy(const Job& job, const vector<Path>& images)
         const auto named = std::ranges::find_if(images, [&](const Path& image) {
             return !Contains(image) && image.Contains('/' + nodes[number]);
         });
-        if (named != images.end() && CountsItsFolders(copy, number))
+        if (named != images.end() && job.SceneCountsFolders(copy, number))
             return *named;
     }
     return {};

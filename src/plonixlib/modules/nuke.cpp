@@ -47,6 +47,20 @@ public:
         if (end > 0 && rest.Left(end) != Get(p_ImageFile))
             ProcessNewFilename(rest.Left(end));
     }
+
+    /// Looks for `[lindex [split [value root.name] /] 2]`, and for `[lrange ... 0 2]`.
+    bool SceneCountsFolders(const Path& scene, size_t number) const override
+    {
+        const String index = ' ' + std::to_string(number) + ']';
+        for (InFile in(scene); !in.EndOfFile();) {
+            String line = in.Line();
+            // Another index can stand between the path and this one.
+            line.Replace(index, "\n").ReplaceAny(R"(] \"{}0123456789)", "");
+            if (line.Contains("root.name/\n") || line.Contains("filesplit[valueroot.name\n"))
+                return true;
+        }
+        return false;
+    }
 };
 
 struct NukeFrames {
