@@ -9,15 +9,18 @@ namespace plonix {
 namespace {
 
 constexpr const char* k_Rules = R"(
-window, dialog, menubar, menu, notebook > header, notebook > stack, .background {
+window, dialog, menubar, menu, notebook > header, notebook > stack, .background, .search-bar {
     background-color: @window; background-image: none; color: @text; }
-entry, textview text, treeview.view, list, spinbutton {
+entry, textview text, treeview.view, list, row, spinbutton {
     background-color: @darker; background-image: none; color: @text; border-color: @face; }
 entry:focus, spinbutton:focus { border-color: @accent; box-shadow: inset 0 0 0 1px @accent; }
 button, treeview header button {
     background-color: @face; background-image: none; color: @text; border-color: @darker;
     box-shadow: none; text-shadow: none; }
 button:hover { background-color: mix(@face, @text, 0.15); }
+label:backdrop:not(:disabled) { color: inherit; } /* in inactive windows */
+row:hover { background-color: mix(@darker, @text, 0.1); }
+menubar > menuitem { background-color: transparent; color: @text; }
 menuitem:hover, selection, *:selected, treeview.view:selected, row:selected {
     background-color: @selected; background-image: none; color: @text; }
 menubar > menuitem:hover { box-shadow: inset 0 -2px @accent; }
