@@ -51,6 +51,9 @@ protected:
     wxAppTraits* CreateTraits() override;
     /// Pass false if Startup fails and has already told the user why.
     void ShowStartupFailure(bool show) { m_ShowStartupFailure = show; }
+    /// Called before the program ends because its display has disappeared, as it does at a logout.
+    /// Must not use the toolkit.
+    virtual void OnLostDisplay() {}
 
 private:
     bool Execute() final { return false; } // the toolkit's event loop takes its place

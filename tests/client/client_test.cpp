@@ -7,6 +7,7 @@
 #include <plonix/infomessages.h>
 #include <plonix/jobfile.h>
 #include <support/display.h>
+#include <support/sandbox.h>
 
 #include "client/fixture/desktop.h"
 #include "farm/fixture/localfarm.h"
@@ -218,6 +219,25 @@ TEST_F(Client, KeepsJobsWhenTheMasterIsLost)
     ActivateWindow("New Job: half-filled");
     ClickSubmit();
     AwaitJob("half-filled");
+}
+
+TEST_F(Client, StopsItsWorkerWhenTheDisplayDisappears)
+{
+    vector<String>& arguments = m_Client->Arguments();
+    *std::next(std::ranges::find(arguments, "-StartEngine")) = "1";
+    // Part of the name by which the client addresses its worker.
+    arguments.insert(arguments.end(), {"-MasterPort", std::to_string(FreePort())});
+    StartClient();
+    const auto isOnline = [&] {
+        const std::optional<Engine> engine = m_Farm.Client().GetEngine(m_Client->ID());
+        return engine && engine->Online();
+    };
+    EXPECT_TRUE(WaitFor(isOnline));
+
+    // The server closes the connection, as it does when it ends.
+    UseDesktop({"getactivewindow", "windowkill"});
+    EXPECT_NE(m_Client->Result(), 0);
+    EXPECT_TRUE(WaitFor([&] { return !isOnline(); }));
 }
 
 TEST_F(Client, EndsCleanlyWhileEverythingChanges)

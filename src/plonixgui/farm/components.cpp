@@ -159,22 +159,28 @@ void LocalComponents::StartAll(bool onlyTools)
     }
 }
 
+void LocalComponents::Stop(int index)
+{
+    const LocalComponent& component =
+        *std::ranges::find(k_Components, index, &LocalComponent::index);
+    const auto [disposition, source] = DecideStop(component);
+    const String name = Components::GetName(index);
+    if (disposition == MasterDefaultStartupMsg::DoNotStart
+        || disposition == MasterDefaultStartupMsg::StartAndStop) {
+        LogStatus(String(source) + " set to stop component: " + name);
+        Components::Stop(index);
+    } else {
+        LogStatus(String(source) + " set not to stop component: " + name
+                  + SFormat(" (disposition = %d)", disposition));
+    }
+}
+
 void LocalComponents::StopAll()
 {
     _CallEntry here;
 
-    for (const LocalComponent& component : k_Components) {
-        const auto [disposition, source] = DecideStop(component);
-        const String name = Components::GetName(component.index);
-        if (disposition == MasterDefaultStartupMsg::DoNotStart
-            || disposition == MasterDefaultStartupMsg::StartAndStop) {
-            LogStatus(String(source) + " set to stop component: " + name);
-            Components::Stop(component.index);
-        } else {
-            LogStatus(String(source) + " set not to stop component: " + name
-                      + SFormat(" (disposition = %d)", disposition));
-        }
-    }
+    for (const LocalComponent& component : k_Components)
+        Stop(component.index);
     MasterRequest().reset();
 }
 

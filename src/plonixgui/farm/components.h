@@ -27,7 +27,8 @@ public:
     static void StartForUser(int index);
     /// Decides about each program. `onlyTools` leaves out the master and the worker.
     static void StartAll(bool onlyTools);
-    /// Stops the programs that the user or the master wants to end with the client.
+    /// Stops a program if the user or the master wants it to end with the client.
+    static void Stop(int index);
     static void StopAll();
 
     /// Applies and stores which programs the master wants to run or not.

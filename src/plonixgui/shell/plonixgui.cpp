@@ -5,6 +5,7 @@
 
 #include <plonix/appevents.h>
 #include <plonix/clientmessages.h>
+#include <plonix/components.h>
 #include <plonix/dispatchmessages.h>
 #include <plonix/engine.h>
 #include <plonix/job.h>
@@ -102,6 +103,13 @@ void PlonixGui::Cleanup()
     wxPlonixApp::Cleanup();
     m_FarmHandlers.reset();
     ClearFarmData();
+}
+
+void PlonixGui::OnLostDisplay()
+{
+    // The farm may need the master.
+    if (Components::DidStart(Components::k_Engine))
+        LocalComponents::Stop(Components::k_Engine);
 }
 
 void PlonixGui::OnPlonixAppStartupEvt(PlonixAppStartupEvt& event)

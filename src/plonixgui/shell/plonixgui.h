@@ -29,6 +29,7 @@ public:
     String GetPoolName(const UID& id) const override;
 
 private:
+    void OnLostDisplay() override;
     void OnPlonixAppStartupEvt(PlonixAppStartupEvt& event);
     void OnConnected(wxCommandEvent& event);
     void OnProductsReceived();

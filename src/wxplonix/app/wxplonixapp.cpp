@@ -135,6 +135,11 @@ bool wxPlonixApp::OnInit()
     GTKAllowDiagnosticsControl();
     GTKSuppressDiagnostics(); // GTK warns about sizes that do not matter
     AdjustGTKSettings();
+    SetLostDisplayHandler([] {
+        LogSystem("The display has disappeared");
+        static_cast<wxPlonixApp*>(wxTheApp)->OnLostDisplay();
+        EndProgram(1);
+    });
     LoadTranslations();
     delete wxLog::SetActiveTarget(new wxPlonixLog);
     wxLogStatus("Set wxLog to use Zelk Log");
