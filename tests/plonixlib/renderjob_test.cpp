@@ -631,9 +631,10 @@ TEST_F(Render, TheMasterValidatesTheFramesOfTheRange)
     EXPECT_FALSE(isValid());
 }
 
-TEST_F(Render, OpensTheDirectoryOfItsImagesBeforeItLooksForThem)
+TEST_F(Render, OpensTheDirectoryOfItsImagesOnceBeforeItLooksForThem)
 {
-    const auto job = NewRender({{p_ImageFormat, m_Directory + "/%d.exr"}});
+    const auto job =
+        NewRender({{p_ImageFormat, m_Directory + "/%d.exr;" + m_Directory + "/%d.png"}});
     const WorkReports reports(*job);
     OpenCounter counter(m_Directory);
     EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "1-3");

@@ -20,28 +20,23 @@ bool IsImage(const Path& file, int minimumSize)
     return File::Exists(file) && !File::IsDirectory(file) && File::Size(file) > minimumSize;
 }
 
-void RefreshDirectories(const FramePattern& pattern, const vector<ExpectedFrame>& frames)
-{
-    set<Path> directories;
-    for (const ExpectedFrame& frame : frames) {
-        for (const Path& name : pattern.Names(frame.number))
-            directories.insert(name.Branch());
-    }
-    std::ranges::for_each(directories, File::RefreshDirectory);
-}
-
 enum class Limit { None, OnePattern };
 
-/// Returns those of the frame's images that exist.
+/// Returns those of the frame's images that exist. First refreshes each directory that is not among
+/// `refreshed` yet.
 vector<Path> FindImages(const vector<FramePattern>& patterns, int frame, int minimumSize,
-                        Limit limit)
+                        Limit limit, set<Path>& refreshed)
 {
     vector<Path> images;
     for (const FramePattern& pattern : patterns) {
         if (limit == Limit::OnePattern && !images.empty())
             break;
         std::ranges::copy_if(pattern.Names(frame), std::back_inserter(images),
-                             [&](const Path& name) { return IsImage(name, minimumSize); });
+                             [&](const Path& name) {
+                                 if (refreshed.insert(name.Branch()).second)
+                                     File::RefreshDirectory(name.Branch());
+                                 return IsImage(name, minimumSize);
+                             });
     }
     return images;
 }
@@ -157,14 +152,14 @@ String RenderJob::CheckExpectedFiles(int minimumSize)
     // A renderer that skips existing images does not name them.
     const bool reportsImages = Parent() && !HasTypedFormats() && Get(p_ImageFileList).Empty();
     vector<FrameRange> missing;
+    set<Path> refreshed;
     for (const vector<FramePattern>& patterns : GetDemandedFormats(expected.Numbers())) {
-        for (const FramePattern& pattern : patterns) {
+        for (const FramePattern& pattern : patterns)
             LogDebug("Checking for: " + pattern.Text());
-            RefreshDirectories(pattern, frames);
-        }
         for (const auto& [number, scene] : frames) {
-            const vector<Path> images = FindImages(patterns, number, minimumSize,
-                                                   reportsImages ? Limit::None : Limit::OnePattern);
+            const vector<Path> images =
+                FindImages(patterns, number, minimumSize,
+                           reportsImages ? Limit::None : Limit::OnePattern, refreshed);
             if (reportsImages)
                 std::ranges::for_each(images, [this](auto& image) { ProcessNewFilename(image); });
             if (!images.empty())
