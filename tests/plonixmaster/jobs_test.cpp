@@ -350,8 +350,9 @@ TEST(StringToTimeTest, ReadsNumbersAndLocalDates)
 TEST(StringToTimeTest, ReadsNumbersWithADotAsATimeIfTheyCanBeOne)
 {
     const std::pair<const char*, const char*> cases[] = {
-        {"7.30", "07:30"},    {"19.30", "19:30"}, {"0.30", "00:30"},        {"1.12", "01:12"},
-        {"7.30 pm", "19:30"}, {"9pm", "21:00"},   {"24.12", "December 24"}, {"1.31", "01:31"},
+        {"7.30", "07:30"},        {"19.30", "19:30"},   {"0.30", "00:30"},
+        {"1.12", "01:12"},        {"7.30 pm", "19:30"}, {"9pm", "21:00"},
+        {"24.12", "December 24"}, {"1.31", "01:31"},    {"7,30", "07:30"},
     };
     for (const auto& [text, same] : cases)
         EXPECT_EQ(StringToTime(text), StringToTime(same)) << text;

@@ -61,7 +61,8 @@ std::optional<Time> StringToTime(const String& text, TimeOfDay timeOfDay)
     trimmed.RegexReplace(R"(\b(\d\d?)\. *(\d\d?)\. *(\d{4})\b)", "$3-$2-$1");
     // It would take "7.30" for a day, and knows only "PM". Filters such as "created>12.10" mean the day.
     if (timeOfDay == TimeOfDay::Next)
-        trimmed.RegexReplace(R"((^| )([01]?\d|2[0-3])\.([0-5]?\d)(?=$| *[AaPp][Mm]$))", "$1$2:$3");
+        trimmed.RegexReplace(R"((^| )([01]?\d|2[0-3])[.,]([0-5]?\d)(?=$| *[AaPp][Mm]$))",
+                             "$1$2:$3");
     trimmed.RegexReplace(R"((\d) *([AaPp][Mm])$)", R"($1 \U$2)");
     if (const std::optional<Time> date = ReadDate(trimmed))
         return date;
