@@ -284,6 +284,7 @@ TEST_F(JobFileTest, LooksForEachPathOfAValueInLatin1)
         {"ls @/größe -l", true},
         {"ls \"@/two größe\" -l", true},
         {"sh -c \"ls @/größe\"", true},
+        {"sh -c \"ls '@/two größe' -l\"", true},
         {"render --out=@/größe/new.png", true},
         {"render --out=\"@/two größe/new.png\"", true},
         {"cp @/öl/a @/größe/", true},

@@ -64,6 +64,7 @@ bool ExistsInLatin1(const Path& path)
 bool HasPathInLatin1(String value, const Path& directory)
 {
     // Puts each path on a line of its own. Only the first one, and those in quotes, can contain blanks.
+    value.RegexReplace("'(/[^']*)'", R"("$1")"); // a shell takes either quotes
     value.RegexReplace(R"re([\s=;]((\w:)?[/\\][^\s;"]*))re", "\n$1\n");
     value.Replace("\"", "\n");
     for (const auto line : std::views::split(std::string_view(value), '\n')) {
