@@ -306,6 +306,7 @@ constexpr ParameterRow k_ModuleChoices[] = {
     {.name = "Size", .type = Parameter::Choice, .choices = {{"2K", "Small"}, {"4K", "Large"}}},
     {.name = "Quality", .type = Parameter::Choice, .choices = {{"-draft"}, {"-final"}}},
     {.name = "Codec", .type = Parameter::Choice},
+    {.name = "-aa", .type = Parameter::Alternate, .settings = {{Setting::Alternate, "-noaa"}}},
 };
 
 TEST_F(JobFileTest, ReadsTheValuesOfNewJobsAsPeopleWriteThem)
@@ -359,6 +360,7 @@ TEST_F(JobFileTest, ReadsTheValuesOfNewJobsAsPeopleWriteThem)
         {"ProcessPriority", "low", "low"},
         {"Size", "large", "4K"},
         {"Size", "HD", "HD"},
+        {"-noaa", "1", "1"},
         {"Quality", "none", "none"},
         {"Codec", "prores", "prores"},
 

@@ -145,7 +145,9 @@ vector<String> ReadJobValues(Job& job, const map<UID, String>& pools)
     for (const auto& [name, text] : job.GetValues()) {
         try {
             const auto parameter = JobFactory::GetTypeParameterInfo(job.Type(), name);
-            values.emplace_back(parameter ? parameter->GetName() : name,
+            // A switch is also found under its alternate name, which means the opposite.
+            const bool hasName = parameter && (parameter->GetName() %= name);
+            values.emplace_back(hasName ? parameter->GetName() : name,
                                 ReadJobValue(job, name, text, pools));
         } catch (const Exception& e) {
             reasons.push_back(e.Message());
