@@ -69,7 +69,7 @@ String ResponseTime::Longest::ToString() const
 
 ResponseTime::ResponseTime(const FarmProgram& program, unsigned long window)
     : m_Statistics(
-        SFormat("/proc/%lu/task/%lu/schedstat", program.ProcessID(), program.ProcessID())),
+          SFormat("/proc/%lu/task/%lu/schedstat", program.ProcessID(), program.ProcessID())),
       m_Thread(&ResponseTime::Measure, this, window)
 {
 }

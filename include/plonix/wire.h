@@ -96,10 +96,7 @@ private:
 // Values that the streams know
 
 template <class T>
-    requires requires(InStream& in, T& value)
-    {
-        in.Get(value);
-    }
+    requires requires(InStream& in, T& value) { in.Get(value); }
 void Transfer(Wire& wire, T& value)
 {
     if (wire.Reading())
@@ -129,10 +126,7 @@ void TransferSequence(Wire& wire, Sequence& sequence, TransferElement transfer)
 }
 
 template <class Sequence>
-    requires requires(Sequence& sequence)
-    {
-        sequence.emplace_back();
-    }
+    requires requires(Sequence& sequence) { sequence.emplace_back(); }
 void Transfer(Wire& wire, Sequence& sequence)
 {
     TransferSequence(wire, sequence, [&](auto& element) { wire(element); });

@@ -68,7 +68,8 @@ public:
     ConstHold Lock() const { return {m_Value, m_Mutex}; }
 
     /// Locks for reading, concurrently with other readers.
-    auto Read() const requires requires(Mutex& mutex) { mutex.lock_shared(); }
+    auto Read() const
+        requires requires(Mutex& mutex) { mutex.lock_shared(); }
     {
         return Locked<const T, std::shared_lock<Mutex>>(m_Value, m_Mutex);
     }

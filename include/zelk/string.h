@@ -29,7 +29,7 @@ constexpr bool IsSlash(char c)
 /// A number or enumerator that C++ would silently convert to `char`.
 template <class T>
 concept NumberOtherThanChar =
-    (std::is_arithmetic_v<T> || std::is_enum_v<T>)&&!std::same_as<T, char>;
+    (std::is_arithmetic_v<T> || std::is_enum_v<T>) && !std::same_as<T, char>;
 
 /// A byte string. It normally holds UTF-8 and is never converted.
 ///

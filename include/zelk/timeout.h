@@ -25,7 +25,9 @@ public:
     /// A negative number or NaN means no limit.
     template <class Number>
         requires(std::is_arithmetic_v<Number> && !std::same_as<Number, bool>)
-    constexpr Timeout(Number seconds) : m_Duration(FromSeconds(Seconds(seconds))) {}
+    constexpr Timeout(Number seconds) : m_Duration(FromSeconds(Seconds(seconds)))
+    {
+    }
 
     constexpr bool IsInfinite() const { return m_Duration == k_Longest; }
     /// 30 years for an infinite timeout, which can be added to a clock's time without overflow.

@@ -53,7 +53,7 @@ struct FileScan::Shared {
 FileScan::FileScan(vector<size_t> files, std::function<Path(size_t)> pathOf,
                    std::function<void()> finished, LookUp lookUp)
     : m_Shared(
-        new Shared{std::move(files), std::move(pathOf), std::move(finished), std::move(lookUp)})
+          new Shared{std::move(files), std::move(pathOf), std::move(finished), std::move(lookUp)})
 {
     if (m_Shared->files.empty())
         m_Shared->finished();

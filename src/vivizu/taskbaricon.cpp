@@ -44,11 +44,9 @@ TaskBarIcon::TaskBarIcon(Vivizu& program) : m_Program(program)
     const auto restore = [this](wxEvent&) { m_Program.Window().Restore(); };
     Bind(wxEVT_MENU, restore, k_Restore);
     Bind(wxEVT_TASKBAR_LEFT_DCLICK, restore); // GTK sends this for a single click too
-    Bind(
-        wxEVT_MENU, [this](wxEvent&) { m_Program.Window().Close(/*force=*/true); }, k_Exit);
+    Bind(wxEVT_MENU, [this](wxEvent&) { m_Program.Window().Close(/*force=*/true); }, k_Exit);
     Bind(wxEVT_MENU, &TaskBarIcon::OnMenuGui, this, k_LaunchGui, k_LaunchVistoral);
-    Bind(
-        wxEVT_MENU, [this](wxEvent&) { m_Program.ToggleEnabled(); }, k_Enable);
+    Bind(wxEVT_MENU, [this](wxEvent&) { m_Program.ToggleEnabled(); }, k_Enable);
 }
 
 wxMenu* TaskBarIcon::CreatePopupMenu()

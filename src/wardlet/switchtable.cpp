@@ -19,7 +19,7 @@ struct SwitchRow {
     const char* logLine = ""; ///< For handlers that log nothing themselves.
 };
 
-template <bool WardletRequests::*flag>
+template <bool WardletRequests::* flag>
 bool SetFlag(SwitchArguments&, WardletRequests& requests)
 {
     requests.*flag = true;

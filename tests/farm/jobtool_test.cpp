@@ -206,9 +206,8 @@ TEST_F(JobTool, DeletesAndRevives)
     const String open = Submit("open");
     SetStatus(done, JobStatus::Complete);
     const auto archives = [&](const String& id) {
-        return WaitFor([&] {
-            return String(Run({"Archived", "-Tab"}).output).Contains(id + "\t");
-        });
+        return WaitFor(
+            [&] { return String(Run({"Archived", "-Tab"}).output).Contains(id + "\t"); });
     };
 
     EXPECT_EQ(Run({"DeleteFinished"}).output, "Deleting job: " + done + ": done\n");

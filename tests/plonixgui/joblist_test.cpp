@@ -107,9 +107,8 @@ TEST_F(JobLists, KeepTheSelectedJobsWhileRowsMove)
 
     AddJob({{p_Name, "a"}});
     SetParameter(b->ID(), p_Name, "z");
-    EXPECT_TRUE(test::PumpUntil([&] {
-        return Names(*list) == std::vector<String>{"a", "c", "z"};
-    }));
+    EXPECT_TRUE(
+        test::PumpUntil([&] { return Names(*list) == std::vector<String>{"a", "c", "z"}; }));
     EXPECT_THAT(list->GetSelection(), ElementsAre(2));
 
     Receive(DeleteJobMsg::Create(b->ID()));

@@ -370,8 +370,7 @@ TEST(PerEngine, SurvivesDamagedStatusBlocks)
     ProgramWithEngines program(FakeProgram::k_Client);
     const auto job = program.NewPerEngineJob();
     EndUnit(*job, *TakeUnit(*job, program.engines[0]));
-    Mutate(
-        StatusOf(*job), [&](const std::string& status) { ReadStatus(*job, status); }, 500);
+    Mutate(StatusOf(*job), [&](const std::string& status) { ReadStatus(*job, status); }, 500);
 }
 
 }

@@ -474,8 +474,7 @@ TEST_F(JobFileTest, SurvivesDamage)
 {
     const String content = Section(1, "WaitForJobID = " + IDText(1) + "\nWaitForWholeJob = 0;1");
     ASSERT_EQ(Read(content, /*keepIDs=*/false).size(), 1u);
-    Mutate(
-        content, [&](const std::string& damaged) { Read(damaged, /*keepIDs=*/false); }, 500);
+    Mutate(content, [&](const std::string& damaged) { Read(damaged, /*keepIDs=*/false); }, 500);
 }
 
 }

@@ -380,10 +380,8 @@ TEST_F(JobHistoryTest, SurvivesDamage)
         history.Append(*m_Job, "a", ID(12), ID(1), {Complete, At(9)});
         test::Written([&](OutStream& out) { history.Display(out, /*groupByEngine=*/true); });
     };
-    test::Mutate(
-        Packed(small), [&](auto& bytes) { use(Unpacked(bytes)); }, 500);
-    test::Mutate(
-        SavedRecords(small), [&](auto& bytes) { use(Loaded(bytes)); }, 500);
+    test::Mutate(Packed(small), [&](auto& bytes) { use(Unpacked(bytes)); }, 500);
+    test::Mutate(SavedRecords(small), [&](auto& bytes) { use(Loaded(bytes)); }, 500);
 }
 
 TEST_F(JobHistoryTest, WritesReports)

@@ -232,11 +232,8 @@ private:
                 m.m_Target = k_A;
             },
             I32(2) + Id(k_A));
-        Add<StopPlonixOnNodeMsg>(
-            [](auto& m) {
-                m.m_Machines = {k_C, k_A};
-            },
-            I32(2) + Id(k_A) + Id(k_C));
+        Add<StopPlonixOnNodeMsg>([](auto& m) { m.m_Machines = {k_C, k_A}; },
+                                 I32(2) + Id(k_A) + Id(k_C));
         Add<ExecuteCommandMsg>(
             [](auto& m) {
                 m.m_IDs = {k_A};
@@ -262,51 +259,33 @@ private:
 
     void AddSettings()
     {
-        Add<PoolMsg>(
-            [](auto& m) {
-                m.m_Pools = {{k_C, "c"}, {k_A, "a"}};
-            },
-            I32(2) + Id(k_A) + Str("a") + Id(k_C) + Str("c"));
+        Add<PoolMsg>([](auto& m) { m.m_Pools = {{k_C, "c"}, {k_A, "a"}}; },
+                     I32(2) + Id(k_A) + Str("a") + Id(k_C) + Str("c"));
         Add<PathTranslationsMsg>(
-            [](auto& m) {
-                m.m_Translations = {{{1, "/mnt"}, {0, "Z:"}}, {{2, "/Volumes"}}};
-            },
+            [](auto& m) { m.m_Translations = {{{1, "/mnt"}, {0, "Z:"}}, {{2, "/Volumes"}}}; },
             I32(2) + I32(0) + I32(2) + I32(0) + Str("Z:") + I32(1) + Str("/mnt") + I32(1) + I32(1)
                 + I32(2) + Str("/Volumes"));
         Add<MasterDefaultStartupMsg>([](auto& m) { m.m_Startup[4] = 2; },
                                      I32(3) + I32(0) + I32(1) + I32(1) + I32(1) + I32(4) + I32(2));
         Add<MasterLogsMsg>(
-            [](auto& m) {
-                m.m_Logs = {{"History.log", k_A}, {"Dispatch.log", k_B}};
-            },
+            [](auto& m) { m.m_Logs = {{"History.log", k_A}, {"Dispatch.log", k_B}}; },
             I32(2) + Str("Dispatch.log") + Id(k_B) + Str("History.log") + Id(k_A));
 
-        Add<GetMasterOptionsMsg>(
-            [](auto& m) {
-                m.m_Names = {"b", "a"};
-            },
-            I32(2) + Str("b") + Str("a"));
+        Add<GetMasterOptionsMsg>([](auto& m) { m.m_Names = {"b", "a"}; },
+                                 I32(2) + Str("b") + Str("a"));
         Add<SetMasterOptionsMsg>(
             [](auto& m) {
                 m.m_Section = "Setup";
                 m.m_Values = {{"B", "2"}, {"a", "1"}};
             },
             Str("Setup") + I32(2) + Str("a") + Str("1") + Str("B") + Str("2"));
-        Add<GetMasterLimitsMsg>(
-            [](auto& m) {
-                m.m_Types = {k_B, k_A};
-            },
-            I32(2) + Id(k_B) + Id(k_A));
+        Add<GetMasterLimitsMsg>([](auto& m) { m.m_Types = {k_B, k_A}; },
+                                I32(2) + Id(k_B) + Id(k_A));
         Add<SetMasterLimitsMsg>([](auto& m) { m.m_Limits[k_A] = -3; }, I32(1) + Id(k_A) + I32(-3));
-        Add<GetMasterRestrictionsMsg>(
-            [](auto& m) {
-                m.m_Names = {"a", "B"};
-            },
-            I32(2) + Str("B") + Str("a"));
+        Add<GetMasterRestrictionsMsg>([](auto& m) { m.m_Names = {"a", "B"}; },
+                                      I32(2) + Str("B") + Str("a"));
         Add<SetMasterRestrictionsMsg>(
-            [](auto& m) {
-                m.m_Restrictions = {{"a", true}, {"B", false}};
-            },
+            [](auto& m) { m.m_Restrictions = {{"a", true}, {"B", false}}; },
             I32(2) + Str("B") + I8(0) + Str("a") + I8(1));
     }
 
@@ -341,9 +320,7 @@ private:
             I32(1) + Id(k_A) + Id(m_Type) + I32(1) + Str("Exe") + Str("new"),
             {" for 1 engine Job type: Test Product (Has 1 option)\n    Exe = new", k_A});
         Add<EngineOptionsMsg>(
-            [](auto& m) {
-                m.m_Engines = {k_A, k_B};
-            },
+            [](auto& m) { m.m_Engines = {k_A, k_B}; },
             I32(2) + Id(k_A) + Id(k_B) + Id(UID::Null) + I32(0),
             {" for 2 engines Job type: " + UID::Null.ToString() + " (Has 0 options)"});
 

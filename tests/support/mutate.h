@@ -26,18 +26,12 @@ public:
         Set({std::min<rlim_t>(DataSize() + extra, m_Before.rlim_max), m_Before.rlim_max});
 #endif
     }
-    ~MemoryLimit()
-    {
-        Set(m_Before);
-    }
+    ~MemoryLimit() { Set(m_Before); }
     MemoryLimit(const MemoryLimit&) = delete;
     MemoryLimit& operator=(const MemoryLimit&) = delete;
 
 private:
-    static void Set(const rlimit& limit)
-    {
-        setrlimit(RLIMIT_DATA, &limit);
-    }
+    static void Set(const rlimit& limit) { setrlimit(RLIMIT_DATA, &limit); }
 
     static size_t DataSize()
     {

@@ -51,7 +51,8 @@ struct Traced {
         return Name();
     }
     template <class T>
-    vector<T> Template(T) requires(sizeof(T) > 1)
+    vector<T> Template(T)
+        requires(sizeof(T) > 1)
     {
         _CallEntry here;
         return {T(Name())};

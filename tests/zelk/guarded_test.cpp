@@ -13,10 +13,7 @@ namespace {
 using namespace std::chrono_literals;
 
 template <class Hold>
-concept Dereferenceable = requires(Hold&& hold)
-{
-    *std::forward<Hold>(hold);
-};
+concept Dereferenceable = requires(Hold&& hold) { *std::forward<Hold>(hold); };
 
 static_assert(Dereferenceable<Guarded<int>::Hold&>);
 static_assert(!Dereferenceable<Guarded<int>::Hold>, "a reference must not outlive its lock");

@@ -13,15 +13,9 @@ using namespace zelk;
 namespace {
 
 template <class Left, class Right>
-concept CanAdd = requires(Left left, Right right)
-{
-    left + right;
-};
+concept CanAdd = requires(Left left, Right right) { left + right; };
 template <class Left, class Right>
-concept CanAppend = requires(Left left, Right right)
-{
-    left += right;
-};
+concept CanAppend = requires(Left left, Right right) { left += right; };
 template <class Text, class T>
 concept CanConcatenate = CanAdd<Text, T> || CanAdd<T, Text> || CanAppend<Text, T>;
 template <class Text, class... Types>

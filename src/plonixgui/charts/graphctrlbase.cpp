@@ -255,8 +255,7 @@ wxMenuItem* GraphCtrlBase::AppendItem(wxMenu& menu, const wxString& label,
 {
     wxMenuItem* const item =
         menu.Append(wxID_ANY, wxControl::EscapeMnemonics(label), wxString(), kind);
-    menu.Bind(
-        wxEVT_MENU, [run](wxCommandEvent&) { run(); }, item->GetId());
+    menu.Bind(wxEVT_MENU, [run](wxCommandEvent&) { run(); }, item->GetId());
     return item;
 }
 

@@ -87,8 +87,8 @@ void ListCtrlBase::Sort()
     const auto findOld = [&old](const auto& content) -> SortKey Keys::* {
         return content == old[0] ? &Keys::first : content == old[1] ? &Keys::second : nullptr;
     };
-    SortKey Keys::*const first = findOld(m_KeyContents[0]);
-    SortKey Keys::*const second = findOld(m_KeyContents[1]);
+    SortKey Keys::* const first = findOld(m_KeyContents[0]);
+    SortKey Keys::* const second = findOld(m_KeyContents[1]);
 
     const UID anchor = GetID(GetLastSelect());
     m_Rows.Sort(GetDirection(), [&](const Record& record, const Keys& keys) {

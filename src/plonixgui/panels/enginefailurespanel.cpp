@@ -156,8 +156,7 @@ private:
         }
 
         const UID engine = m_Engine; // the selection can change while the menu is open
-        menu.Bind(
-            wxEVT_MENU, [&job](wxCommandEvent&) { OpenJobHistory(job); }, k_OpenHistory);
+        menu.Bind(wxEVT_MENU, [&job](wxCommandEvent&) { OpenJobHistory(job); }, k_OpenHistory);
         menu.Bind(
             wxEVT_MENU,
             [&line](wxCommandEvent&) { Messenger::Send(ResetJobFailuresMsg::Create(line.job)); },

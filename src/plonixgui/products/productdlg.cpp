@@ -127,13 +127,11 @@ wxSizer* ProductDlg::CreateList()
     auto* const buttons = new wxBoxSizer(wxHORIZONTAL);
     buttons->Add(NewButton(this, _("New"), "", [this] { AddItem(); }), wxSizerFlags(1));
     buttons->AddSpacer(5);
-    buttons->Add(NewButton(
-                     this, _("Copy"), "", [this] { CopyItem(); }, hasCurrent),
-                 wxSizerFlags(1));
+    buttons->Add(
+        NewButton(this, _("Copy"), "", [this] { CopyItem(); }, hasCurrent), wxSizerFlags(1));
     buttons->AddSpacer(5);
-    buttons->Add(NewButton(
-                     this, _("Delete"), "", [this] { DeleteItem(); }, hasCurrent),
-                 wxSizerFlags(1));
+    buttons->Add(
+        NewButton(this, _("Delete"), "", [this] { DeleteItem(); }, hasCurrent), wxSizerFlags(1));
 
     auto* const sizer = new wxBoxSizer(wxVERTICAL);
     sizer->Add(NewStaticLine(_("Products"), nullptr, &m_Title), wxSizerFlags().Expand());

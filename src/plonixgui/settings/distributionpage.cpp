@@ -331,8 +331,7 @@ void DistributionPage::AddArchive(const Row& row)
     m_Form.Watch(
         row.Label().text, [=] { return String(archives->GetValue() ? "1" : "0"); },
         StoreBool(row.key));
-    m_Form.Watch(
-        row.Label().text, [=] { return ReadText(folder); }, Store("ArchiveFolder"));
+    m_Form.Watch(row.Label().text, [=] { return ReadText(folder); }, Store("ArchiveFolder"));
 }
 
 void DistributionPage::AddFewerCores(const Row& row)

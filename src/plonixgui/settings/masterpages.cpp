@@ -305,8 +305,7 @@ CreatorLimitsPage::CreatorLimitsPage(wxWindow* parent)
     m_Limit = new wxpTextCtrl(this, wxID_ANY);
     m_Limit->SetToolTip(_("The limit value that will be applied to matching jobs"));
     for (wxpTextCtrl* const text : {m_Creator, m_Limit})
-        AddOnEnter(
-            text, [this] { return !m_Creator->IsEmpty(); }, [this] { Add(); });
+        AddOnEnter(text, [this] { return !m_Creator->IsEmpty(); }, [this] { Add(); });
     m_Unit = NewChoice(this, {_("workers"), _("engines")});
     m_Unit->SetSelection(0);
     m_List = new wxpListCtrl(this);
@@ -444,8 +443,7 @@ void PoolSettingsPage::AddPool(wxSizer& grid, const UID& pool, const String& nam
         auto* const box = NewNumber(this, info.at(key));
         box->SetToolTip(help + poolName);
         grid.Add(box, centred);
-        watch(
-            key, [box] { return ReadText(box); }, rule);
+        watch(key, [box] { return ReadText(box); }, rule);
     };
 
     auto* const heading = new wxpStaticText(this, wxID_ANY, wxControl::EscapeMnemonics(poolName),

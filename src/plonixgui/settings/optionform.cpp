@@ -176,8 +176,7 @@ wxpCheckBox* OptionForm::AddCheckBox(const RowLabel& label, bool value, Store st
 {
     auto* const box = new wxpCheckBox(m_Parent, wxID_ANY, "");
     box->SetValue(value);
-    Add(
-        label, box, [box] { return String(box->GetValue() ? "1" : "0"); }, std::move(store));
+    Add(label, box, [box] { return String(box->GetValue() ? "1" : "0"); }, std::move(store));
     return box;
 }
 

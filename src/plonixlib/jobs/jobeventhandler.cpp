@@ -86,8 +86,7 @@ bool HasSucceeded(const String& command, const Path& marker)
 void MarkAsSucceeded(const String& command, const Path& marker)
 {
     const auto failure = FailureOf([&] {
-        ReplaceFile(
-            marker, [&](OutFile& out) { out.Put(command); }, /*binaryString=*/true);
+        ReplaceFile(marker, [&](OutFile& out) { out.Put(command); }, /*binaryString=*/true);
     });
     if (failure)
         LogWarning("The next unit will run the first-work command again: " + *failure);
@@ -111,8 +110,7 @@ bool RunJobsFirstWork(const Job& job, const std::shared_ptr<Job>& unit)
         if (unit->IsStarted())
             MarkAsSucceeded(command, marker);
     };
-    return CompleteFirstWork(
-        *unit, [&] { return HasSucceeded(currentCommand(), marker); }, run);
+    return CompleteFirstWork(*unit, [&] { return HasSucceeded(currentCommand(), marker); }, run);
 }
 
 void RouteWorkStarted(WorkStartedEvt& event)

@@ -19,7 +19,7 @@ ClientState& OwnClientState()
 }
 
 template <class T>
-T MasterInfoField(T MasterInfoMsg::*field)
+T MasterInfoField(T MasterInfoMsg::* field)
 {
     const std::shared_ptr<MasterInfoMsg> info = Messenger::MasterInfo();
     return info ? (*info).*field : T();

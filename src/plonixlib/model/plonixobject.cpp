@@ -58,7 +58,7 @@ String InheritedValue(UID parent, std::string_view name)
 }
 
 /// Returns the ID that a reserved name addresses, or null for the name of a value.
-UID ObjectState::*ReservedMember(std::string_view name)
+UID ObjectState::* ReservedMember(std::string_view name)
 {
     if (EqualNoCase(name, p_ID))
         return &ObjectState::id;

@@ -67,7 +67,7 @@ bool Assignment::Run()
                             .time = m_Pass.now.steady};
     const std::optional<bool> sent = MustWaitForCommand(delivery)
         ? m_Pass.commands.Run(
-            m_Row.id, [=] { return Deliver(delivery); }, m_Pass.commandDeadline)
+              m_Row.id, [=] { return Deliver(delivery); }, m_Pass.commandDeadline)
         : Deliver(delivery);
     LogOutcome(sent);
     return sent.value_or(true);

@@ -149,8 +149,7 @@ HistoryMap::HistoryMap(Jobs& jobs, const Database& database, Host& host, Masters
       m_Watchers(watchers),
       m_Stash(database, k_HistoryExtension),
       m_Files(database),
-      m_Writer(
-          "HistoryWriter", [this](const UID& job) { Rewrite(job); }, k_HistoryRetryDelay)
+      m_Writer("HistoryWriter", [this](const UID& job) { Rewrite(job); }, k_HistoryRetryDelay)
 {
 }
 

@@ -32,8 +32,7 @@ wxString ToText(const wxDateTime& date)
 
 wxDateTime ReadLocalDate(std::string text, const std::string& format)
 {
-    std::ranges::replace_if(
-        text, [](unsigned char c) { return !std::isdigit(c); }, ' ');
+    std::ranges::replace_if(text, [](unsigned char c) { return !std::isdigit(c); }, ' ');
     std::istringstream numbers(text);
     std::vector<std::string> parts{std::istream_iterator<std::string>(numbers), {}};
     if (parts.size() != 3)

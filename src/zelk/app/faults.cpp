@@ -345,7 +345,7 @@ void InstallFaultHandler()
     pthread_attr_destroy(&threads);
 
     new FaultStack; // for the main thread; never freed
-    struct sigaction action {};
+    struct sigaction action{};
     action.sa_sigaction = OnFault;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER; // the handler never returns
     // SIGABRT is included because libraries such as malloc abort when they detect corruption.

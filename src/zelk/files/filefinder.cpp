@@ -39,7 +39,7 @@ bool MatchesPattern(std::string_view name, std::string_view pattern)
 struct statx ReadStatus(const Path& path)
 {
     const String name = path.SystemName();
-    struct statx status {};
+    struct statx status{};
     for (int flags : {0, AT_SYMLINK_NOFOLLOW}) {
         if (statx(AT_FDCWD, name.c_str(), flags, STATX_BASIC_STATS | STATX_BTIME, &status) == 0)
             break;

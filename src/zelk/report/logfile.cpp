@@ -38,7 +38,7 @@ void MarkInUse(const _AutoHandle& file)
 {
     // Each process locks a byte of its own, far past the end: on SMB shares locks block readers.
     constexpr off_t k_FirstMark = off_t{1} << 40;
-    struct flock mark {};
+    struct flock mark{};
     mark.l_type = F_WRLCK;
     mark.l_start = k_FirstMark + getpid();
     mark.l_len = 1;
@@ -48,7 +48,7 @@ void MarkInUse(const _AutoHandle& file)
 bool IsInUse(const String& systemName)
 {
     const _AutoHandle file(open(systemName.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-    struct flock wholeFile {};
+    struct flock wholeFile{};
     wholeFile.l_type = F_RDLCK;
     return file && fcntl(file.Get(), F_OFD_GETLK, &wholeFile) == 0 && wholeFile.l_type != F_UNLCK;
 }

@@ -23,8 +23,7 @@ Path MasterDirectory(const Path& own)
 
 void WriteKeyFile(const Path& file, const String& key, int permissions)
 {
-    ReplaceFile(
-        file, [&](OutFile& out) { out.Put(key); }, /*binaryString=*/false, permissions);
+    ReplaceFile(file, [&](OutFile& out) { out.Put(key); }, /*binaryString=*/false, permissions);
 }
 
 String DerivePublicKey(const String& secretKey)
