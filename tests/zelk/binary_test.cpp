@@ -320,7 +320,7 @@ TEST(Block, StaysInTheBufferUntilItsSizeIsKnown)
               std::string("\1\0\x1B\0\n\x16\0\0\0", 9));
     EXPECT_EQ(target.Position(), 6 + 4 + 1 + 4 + 22);
 
-    EXPECT_THROW(OutStream::Marker(out, 1), StreamException) << "the stream is closed";
+    EXPECT_THROW(OutStream::Marker closed(out, 1), StreamException) << "the stream is closed";
     out.SetBuffer(nullptr, 0);
     out.Attach(&target);
     EXPECT_THAT([&] { OutStream::Marker block(out, 1); },
