@@ -8,7 +8,7 @@ build_packages=(
 gui_packages=(libgtk-3-dev fonts-dejavu-core)
 example_packages=(povray)
 test_packages=(
-    ccache clang-format iproute2 systemd
+    ccache clang-format-19 iproute2 systemd
     libgtest-dev libgmock-dev libbenchmark-dev libspdlog-dev libcereal-dev
     xvfb openbox x11-utils xdotool
 )
