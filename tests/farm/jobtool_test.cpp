@@ -92,6 +92,15 @@ TEST(JobToolAlone, ExplainsItselfWithoutAMaster)
     EXPECT_EQ(RunTool(farm, "Job", {"List", "-ConnectTimeout", "0.1"}).exitCode, 3);
 }
 
+TEST(JobToolAlone, LoadsNoLibrariesFromTheCurrentDirectory)
+{
+    LocalFarm farm;
+    FarmProgram& tool = farm.AddProgram("Job");
+    tool.SetLauncher({"sh", "-c", R"(: >libstdc++.so.6; exec "$@")", "sh"});
+    tool.Start();
+    EXPECT_EQ(tool.Result(), 2) << tool.Errors();
+}
+
 TEST_F(JobTool, ListsAndCounts)
 {
     EXPECT_EQ(Run({"Count"}).output, "No Jobs found\n0 Jobs Found.\n");

@@ -147,6 +147,8 @@ protected:
         WriteScript("Linux_Reboot.sh", "echo Access denied >&2; exit 1");
         WriteScript("Linux_Shutdown.sh", "exit 0");
         std::filesystem::copy_file(m_Worker.ProgramFile().c_str(), m_Sleeper.ProgramFile().c_str());
+        std::filesystem::create_directory_symlink(
+            (m_Worker.ProgramFile().Branch() / "../lib").c_str(), File("lib").c_str());
         m_Worker.Stop();
 
         m_Sleeper.SetOption("Communication", "KeepAliveTimeout", "0.2");
