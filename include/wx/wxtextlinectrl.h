@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <unordered_map>
 
 #include <wx/menu.h>
 
@@ -72,18 +73,22 @@ private:
     int LineAt(int y) const;
     void LinesChanged();
     void WidenTo(const String& line);
+    int TakeWidth(std::string_view& text, int width);
     void SetHighlightLine(int line);
     void StopSelecting();
     void ShowMatch(bool down);
 
     struct Colors;
     void DrawLine(wxDC& dc, int line, const Colors& colors);
-    void MarkMatch(wxDC& dc, int y);
+    void DrawOnBaseline(wxDC& dc, std::string_view text, int x, int y);
+    void MarkMatch(wxDC& dc, std::string_view text, int x, int y);
 
     std::unique_ptr<TextLines> m_Lines;
     wxTextLineSearchPanel* m_SearchPanel;
     bool m_Selecting = false; ///< with the mouse, which is captured
     int m_HighlightLine = -1; ///< under the mouse
+    int m_Baseline = 0; ///< below the top of a line
+    std::unordered_map<std::string, int> m_LetterWidths;
 };
 
 }

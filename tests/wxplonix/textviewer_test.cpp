@@ -12,12 +12,23 @@ namespace {
 
 class TextViewer : public test::Gui {
 protected:
+    struct Viewer : wxTextLineCtrl {
+        using wxTextLineCtrl::wxTextLineCtrl;
+
+        wxImage Draw()
+        {
+            m_Bitmap.Create(GetClientSize());
+            DrawBitmap();
+            return m_Bitmap.ConvertToImage();
+        }
+    };
+
     void SetUp() override
     {
         Gui::SetUp();
         test::ShowInFrame([this](wxWindow* parent) {
             auto* panel = new wxPanel(parent);
-            viewer = new wxTextLineCtrl(panel);
+            viewer = new Viewer(panel);
             auto* sizer = new wxBoxSizer(wxVERTICAL);
             sizer->Add(viewer->GetSearchPanel(), wxSizerFlags().Expand());
             sizer->Add(viewer, wxSizerFlags(1).Expand());
@@ -32,7 +43,7 @@ protected:
 
     int LastVisible() const { return viewer->MouseToLine(viewer->GetClientSize().y - 1); }
 
-    wxTextLineCtrl* viewer = nullptr;
+    Viewer* viewer = nullptr;
 };
 
 TEST_F(TextViewer, FollowsTheEndUntilTheUserScrolls)
@@ -68,6 +79,51 @@ TEST_F(TextViewer, SearchesWithItsPanel)
     EXPECT_TRUE(test::PumpUntil([&] { return wxWindow::FindFocus() != box; }));
     test::Press(WXK_ESCAPE);
     EXPECT_TRUE(test::PumpUntil([&] { return !panel->IsShown() && viewer->HasFocus(); }));
+}
+
+// Without a font for the letter, a box takes its place. It has another size than Latin letters, too.
+TEST_F(TextViewer, ShowsAllOfALineWithLettersFromOtherFonts)
+{
+    const String latin = "g_";
+    const String japanese = "が";
+    const int height = viewer->LineToMouse(1) - viewer->LineToMouse(0);
+    viewer->Clear();
+    viewer->Append(latin);
+    const wxRect area(0, 0, viewer->GetTextExtent(ToWx(latin)).x, height);
+    const wxImage expected = viewer->Draw().GetSubImage(area);
+    viewer->SetLine(0, latin + japanese);
+    const wxImage drawn = viewer->Draw().GetSubImage(area);
+    EXPECT_TRUE(std::equal(drawn.GetData(), drawn.GetData() + 3 * area.width * area.height,
+                           expected.GetData()));
+
+    const wxString line(300, ToWx(japanese)[0]);
+    viewer->Append(FromWx(line));
+    EXPECT_GE(viewer->GetTextWidth(), viewer->GetTextExtent(line).x);
+}
+
+TEST_F(TextViewer, MarksAMatchBehindLettersFromOtherFonts)
+{
+    const wxString before = ToWx("[が] 가_");
+    const wxString match = "END";
+    viewer->Clear();
+    viewer->Append(FromWx(before + match));
+    viewer->Append(String('x', 1000));
+    viewer->Search(FromWx(match), /*down=*/true, /*caseSensitive=*/true);
+
+    const int begin = viewer->GetTextExtent(before).x + viewer->GetTextExtent("M").x / 2;
+    for (const int hidden : {0, 20}) {
+        viewer->ScrollTo(wxHORIZONTAL, hidden);
+        const wxImage drawn = viewer->Draw();
+        const auto colorAt = [&](int x) { return drawn.GetGreen(x, 0); }; // above the letters
+        int end = drawn.GetWidth() - 1;
+        while (end > 0 && colorAt(end - 1) == colorAt(drawn.GetWidth() - 1))
+            --end;
+        int first = end - 1;
+        while (first > 0 && colorAt(first - 1) == colorAt(end - 1))
+            --first;
+        EXPECT_EQ(first, begin - hidden);
+        EXPECT_EQ(end - first, viewer->GetTextExtent(match).x);
+    }
 }
 
 TEST_F(TextViewer, SelectsLinesWithTheMouse)

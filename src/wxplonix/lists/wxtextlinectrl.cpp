@@ -1,5 +1,8 @@
 #include <wx/wxtextlinectrl.h>
 
+#include <limits>
+
+#include <glib.h>
 #include <wx/dcmemory.h>
 #include <wx/filedialogs.h>
 #include <wx/msgdlg.h>
@@ -47,6 +50,12 @@ constexpr MenuRow k_Menu[]{
     {k_ScrollToBottom, wxTRANSLATE("Scroll to Bottom\tCtrl+End")},
 };
 
+/// True for letters of the viewer's own font, which all have the same width.
+bool IsPlain(char c)
+{
+    return c >= ' ' && c <= '~';
+}
+
 }
 
 wxTextLineCtrl::wxTextLineCtrl(wxWindow* parent)
@@ -57,10 +66,13 @@ wxTextLineCtrl::wxTextLineCtrl(wxWindow* parent)
     constexpr int k_FontSize = 9;
     Manage(this);
     SetBGColor(ColorName::WindowBGLighter);
-    SetFont(wxFontInfo(k_FontSize).Family(wxFONTFAMILY_MODERN));
-    const wxSize letter = GetTextExtent(wxS("M"));
-    m_CharWidth = std::max(letter.x, 1);
-    m_LineHeight = std::max(letter.y, 1);
+    // On a Japanese desktop, "monospace" would be another font in lines without letters.
+    SetFont(wxFontInfo(k_FontSize).FaceName("DejaVu Sans Mono"));
+    int descent = 0;
+    GetTextExtent(wxS("M"), &m_CharWidth, &m_LineHeight, &descent);
+    m_Baseline = m_LineHeight - descent;
+    m_CharWidth = std::max(m_CharWidth, 1);
+    m_LineHeight = std::max(m_LineHeight, 1);
     m_FollowEnd = true;
 
     Bind(wxEVT_KEY_DOWN, &wxTextLineCtrl::OnKey, this);
@@ -116,7 +128,32 @@ const String& wxTextLineCtrl::GetLine(int index) const
 /// The width never shrinks, so that no other line has to be measured when one is erased.
 void wxTextLineCtrl::WidenTo(const String& line)
 {
-    m_VirtualWidth = std::max(m_VirtualWidth, m_CharWidth * (CountCharacters(line) + 1));
+    std::string_view text = line;
+    m_VirtualWidth =
+        std::max(m_VirtualWidth, TakeWidth(text, std::numeric_limits<int>::max()) + m_CharWidth);
+}
+
+/// Removes the characters from the beginning that fit into the width, and returns their width. Other
+/// scripts come from other fonts. Their letters are measured once, because lines can be very long.
+int wxTextLineCtrl::TakeWidth(std::string_view& text, int width)
+{
+    int taken = 0;
+    while (!text.empty()) {
+        const auto fitting = text.substr(0, std::max(width - taken, 0) / m_CharWidth);
+        const auto plain = std::ranges::find_if_not(fitting, IsPlain) - fitting.begin();
+        taken += static_cast<int>(plain) * m_CharWidth;
+        text.remove_prefix(plain);
+
+        const std::string letter(Characters(text, 0, 1));
+        const auto [known, isNew] = m_LetterWidths.try_emplace(letter);
+        if (isNew && !g_unichar_iszerowidth(g_utf8_get_char(letter.c_str())))
+            known->second = GetTextExtent(ToWx(letter)).x;
+        if (known->second > width - taken)
+            break;
+        taken += known->second;
+        text.remove_prefix(letter.size());
+    }
+    return taken;
 }
 
 void wxTextLineCtrl::LinesChanged()
@@ -368,23 +405,48 @@ void wxTextLineCtrl::DrawLine(wxDC& dc, int line, const Colors& colors)
     dc.DrawRectangle(0, y, width, m_LineHeight);
 
     // Only the visible part: a line can be a megabyte long.
-    const int first = std::max(GetViewStart(wxHORIZONTAL) - 1, 0);
-    const int x = m_CharWidth / 2 + CharToMouse(first);
-    const int columns = width / m_CharWidth + 3;
+    std::string_view text = GetLine(line);
+    int x = m_CharWidth / 2 - GetScrollPos(wxHORIZONTAL);
+    x += TakeWidth(text, -x);
+    std::string_view hidden = text;
+    TakeWidth(hidden, width - x + 3 * m_CharWidth);
+    text.remove_suffix(hidden.size());
+
     dc.SetTextForeground(selected ? colors.selectedText : colors.text);
-    dc.DrawText(ToWx(Characters(GetLine(line), first, columns)), x, y);
+    DrawOnBaseline(dc, text, x, y);
     if (found)
-        MarkMatch(dc, y);
+        MarkMatch(dc, text, x, y);
 }
 
-void wxTextLineCtrl::MarkMatch(wxDC& dc, int y)
+/// Other scripts come from fonts that can be taller, which must not move the line.
+void wxTextLineCtrl::DrawOnBaseline(wxDC& dc, std::string_view text, int x, int y)
+{
+    const wxString shown = ToWx(text);
+    if (!std::ranges::all_of(text, IsPlain)) {
+        int width = 0;
+        int height = 0;
+        int descent = 0;
+        dc.GetTextExtent(shown, &width, &height, &descent);
+        y += m_Baseline - (height - descent);
+    }
+    dc.DrawText(shown, x, y);
+}
+
+/// `text` is the visible part of the line, which begins at `x`.
+void wxTextLineCtrl::MarkMatch(wxDC& dc, std::string_view text, int x, int y)
 {
     const TextLines::Match& match = *m_Lines->LastMatch();
-    const wxRect mark(m_CharWidth / 2 + CharToMouse(match.column), y, match.length * m_CharWidth,
-                      m_LineHeight);
+    const std::string_view line = GetLine(match.line);
+    const auto positionOf = [&](int column) {
+        const char* const end = line.data() + Characters(line, 0, column).size();
+        const auto before = text.substr(0, std::max<ptrdiff_t>(end - text.data(), 0));
+        return x + dc.GetTextExtent(ToWx(before)).x;
+    };
+    const int begin = positionOf(match.column);
+    const int end = positionOf(match.column + match.length);
     dc.SetLogicalFunction(wxINVERT);
     dc.SetBrush(*wxWHITE_BRUSH); // the toolkit inverts by the difference to this color
-    dc.DrawRectangle(mark);
+    dc.DrawRectangle(begin, y, end - begin, m_LineHeight);
     dc.SetLogicalFunction(wxCOPY);
 }
 
