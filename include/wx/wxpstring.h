@@ -14,7 +14,7 @@ wxString ToWx(std::string_view text);
 /// Encodes as UTF-8.
 String FromWx(const wxString& text);
 
-/// Unlike String::to_lower, converts all letters.
+/// For comparisons. Unlike String::to_lower, converts all letters, alike on all desktops.
 String ToLower(const String& text);
 /// Unlike String::Contains, ignores the case of all letters.
 bool ContainsNoCase(const String& text, std::string_view word);

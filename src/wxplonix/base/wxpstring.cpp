@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <glib.h>
 #include <wx/strconv.h>
 
 namespace plonix {
@@ -31,7 +32,13 @@ String FromWx(const wxString& text)
 
 String ToLower(const String& text)
 {
-    return IsASCII(text) ? text.to_lower() : FromWx(ToWx(text).Lower());
+    if (IsASCII(text))
+        return text.to_lower();
+    // The toolkit follows the desktop's language: in Turkish, "I" does not belong to "i".
+    wxString lower = ToWx(text);
+    for (wxUniCharRef letter : lower)
+        letter = g_unichar_tolower(g_unichar_toupper(letter));
+    return FromWx(lower);
 }
 
 bool ContainsNoCase(const String& text, std::string_view word)

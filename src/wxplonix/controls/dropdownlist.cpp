@@ -4,6 +4,7 @@
 
 #include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
+#include <wx/wxpstring.h>
 #include <wx/wxptextctrl.h>
 
 #include "base/heldkey.h"
@@ -64,9 +65,10 @@ void DropDownList::OnComboCharEvent(wxKeyEvent& event)
 
 bool DropDownList::SelectFirst(const wxString& typed)
 {
-    const auto found = std::ranges::find_if(m_strings, [&typed](const wxString& entry) {
-        return entry.Lower().StartsWith(typed.Lower());
-    });
+    const auto found =
+        std::ranges::find_if(m_strings, [start = ToLower(FromWx(typed))](const wxString& entry) {
+            return ToLower(FromWx(entry)).StartsWith(start);
+        });
     if (found == m_strings.end())
         return false;
     m_Typed = typed;

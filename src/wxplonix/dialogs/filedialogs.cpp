@@ -18,7 +18,7 @@ wxString ForGTK(const wxString& wildcard)
 {
     wxArrayString parts = wxStringTokenize(wildcard, "|", wxTOKEN_RET_EMPTY_ALL);
     for (size_t i = 1; i < parts.size(); i += 2)
-        parts[i] = parts[i] == "*.*" ? "*" : parts[i] + ";" + parts[i].Upper();
+        parts[i] = parts[i] == "*.*" ? "*" : parts[i] + ";" + ToWx(FromWx(parts[i]).MakeUpper());
     return wxJoin(parts, '|', '\0');
 }
 
