@@ -29,4 +29,8 @@ private:
     void ShowClearButton(bool show);
 };
 
+/// For boxes with numbers: digits and signs of other scripts, as Japanese and Persian keyboards type
+/// them, become those of ASCII. Those in words stay.
+void UseASCIIDigits(wxTextCtrl* box);
+
 } // namespace plonix

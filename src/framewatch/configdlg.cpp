@@ -39,6 +39,7 @@ ConfigDlg::ConfigDlg(wxWindow* parent)
         const auto& row = rows[i];
         const wxString text = wxString::Format("%.10g", row.value);
         m_Numbers[i] = {row.key, new wxpTextCtrl(this, wxID_ANY, text), text};
+        UseASCIIDigits(m_Numbers[i].control);
 
         auto* controls = new wxBoxSizer(wxHORIZONTAL);
         if (!row.before.empty())

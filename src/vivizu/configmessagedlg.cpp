@@ -23,6 +23,7 @@ ConfigMessageDlg::ConfigMessageDlg(wxWindow* parent)
     m_Closes = new wxpCheckBox(this, 302, _("Automatically close in"));
     m_Closes->Bind(wxEVT_CHECKBOX, [this](wxCommandEvent&) { UpdateControls(); });
     m_Timeout = NewTextBox(303);
+    UseASCIIDigits(m_Timeout);
     row->Add(m_Closes, wxSizerFlags().CentreVertical());
     row->Add(m_Timeout, wxSizerFlags(1).CentreVertical().Border(wxLEFT | wxRIGHT, 3));
     row->Add(NewStatic(_("seconds")), wxSizerFlags().CentreVertical());

@@ -17,6 +17,7 @@
 #include <wx/wxpchoice.h>
 #include <wx/wxpdatepickerctrl.h>
 #include <wx/wxpdatetimectrl.h>
+#include <wx/wxpstring.h>
 #include <wx/wxptextctrl.h>
 
 #include "findwindow.h"
@@ -290,7 +291,14 @@ TEST_F(PropertyGrids, ReadNumbersAsPeopleWriteThem)
                  {p_RAM, "0,5 GB", "475"},
                  {p_RAM, "1500 MB", "1500"},
                  {p_RAM, "-1", "-1"},
-                 {p_OvertimeKill, "0,5", "0.5"}};
+                 {p_OvertimeKill, "0,5", "0.5"},
+                 {p_OvertimeKill, "۰٫۵", "0.5"},
+                 {p_RAM, "−１", "-1"},
+                 {p_Priority, "８０", "80"},
+                 {"Threads", "１６", "16"},
+                 {"Slices", "２", "2 "},
+                 {"Slices", "レイヤー２", "レイヤー２ "},
+                 {"Range", "１-１０，２０", "1-10,20"}};
     for (const auto& [name, typed, expected] : cases) {
         PropertyEditor* const editor =
             PropertyEditor::Create(m_Frame, JobFactory::GetProduct(m_Type)->GetParam(name), "7",
@@ -298,7 +306,7 @@ TEST_F(PropertyGrids, ReadNumbersAsPeopleWriteThem)
         test::FindIn(*editor, [typed](wxWindow& window) {
             auto* const box = dynamic_cast<wxpTextCtrl*>(&window);
             if (box)
-                box->SetValue(typed);
+                box->SetValue(ToWx(typed));
             return box != nullptr;
         });
         EXPECT_EQ(editor->GetValue(), expected) << typed;

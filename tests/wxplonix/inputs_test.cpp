@@ -111,6 +111,7 @@ TEST_F(Inputs, SliderKeepsTheNumberInItsRange)
     EXPECT_EQ(percent.GetValue(), "20");
     EXPECT_EQ(percent.Type("250"), "100 100");
     EXPECT_EQ(percent.Type("x"), "x 0");
+    EXPECT_EQ(percent.Type(ToWx("۸۰")), "80 80");
 
     Slider port(NewFrame(), wxID_ANY, 20, 10, 100);
     EXPECT_EQ(port.Type("5"), "5 10") << "the user may be typing 50";
@@ -257,8 +258,10 @@ TEST_F(Inputs, SeparatorEndsAFieldOfATime)
     wxKeyEvent german(wxEVT_KEY_DOWN); // the keypad has a comma there
     german.m_keyCode = WXK_NUMPAD_SEPARATOR;
     text->HandleWindowEvent(german);
-    text->HandleWindowEvent(french);
-    EXPECT_EQ(input->GetValue().FormatISOTime(), "05:05:56");
+    wxKeyEvent persian(wxEVT_KEY_DOWN);
+    persian.m_rawCode = 0x1000000 + U'۸';
+    text->HandleWindowEvent(persian);
+    EXPECT_EQ(input->GetValue().FormatISOTime(), "05:08:56");
     wxGetTopLevelParent(input)->Destroy();
 }
 

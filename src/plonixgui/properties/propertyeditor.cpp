@@ -70,6 +70,13 @@ struct PropertyEditor::Builder {
                                style | wxTE_PROCESS_ENTER);
     }
 
+    wxpTextCtrl* NewNumber()
+    {
+        wxpTextCtrl* const text = NewText();
+        UseASCIIDigits(text);
+        return text;
+    }
+
     Show ShowAndReadText(wxpTextCtrl* text)
     {
         const bool quoted = parameter.HasEnquote();
@@ -88,7 +95,12 @@ struct PropertyEditor::Builder {
         };
     }
 
-    Show Text() { return ShowAndReadText(Fill(NewText(IsSecret(parameter) ? wxTE_PASSWORD : 0))); }
+    Show Text()
+    {
+        const long style = IsSecret(parameter) ? wxTE_PASSWORD : 0;
+        const bool isRange = parameter.GetName() %= p_Range;
+        return ShowAndReadText(Fill(isRange ? NewNumber() : NewText(style)));
+    }
 
     /// A text box with a button that opens a dialog for the value. `open` returns false if the user
     /// cancels.
@@ -144,7 +156,7 @@ struct PropertyEditor::Builder {
 
     Show PlainNumber()
     {
-        wxpTextCtrl* const text = Fill(NewText());
+        wxpTextCtrl* const text = Fill(NewNumber());
         ReadNumber([text] { return text->GetValue(); }, {});
         return [text](const String& shown) {
             text->ChangeValue(ToWx(shown));
@@ -229,7 +241,7 @@ struct PropertyEditor::Builder {
             auto* const label = new wxpStaticText(
                 &panel, wxID_ANY, wxControl::EscapeMnemonics(ToWx(field)), wxDefaultPosition,
                 wxSize(layout.labels[boxes.size()], -1), wxALIGN_RIGHT | wxST_NO_AUTORESIZE);
-            boxes.push_back(NewText());
+            boxes.push_back(NewNumber());
             boxes.back()->SetMinSize(wxSize(layout.box, -1));
             panel.GetSizer()->Add(label, wxSizerFlags().CentreVertical());
             panel.GetSizer()->AddSpacer(MultiLayout::k_Gap);

@@ -387,6 +387,7 @@ void EngineDlg::AddCoreSettings(wxWindow* page, wxSizer& sizer)
         return;
 
     wxpTextCtrl* const devices = AddTypedSetting(page, p_UseGPUs);
+    UseASCIIDigits(devices);
     devices->SetToolTip(GetHelp(p_UseGPUs));
     auto* const row = new wxBoxSizer(wxHORIZONTAL);
     row->Add(NewStatic(_("Use GPUs:"), page), wxSizerFlags().CentreVertical().Border(wxRIGHT));

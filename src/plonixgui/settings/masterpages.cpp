@@ -302,7 +302,7 @@ CreatorLimitsPage::CreatorLimitsPage(wxWindow* parent)
     m_Creator = new wxpTextCtrl(this, wxID_ANY);
     m_Creator->SetToolTip(_("This string will be regular expression matched against the Creator "
                             "value of the job to determine if the limit applies"));
-    m_Limit = new wxpTextCtrl(this, wxID_ANY);
+    m_Limit = NewNumber(this, {});
     m_Limit->SetToolTip(_("The limit value that will be applied to matching jobs"));
     for (wxpTextCtrl* const text : {m_Creator, m_Limit})
         AddOnEnter(text, [this] { return !m_Creator->IsEmpty(); }, [this] { Add(); });

@@ -39,8 +39,10 @@ wxpButton* NewButton(wxWindow* parent, const wxString& label, const wxString& he
 
 wxpTextCtrl* NewNumber(wxWindow* parent, const String& value)
 {
-    return new wxpTextCtrl(parent, wxID_ANY, ToWx(value), wxDefaultPosition, wxSize(70, -1),
-                           wxTE_RICH2);
+    auto* const number = new wxpTextCtrl(parent, wxID_ANY, ToWx(value), wxDefaultPosition,
+                                         wxSize(70, -1), wxTE_RICH2);
+    UseASCIIDigits(number);
+    return number;
 }
 
 String ReadText(const wxpTextCtrl* text)

@@ -61,7 +61,7 @@ ProductSettingsPage::ProductSettingsPage(wxWindow* parent) : wxpPanel(parent)
         radio(_("No Limit"), _("No limit to the amount of workers for this Product"), wxRB_GROUP);
     m_HasLimit =
         radio(_("Limit to"), _("Set a limit on the amount of workers for this Product"), 0);
-    m_Limit = new wxpTextCtrl(this, wxID_ANY);
+    m_Limit = NewNumber(this, {});
     m_Limit->SetToolTip(_("Set a limit on the maximum amount of workers for this Product"));
     m_Unit = NewChoice(this, {_("Workers"), _("Engines")});
     m_Unit->SetToolTip(_("Choose if the limit means the total number of workers on all engines, or "
@@ -77,7 +77,7 @@ ProductSettingsPage::ProductSettingsPage(wxWindow* parent) : wxpPanel(parent)
                 "get a sample of every job submitted, even if there are higher priority "
                 "jobs ahead of it in the queue"),
               0);
-    m_Boost = new wxpTextCtrl(this, wxID_ANY);
+    m_Boost = NewNumber(this, {});
     m_Boost->SetToolTip(_("Set the number of workers that will get the priority boost"));
     m_Grid = new PropertyGrid(this, "Master Products", PropertyGrid::k_NoOverride);
 

@@ -7,12 +7,14 @@
 #include <iterator>
 #include <sstream>
 
+#include <gdk/gdk.h>
 #include <wx/calctrl.h>
 #include <wx/dateevt.h>
 #include <wx/textctrl.h>
 
 #include <wx/wxpscrolledwindow.h>
 #include <wx/wxpstring.h>
+#include <wx/wxptextctrl.h>
 
 namespace plonix {
 namespace {
@@ -93,6 +95,7 @@ wxpDatePickerCtrl::wxpDatePickerCtrl(wxWindow* parent, int id)
     SetInitialSize(
         GetSizeFromTextSize(GetTextCtrl()->GetSizeFromTextSize(GetTextExtent(GetValue()))));
 
+    UseASCIIDigits(GetTextCtrl());
     GetTextCtrl()->Bind(wxEVT_TEXT, [this](wxCommandEvent& event) {
         event.Skip();
         SetFGColor(ReadText().IsValid() ? ColorName::Text : ColorName::TextRed);
@@ -170,8 +173,9 @@ void wxpTimePickerCtrl::OnKeyDown(wxKeyEvent& event)
     text->GetSelection(&field, &end);
     // The key code is that of the key without Shift, which some keyboards need for a digit or a colon.
     const int typed = static_cast<int>(event.GetRawKeyCode());
-    if (typed >= '0' && typed <= '9')
-        event.m_keyCode = typed;
+    const int digit = g_unichar_digit_value(gdk_keyval_to_unicode(typed)); // in any script
+    if (digit >= 0)
+        event.m_keyCode = '0' + digit;
     const int key = event.GetKeyCode();
     const bool endsField = typed == ':' || typed == '.' || typed == ',' || key == WXK_NUMPAD_DECIMAL
         || key == WXK_NUMPAD_SEPARATOR;

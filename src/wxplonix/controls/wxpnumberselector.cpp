@@ -40,6 +40,7 @@ wxpNumberSelector::wxpNumberSelector(wxWindow* parent, int id, const Presets& pr
     m_Choice = new wxpChoice(this, wxID_ANY, wxDefaultPosition, wxDefaultSize, entries);
     m_Choice->Enable(!readOnly);
     m_Text = new wxpTextCtrl(this, wxID_ANY, "", wxDefaultPosition, wxDefaultSize, style);
+    UseASCIIDigits(m_Text);
 
     auto* sizer = new wxBoxSizer(wxHORIZONTAL);
     sizer->Add(m_Choice, wxSizerFlags(1).Expand());

@@ -41,6 +41,7 @@ void wxpSlider::CreateSubControls(int value, int minimum, int maximum)
     constexpr int k_Characters = 4;
     m_Text = new wxpTextCtrl(this, wxID_ANY, "", wxDefaultPosition, wxDefaultSize,
                              wxTE_RICH | wxTE_RICH2);
+    UseASCIIDigits(m_Text);
     m_Text->SetMinSize(wxSize(k_Characters * m_Text->GetCharWidth(), m_Text->GetMinHeight()));
     m_Slider = new wxSlider(this, wxID_ANY, value, minimum, maximum);
     m_Text->ChangeValue(SliderText());

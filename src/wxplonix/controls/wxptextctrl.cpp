@@ -6,6 +6,7 @@
 #include <wx/wxpautocompleter.h>
 #include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
+#include <wx/wxpstring.h>
 #include <zelk/optionsfile.h>
 
 #include "controls/nativetext.h"
@@ -21,6 +22,21 @@ long NativeStyle(long style)
 {
     const long border = style & wxBORDER_MASK ? 0 : wxBORDER_NONE;
     return (style & ~(wxTE_RICH | wxTE_RICH2)) | border;
+}
+
+/// Returns the letter that a number in ASCII has instead.
+gunichar ToASCII(gunichar letter)
+{
+    if (const int digit = g_unichar_digit_value(letter); digit >= 0)
+        return '0' + digit;
+    if (letter >= U'！' && letter <= U'～')
+        return letter - U'！' + '!';
+    switch (letter) {
+    case U'−':
+    case U'ー': return '-';
+    case U'٫': return '.';
+    }
+    return letter;
 }
 
 bool IsCompletionOn()
@@ -140,6 +156,23 @@ bool wxpTextCtrl::IsCompletionListShown() const
     GtkWidget* owner = gtk_grab_get_current();
     return GTK_IS_WINDOW(owner) && HasFocus()
         && gtk_window_get_type_hint(GTK_WINDOW(owner)) == GDK_WINDOW_TYPE_HINT_COMBO;
+}
+
+void UseASCIIDigits(wxTextCtrl* box)
+{
+    const auto onInsert =
+        +[](GtkEditable* box, const char* text, int length, int* position, void*) {
+            const wxString typed = ToWx({text, static_cast<size_t>(length)});
+            wxString number = typed;
+            for (wxUniCharRef letter : number)
+                letter = ToASCII(letter);
+            const wxString before = ToWx(gtk_entry_get_text(GTK_ENTRY(box)));
+            if (number == typed || !(before + number).IsAscii())
+                return;
+            g_signal_stop_emission_by_name(box, "insert-text");
+            gtk_editable_insert_text(box, number.utf8_str(), -1, position);
+        };
+    g_signal_connect(box->GetHandle(), "insert-text", G_CALLBACK(onInsert), nullptr);
 }
 
 }
