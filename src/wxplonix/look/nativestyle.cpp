@@ -9,31 +9,30 @@ namespace plonix {
 namespace {
 
 constexpr const char* k_Rules = R"(
-window, dialog, menubar, menu, notebook > header, notebook > stack, .background, .search-bar {
+window, dialog, menubar, menu, menu > arrow, notebook > header, notebook > stack, .background,
+.titlebar, .search-bar, #pathbarbox {
     background-color: @window; background-image: none; color: @text; }
-entry, textview text, treeview.view, list, row, spinbutton {
+entry, textview text, .view, list, row, spinbutton {
     background-color: @darker; background-image: none; color: @text; border-color: @face; }
 entry:focus, spinbutton:focus { border-color: @accent; box-shadow: inset 0 0 0 1px @accent; }
 button, treeview header button {
     background-color: @face; background-image: none; color: @text; border-color: @darker;
     box-shadow: none; text-shadow: none; }
 button:hover { background-color: mix(@face, @text, 0.15); }
-label:backdrop:not(:disabled) { color: inherit; } /* in inactive windows */
 row:hover { background-color: mix(@darker, @text, 0.1); }
-menubar > menuitem { background-color: transparent; color: @text; }
-menuitem:hover, selection, *:selected, treeview.view:selected, row:selected {
+menuitem:hover, selection, calendar:selected, .view:selected, row:selected {
     background-color: @selected; background-image: none; color: @text; }
 menubar > menuitem:hover { box-shadow: inset 0 -2px @accent; }
-menuitem:disabled, menuitem:disabled label, button:disabled, button:disabled label, entry:disabled {
-    color: mix(@text, @window, 0.6); }
+*:disabled { color: mix(@text, @window, 0.4); }
 scrollbar, scrollbar trough, scrolledwindow junction {
     background-color: @darker; border-color: @darker; border-image: none; }
 scrollbar slider { background-color: mix(@face, @text, 0.3); }
 tooltip, tooltip.background { background-color: @darker; text-shadow: none; }
 tooltip * { color: @text; }
-#pathbarbox { background-color: @window; }
 frame > border { border-color: mix(@window, @text, 0.25); }
-check, radio { background-color: @darker; background-image: none; border-color: @face; color: @text; }
+check, radio {
+    background-color: @darker; background-image: none; border-color: mix(@darker, @text, 0.3);
+    color: @text; }
 check:checked, radio:checked { background-color: @accent; color: black; }
 scale highlight, progressbar progress {
     background-color: @accent; background-image: none; border-color: @accent; }
@@ -79,9 +78,10 @@ void UpdateNativeStyle()
         + Define("accent", wxpGetColor(ColorName::Selected)) + k_Rules;
     gtk_css_provider_load_from_data(StyleSheet(screen), style.utf8_str(), -1, nullptr);
 
-    // For icons and whatever else the rules do not cover.
+    // For what the rules do not cover. The desktop's own theme and icons may need other colors.
     const gboolean dark = window.GetLuminance() < 0.5;
-    g_object_set(gtk_settings_get_default(), "gtk-application-prefer-dark-theme", dark, nullptr);
+    g_object_set(gtk_settings_get_default(), "gtk-theme-name", "Adwaita", "gtk-icon-theme-name",
+                 "Adwaita", "gtk-application-prefer-dark-theme", dark, nullptr);
 }
 
 }
