@@ -58,6 +58,35 @@ TEST_F(TextBox, ShowsItsState)
     EXPECT_EQ(readOnly->GetBackgroundColour(), wxpGetColor(ColorName::WindowBGLighter));
 }
 
+TEST_F(TextBox, InsertsThePathOfAPastedFile)
+{
+    auto* box = new wxpTextCtrl(m_Panel, wxID_ANY, "", wxPoint(0, 50), wxSize(200, 22));
+    Show();
+    box->SetFocus();
+    const struct {
+        const char* copied;
+        const char* pasted; // empty if it is the same
+    } cases[] = {
+        {"file:///show/my%20sc%C3%A8ne.pov", "/show/my scène.pov"},
+        {"file:///show/my scène 100%25 %231.pov\n", "/show/my scène 100% #1.pov"}, // by Plasma
+        {"file:///show/a.pov\nfile:///show/b.pov", ""},
+        {"file://server/show/a.pov", ""},
+        {"file:///show/sc%E8ne.pov", ""}, // no UTF-8
+        {"print('file:///show/a%20b.pov')", ""},
+        {"/show/a%20b.pov", ""},
+    };
+    for (const auto& [copied, pasted] : cases) {
+        {
+            const wxClipboardLocker open;
+            wxTheClipboard->SetData(new wxTextDataObject(wxString::FromUTF8(copied)));
+        }
+        box->Clear();
+        test::Press('V', wxMOD_CONTROL);
+        ASSERT_TRUE(test::PumpUntil([&] { return !box->IsEmpty(); }));
+        EXPECT_EQ(box->GetValue().utf8_string(), *pasted ? pasted : copied);
+    }
+}
+
 TEST_F(TextBox, DropsTheLineBreaksAtTheEndOfWhatIsPasted)
 {
     auto* box = new wxpTextCtrl(m_Panel, wxID_ANY, "", wxPoint(0, 50), wxSize(200, 22));

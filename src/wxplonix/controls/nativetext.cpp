@@ -1,6 +1,6 @@
 #include "controls/nativetext.h"
 
-#include <string_view>
+#include <string>
 #include <utility>
 
 #include <gtk/gtk.h>
@@ -27,20 +27,30 @@ void ExpectPaste(GtkWidget* box, GdkAtom selection)
         gtk_clipboard_request_text(gtk_widget_get_clipboard(box, selection), onText, box);
 }
 
+std::string Cleaned(std::string pasted)
+{
+    // A line that is copied from a terminal ends with a line break, which would stay invisible.
+    pasted.erase(pasted.find_last_not_of("\r\n") + 1);
+    // Some file managers copy a file as a URL.
+    if (!pasted.starts_with("file:///") || pasted.find('\n') != std::string::npos)
+        return pasted;
+    g_autofree char* path = g_filename_from_uri(pasted.c_str(), nullptr, nullptr);
+    return path && g_utf8_validate(path, -1, nullptr) ? path : pasted;
+}
+
 void OnInsert(GtkEditable* box, const char* text, int length, int* position, void*)
 {
     if (std::exchange(s_PastedInto, nullptr) != GTK_WIDGET(box))
         return;
-    const std::string_view pasted(text, length);
-    const size_t end = pasted.find_last_not_of("\r\n") + 1;
-    if (end == pasted.size())
+    const std::string pasted(text, length);
+    const std::string cleaned = Cleaned(pasted);
+    if (cleaned == pasted)
         return;
     g_signal_stop_emission_by_name(box, "insert-text");
-    gtk_editable_insert_text(box, text, static_cast<int>(end), position);
+    gtk_editable_insert_text(box, cleaned.data(), static_cast<int>(cleaned.size()), position);
 }
 
-/// A line that is copied from a terminal ends with a line break, which would stay invisible.
-void DropPastedLineBreaks(GtkWidget* box)
+void CleanPastedText(GtkWidget* box)
 {
     const auto onPaste = +[](GtkWidget* box, void*) { ExpectPaste(box, GDK_SELECTION_CLIPBOARD); };
     g_signal_connect(box, "paste-clipboard", G_CALLBACK(onPaste), nullptr);
@@ -64,7 +74,7 @@ void StyleNativeText(wxTextCtrl* box)
         gtk_text_view_set_left_margin(GTK_TEXT_VIEW(widget), k_Padding);
         gtk_text_view_set_right_margin(GTK_TEXT_VIEW(widget), k_Padding);
     } else {
-        DropPastedLineBreaks(widget);
+        CleanPastedText(widget);
     }
 
     static GtkCssProvider* const rules = [] {
