@@ -1,6 +1,7 @@
 #include "themed.h"
 
 #include <wx/clipbrd.h>
+#include <wx/dnd.h>
 
 #include <plonix/plonixapp.h>
 #include <wx/wxpautocompleter.h>
@@ -10,6 +11,7 @@
 #include <wx/wxpstring.h>
 #include <wx/wxptextctrl.h>
 #include <zelk/optionsfile.h>
+#include <zelk/process.h>
 
 namespace {
 
@@ -145,6 +147,33 @@ TEST_F(TextBox, OffersCompletionsIfTheUserWantsThem)
     ASSERT_TRUE(test::PumpUntil([&] { return box->IsCompletionListShown(); }));
     test::Press(WXK_ESCAPE);
     EXPECT_TRUE(test::PumpUntil([&] { return !box->IsCompletionListShown(); }));
+}
+
+TEST_F(TextBox, InsertsThePathOfADroppedFile)
+{
+    auto* box = new wxpTextCtrl(m_Panel, wxID_ANY, "", wxPoint(0, 50), wxSize(200, 22));
+    auto* source = new wxPanel(m_Panel, wxID_ANY, wxPoint(0, 100), wxSize(50, 50));
+    source->Bind(wxEVT_LEFT_DOWN, [source](wxMouseEvent&) {
+        wxFileDataObject file;
+        file.AddFile(wxString::FromUTF8("/show/my scène.pov"));
+        wxDropSource(file, source).DoDragDrop();
+    });
+    Show();
+
+    const auto at = [](const wxWindow* window, int x) {
+        const wxPoint point = window->ClientToScreen(wxPoint(x, 10));
+        return " mousemove " + std::to_string(point.x) + " " + std::to_string(point.y);
+    };
+    // The toolkit's simulator cannot move the mouse during a drag. GTK needs time to notice the box.
+    const std::string drag = "xdotool" + at(source, 10) + " mousedown 1" + at(source, 40)
+        + " sleep 0.1" + at(box, 10) + " sleep 0.1" + at(box, 20) + " sleep 0.1 mouseup 1";
+    std::optional<Process> mouse;
+    EXPECT_TRUE(test::PumpUntil([&] {
+        if (!mouse || !mouse->IsRunning())
+            mouse.emplace(drag);
+        return !box->IsEmpty();
+    }));
+    EXPECT_EQ(box->GetValue().utf8_string(), "/show/my scène.pov");
 }
 
 TEST(AutoCompleter, CompletesTheLastWord)

@@ -50,6 +50,31 @@ void OnInsert(GtkEditable* box, const char* text, int length, int* position, voi
     gtk_editable_insert_text(box, cleaned.data(), static_cast<int>(cleaned.size()), position);
 }
 
+/// GTK would insert the URL of a dropped file, and read its letters as Latin-1.
+void AcceptFiles(GtkWidget* box)
+{
+    GtkTargetList* const types = gtk_target_list_new(nullptr, 0);
+    gtk_target_list_add_uri_targets(types, 0);
+    gtk_target_list_add_text_targets(types, 0);
+    gtk_drag_dest_set_target_list(box, types);
+    gtk_target_list_unref(types);
+
+    const auto onDrop = +[](GtkWidget* box, GdkDragContext* drag, int x, int y,
+                            GtkSelectionData* data, unsigned info, unsigned time, void*) {
+        g_auto(GStrv) files = gtk_selection_data_get_uris(data);
+        if (!files || g_strv_length(files) != 1)
+            return;
+        const std::string path = Cleaned(*files);
+        g_autoptr(GtkSelectionData) text = gtk_selection_data_copy(data);
+        gtk_selection_data_set(text, gdk_atom_intern("UTF8_STRING", FALSE), 8,
+                               reinterpret_cast<const guchar*>(path.data()),
+                               static_cast<int>(path.size()));
+        g_signal_stop_emission_by_name(box, "drag-data-received");
+        GTK_WIDGET_GET_CLASS(box)->drag_data_received(box, drag, x, y, text, info, time);
+    };
+    g_signal_connect(box, "drag-data-received", G_CALLBACK(onDrop), nullptr);
+}
+
 void CleanPastedText(GtkWidget* box)
 {
     const auto onPaste = +[](GtkWidget* box, void*) { ExpectPaste(box, GDK_SELECTION_CLIPBOARD); };
@@ -75,6 +100,7 @@ void StyleNativeText(wxTextCtrl* box)
         gtk_text_view_set_right_margin(GTK_TEXT_VIEW(widget), k_Padding);
     } else {
         CleanPastedText(widget);
+        AcceptFiles(widget);
     }
 
     static GtkCssProvider* const rules = [] {
