@@ -1,5 +1,8 @@
 #include <wx/wxdoublebufferedwindow.h>
 
+#include <gtk/gtk.h>
+#include <wx/dcmemory.h>
+
 #include "app/gtksettings.h"
 #include "support/input.h"
 
@@ -22,12 +25,16 @@ public:
     int Position() const { return GetScrollPos(wxVERTICAL); }
     int End() const { return GetScrollRange(wxVERTICAL) - GetScrollThumb(wxVERTICAL); }
 
+    wxColour color = *wxWHITE;
     int draws = 0;
 
 protected:
     void DrawBitmap() override
     {
         EXPECT_EQ(m_Bitmap.GetLogicalSize(), GetClientSize());
+        wxMemoryDC dc(m_Bitmap);
+        dc.SetBackground(color);
+        dc.Clear();
         ++draws;
     }
 };
@@ -65,6 +72,21 @@ TEST_F(DoubleBufferedWindow, DrawsOnceForManyRequests)
         window->Redraw(wxRect(i, i, 10, 10));
     EXPECT_TRUE(test::PumpUntil([&] { return window->draws > 0; }));
     EXPECT_EQ(window->draws, 1);
+}
+
+TEST_F(DoubleBufferedWindow, IsVisibleInAnXWindowOfItsOwn)
+{
+    const auto colorOnScreen = [corner = window->ClientToScreen(wxPoint(0, 0))] {
+        const std::unique_ptr<GdkPixbuf, decltype(&g_object_unref)> pixel(
+            gdk_pixbuf_get_from_window(gdk_get_default_root_window(), corner.x, corner.y, 1, 1),
+            g_object_unref);
+        const unsigned char* const rgb = gdk_pixbuf_get_pixels(pixel.get());
+        return wxColour(rgb[0], rgb[1], rgb[2]);
+    };
+    gdk_window_ensure_native(window->GTKGetDrawingWindow()); // as GTK's module for XIM does
+    window->color = *wxBLUE;
+    window->Redraw();
+    EXPECT_TRUE(test::PumpUntil([&] { return colorOnScreen() == *wxBLUE; }));
 }
 
 TEST_F(DoubleBufferedWindow, DrawsOnceForEachScrollStep)

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include <cairo.h>
 #include <wx/dcclient.h>
 #include <wx/stopwatch.h>
 
@@ -139,6 +140,9 @@ void wxDoubleBufferedWindow::Paint()
         m_NeedsDraw = false;
     }
     dc.DrawBitmap(m_Bitmap, 0, 0);
+    // Cairo delays an image that covers a whole X window, and GTK would not see it. The X input method
+    // gives windows with the focus X windows of their own.
+    cairo_surface_flush(cairo_get_target(static_cast<cairo_t*>(dc.GetHandle())));
 }
 
 bool wxDoubleBufferedWindow::BitmapFits() const
