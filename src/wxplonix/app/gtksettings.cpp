@@ -3,10 +3,30 @@
 #include <X11/Xlib.h>
 #include <gtk/gtk.h>
 
+#include <cstdlib>
+#include <string>
+#include <string_view>
+
 namespace plonix {
 namespace {
 
 void (*s_OnLostDisplay)();
+
+/// Without a choice, GTK often uses XIM for Chinese, Japanese and Korean. The toolkit does not support
+/// that: Enter discards the word and closes the dialog.
+void ChooseInputMethod(GtkSettings* settings)
+{
+    constexpr std::string_view k_Prefix = "@im=";
+    const char* const modifiers = getenv("XMODIFIERS");
+    gchar* chosen = nullptr;
+    g_object_get(settings, "gtk-im-module", &chosen, nullptr);
+    if ((!chosen || !*chosen) && modifiers && std::string_view(modifiers).starts_with(k_Prefix)) {
+        // GTK takes the first that is installed. The second one is always there.
+        const std::string name = modifiers + k_Prefix.size();
+        g_object_set(settings, "gtk-im-module", (name + ":gtk-im-context-simple").c_str(), nullptr);
+    }
+    g_free(chosen);
+}
 
 }
 
@@ -18,9 +38,11 @@ void ChooseGTKBackend()
 
 void AdjustGTKSettings()
 {
+    GtkSettings* const settings = gtk_settings_get_default();
     // Thin overlay scroll bars report a click beside the slider as a dozen drag events.
-    g_object_set(gtk_settings_get_default(), "gtk-overlay-scrolling", FALSE,
-                 "gtk-primary-button-warps-slider", FALSE, "gtk-enable-animations", FALSE, nullptr);
+    g_object_set(settings, "gtk-overlay-scrolling", FALSE, "gtk-primary-button-warps-slider", FALSE,
+                 "gtk-enable-animations", FALSE, nullptr);
+    ChooseInputMethod(settings);
 }
 
 void SetLostDisplayHandler(void (*handler)())
