@@ -31,4 +31,11 @@ TEST_F(GTKSettings, UseTheInputMethodOfTheDesktopUnlessTheUserHasChosenOne)
     }
 }
 
+TEST_F(GTKSettings, LayOutEnglishTextsFromLeftToRight)
+{
+    gtk_widget_set_default_direction(GTK_TEXT_DIR_RTL); // as GTK does on a Hebrew desktop
+    AdjustGTKSettings();
+    EXPECT_EQ(gtk_widget_get_default_direction(), GTK_TEXT_DIR_LTR);
+}
+
 }

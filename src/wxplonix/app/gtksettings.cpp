@@ -43,6 +43,7 @@ void AdjustGTKSettings()
     g_object_set(settings, "gtk-overlay-scrolling", FALSE, "gtk-primary-button-warps-slider", FALSE,
                  "gtk-enable-animations", FALSE, nullptr);
     ChooseInputMethod(settings);
+    gtk_widget_set_default_direction(GTK_TEXT_DIR_LTR); // our texts are English
 }
 
 void SetLostDisplayHandler(void (*handler)())
