@@ -233,6 +233,7 @@ TEST_F(LocalCopies, AreNoticedIfASceneAsksForADirectoryAboveThem)
     EXPECT_TRUE(isNoticed(R"(\[join \[lrange \[split \[value root.name] /] 0 #] /]/a.exr)",
                           temp.Branch() / "a.exr"));
     EXPECT_TRUE(isNoticed(k_Name, "/out/" + nodes[last] + "_a.exr"));
+    EXPECT_TRUE(isNoticed(k_Name, nodes[last] / "out/a.exr"));
     EXPECT_FALSE(isNoticed(k_Name, "/out/comp_" + nodes[last] + "l/a.exr"));
     EXPECT_FALSE(isNoticed(k_Name, "/out/b.exr"));
     for (const char* pattern : {

@@ -265,7 +265,7 @@ Path localcopies::FindNamedAfterCopy(const Job& job, const vector<Path>& images)
         if (nodes[number] == sceneNodes[number])
             continue;
         const auto named = std::ranges::find_if(images, [&](const Path& image) {
-            return !Contains(image) && image.Contains('/' + nodes[number]);
+            return !Contains(image) && ('/' + image).Contains('/' + nodes[number]);
         });
         if (named != images.end() && job.SceneCountsFolders(copy, number))
             return *named;
