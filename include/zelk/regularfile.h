@@ -7,13 +7,16 @@
 
 namespace zelk {
 
-/// What one request to a file server tells about a regular file.
+/// The size and the modification time of a regular file.
 struct RegularFile {
     uint64 size = 0;
     Time modified;
 
     /// Follows symbolic links. Returns nothing if the path is missing or leads to something else.
     static std::optional<RegularFile> Find(const Path& path);
+    /// Like Find, but always asks the file server. An NFS client remembers for up to a minute how large
+    /// a file was, although another machine writes to it. Find distrusts only empty files.
+    static std::optional<RegularFile> FindCurrent(const Path& path);
     /// Deletes a file or a symbolic link, but never a directory. Returns false on failure.
     static bool Delete(const Path& path);
 

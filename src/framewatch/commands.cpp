@@ -196,7 +196,7 @@ void MainWindow::WithBadFiles(Purpose purpose, std::function<void(const vector<s
         // Also those that are finished during the pass, because it may have looked them up before.
         const UnfinishedFiles unfinished = m_Job.Unfinished(purpose);
         m_Checker->Cancel();
-        CheckFiles(RegularFile::Find, [this, unfinished, act] {
+        CheckFiles(RegularFile::FindCurrent, [this, unfinished, act] {
             m_CommandRunning = false;
             if (m_Job)
                 act(m_List->Files().BadFiles(m_Settings, unfinished));

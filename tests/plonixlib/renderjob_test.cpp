@@ -19,6 +19,7 @@
 #include "support/files.h"
 #include "support/opencounter.h"
 #include "support/print.h"
+#include "support/rememberedfile.h"
 #include "testprocess.h"
 
 namespace test {
@@ -639,6 +640,17 @@ TEST_F(Render, OpensTheDirectoryOfItsImagesOnceBeforeItLooksForThem)
     OpenCounter counter(m_Directory);
     EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "1-3");
     EXPECT_EQ(counter.Count(), 1);
+}
+
+TEST_F(Render, AcceptsAnImageThatWasTooSmallBeforeAnotherMachineHasFinishedIt)
+{
+    const auto job = NewRender({{p_Range, "1"}, {p_ImageFormat, m_Directory + "/%d.exr"}});
+    const WorkReports reports(*job);
+    std::ofstream(m_Directory + "/1.exr") << "header";
+    const RememberedFile remembered(m_Directory + "/1.exr");
+    EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "1");
+    WriteImage("1.exr");
+    EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "");
 }
 
 TEST_F(Render, OffersItsSequencesToTheViewer)

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "support/files.h"
+#include "support/rememberedfile.h"
 #include "support/sandbox.h"
 
 using namespace test;
@@ -32,4 +33,17 @@ TEST(RegularFile, OnlyRegularFilesAreFoundAndDeleted)
     EXPECT_TRUE(RegularFile::Delete(inFolder("link")));
     EXPECT_TRUE(RegularFile::Delete(inFolder("frame.exr")));
     EXPECT_THAT(Entries(folder), ElementsAre("directory"));
+}
+
+TEST(RegularFile, IsNotEmptyAfterAnotherMachineHasWrittenIt)
+{
+    const std::string file = Folder() + "/frame.exr";
+    for (const char* before : {"", "1"}) {
+        Fill(file, before);
+        const RememberedFile remembered(file);
+        Fill(file, "12345");
+        EXPECT_EQ(RegularFile::FindCurrent(file)->size, 5);
+        EXPECT_EQ(RegularFile::Find(file)->size, *before ? 1 : 5)
+            << "only an empty file is worth another request";
+    }
 }

@@ -8,6 +8,7 @@
 #include <zelk/file.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
+#include <zelk/regularfile.h>
 
 #include "process/imageformats.h"
 #include "process/unitimages.h"
@@ -17,7 +18,11 @@ namespace {
 
 bool IsImage(const Path& file, int minimumSize)
 {
-    return File::Exists(file) && !File::IsDirectory(file) && File::Size(file) > minimumSize;
+    const auto isLargeEnough = [&](const std::optional<RegularFile>& found) {
+        return found && std::cmp_greater(found->size, minimumSize);
+    };
+    // Asking a file server about each image would slow down the validation of long sequences.
+    return isLargeEnough(RegularFile::Find(file)) || isLargeEnough(RegularFile::FindCurrent(file));
 }
 
 enum class Limit { None, OnePattern };
