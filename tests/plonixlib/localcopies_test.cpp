@@ -10,6 +10,7 @@
 #include "support/application.h"
 #include "support/files.h"
 #include "support/print.h"
+#include "support/rememberedfile.h"
 #include "support/sandbox.h"
 #include "testmodules.h"
 
@@ -126,6 +127,22 @@ TEST_F(LocalCopies, AreTranslatedAgainAfterTheTranslationsChange)
     Path::SetAllTranslations({{{1, "/mnt/new"}}});
     EXPECT_EQ(localcopies::TranslatedCopy(*m_Job, source), source);
     EXPECT_TRUE(File::Exists(copy)) << "a renderer can be reading it";
+    Path::RemoveAllTranslations();
+}
+
+TEST_F(LocalCopies, AreReplacedAfterAnotherMachineHasSavedTheScene)
+{
+    const Path source = Source("scene");
+    Fill(source.c_str(), "Z:/old");
+    Path::AddTranslation({{0, "Z:"}, {1, "/mnt"}});
+    EXPECT_EQ(CopiedContent(source), "Z:/old");
+    EXPECT_EQ(TranslatedContent(source), "/mnt/old\r\n");
+
+    const RememberedFile remembered(source);
+    Fill(source.c_str(), "Z:/new");
+    std::filesystem::last_write_time(source.c_str(), std::chrono::file_clock::now() + 1s);
+    EXPECT_EQ(CopiedContent(source), "Z:/new");
+    EXPECT_EQ(TranslatedContent(source), "/mnt/new\r\n");
     Path::RemoveAllTranslations();
 }
 

@@ -9,6 +9,7 @@
 #include <zelk/filestream.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
+#include <zelk/regularfile.h>
 #include <zelk/tokenizer.h>
 
 #include "base/idlocks.h"
@@ -227,9 +228,8 @@ Path localcopies::LinkedCopy(const Job& job, const Path& copy, const Path& sourc
 
 bool localcopies::IsUpToDate(const Path& file, const Path& source)
 {
-    FileFinder fileEntry, sourceEntry;
-    return fileEntry.Find(file) && sourceEntry.Find(source)
-        && fileEntry.Modified() >= sourceEntry.Modified();
+    const auto found = RegularFile::Find(file), original = RegularFile::FindCurrent(source);
+    return found && original && found->modified >= original->modified;
 }
 
 bool localcopies::Contains(const Path& file)

@@ -1,17 +1,15 @@
 #include <zelk/path.h>
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <mutex>
 #include <shared_mutex>
 
 #include <zelk/calltrace.h>
-#include <zelk/filefinder.h>
 #include <zelk/filestream.h>
 #include <zelk/log.h>
 #include <zelk/optionsfile.h>
 #include <zelk/platform.h>
+#include <zelk/regularfile.h>
 
 namespace zelk {
 namespace {
@@ -135,12 +133,6 @@ bool StartsWithRoot(const ForeignRoot& root, std::string_view text)
     const bool matches =
         isShare ? (root.foreign %= text.substr(0, length)) : text.starts_with(root.foreign);
     return matches && (text.size() == length || EndsRoot(text[length]));
-}
-
-bool IsRegularFile(const Path& path)
-{
-    struct stat info;
-    return stat(path.SystemName().c_str(), &info) == 0 && S_ISREG(info.st_mode);
 }
 
 bool HasZeroByte(const Path& file)
@@ -293,13 +285,13 @@ Path Path::TranslateContents(const Path& source, const Path& target)
     }
 
     // Only regular files: a device can be endless, and opening a FIFO blocks.
-    FileFinder original;
-    if (!IsRegularFile(source) || !original.Find(source)) {
+    const auto original = RegularFile::FindCurrent(source);
+    if (!original) {
         LogDebug("File does not exist to translate: " + source);
         return source;
     }
-    FileFinder translated;
-    if (translated.Find(target) && translated.Modified() >= original.Modified()) {
+    const auto translated = RegularFile::Find(target);
+    if (translated && translated->modified >= original->modified) {
         LogDebug("Translated file already exists: " + target);
         return target;
     }
