@@ -619,6 +619,10 @@ TEST_F(Render, TheMasterValidatesTheFramesOfTheRange)
         EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "5,10") << format;
     }
     Path::RemoveAllTranslations();
+    const auto renumbered =
+        NewRender({{p_RenumberStart, "8"}, {p_ImageFormat, m_Directory + "/%d.exr"}});
+    EXPECT_EQ(static_cast<RenderJob&>(*renumbered).CheckExpectedFiles(100), "1,3")
+        << "the frames have the numbers 8-10";
 
     const auto isValid = [&] {
         ValidateJobEvt event(job);
