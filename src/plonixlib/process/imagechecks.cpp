@@ -25,27 +25,6 @@ bool IsImage(const Path& file, int minimumSize)
     return isLargeEnough(RegularFile::Find(file)) || isLargeEnough(RegularFile::FindCurrent(file));
 }
 
-enum class Limit { None, OnePattern };
-
-/// Returns those of the frame's images that exist. First refreshes each directory that is not among
-/// `refreshed` yet.
-vector<Path> FindImages(const vector<FramePattern>& patterns, int frame, int minimumSize,
-                        Limit limit, set<Path>& refreshed)
-{
-    vector<Path> images;
-    for (const FramePattern& pattern : patterns) {
-        if (limit == Limit::OnePattern && !images.empty())
-            break;
-        std::ranges::copy_if(pattern.Names(frame), std::back_inserter(images),
-                             [&](const Path& name) {
-                                 if (refreshed.insert(name.Branch()).second)
-                                     File::RefreshDirectory(name.Branch());
-                                 return IsImage(name, minimumSize);
-                             });
-    }
-    return images;
-}
-
 }
 
 int RenderJob::CheckResult(int exitCode)
@@ -158,16 +137,24 @@ String RenderJob::CheckExpectedFiles(int minimumSize)
     const bool reportsImages = Parent() && !HasTypedFormats() && Get(p_ImageFileList).Empty();
     vector<FrameRange> missing;
     set<Path> refreshed;
+    const auto findImage = [&](const Path& name) {
+        if (refreshed.insert(name.Branch()).second)
+            File::RefreshDirectory(name.Branch());
+        const bool exists = IsImage(name, minimumSize);
+        if (exists && reportsImages)
+            ProcessNewFilename(name);
+        return exists;
+    };
     for (const vector<FramePattern>& patterns : GetDemandedFormats(expected.Numbers())) {
         for (const FramePattern& pattern : patterns)
             LogDebug("Checking for: " + pattern.Text());
         for (const auto& [number, scene] : frames) {
-            const vector<Path> images =
-                FindImages(patterns, number, minimumSize,
-                           reportsImages ? Limit::None : Limit::OnePattern, refreshed);
-            if (reportsImages)
-                std::ranges::for_each(images, [this](auto& image) { ProcessNewFilename(image); });
-            if (!images.empty())
+            const auto findImages = [&](const FramePattern& pattern) {
+                return std::ranges::count_if(pattern.Names(number), findImage) > 0;
+            };
+            // One is enough, unless all are to be reported.
+            if (reportsImages ? std::ranges::count_if(patterns, findImages) > 0
+                              : std::ranges::any_of(patterns, findImages))
                 continue;
 
             const vector<Path> names = patterns.front().Names(number);
