@@ -315,6 +315,7 @@ TEST(StringToTimeTest, ReadsNumbersAndLocalDates)
         {"Tue, 05 Jan 2027 08:30:00 +0100", january5 + 8h + 30min},
         {"", Time()},
         {"0", Time()},
+        {"0.0", Time()},
         {"-1", Time()},
         {"now", Time()},
         {"Never", Time()},

@@ -49,7 +49,7 @@ const struct Registration {
 std::optional<Time> StringToTime(const String& text, TimeOfDay timeOfDay)
 {
     String trimmed = String(text).Trim();
-    constexpr std::string_view k_NoTime[] = {"", "0", "-1", "now", "never", "none"};
+    constexpr std::string_view k_NoTime[] = {"", "0", "0.0", "-1", "now", "never", "none"};
     if (std::ranges::any_of(k_NoTime, [&](std::string_view word) { return trimmed %= word; }))
         return Time();
 
