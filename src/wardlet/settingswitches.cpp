@@ -1,9 +1,12 @@
 // The switches that change one of the master's settings.
 
 #include <plonix/distributionoptions.h>
+#include <plonix/distributornames.h>
 #include <plonix/jobfactory.h>
+#include <plonix/jobnames.h>
 #include <plonix/product.h>
 #include <plonix/secrets.h>
+#include <zelk/console.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 
@@ -45,6 +48,16 @@ bool IsUserName(const String& user, const char* action, WardletRequests& request
     return true;
 }
 
+/// Modules can have options of their own, which no list names.
+void WarnUnlessKnown(const Product& product, const String& name)
+{
+    if (product.FindParam(name) || (name %= p_PriorityBoost) || (name %= p_NextSeed))
+        return;
+    const String text = "Warning: '" + name + "' is not a known option of " + product.Name();
+    LogWarning(text);
+    stdErr.PutLine(text);
+}
+
 }
 
 bool AddOption(SwitchArguments& arguments, WardletRequests& requests)
@@ -83,6 +96,7 @@ bool AddTypeOption(SwitchArguments& arguments, WardletRequests& requests)
     if (name.Empty())
         return RefuseSwitch(
             "Empty option names are not allowed for commandline switch -TypeOption");
+    WarnUnlessKnown(*product, name);
     if (const Parameter* const parameter = product->FindParam(name))
         value = parameter->FromDisplay(value);
 

@@ -93,6 +93,17 @@ TEST_F(WardletSwitches, StoreTheValueOfANamedChoice)
     }
 }
 
+TEST_F(WardletSwitches, StoreAnUnknownOptionOfAProductWithAWarning)
+{
+    const std::pair<String, bool> cases[] = {
+        {"Thread", true}, {"threads", false}, {"priorityboost", false}};
+    for (const auto& [name, warns] : cases) {
+        EXPECT_TRUE(Parse({"-TypeOption", m_Product, name, "2"}));
+        EXPECT_THAT(m_Requests.productOptions[m_Type].values, ElementsAre(Pair(name, "2")));
+        EXPECT_EQ(m_Errors.find("'" + name + "'") != std::string::npos, warns) << m_Errors;
+    }
+}
+
 TEST_F(WardletSwitches, ReportBadSettingsOnStandardError)
 {
     const char* const badName =
