@@ -162,6 +162,19 @@ TEST_F(Commands, OfferToStopAndMergeOnlyForPasses)
     }
 }
 
+TEST_F(Commands, StopAUnitSoThatItsFramesAreRenderedAgainOrNot)
+{
+    const auto job = AddJob({{p_Name, "shot"}});
+    Select(*m_Work, {StartUnit(*job, *AddEngine("node"))->ID()});
+    const std::pair<int, const char*> cases[] = {{k_StopAndRequeue, "stop 4: "},
+                                                 {k_StopAndDivide, "stop 4: "},
+                                                 {k_StopPermanently, "stop 8: "}};
+    for (const auto& [command, stop] : cases) {
+        Run(command);
+        EXPECT_THAT(Sent(), Contains(StartsWith(stop)));
+    }
+}
+
 TEST_F(Commands, SendNothingIfTheConnectionWasLostDuringTheQuestion)
 {
     Select(*m_Jobs, {AddJob({{p_Name, "shot"}})->ID()});

@@ -472,7 +472,7 @@ TEST_F(Render, ComparesAnewIfARepeatedUnitIsNotRenderedAsItWas)
 TEST_F(Render, ANewJobInheritsOnlyThePatternsThatWereNotDetected)
 {
     const auto job = NewRender({{p_ImageFormat, "/o/typed.%d.exr"}, {p_DetectedFormats, ""}});
-    EXPECT_TRUE(Review(*job, "1", {"/o/a.0001.exr", "/o/b;c.0001.exr"}));
+    EXPECT_TRUE(Review(*job, "1", {"/o/typed.1.exr", "/o/a.0001.exr", "/o/b;c.0001.exr"}));
     const String all = "/o/typed.%d.exr;/o/a.%04d.exr;\"/o/b;c.%04d.exr\"";
     EXPECT_EQ(job->Get(p_ImageFormat), all);
 

@@ -57,10 +57,12 @@ TEST_F(JobLifecycle, NewJobLosesItsRunTimeValuesAndGetsItsPoolID)
         "1", {{p_Pool, "Fast"}, {p_Status, "7"}, {p_FinishedTime, "5"}, {p_Note, "Night"}});
     const Time created(2020, 1, 1, 0, 0, 0, 0);
     job->SetCreated(-created);
+    job->Set(p_JobIsDeleted, "1");
 
     const auto held = farm->jobs.Find(Submit(job));
     EXPECT_EQ(held->Status(), JobStatus::Pending);
     EXPECT_EQ(held->FinishedTime(), Time());
+    EXPECT_FALSE(held->Has(p_JobIsDeleted)) << "it would be deleted when it ends";
     EXPECT_EQ(held->Created(), created);
     EXPECT_EQ(held->Pool(), pool);
     EXPECT_EQ(StatusOf(Submit(NewSequenceJob("1", {{p_Status, "-1"}}))), JobStatus::Paused);
@@ -859,7 +861,7 @@ std::shared_ptr<Job> NewRenderJob(const OptionMap& values)
 
 TEST_F(JobLifecycle, ClientsLearnWhichImageFormatsWereDetected)
 {
-    const UID job = Submit(NewRenderJob({{p_Range, "1-2"}}));
+    const UID job = Submit(NewRenderJob({{p_Range, "1-2"}, {p_ImageFormat, "/o/typed.%04d.exr"}}));
     const Client watcher = farm.host.AddClient("Watcher");
     farm->watchers.AddWatch(job, watcher);
 
@@ -964,6 +966,7 @@ TEST_F(JobImages, AreTheReasonWhyAUnitIsRepeated)
     const UID job = Submit(NewRenderJob({{p_Range, "1-4"}, {p_DistributeMode, "1"}}));
     RunUnits({{"1", 0}, {"2", 1}, {"1", 1}, {"3", 0}, {"3", 1}, {"4", 1}});
     EXPECT_EQ(StatusOf(job), JobStatus::Complete);
+    EXPECT_EQ(Failures::JobFailureCount(job), 0u);
 
     farm->jobs.Histories().SendTo(job, user);
     const JobHistory history = farm.host.Take<JobHistoryMsg>(user).at(0)->m_History;
