@@ -6,14 +6,14 @@
 
 namespace plonix {
 
-void LostWorkMap::Insert(Entry entry, const String& engineName, TimePoint now)
+void LostWorkMap::Insert(Entry entry, TimePoint now)
 {
     if (entry.units.empty())
-        return LogDebug(engineName + " has no work to lose");
+        return LogDebug(entry.engineName + " has no work to lose");
 
     LogInfo(SFormat("?? LOST ??   Inserting %zu possible lost workers from ", entry.units.size())
-            + engineName + ". Lost by " + FormatTimePoint(now));
-    m_ByTimeOfLoss.Lock()->emplace(now, NamedEntry{std::move(entry), engineName});
+            + entry.engineName + ". Lost by " + FormatTimePoint(now));
+    m_ByTimeOfLoss.Lock()->emplace(now, std::move(entry));
 }
 
 set<UID> LostWorkMap::TakeMissingWork(const UID& engine, const String& engineName,
@@ -51,7 +51,7 @@ std::optional<LostWorkMap::Entry> LostWorkMap::Pop(TimePoint cutoff)
     if (!oldest)
         return std::nullopt;
 
-    NamedEntry& entry = oldest.mapped();
+    Entry& entry = oldest.mapped();
     LogInfo("?? LOST ??   Popping lost Engine " + entry.engineName + " lost "
             + FormatTimePoint(oldest.key()) + SFormat("with %zu workers", entry.units.size()));
     return std::move(entry);

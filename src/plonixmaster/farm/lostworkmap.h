@@ -19,11 +19,12 @@ class LostWorkMap {
 public:
     struct Entry {
         UID engine;
+        String engineName;
         set<UID> units;
     };
 
     /// Does nothing if there are no units.
-    void Insert(Entry entry, const String& engineName, TimePoint now);
+    void Insert(Entry entry, TimePoint now);
     /// Removes the engine's entries, and returns their units that are not among `reported`.
     set<UID> TakeMissingWork(const UID& engine, const String& engineName, const set<UID>& reported);
     /// Removes and returns the oldest entry that was inserted before `cutoff`.
@@ -31,11 +32,7 @@ public:
     void Clear();
 
 private:
-    struct NamedEntry : Entry {
-        String engineName;
-    };
-
-    Guarded<std::multimap<TimePoint, NamedEntry>> m_ByTimeOfLoss;
+    Guarded<std::multimap<TimePoint, Entry>> m_ByTimeOfLoss;
 };
 
 }

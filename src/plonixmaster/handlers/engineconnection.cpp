@@ -252,7 +252,7 @@ private:
             return;
 
         // In case the engine leaves again before it answers.
-        m_Farm.lostWork.Insert({m_ID, units}, m_Report.Name(), SteadyClock::now());
+        m_Farm.lostWork.Insert({m_ID, m_Report.Name(), units}, SteadyClock::now());
         for (const UID& id : units)
             StopUnit(m_Farm, id, JobStatus::Lost, k_RecoveryReason);
     }

@@ -53,7 +53,7 @@ void EngineDisconnected(Farm& farm, const std::shared_ptr<ClientEngine>& engine,
             if (departure != Departure::ConnectionLost)
                 TakeUndeliveredWork(farm, record, units, now.steady);
             if (!units.empty())
-                farm.lostWork.Insert({record.ID(), std::move(units)}, record.Name(), now.steady);
+                farm.lostWork.Insert({record.ID(), record.Name(), std::move(units)}, now.steady);
         });
         SendEngineHistoryElement(farm, engine, "Engine has disconnected");
     }
