@@ -741,7 +741,8 @@ TEST_F(Render, OffersThePatternsOfAllReportedImages)
         for (const char* image : c.images)
             job->OnChildChange(*unit, p_ImageFile, image);
         EXPECT_EQ(offered(*job), c.offered);
-        EXPECT_TRUE(ImageFormats::Of(*job).Empty()) << "no check may demand them";
+        const auto [typed, learned] = ImageFormats::Of(*job);
+        EXPECT_TRUE(typed.empty() && learned.empty()) << "no check may demand them";
 
         client.Add(job);
         EXPECT_EQ(offered(*unit), c.offered);

@@ -49,7 +49,6 @@ namespace plonix {
 namespace {
 
 constexpr const char* o_EngineDlg = "EngineDlg";
-constexpr const char* o_CopyAll = "CopyAll";
 constexpr const char* o_DefaultDir = "DefaultDir";
 constexpr const char* o_Product = "Product";
 

@@ -11,8 +11,6 @@ struct ImageFormats {
     /// All patterns of a job that does not say which were learned count as learned.
     static ImageFormats Of(const Job& job);
 
-    bool Empty() const { return typed.empty() && learned.empty(); }
-
     vector<FramePattern> typed; ///< By users.
     vector<FramePattern> learned; ///< From images that units have reported.
 };

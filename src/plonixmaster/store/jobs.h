@@ -76,7 +76,6 @@ public:
     void Cull(TimePoint now);
 
     HistoryMap& Histories() { return m_Histories; }
-    const HistoryMap& Histories() const { return m_Histories; }
 
     void Load() override;
     void Flush() override;
