@@ -48,6 +48,15 @@ public:
     /// Ends the program, which then prints the reason.
     bool OnException(const Exception*) override { return false; }
 
+    /// The master does not say which job it has refused. It may still accept others.
+    bool RequestHasFailed(const String& reason) override
+    {
+        stdErr.PutLine(m_File + ": " + reason);
+        ++m_RefusedCount;
+        StopIfAllAreAnswered();
+        return false;
+    }
+
 private:
     /// A job file can be read only once the master has sent the products and pools that it names.
     /// They are sent again after a reconnection; jobs keep their IDs then, so none is created twice.
@@ -55,6 +64,7 @@ private:
     {
         if (m_Jobs.empty())
             NameFileInErrors([&] { ReadAndCheckJobs(message->m_Pools); });
+        m_RefusedCount = 0;
         for (const std::shared_ptr<Job>& job : m_Jobs) {
             if (m_Unanswered.contains(job->ID()))
                 Messenger::Send(JobMsg::Create(job));
@@ -88,7 +98,12 @@ private:
             NameFileInErrors([&] { stdOut.PutLine(message->m_Job->ID().ToString()); });
             PrintAddedNote(*message->m_Job);
         }
-        if (m_Unanswered.empty())
+        StopIfAllAreAnswered();
+    }
+
+    void StopIfAllAreAnswered()
+    {
+        if (m_Unanswered.size() <= m_RefusedCount)
             Signal(0);
     }
 
@@ -105,7 +120,8 @@ private:
 
     Path m_File;
     list<std::shared_ptr<Job>> m_Jobs;
-    set<UID> m_Unanswered;
+    set<UID> m_Unanswered; ///< Includes refused jobs.
+    size_t m_RefusedCount = 0;
 };
 
 Submit s_Submit;

@@ -143,6 +143,14 @@ TEST_F(Example, SubmitsInTheOrderOfTheFileAndReportsAnUnknownPool)
     submit("");
     EXPECT_THAT(RunTools("submit jobs.pj >/dev/full"),
                 AllOf(StartsWith("jobs.pj: "), HasSubstr("No space left on device")));
+
+    const Path saved = m_Directory / "data/master/PlonixMaster/Data";
+    File::Move(saved, m_Directory / "obstructed");
+    Fill(saved.c_str(), "");
+    EXPECT_EQ(submit(""),
+              "jobs.pj: The Master could not save Job '2'\n"
+              "jobs.pj: The Master could not save Job '3'\n"
+              "jobs.pj: The Master could not save Job '1'\n");
 }
 
 TEST_F(Example, SubmitsCommandsUnchangedAndEverySpellingOfYesAndNo)
