@@ -2,8 +2,6 @@
 
 #include <random>
 
-#include <plonix/distributornames.h>
-
 #include "baremaster.h"
 #include "jobs.h"
 #include "measuring.h"

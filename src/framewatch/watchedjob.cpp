@@ -4,7 +4,6 @@
 #include <plonix/framenumbering.h>
 #include <plonix/infomessages.h>
 #include <plonix/job.h>
-#include <plonix/jobnames.h>
 #include <plonix/messenger.h>
 #include <plonix/processnames.h>
 #include <plonix/query.h>

@@ -2,7 +2,6 @@
 
 #include <wx/sizer.h>
 
-#include <wx/wxpline.h>
 #include <wx/wxppanel.h>
 #include <wx/wxpradiobutton.h>
 #include <wx/wxpstatictext.h>

@@ -1,7 +1,6 @@
 #include <filesystem>
 
 #include <plonix/infomessages.h>
-#include <plonix/machinemessages.h>
 #include <plonix/settingmessages.h>
 #include <support/files.h>
 #include <support/sandbox.h>

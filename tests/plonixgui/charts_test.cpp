@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <plonix/distributornames.h>
 #include <plonix/jobhistory.h>
 #include <plonixlib/testjobs.h>
 #include <support/application.h>

@@ -1,4 +1,3 @@
-#include <plonix/dispatchmessages.h>
 #include <plonix/failures.h>
 #include <plonix/poolmessages.h>
 #include <plonix/settingmessages.h>

@@ -1,7 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <plonix/stringhelpers.h>
-
 #include "farm/mergeedits.h"
 
 using namespace plonix;

@@ -6,7 +6,6 @@
 #include <wx/runlater.h>
 #include <wx/wxplonixdlg.h>
 
-#include <plonix/jobnames.h>
 #include <plonixlib/testjobs.h>
 #include <support/application.h>
 

@@ -7,7 +7,6 @@
 #include <plonix/jobevents.h>
 #include <plonix/jobhandlers.h>
 #include <plonix/plonixapp.h>
-#include <plonix/processinfo.h>
 #include <plonix/rendernames.h>
 #include <plonix/workmessages.h>
 #include <zelk/buffer.h>

@@ -1,5 +1,4 @@
 #include <gmock/gmock.h>
-#include <plonix/plonixapp.h>
 #include <wx/modalhook.h>
 #include <wx/textctrl.h>
 #include <wx/wxpbutton.h>

@@ -3,7 +3,6 @@
 #include <wx/dcmemory.h>
 #include <wx/image.h>
 #include <wx/wxpdrawing.h>
-#include <wx/wxplonixcolors.h>
 
 namespace {
 

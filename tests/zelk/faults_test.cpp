@@ -10,7 +10,6 @@
 #include <optional>
 
 #include "support/application.h"
-#include "support/sandbox.h"
 
 using namespace zelk;
 

@@ -11,8 +11,6 @@
 #include <zelk/platform.h>
 #include <zelk/process.h>
 
-#include "farm/windows.h"
-
 namespace plonix {
 namespace {
 

@@ -8,7 +8,6 @@
 #include <wx/productchoice.h>
 #include <wx/wxpline.h>
 #include <wx/wxpstatictext.h>
-#include <wx/wxpstring.h>
 
 #include "farm/mastersettings.h"
 #include "jobs/enginechecklist.h"

@@ -1,7 +1,5 @@
 #include "jobs/storeditems.h"
 
-#include <plonix/stringhelpers.h>
-
 namespace plonix {
 namespace {
 

@@ -15,7 +15,6 @@
 #include <wx/wxplonixmessagebox.h>
 #include <wx/wxppanel.h>
 #include <wx/wxpstatictext.h>
-#include <wx/wxpstring.h>
 
 #include "lists/filterrow.h"
 #include "lists/zjoblistctrl.h"

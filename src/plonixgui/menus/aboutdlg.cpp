@@ -11,7 +11,6 @@
 #include <wx/wxpstatictext.h>
 #include <wx/wxpstring.h>
 #include <zelk/application.h>
-#include <zelk/format.h>
 #include <zelk/platform.h>
 
 namespace plonix {

@@ -9,7 +9,6 @@
 #include <plonix/enginenames.h>
 #include <plonix/jobnames.h>
 #include <plonix/mergenames.h>
-#include <wx/wxplonixcolors.h>
 #include <wx/wxpstring.h>
 #include <zelk/time.h>
 

@@ -30,12 +30,10 @@
 #include <wx/wxpstring.h>
 #include <wx/wxptextctrl.h>
 #include <zelk/filefinder.h>
-#include <zelk/format.h>
 #include <zelk/optionsfile.h>
 
 #include "farm/engineinfo.h"
 #include "farm/enginelist.h"
-#include "farm/mastersettings.h"
 #include "farm/mergeedits.h"
 #include "farm/pools.h"
 #include "farm/windows.h"
@@ -43,7 +41,6 @@
 #include "properties/propertygrid.h"
 #include "settings/optionform.h"
 #include "settings/poollist.h"
-#include "settings/productlistbox.h"
 
 namespace plonix {
 namespace {

@@ -6,6 +6,8 @@
 
 #include <wx/wxpnotebook.h>
 
+#include <plonix/handlerlist.h>
+
 #include "views/viewpresets.h"
 
 namespace plonix {

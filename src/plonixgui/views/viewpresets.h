@@ -1,6 +1,5 @@
 #pragma once
 
-#include <plonix/handlerlist.h>
 #include <plonix/stringhelpers.h>
 
 #include "views/view.h"

@@ -3,7 +3,6 @@
 
 #include <zelk/calltrace.h>
 
-#include <plonix/handlerlist.h>
 #include <plonix/jobhistory.h>
 
 #include "base/startup.h"

@@ -6,7 +6,6 @@
 #include <plonix/jobdependencies.h>
 #include <plonix/jobfactory.h>
 #include <plonix/newjob.h>
-#include <plonix/product.h>
 #include <plonix/secrets.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>

@@ -7,7 +7,6 @@
 #include <plonix/productevents.h>
 #include <zelk/calltrace.h>
 #include <zelk/filestream.h>
-#include <zelk/format.h>
 #include <zelk/guarded.h>
 #include <zelk/log.h>
 

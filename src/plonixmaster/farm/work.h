@@ -10,7 +10,6 @@
 #include <zelk/adaptivemutex.h>
 #include <zelk/guarded.h>
 
-#include "base/host.h"
 #include "farm/worktally.h"
 
 namespace plonix {

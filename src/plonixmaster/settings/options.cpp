@@ -8,7 +8,6 @@
 #include <plonix/settingmessages.h>
 #include <zelk/log.h>
 
-#include "base/mastermessages.h"
 #include "base/secretfiles.h"
 #include "farm/farm.h"
 #include "settings/sections.h"

@@ -1,7 +1,6 @@
 #include "settings/settings.h"
 
 #include <plonix/plonixapp.h>
-#include <plonix/settingmessages.h>
 
 #include "farm/farm.h"
 #include "settings/sections.h"

@@ -3,8 +3,6 @@
 #include <wx/dcbuffer.h>
 #include <wx/renderer.h>
 
-#include <wx/wxpdrawing.h>
-
 namespace plonix {
 
 wxpCheckBox::wxpCheckBox(wxWindow* parent, int id, const wxString& label, const wxPoint& position,

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include <wx/wxpdrawing.h>
-#include <wx/wxplonixcolors.h>
 
 #include "lists/treerows.h"
 

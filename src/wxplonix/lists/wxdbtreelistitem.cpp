@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
 
 namespace plonix {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include <zelk/format.h>
 #include <zelk/ipaddress.h>
 #include <zelk/libstatic.h>
 #include <zelk/lock.h>

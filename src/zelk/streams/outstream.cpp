@@ -3,7 +3,6 @@
 #include <climits>
 
 #include <zelk/calltrace.h>
-#include <zelk/log.h>
 
 namespace zelk {
 

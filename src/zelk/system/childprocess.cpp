@@ -11,7 +11,6 @@
 #include <system_error>
 #include <thread>
 
-#include <zelk/calltrace.h>
 #include <zelk/log.h>
 
 #include "system/processhandle.h"

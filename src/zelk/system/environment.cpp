@@ -4,7 +4,6 @@
 
 #include <cstring>
 
-#include <zelk/calltrace.h>
 #include <zelk/log.h>
 #include <zelk/thread.h>
 

@@ -2,7 +2,6 @@
 
 #include <sys/prctl.h>
 
-#include <zelk/calltrace.h>
 #include <zelk/executable.h>
 #include <zelk/format.h>
 #include <zelk/log.h>

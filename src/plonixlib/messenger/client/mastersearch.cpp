@@ -2,7 +2,6 @@
 
 #include <plonix/appqueries.h>
 #include <plonix/communicationoptions.h>
-#include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 

@@ -7,7 +7,6 @@
 #include <zelk/calltrace.h>
 #include <zelk/filestream.h>
 #include <zelk/log.h>
-#include <zelk/platform.h>
 
 namespace plonix {
 namespace {
