@@ -4,6 +4,7 @@
 build_packages=(
     g++ cmake ninja-build pkg-config libboost-dev libboost-regex-dev libhwloc-dev liblzf-dev
     libzmq3-dev cppzmq-dev picojson-dev libwxgtk3.2-dev
+    dpkg-dev file # for the target "package"
 )
 gui_packages=(libgtk-3-dev fonts-dejavu-core)
 example_packages=(povray)
