@@ -263,7 +263,8 @@ void MainWindow::OnCustomRange()
 
     const wxString before = ToWx(range);
     const std::optional<wxString> after =
-        wxpAskForText(_("Set a custom range to search for files"), _("Custom Range"), before, this);
+        wxpAskForText(_("Set a custom range to search for files"), _("Custom Range"), before, this,
+                      TextKind::Numbers);
     if (!after || *after == before)
         return;
     Messenger::Send(JobParameterMsg::Create(m_Job.ID(), p_CustomRange, FromWx(*after)));

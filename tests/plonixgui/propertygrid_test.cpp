@@ -37,6 +37,7 @@ constexpr ParameterRow k_GridRows[] = {
     {.name = "Scene", .type = Parameter::File, .flags = k_GridFlags},
     {.name = "Quoted", .flags = k_GridFlags | Parameter::Enquote},
     {.name = "Range", .flags = k_GridFlags, .defaultValue = "1-10"},
+    {.name = "CustomRange", .flags = k_GridFlags},
     {.name = "Threads", .type = Parameter::Int, .flags = k_GridFlags, .defaultValue = "4"},
     {.name = "Gamma", .type = Parameter::Float, .flags = k_GridFlags},
     {.name = "Verbose", .type = Parameter::Bool, .flags = k_GridFlags},
@@ -298,7 +299,8 @@ TEST_F(PropertyGrids, ReadNumbersAsPeopleWriteThem)
                  {"Threads", "１６", "16"},
                  {"Slices", "２", "2 "},
                  {"Slices", "レイヤー２", "レイヤー２ "},
-                 {"Range", "１-１０，２０", "1-10,20"}};
+                 {"Range", "１-１０，２０", "1-10,20"},
+                 {"CustomRange", "۱-۱۰", "1-10"}};
     for (const auto& [name, typed, expected] : cases) {
         PropertyEditor* const editor =
             PropertyEditor::Create(m_Frame, JobFactory::GetProduct(m_Type)->GetParam(name), "7",

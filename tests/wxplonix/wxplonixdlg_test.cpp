@@ -247,6 +247,11 @@ TEST_F(Dialogs, AskForText)
     EXPECT_EQ(wxpGetTextFromUser("Name:", "Text", "old"), "abc");
     WhenShown([] { wxUIActionSimulator().Char(WXK_ESCAPE); });
     EXPECT_EQ(wxpGetTextFromUser("Name:", "Text", "old"), "");
+    WhenShown([] {
+        dynamic_cast<wxTextCtrl&>(*wxWindow::FindFocus()).SetValue(wxString::FromUTF8("１-５"));
+        wxUIActionSimulator().Char(WXK_RETURN);
+    });
+    EXPECT_EQ(wxpAskForText("Range:", "Text", "", /*parent=*/nullptr, TextKind::Numbers), "1-5");
 }
 
 }

@@ -98,7 +98,8 @@ struct PropertyEditor::Builder {
     Show Text()
     {
         const long style = IsSecret(parameter) ? wxTE_PASSWORD : 0;
-        const bool isRange = parameter.GetName() %= p_Range;
+        const String& name = parameter.GetName();
+        const bool isRange = (name %= p_Range) || (name %= p_CustomRange);
         return ShowAndReadText(Fill(isRange ? NewNumber() : NewText(style)));
     }
 

@@ -13,7 +13,7 @@ namespace {
 class wxpTextDlg : public wxPlonixDlg {
 public:
     wxpTextDlg(const wxString& prompt, const wxString& title, const wxString& value,
-               wxWindow* parent)
+               wxWindow* parent, TextKind kind)
         : wxPlonixDlg(parent, title, FromWx(title), /*modal=*/true)
     {
         constexpr int k_Gap = 8;
@@ -21,6 +21,8 @@ public:
 
         m_Text = new wxpTextCtrl(this, wxID_ANY, value);
         m_Text->SetMinSize(wxSize(300, -1)); // room for a sentence
+        if (kind == TextKind::Numbers)
+            UseASCIIDigits(m_Text);
         auto* sizer = StartControls();
         sizer->AddSpacer(k_Gap);
         sizer->Add(NewStatic(prompt), flags);
@@ -52,9 +54,9 @@ private:
 }
 
 std::optional<wxString> wxpAskForText(const wxString& prompt, const wxString& title,
-                                      const wxString& value, wxWindow* parent)
+                                      const wxString& value, wxWindow* parent, TextKind kind)
 {
-    wxpTextDlg dialog(prompt, title, value, parent);
+    wxpTextDlg dialog(prompt, title, value, parent, kind);
     return dialog.ShowModal() == wxID_OK ? std::optional(dialog.Text()) : std::nullopt;
 }
 
