@@ -68,10 +68,14 @@ TEST_F(LocalCopies, AreSharedByAJobAndItsUnits)
 TEST_F(LocalCopies, AreRefreshedOnlyFromANewerSource)
 {
     const Path source = Source("scene");
-    const auto copied = std::filesystem::last_write_time(m_Job->CopyLocally(source).c_str());
+    const Path copy = m_Job->CopyLocally(source);
+    // As on a file system that stores whole seconds.
+    const auto copied =
+        std::chrono::floor<std::chrono::seconds>(std::filesystem::last_write_time(copy.c_str()));
+    std::filesystem::last_write_time(copy.c_str(), copied);
 
     Fill(source.c_str(), "edited");
-    std::filesystem::last_write_time(source.c_str(), copied);
+    std::filesystem::last_write_time(source.c_str(), copied + 500ms);
     EXPECT_EQ(CopiedContent(source), "scene");
     std::filesystem::last_write_time(source.c_str(), copied + 2s);
     EXPECT_EQ(CopiedContent(source), "edited");

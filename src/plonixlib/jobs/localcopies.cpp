@@ -229,7 +229,8 @@ Path localcopies::LinkedCopy(const Job& job, const Path& copy, const Path& sourc
 bool localcopies::IsUpToDate(const Path& file, const Path& source)
 {
     const auto found = RegularFile::Find(file), original = RegularFile::FindCurrent(source);
-    return found && original && found->modified >= original->modified;
+    // Some file systems store only the seconds of a copy's time.
+    return found && original && found->modified.ToTimeT() >= original->modified.ToTimeT();
 }
 
 bool localcopies::Contains(const Path& file)
