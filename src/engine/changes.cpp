@@ -202,6 +202,11 @@ void SetProductOption(const EngineRequest& request, const SelectedEngines& engin
     const String value =
         parameter ? parameter->FromDisplay(request.optionValue) : request.optionValue;
     const String shown = MaskSecret(request.optionName, value, product.get());
+    // It is stored all the same, because modules can have options of their own.
+    if (product && !parameter) {
+        effects.output += "Warning: '" + request.optionName + "' is not a known option of "
+            + product->Name() + "\n";
+    }
     for (const KnownEngine& engine : engines) {
         const auto current = engine.options.find(request.product);
         OptionMap options = current == engine.options.end() ? OptionMap() : current->second;

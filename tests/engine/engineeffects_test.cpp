@@ -124,6 +124,7 @@ TEST_F(EngineCommands, ProductOptionKeepsTheOthersAndDropsADefault)
     EXPECT_EQ(Sent<EngineOptionsMsg>(set("Quality", "final"))->m_Options.at("Quality"), "2");
     EXPECT_EQ(set("Path", "/x").output, "Product Option 'Path' new value: /x\n");
     EXPECT_EQ(set("Token", "s3cret").output, "Product Option 'Token' new value: **********\n");
+    EXPECT_THAT(set("Thread", "6").output, HasSubstr("Warning: 'Thread' is not"));
 }
 
 TEST_F(EngineCommands, SetSendsAProductsOptionsOnceForAllEngines)
