@@ -137,24 +137,27 @@ String RenderJob::CheckExpectedFiles(int minimumSize)
     const bool reportsImages = Parent() && !HasTypedFormats() && Get(p_ImageFileList).Empty();
     vector<FrameRange> missing;
     set<Path> refreshed;
-    const auto findImage = [&](const Path& name) {
-        if (refreshed.insert(name.Branch()).second)
-            File::RefreshDirectory(name.Branch());
-        const bool exists = IsImage(name, minimumSize);
-        if (exists && reportsImages)
-            ProcessNewFilename(name);
-        return exists;
+    const auto hasImage = [&](const vector<FramePattern>& patterns, int frame) {
+        bool found = false;
+        for (const FramePattern& pattern : patterns) {
+            for (const Path& name : pattern.Names(frame)) {
+                if (refreshed.insert(name.Branch()).second)
+                    File::RefreshDirectory(name.Branch());
+                if (!IsImage(name, minimumSize))
+                    continue;
+                if (!reportsImages)
+                    return true;
+                ProcessNewFilename(name);
+                found = true;
+            }
+        }
+        return found;
     };
     for (const vector<FramePattern>& patterns : GetDemandedFormats(expected.Numbers())) {
         for (const FramePattern& pattern : patterns)
             LogDebug("Checking for: " + pattern.Text());
         for (const auto& [number, scene] : frames) {
-            const auto findImages = [&](const FramePattern& pattern) {
-                return std::ranges::count_if(pattern.Names(number), findImage) > 0;
-            };
-            // One is enough, unless all are to be reported.
-            if (reportsImages ? std::ranges::count_if(patterns, findImages) > 0
-                              : std::ranges::any_of(patterns, findImages))
+            if (hasImage(patterns, number))
                 continue;
 
             const vector<Path> names = patterns.front().Names(number);
