@@ -22,7 +22,8 @@ extern "C" {
 }
 [[gnu::used]] inline const char* __lsan_default_suppressions()
 {
-    return "leak:libfontconfig\nleak:libgio\nleak:gtk_window_activate_key\n";
+    return "leak:libfontconfig\nleak:libgio\nleak:gtk_window_activate_key\n"
+           "leak:wxDropSource::DoDragDrop\n";
 }
 [[gnu::used]] inline const char* __tsan_default_options()
 {
