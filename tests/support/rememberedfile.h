@@ -11,8 +11,6 @@ namespace test {
 
 /// While it exists, a file seems to stay as it was, as on an NFS client while another machine writes to
 /// it. Only a caller that demands it gets the current status.
-///
-/// This header replaces a function of the C library, so only one file of a program can include it.
 class RememberedFile {
 public:
     explicit RememberedFile(const std::string& path) : m_Path(path)
@@ -38,8 +36,9 @@ private:
 
 }
 
-extern "C" int statx(int directory, const char* path, int flags, unsigned mask,
-                     struct statx* status) noexcept
+/// Replaces the function of the C library.
+extern "C" [[gnu::used]] inline int statx(int directory, const char* path, int flags, unsigned mask,
+                                          struct statx* status) noexcept
 {
     const struct statx* remembered = test::RememberedFile::Find(path);
     if (!remembered || flags & AT_STATX_FORCE_SYNC)

@@ -8,7 +8,8 @@
 
 #include "support/input.h"
 
-// The toolkit calls these. They follow the rules of Turkish, whose locale the machine may not have.
+// The toolkit calls these. They follow the rules of Turkish, whose locale the machine may not have. A
+// program with all tests of this directory calls them in the other tests, too.
 extern "C" wint_t towlower(wint_t c) noexcept
 {
     return c == 'I' ? L'ı' : c >= 'A' && c <= 'Z' ? c + 'a' - 'A' : c;
