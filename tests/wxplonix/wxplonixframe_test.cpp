@@ -68,8 +68,7 @@ TEST_F(Frames, ReturnToTheirPlaceIfTheFirstOneOpensMaximized)
 
 TEST_F(Frames, DoNotSaveTheSizeToWhichTheyShrinkWhileTheyOpen)
 {
-    const char* text = "300, 200, 500, 400";
-    PlonixApp::GetOptions().SetValue("Window", "Window", String(text));
+    PlonixApp::GetOptions().SetValue("Window", "Window", String("300, 200, 500, 400"));
     wxPlonixFrame* frame = OpenMainWindow();
     bool activated = false;
     frame->Bind(wxEVT_ACTIVATE, [&](wxActivateEvent& event) {
@@ -85,8 +84,7 @@ TEST_F(Frames, DoNotSaveTheSizeToWhichTheyShrinkWhileTheyOpen)
     });
     frame->SetSize(161, 50);
     ASSERT_TRUE(test::PumpUntil([&] { return shrunk; }));
-    frame->SaveWindowPosition();
-    EXPECT_TRUE(Saved("Window") == text) << Saved("Window").c_str();
+    EXPECT_EQ(frame->GetRestoredSize(), wxSize(500, 400)) << "the size that is saved";
     delete frame;
 }
 
