@@ -1,6 +1,7 @@
 #include "look/nativestyle.h"
 
 #include <gtk/gtk.h>
+#include <wx/wxpdrawing.h>
 #include <wx/wxplonixcolors.h>
 
 #include "support/files.h"
@@ -12,14 +13,34 @@ namespace {
 
 using NativeStyle = test::Gui;
 
-wxColour ColorOf(GtkWidget* widget, const char* property)
+wxColour ColorOf(GtkStyleContext* style, const char* property)
 {
-    GtkStyleContext* const style = gtk_widget_get_style_context(widget);
     GdkRGBA* color;
     gtk_style_context_get(style, gtk_style_context_get_state(style), property, &color, nullptr);
     const wxColour result(*color);
     gdk_rgba_free(color);
     return result;
+}
+
+wxColour ColorOf(GtkWidget* widget, const char* property)
+{
+    return ColorOf(gtk_widget_get_style_context(widget), property);
+}
+
+/// Returns the color that a part of a control has in a window, for parts that have no widget.
+wxColour ColorInWindow(const char* control, const char* part)
+{
+    GtkWidgetPath* const path = gtk_widget_path_new();
+    for (const char* const name : {control, part}) {
+        const int position = gtk_widget_path_append_type(path, G_TYPE_NONE);
+        gtk_widget_path_iter_set_object_name(path, position, name);
+    }
+    GtkStyleContext* const style = gtk_style_context_new();
+    gtk_style_context_set_path(style, path);
+    const wxColour color = ColorOf(style, GTK_STYLE_PROPERTY_BACKGROUND_COLOR);
+    g_object_unref(style);
+    gtk_widget_path_unref(path);
+    return Blend(wxpGetColor(ColorName::WindowBG), color, color.Alpha() / 255.);
 }
 
 GtkWidget* NewBox(const char* styleClass)
@@ -65,6 +86,21 @@ TEST_F(NativeStyle, ReplacesTheColorsOfTheDesktop)
             << G_OBJECT_TYPE_NAME(widget);
     }
     gtk_widget_destroy(window);
+}
+
+TEST_F(NativeStyle, DoesNotHideThinLinesInAnyScheme)
+{
+    constexpr std::pair<const char*, const char*> k_Lines[] = {
+        {"scale", "trough"}, {"progressbar", "trough"}, {"menu", "separator"}};
+    for (const ColorScheme scheme :
+         {ColorScheme::Light, ColorScheme::Lighter, ColorScheme::Dark, ColorScheme::Darker}) {
+        wxpSetColorScheme(scheme);
+        const int window = wxpGetColor(ColorName::WindowBG).Red(); // all of these are grey
+        for (const auto& [control, part] : k_Lines) {
+            EXPECT_GE(std::abs(ColorInWindow(control, part).Red() - window), 15)
+                << control << ' ' << part << " in scheme " << int(scheme);
+        }
+    }
 }
 
 TEST_F(NativeStyle, DoesNotHideTheSelectedColorOfAPalette)

@@ -30,10 +30,13 @@ scrollbar slider { background-color: mix(@face, @text, 0.3); }
 tooltip, tooltip.background { background-color: @darker; text-shadow: none; }
 tooltip * { color: @text; }
 frame > border { border-color: mix(@window, @text, 0.25); }
+separator { background-color: mix(@window, @text, 0.15); }
 check, radio {
     background-color: @darker; background-image: none; border-color: mix(@darker, @text, 0.3);
     color: @text; }
 check:checked, radio:checked { background-color: @accent; color: black; }
+scale:not(:disabled) trough, progressbar trough { background-color: mix(@window, @text, 0.25); }
+scale:not(:disabled) slider { border-color: mix(@window, @text, 0.4); }
 scale highlight, progressbar progress {
     background-color: @accent; background-image: none; border-color: @accent; }
 
