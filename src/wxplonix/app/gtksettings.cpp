@@ -3,6 +3,7 @@
 #include <X11/Xlib.h>
 #include <gtk/gtk.h>
 
+#include <clocale>
 #include <cstdlib>
 #include <string>
 #include <string_view>
@@ -12,10 +13,15 @@ namespace {
 
 void (*s_OnLostDisplay)();
 
-/// Without a choice, GTK often uses XIM for Chinese, Japanese and Korean. The toolkit does not support
-/// that: Enter discards the word and closes the dialog.
+/// Without a choice, GTK uses XIM in some languages. The toolkit does not support that: Enter discards
+/// the word and closes the dialog. The modules that GTK uses in other languages know their dead keys.
 void ChooseInputMethod(GtkSettings* settings)
 {
+    // Like GTK, this compares two letters only: Konkani (kok) counts as Korean.
+    const std::string_view language = std::string_view(setlocale(LC_CTYPE, nullptr)).substr(0, 2);
+    if (language != "ja" && language != "ko" && language != "th" && language != "zh")
+        return;
+
     constexpr std::string_view k_Prefix = "@im=";
     const char* const modifiers = getenv("XMODIFIERS");
     gchar* chosen = nullptr;
