@@ -22,9 +22,9 @@ using EngineConnections = LifecycleTest;
 TEST_F(EngineConnections, EngineIsAnsweredWithItsRecordAndAReachableInfoPeer)
 {
     RemoteEngine other(farm, "Other");
-    other.settings.SetInfoPeer(IPPeer("127.0.0.1", 4711));
+    other.settings.SetInfoPeer(IPPeer("other", 4711));
     other.client = farm.host.AddClient("Other", k_EngineClient, other.ID());
-    other.client->m_Address = IPAddress("10.1.2.3");
+    other.client->m_Address = IPAddress("localhost");
     other.client->m_ListenAddress = "tcp://other:5000";
     other.Send(EngineConnectMsg::Create(other.settings));
 
@@ -32,10 +32,14 @@ TEST_F(EngineConnections, EngineIsAnsweredWithItsRecordAndAReachableInfoPeer)
     ASSERT_THAT(answers, SizeIs(3));
     ASSERT_EQ(answers[0]->Type(), EngineMsg::TYPE());
     EXPECT_TRUE(EngineMsg::From(answers[0])->Online());
-    EXPECT_EQ(EngineMsg::From(answers[0])->InfoPeer().PeerAsString(), "10.1.2.3:4711");
-    EXPECT_EQ(EngineMsg::From(answers[0])->LastKnownIP().PeerAsString(), "10.1.2.3:5000");
+    EXPECT_EQ(EngineMsg::From(answers[0])->InfoPeer().PeerAsString(), "127.0.0.1:4711");
+    EXPECT_EQ(EngineMsg::From(answers[0])->LastKnownIP().PeerAsString(), "127.0.0.1:5000");
     EXPECT_EQ(answers[1]->Type(), EngineOptionsMsg::TYPE()) << "the end of an empty list";
     EXPECT_EQ(answers[2]->Type(), KeepAliveMsg::TYPE());
+
+    other.settings.SetInfoPeer(IPPeer("other", 4712));
+    other.Send(EngineMsg::Create(other.settings));
+    EXPECT_EQ(other.Record()->InfoPeer().PeerAsString(), "127.0.0.1:4712");
 }
 
 TEST_F(EngineConnections, EngineReceivesAllItsOptionsAndTheirEnd)

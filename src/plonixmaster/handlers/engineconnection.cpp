@@ -100,7 +100,7 @@ private:
         LogDebug("Adding Work '" + reported->Name() + "' to Engine: " + m_Report.Name());
         const std::optional<WorkInfo> known = m_Farm.work.Find(id);
         if (const String peer = reported->Get(p_OutputPeer); !peer.Empty())
-            reported->Set(p_OutputPeer, ReachableOutputPeer(peer, m_Client));
+            reported->Set(p_OutputPeer, ReachablePeer(peer, m_Client));
         m_Farm.work.InsertWork(reported, m_Farm.jobs.FindJobName(reported->Parent()), m_ID,
                                PoolOf(*reported));
         if (known && known->engine != m_ID)
@@ -261,13 +261,9 @@ private:
     {
         Engine facts = m_Report;
         facts.SetStatus(Engine::k_Online);
-        if (const IPPeer peer = facts.InfoPeer(); peer.IsValidAddress())
-            facts.SetInfoPeer(IPPeer(m_Client->m_Address, peer.Port()));
-        if (m_Client->m_Address.IsValidAddress()) {
-            const auto port =
-                static_cast<unsigned short>(m_Client->m_ListenAddress.RightLast(":").Uint());
-            facts.Set(p_LastIP, IPPeer(m_Client->m_Address, port).PeerAsString());
-        }
+        SetReachableInfoPeer(facts, m_Client);
+        if (m_Client->m_Address.IsValidAddress())
+            facts.Set(p_LastIP, ReachablePeer(m_Client->m_ListenAddress, m_Client));
 
         const auto lock = m_Engine->Lock();
         if (m_Farm.engines.Find(m_ID) != m_Engine)
@@ -327,11 +323,18 @@ String UserAtClient(const Client& client)
     return client ? client->User() + " @ " + client->Name() : NameOf(client);
 }
 
-String ReachableOutputPeer(const String& peer, const Client& client)
+String ReachablePeer(const String& peer, const Client& client)
 {
     const size_t colon = std::string_view(peer).rfind(':');
     return client->AddressAsString()
         + std::string_view(peer).substr(colon == std::string_view::npos ? 0 : colon);
+}
+
+void SetReachableInfoPeer(Engine& engine, const Client& client)
+{
+    if (const String peer = engine.Get(p_InfoPeer);
+        !peer.Empty() && client->m_Address.IsValidAddress())
+        engine.Set(p_InfoPeer, ReachablePeer(peer, client));
 }
 
 void OnEngineConnectMsg(Farm& farm, const std::shared_ptr<EngineConnectMsg>& message,

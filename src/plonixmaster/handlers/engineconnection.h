@@ -4,6 +4,7 @@
 
 namespace plonix {
 
+class Engine;
 class EngineConnectMsg;
 struct Farm;
 
@@ -15,6 +16,8 @@ void OnEngineConnectMsg(Farm& farm, const std::shared_ptr<EngineConnectMsg>& mes
 String UserAtClient(const Client& client);
 
 /// Replaces the host, under which only the engine itself may be known, with the engine's address.
-String ReachableOutputPeer(const String& peer, const Client& client);
+String ReachablePeer(const String& peer, const Client& client);
+/// Does so for the server of the engine's live load.
+void SetReachableInfoPeer(Engine& engine, const Client& client);
 
 }

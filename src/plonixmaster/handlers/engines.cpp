@@ -29,6 +29,8 @@ void OnEngineMsg(Farm& farm, const std::shared_ptr<EngineMsg>& message, const Cl
                           + message->Name());
     }
 
+    if (client && client->ID() == message->ID())
+        SetReachableInfoPeer(*message, client);
     farm.engineChanges.Write(NameOf(client) + " updated Engine: " + message->Name());
     {
         const auto lock = engine->Lock();

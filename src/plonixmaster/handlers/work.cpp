@@ -71,8 +71,7 @@ void OnWorkParameterChangedMsg(Farm& farm, const std::shared_ptr<WorkParameterCh
     if (client && client->ID() == info->engine)
         engine->DelPendingWork(id);
     WorkParameterChanged(farm, id, name,
-                         client && (name %= p_OutputPeer) ? ReachableOutputPeer(value, client)
-                                                          : value);
+                         client && (name %= p_OutputPeer) ? ReachablePeer(value, client) : value);
 }
 
 void OnFinishedWorkMsg(Farm& farm, const std::shared_ptr<FinishedWorkMsg>& message,
