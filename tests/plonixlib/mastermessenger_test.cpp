@@ -303,6 +303,24 @@ TEST_F(MasterMessengerTest, ReconnectionReplacesTheOldConnectionWhichCannotRemov
     EXPECT_EQ(MasterMessenger::ClientCount(), 1u);
 }
 
+TEST_F(MasterMessengerTest, WarnsOnceOfTwoMachinesWithTheSameID)
+{
+    Start();
+    const auto original = NewClient('A');
+    const auto copy = NewClient('A');
+    copy->host = "copy";
+    copy->started += 1000;
+    Introduce(*original);
+    Introduce(*copy);
+    EXPECT_EQ(TimesLogged("MachineID"), 0u) << "it may have been restarted under another name";
+
+    for (int i = 0; i < 2; ++i) {
+        Introduce(*original);
+        Introduce(*copy);
+    }
+    EXPECT_EQ(TimesLogged("MachineID"), 1u);
+}
+
 TEST_F(MasterMessengerTest, RepeatedRequestKeepsTheConnectionThatTheClientHasAccepted)
 {
     m_AfterWelcome = [this](const Client&) { m_Release.Wait(); };

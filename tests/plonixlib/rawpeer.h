@@ -207,8 +207,8 @@ public:
 
     std::string Request() const
     {
-        return id + Bytes<int32_t>(type) + Bytes<int64_t>(63'900'000'000'000) + Str(address)
-            + Str(name) + Str("host") + Str("user") + Str(key);
+        return id + Bytes<int32_t>(type) + Bytes(started) + Str(address) + Str(name) + Str(host)
+            + Str("user") + Str(key);
     }
 
     void Tell(const std::string& messageType, const std::string& body = "")
@@ -224,6 +224,8 @@ public:
     std::string address;
     std::string key;
     std::string name = "raw client";
+    std::string host = "host";
+    int64_t started = 63'900'000'000'000;
     int type = 2;
 };
 

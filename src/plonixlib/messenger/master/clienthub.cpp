@@ -30,6 +30,7 @@ void ClientHub::Admit(const Client& client, TimePoint received)
         return;
     }
     if (const LinkPtr old = m_Table.Find(client->ID())) {
+        WarnOfSharedID(*client, *old->Client());
         Remove(*old->Client());
         LogDebug("Closed old client, restarting client insert: " + client->LogName());
     }
@@ -49,6 +50,22 @@ void ClientHub::Admit(const Client& client, TimePoint received)
     link->welcomed = true;
     LogInfo("Client " + client->LogName() + " connected: " + FormatTimePoint(now)
             + SFormat(" ... %zu connected", count));
+}
+
+void ClientHub::WarnOfSharedID(const ClientConnectMsg& client, const ClientConnectMsg& replaced)
+{
+    // A program that was restarted, perhaps under another name, is the younger one. If the older one
+    // returns, both are running.
+    const bool isOlder = client.m_Started.GetOriginalTime() < replaced.m_Started.GetOriginalTime();
+    if (!isOlder || client.m_Host == replaced.m_Host)
+        return;
+
+    const String warning = "Two machines have the same ID {" + client.ID().ToString()
+        + "}, and disconnect each other: " + client.m_Host + " and " + replaced.m_Host
+        + ". If one is a copy of the other, delete its file /var/lib/Kestvale/MachineID and "
+          "restart its worker";
+    if (m_SharedIDWarnings.Lock()->insert(warning).second)
+        LogWarning(warning);
 }
 
 void ClientHub::Remove(const ClientConnectMsg& client)

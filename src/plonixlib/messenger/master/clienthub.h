@@ -51,6 +51,7 @@ public:
     void Report(FILE* file) const;
 
 private:
+    void WarnOfSharedID(const ClientConnectMsg& client, const ClientConnectMsg& replaced);
     void Close(ClientLink& link, TimePoint lingerUntil);
     /// Returns when to retry, or nothing if the link's queue is empty.
     std::optional<TimePoint> Flush(ClientLink& link);
@@ -59,6 +60,7 @@ private:
     Waker& m_Waker;
     ClientTable m_Table;
     Guarded<set<LinkPtr>> m_Backlog;
+    Guarded<set<String>> m_SharedIDWarnings; // those that have been logged
     MasterMessageLogs m_ReceivedLogs{k_ReceivedLogName};
     MasterMessageLogs m_SentLogs{k_SentLogName};
     std::atomic<bool> m_Admitting = false;
