@@ -328,6 +328,20 @@ TEST_F(ClientMessengerTest, TakesAnotherPortIfItsOldOneIsTaken)
     EXPECT_NE(raw::Master::ListenAddress(Connect()), address);
 }
 
+TEST_F(ClientMessengerTest, ReportsAnInterfaceThatItCannotUse)
+{
+    Record<ConnectionProblemEvt>("problem");
+    int problems = 0;
+    for (const char* const interface : {"192.0.2.1", "not..an..interface"}) {
+        m_Settings.commandLine.clientInterface = interface;
+        Start();
+        EXPECT_TRUE(Saw("problem", ++problems)) << interface;
+        Stop();
+    }
+    m_Settings.commandLine.clientInterface = "127.0.0.1";
+    Connect();
+}
+
 TEST_F(ClientMessengerTest, ReportsOnceThatItsFixedPortIsTakenAndConnectsWhenItIsFree)
 {
     Record<ConnectionProblemEvt>("problem");

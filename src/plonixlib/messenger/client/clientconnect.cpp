@@ -47,11 +47,17 @@ bool ClientSession::Listen()
                 SFormat("Cannot listen on port %u, because another program uses it. "
                         "Check \"-ClientPort\" and the local port in Connection.ini",
                         m_Settings->ClientPort(AppQueries::GetOptions())));
+        else if (e.num() == EADDRNOTAVAIL)
+            ReportConnectionProblemOnce(
+                "This machine does not have the address "
+                + m_Settings->ClientInterface(AppQueries::GetOptions())
+                + ". Check \"-ClientInterface\" and the local address in Connection.ini");
         else
             LogError(SFormat("Messenger failed to start: %s", e.what()));
         Pause(100ms);
-    } catch (const Exception&) {
+    } catch (const Exception& e) {
         LogError("Messenger failed to start because of last exception");
+        ReportConnectionProblemOnce(e.Message()); // such as an unknown "-ClientInterface"
         Pause(1s);
     }
     return false;
