@@ -179,6 +179,12 @@ bool PlonixEngine::Execute()
     return true;
 }
 
+void PlonixEngine::OnConnectionProblem(const String& problem)
+{
+    // The status line is not ended.
+    PlonixClientExecutable::OnConnectionProblem((IsService() ? "" : "\n") + problem);
+}
+
 void PlonixEngine::Cleanup()
 {
     _CallEntry here;

@@ -40,6 +40,7 @@ public:
     Engine GetEngineByID(const UID& id) const override;
     vector<Engine> GetAllEngines() const override;
     String GetClientName() const override;
+    void OnConnectionProblem(const String& problem) override;
 
 protected:
     void SetLogDir(CommandLine& commandLine) override;

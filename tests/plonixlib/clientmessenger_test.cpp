@@ -355,6 +355,31 @@ TEST_F(ClientMessengerTest, ReportsOnceThatItsFixedPortIsTakenAndConnectsWhenItI
     Accept();
 }
 
+TEST_F(ClientMessengerTest, ReportsOnceThatTheMasterCannotConnectBack)
+{
+    Record<ConnectionProblemEvt>("problem");
+    SetOption("ClientConnectTimeout", "0.5");
+    Start();
+    ASSERT_TRUE(Saw("problem"));
+    ASSERT_TRUE(Saw("started", std::ranges::count(m_Events.Copy(), "started") + 3));
+    EXPECT_EQ(std::ranges::count(m_Events.Copy(), "problem"), 1);
+
+    Stop();
+    RestartMaster();
+    SetOption("ClientConnectTimeout", "600");
+    Connect();
+}
+
+TEST_F(ClientMessengerTest, DoesNotBlameTheNetworkForAMasterThatIsStillLoading)
+{
+    Record<ConnectionProblemEvt>("problem");
+    SetOption("ClientConnectTimeout", "1");
+    Start();
+    m_Master->AwaitClient();
+    ASSERT_TRUE(Saw("started", 4));
+    EXPECT_EQ(std::ranges::count(m_Events.Copy(), "problem"), 0);
+}
+
 TEST_F(ClientMessengerTest, StaysStoppedAfterAShutdownOfTheFarm)
 {
     Connect();

@@ -321,6 +321,17 @@ TEST_F(MasterMessengerTest, WarnsOnceOfTwoMachinesWithTheSameID)
     EXPECT_EQ(TimesLogged("MachineID"), 1u);
 }
 
+TEST_F(MasterMessengerTest, ConnectsToAClientThatItNoLongerAdmits)
+{
+    Start();
+    MasterMessenger::StopAdmitting();
+    const auto client = NewClient('A');
+    client->Tell(raw::k_Connect, client->Request());
+    EXPECT_EQ(client->Receive().type, raw::k_KeepAlive);
+    EXPECT_TRUE(Eventually([] { return MasterMessenger::ClientCount() == 0; }));
+    EXPECT_THAT(m_Delivered.Copy(), ElementsAre());
+}
+
 TEST_F(MasterMessengerTest, RepeatedRequestKeepsTheConnectionThatTheClientHasAccepted)
 {
     m_AfterWelcome = [this](const Client&) { m_Release.Wait(); };

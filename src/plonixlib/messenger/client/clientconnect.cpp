@@ -174,11 +174,32 @@ bool ClientSession::AwaitMasterInfo()
     while (!m_State.connection.IsConnected()) {
         const TimePoint deadline = m_State.connection.LastContact() + timeout;
         const bool unreachable = m_InMaster ? !m_LinkUp : m_Refused && m_SkipRefused;
-        if (m_StopRequested() || unreachable || SteadyClock::now() >= deadline)
+        const TimePoint now = SteadyClock::now();
+        if (m_StopRequested() || unreachable || now >= deadline)
             return false;
+        const bool accepted = m_LinkUp;
         Pump(deadline);
+        if (accepted)
+            CheckWayBack(SteadyClock::now() - now);
     }
     return true;
+}
+
+void ClientSession::CheckWayBack(Duration waited)
+{
+    if (m_Listener->HasHadPeers() || m_State.connection.IsConnected())
+        return;
+    // A master that loads its data connects at once, but answers late. One to which a whole farm
+    // returns, or which is paused, can miss one attempt.
+    m_State.unansweredTime = m_State.unansweredTime.load() + waited;
+    if (m_State.unansweredTime.load() < 3 * ConnectTimeout() / 2)
+        return;
+    // Its resolver may know another address for the name, or only that of a router.
+    ReportConnectionProblemOnce(
+        "The Master answers, but cannot connect back to this program. It was given the address "
+        + m_Listener->Handle()->m_ListenAddress.RightFirst("://")
+        + ". Let it through firewalls, routers and containers, at a port that you set with "
+          "\"-ClientPort\", or choose another address of this machine with \"-ClientInterface\"");
 }
 
 bool ClientSession::FindMaster(unsigned short port)

@@ -18,6 +18,8 @@ public:
     unsigned short Port() const { return m_Port; }
     /// Counts the peers that are connected to this socket. EventPollItem reports a change.
     void ReadPeerEvents();
+    /// Returns whether anybody had connected at the last event that has been read.
+    bool HasHadPeers() const { return m_Peers.has_value(); }
     /// Returns whether all that had connected were gone at the last event that has been read.
     bool HasLostPeers() const { return m_Peers == 0; }
     /// The message that introduces this program and tells the master where it listens.

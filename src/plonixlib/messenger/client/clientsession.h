@@ -38,6 +38,8 @@ private:
     std::unique_ptr<SendSocket> OpenSocket(const String& endpoint, const String& serverKey) const;
     /// Introduces this program. Returns false if it is not admitted within "ClientConnectTimeout".
     [[nodiscard]] bool AwaitMasterInfo();
+    /// Reports that the master cannot connect back, if nobody has done so in two attempts.
+    void CheckWayBack(Duration waited);
     /// Searches by broadcast, and connects to a master that answers.
     [[nodiscard]] bool FindMaster(unsigned short port);
     /// Returns null if it is stopped or the deadline passes.

@@ -15,6 +15,7 @@ void AcceptMasterInfo(ClientState& state, const std::shared_ptr<MasterInfoMsg>& 
     LogStatus("Messenger connected to Master: " + info->m_MachineName);
     LogInfo(info->m_Message);
     state.connectionProblems.Exchange({});
+    state.unansweredTime = Duration::zero();
     MessengerConnectedEvt().Trigger();
     state.outbox.Open();
 }

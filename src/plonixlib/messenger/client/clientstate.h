@@ -25,6 +25,8 @@ struct ClientState {
     std::atomic<bool> listening = false;
     /// Those reported since the last connection.
     Guarded<set<String>> connectionProblems;
+    /// How long masters have accepted messages, but nobody has connected to this program.
+    std::atomic<Duration> unansweredTime = Duration::zero();
     /// The last stop was requested because the machine is going to sleep.
     std::atomic<bool> goingToSleep = false;
     /// When the master last closed its connection to a session that could still reach it.

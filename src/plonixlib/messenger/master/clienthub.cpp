@@ -41,8 +41,12 @@ void ClientHub::Admit(const Client& client, TimePoint received)
     const auto link = std::make_shared<ClientLink>(client, std::move(socket));
     m_Table.Insert(link, now);
     // Checked after the insertion, so that a concurrent stop cannot miss the new record.
-    if (!m_Admitting)
-        return Remove(*client);
+    if (!m_Admitting) {
+        // A client to which nobody connects would report a problem of the network.
+        if (link->PushLast(CreateMessage<KeepAliveMsg>()))
+            Flush(*link);
+        return Remove(*client, now + std::chrono::seconds(1));
+    }
 
     ++m_Admitted;
     const size_t count = m_Table.Count();
@@ -68,10 +72,10 @@ void ClientHub::WarnOfSharedID(const ClientConnectMsg& client, const ClientConne
         LogWarning(warning);
 }
 
-void ClientHub::Remove(const ClientConnectMsg& client)
+void ClientHub::Remove(const ClientConnectMsg& client, TimePoint lingerUntil)
 {
     if (const LinkPtr link = m_Table.Erase(client)) {
-        Close(*link, TimePoint::min());
+        Close(*link, lingerUntil);
         LogDebug("Removed Client: " + client.LogName());
     }
 }

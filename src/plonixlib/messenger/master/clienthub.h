@@ -27,7 +27,7 @@ public:
     /// Connects back to the client, replaces an older connection and delivers its ClientConnectMsg.
     /// `received` is when that message arrived. Calls for one ID must not overlap.
     void Admit(const Client& client, TimePoint received);
-    void Remove(const ClientConnectMsg& client);
+    void Remove(const ClientConnectMsg& client, TimePoint lingerUntil = TimePoint::min());
     /// Closes the connections to all clients except mirrors, without any further message to them.
     void KeepOnlyMirrors();
     /// Stops admitting clients, and tells those that are connected to leave.
