@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <stdlib.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -237,6 +239,38 @@ TEST(ProgramTest, LogsTheServicesSwitchesWithoutThePassword)
     const std::string log = test::ReadFile(run.StartupLogFile());
     EXPECT_THAT(log, HasSubstr("Storing Serivce commandline:\n\t--to-time"));
     EXPECT_THAT(log, Not(HasSubstr("geheim")));
+}
+
+TEST(ProgramTest, PrintsItsLogUpToTheDisplayLevel)
+{
+    const auto errorsOf = [](vector<String> switches) {
+        const std::string errors = test::Folder() + "/errors";
+        switches.insert(switches.end(), {"-Password", "geheim", "-Do", "info", "return"});
+        Sample run(switches, {"sh", "-c", "exec \"$0\" \"$@\" 2>" + errors});
+        EXPECT_EQ(run.Result(), 0);
+        return test::ReadFile(errors);
+    };
+    EXPECT_THAT(errorsOf({"-LogDisplayLevel", "5", "-LogFileLevel", "2"}),
+                AllOf(HasSubstr("-Password ****"), HasSubstr("> A line\n"),
+                      HasSubstr("> sample Shut down\n"), Not(HasSubstr("     Debug]")),
+                      Not(HasSubstr("geheim"))));
+    EXPECT_THAT(errorsOf({"-LogDisplayLevel", "6", "-LogFileLevel", "2"}),
+                HasSubstr("Executable starting"));
+    EXPECT_EQ(errorsOf({"-LogFileLevel", "6"}), "");
+}
+
+TEST(ProgramTest, DoesNotWaitForWhoeverStopsReadingItsLog)
+{
+    const int terminal = posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC);
+    ASSERT_EQ(grantpt(terminal) | unlockpt(terminal), 0);
+    const vector<String> switches{"-LogDisplayLevel", "5", "-Do", "log", "return"};
+    Sample toPipe(switches);
+    Sample toTerminal(switches, {"sh", "-c", String("exec \"$0\" \"$@\" 2>") + ptsname(terminal)});
+    for (Sample* run : {&toPipe, &toTerminal}) {
+        EXPECT_EQ(run->Result(), 0);
+        EXPECT_THAT(run->Log(), HasSubstr("> line 9999\r\n"));
+    }
+    close(terminal);
 }
 
 TEST(ProgramTest, FlushesItsLogOnEveryKindOfExit)

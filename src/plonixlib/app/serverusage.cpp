@@ -15,7 +15,7 @@ const char* const k_ClientSwitchesUsage =
 -LogSubFolder <name>          A subdirectory of it
 -LogWithPID                   One subdirectory for each process
 -LogFileLevel <0-6>           How much to log (5)
--LogDisplayLevel <0-6>        How much to print (0)
+-LogDisplayLevel <0-6>        How much to print to standard error
 -LogMessages                  Log every message
 
 -h, --help                    Print this text

@@ -30,10 +30,7 @@ LogLevel RequestedFileLevel(const CommandLine& commandLine)
     constexpr const char* k_Switch = "LogFileLevel";
     const LogLevel fallback =
         commandLine.HasSwitch(k_Switch) ? Log::s_GlobalLog->FileLevel() : LogLevel::Info;
-    const int requested = commandLine.GetArgument(k_Switch, 0, static_cast<int>(fallback));
-    const bool known = requested >= static_cast<int>(LogLevel::Nothing)
-        && requested <= static_cast<int>(LogLevel::Excessive);
-    return known ? static_cast<LogLevel>(requested) : fallback;
+    return RequestedLogLevel(commandLine, k_Switch, fallback);
 }
 
 void StartStatistics(const CommandLine& commandLine)

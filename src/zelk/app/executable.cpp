@@ -10,10 +10,13 @@
 #include "app/exitcode.h"
 #include "app/service.h"
 #include "app/startfailure.h"
+#include "app/startuplog.h"
+#include "report/logdisplay.h"
 
 namespace zelk {
 namespace {
 
+constexpr const char* k_DisplaySwitch = "LogDisplayLevel";
 constexpr int k_CleanupThrew = 1;
 constexpr int k_CleanupThrewUnknown = 2;
 
@@ -37,6 +40,9 @@ bool Executable::Start(int argc, char** argv)
 
     try {
         CommandLine commandLine(argc, argv);
+        if (commandLine.HasSwitch(k_DisplaySwitch))
+            LogDisplay::Get().Start(
+                RequestedLogLevel(commandLine, k_DisplaySwitch, LogLevel::FatalError));
         // The application logs the parameters, because only it knows which ones are secret.
         LogDebug("Executable starting with its own command line parameters");
 

@@ -37,4 +37,12 @@ void DiscardStartupLog()
     LogFile::Remove(file);
 }
 
+LogLevel RequestedLogLevel(const CommandLine& commandLine, const char* name, LogLevel otherwise)
+{
+    const int requested = commandLine.GetArgument(name, 0, static_cast<int>(otherwise));
+    const bool known = requested >= static_cast<int>(LogLevel::Nothing)
+        && requested <= static_cast<int>(LogLevel::Excessive);
+    return known ? static_cast<LogLevel>(requested) : otherwise;
+}
+
 }

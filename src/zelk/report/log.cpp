@@ -15,6 +15,7 @@
 #include <zelk/platform.h>
 #include <zelk/thread.h>
 
+#include "report/logdisplay.h"
 #include "report/logfile.h"
 #include "report/loggingthread.h"
 #include "report/logqueue.h"
@@ -88,14 +89,16 @@ struct Log::State {
     };
 
     bool KeepsLines() const { return keep && limit != 0; }
+    bool Displays(LogLevel lineLevel) const { return display && display->Shows(lineLevel); }
 
     bool SwitchFile(const Path& next, const String& heading, LogLevel maxLevel, bool eraseOld);
     void WriteQueued();
-    void AppendLine(String& lines, const LogItem& item);
+    void AppendLine(String& lines, String& displayed, const LogItem& item);
     void Keep(LogLevel level, std::string_view line);
     void Trim(size_t count);
     String KeptLines(LogLevel maxLevel) const;
 
+    LogDisplay* display = nullptr; // only the global log has one
     LogQueue queue;
     std::atomic<LogLevel> level = LogLevel::Info;
     std::atomic<bool> keep = true;
@@ -132,17 +135,21 @@ void Log::State::WriteQueued()
 {
     vector<std::string> blocks = queue.Take();
     String lines;
+    String displayed;
     for (std::string_view block : blocks) {
         lines.Clear();
+        displayed.Clear();
         while (!block.empty())
-            AppendLine(lines, LogQueue::Unpack(block));
+            AppendLine(lines, displayed, LogQueue::Unpack(block));
         if (!lines.Empty())
             file.Append(lines);
+        if (!displayed.Empty())
+            display->Print(displayed);
     }
     queue.Recycle(std::move(blocks));
 }
 
-void Log::State::AppendLine(String& lines, const LogItem& item)
+void Log::State::AppendLine(String& lines, String& displayed, const LogItem& item)
 {
     const size_t begin = lines.Length();
     std::string& text = lines; // appends a string_view without a temporary
@@ -162,8 +169,11 @@ void Log::State::AppendLine(String& lines, const LogItem& item)
     text += item.text;
     text += k_NL;
 
+    const std::string_view line = std::string_view(text).substr(begin);
     if (KeepsLines())
-        Keep(item.level, std::string_view(text).substr(begin));
+        Keep(item.level, line);
+    if (Displays(item.level))
+        displayed += line;
     if (item.level > level)
         lines.Erase(begin);
 }
@@ -225,7 +235,8 @@ Log::~Log()
 
 bool Log::WouldLog(LogLevel level) const
 {
-    return level >= LogLevel::FatalError && (level <= m_State->level || m_State->KeepsLines());
+    return level >= LogLevel::FatalError
+        && (level <= m_State->level || m_State->Displays(level) || m_State->KeepsLines());
 }
 
 void Log::DoLog(LogLevel level, const String& text)
@@ -438,6 +449,7 @@ void Log::LogStartup()
     if (!s_GlobalLog) {
         s_GlobalLog = std::make_shared<Log>(LogLevel::Debug);
         s_GlobalLog->Name("History");
+        s_GlobalLog->m_State->display = &LogDisplay::Get();
         _LoggingThread::Get(); // registers it for the startup notification
     }
     s_GlobalLogOpen = true;
