@@ -191,6 +191,25 @@ TEST_F(MasterMessengerTest, StalledClientLosesNothingAndDelaysNobody)
         ASSERT_EQ(stalled->ReceiveText(), Padded(i));
 }
 
+TEST_F(MasterMessengerTest, TooSlowClientIsLostUnlessItIsAWorkerOrAMirror)
+{
+    m_Settings.maxBacklog = 1000;
+    Start();
+    const auto worker = Connect('A', k_EngineClient);
+    const auto mirror = Connect('B', k_MasterClient);
+    const auto slow = Connect('C');
+    const Client record = MasterMessenger::Find(IdOf('C'));
+    for (int i = 0; i < 20'000; ++i)
+        MasterMessenger::SendToAll(Text(Padded(i)));
+
+    SetOption("CheckForLostClients", "0.01");
+    ASSERT_TRUE(Eventually([&] { return !m_Closed.Lock()->empty(); }));
+    ThreadPool::Flush();
+    EXPECT_THAT(m_Closed.Copy(), ElementsAre(record));
+    EXPECT_EQ(m_Delivered.Lock()->back(), "ClientDisconnectMsg (lost)");
+    EXPECT_EQ(Ask(*Connect('C'), "back again"), "back again");
+}
+
 TEST_F(MasterMessengerTest, RemovingAClientFreesItsQueue)
 {
     Start();

@@ -30,6 +30,19 @@ MessagePtr UnpackOrWarn(ClientHub& hub, const ReceivedFrame& frame)
     return message;
 }
 
+/// Does nothing if, when the task runs, the client has reconnected or was heard from since `cutoff`.
+void QueueLoss(ClientHub& hub, const LinkPtr& link, TimePoint cutoff)
+{
+    const auto report = [&hub, link, cutoff] {
+        if (!hub.Table().IsExpired(*link, cutoff))
+            return;
+        const auto message = CreateMessage<ClientDisconnectMsg>();
+        message->m_ConnectionLost = true;
+        hub.Deliver(link->Client(), message);
+    };
+    ThreadPool::Enqueue(report, k_TaskName, link->Client()->ID());
+}
+
 void Read(ClientHub& hub, const ReceivedFrame& frame)
 {
     _CallEntry here;
@@ -86,16 +99,23 @@ void ReportLostClients(ClientHub& hub, TimePoint cutoff)
     if (!names.Empty())
         LogWarning("Client communication expired: " + names);
 
-    for (const LinkPtr& link : expired) {
-        // The client may speak or reconnect before the task runs.
-        const auto report = [&hub, link, cutoff] {
-            if (!hub.Table().IsExpired(*link, cutoff))
-                return;
-            const auto message = CreateMessage<ClientDisconnectMsg>();
-            message->m_ConnectionLost = true;
-            hub.Deliver(link->Client(), message);
-        };
-        ThreadPool::Enqueue(report, k_TaskName, link->Client()->ID());
+    for (const LinkPtr& link : expired)
+        QueueLoss(hub, link, cutoff);
+}
+
+void ReportSlowClients(ClientHub& hub, size_t maxBacklog)
+{
+    for (const LinkPtr& link : hub.Table().GetAll()) {
+        const ClientConnectMsg& client = *link->Client();
+        if (client.ClientType() == k_EngineClient || client.ClientType() == k_MasterClient)
+            continue;
+        const size_t backlog = link->QueueSize();
+        if (backlog < maxBacklog)
+            continue;
+        LogWarning(SFormat("Disconnecting a client that is too slow for its %zu waiting messages: ",
+                           backlog)
+                   + client.LogName());
+        QueueLoss(hub, link, /*cutoff=*/TimePoint::max());
     }
 }
 

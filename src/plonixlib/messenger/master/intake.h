@@ -13,6 +13,10 @@ void Receive(ClientHub& hub, const FramePtr& frame, TimePoint now);
 /// Delivers a ClientDisconnectMsg for each client that was last heard from before `cutoff`.
 void ReportLostClients(ClientHub& hub, TimePoint cutoff);
 
+/// Does the same for each client, except workers and mirrors, for which at least `maxBacklog`
+/// messages are waiting. It reads too slowly to ever catch up, and they would fill the memory.
+void ReportSlowClients(ClientHub& hub, size_t maxBacklog);
+
 /// Waits until the messages received so far have been handled. Returns false on timeout.
 bool WaitUntilHandled(ClientHub& hub, TimePoint deadline);
 

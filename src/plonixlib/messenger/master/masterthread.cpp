@@ -158,7 +158,9 @@ void MasterThread::CheckForLostClients(TimePoint now)
     if (now - m_LastCheck <= LostClientInterval())
         return;
     m_LastCheck = now;
-    Intake::ReportLostClients(m_Hub, now - CurrentSettings()->lostClient);
+    const std::shared_ptr<const ConnectionSettings> settings = CurrentSettings();
+    Intake::ReportLostClients(m_Hub, now - settings->lostClient);
+    Intake::ReportSlowClients(m_Hub, settings->maxBacklog);
 }
 
 void MasterThread::Cleanup()

@@ -50,6 +50,8 @@ struct ConnectionSettings {
     String nameSuffix;
     Duration keepAlive = std::chrono::seconds(15);
     Duration lostClient = std::chrono::seconds(60);
+    /// A client counts as lost when this many messages wait for it, unless it is a worker or a mirror.
+    size_t maxBacklog = 2'000'000;
 };
 
 // The process's settings. Thread-safe.
