@@ -89,10 +89,14 @@ bool PlonixMaster::StartServer(CommandLine& commandLine)
 
 void PlonixMaster::CreateFarm(PlonixAppStartupEvt& event)
 {
+    // A client starts a master on each workstation. If one without the keys left files, they would
+    // belong to the artist, and a mirror that is installed later could not save its data.
+    event.success = event.success && HasUsableKeys();
     if (!event.success)
         return;
 
     CommandLine& commandLine = event.commandLine;
+    const OptionsFile::PauseAutoWrite pause(GetOptions()); // until the role machine has its own
     PrepareOptions(event.optionsRead);
     LoadTranslations();
 

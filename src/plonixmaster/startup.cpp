@@ -102,6 +102,17 @@ bool RunToolSwitch(const CommandLine& commandLine)
     return true;
 }
 
+bool HasUsableKeys()
+{
+    try {
+        (void)LoadMasterKeys();
+        return true;
+    } catch (const Exception& e) {
+        stdErr.PutLine(e.Message());
+        return false;
+    }
+}
+
 Database ChooseDatabase(const CommandLine& commandLine)
 {
     const String configured = PlonixApp::GetOptions().GetValue(o_Setup, o_MasterDatabase, "");
@@ -109,13 +120,7 @@ Database ChooseDatabase(const CommandLine& commandLine)
     if (directory.Empty())
         directory = DefaultDataFolder();
 
-    try {
-        directory.MakeDir();
-        LogStatus("Using database folder: " + directory);
-    } catch (const Exception&) {
-        LogWarning("Could not create disk database folder: Data will not be saved to peristent "
-                   "storage");
-    }
+    LogStatus("Using database folder: " + directory);
 
     // Several masters on one machine must not share the default directory.
     const bool used =

@@ -10,7 +10,11 @@ namespace plonix {
 /// Carries out "--help", "-RTime" or "-keygen". Returns false if the command line has neither.
 bool RunToolSwitch(const CommandLine& commandLine);
 
-/// Creates the directory that the command line or the options name, or the default one.
+/// Returns false, and prints the reason, if the farm has keys that this master cannot use. True if
+/// there are none, because the first master creates them.
+bool HasUsableKeys();
+
+/// Returns the directory that the command line or the options name, or the default one.
 Database ChooseDatabase(const CommandLine& commandLine);
 
 }

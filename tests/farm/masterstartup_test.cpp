@@ -150,13 +150,23 @@ TEST_F(MasterStartup, DoesNotTakeOverWhileAnotherMasterIsLoadingItsData)
     EXPECT_TRUE(master.WaitForLog("Becoming the primary Master"));
 }
 
-TEST_F(MasterStartup, FailsWithAnUnusablePrivateKey)
+TEST_F(MasterStartup, FailsWithoutAUsablePrivateKeyAndLeavesNoFiles)
 {
+    RemoveSwitch("-MasterDatabase");
     FarmProgram& master = m_Farm.Master();
-    Fill((master.OptionsDirectory() / k_PrivateKeyFile).c_str(), "damaged");
-    master.Start();
-    EXPECT_NE(master.Result(), 0);
-    EXPECT_THAT(master.Errors(), HasSubstr(k_PrivateKeyFile));
+    const Path privateKey = master.OptionsDirectory() / k_PrivateKeyFile;
+    const auto expectFailure = [&] {
+        master.Start();
+        EXPECT_NE(master.Result(), 0);
+        EXPECT_THAT(master.Errors(), HasSubstr(k_PrivateKeyFile));
+        EXPECT_THAT(Entries((master.Directory() / "machine" / "PlonixMaster").c_str()),
+                    testing::IsEmpty());
+    };
+
+    Fill(privateKey.c_str(), "damaged");
+    expectFailure();
+    File::Delete(privateKey);
+    expectFailure();
 }
 
 TEST_F(MasterStartup, TakesTheDatabaseFromTheOptionsUnlessTheSwitchNamesOne)

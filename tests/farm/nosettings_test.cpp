@@ -127,6 +127,17 @@ TEST_F(NoSettings, ProgramsWithTheKeyFindTheMasterByBroadcast)
     EXPECT_THAT(tool.Output(), testing::Not(HasSubstr("guest")));
 }
 
+TEST_F(NoSettings, AMasterWithoutKeysLeavesNoFilesIfItFindsAnother)
+{
+    const FarmProgram& master = Start("head", "PlonixMaster");
+    ASSERT_TRUE(master.WaitForLog("Listening on UDP port"));
+
+    FarmProgram& keyless = Start("desk", "PlonixMaster");
+    EXPECT_NE(keyless.Result(), 0);
+    EXPECT_THAT(keyless.Errors(), HasSubstr("Another Master is running"));
+    EXPECT_THAT(Entries(PublicKey("desk").parent_path()), testing::IsEmpty());
+}
+
 TEST_F(NoSettings, AMasterThatIsRefusedAsAMirrorEnds)
 {
     Fill((Machine("head") / "lib/Kestvale/PlonixMaster/PlonixMaster.ini").c_str(),

@@ -5,6 +5,7 @@
 #include <plonix/machinemessages.h>
 #include <plonix/poolmessages.h>
 #include <plonix/settingmessages.h>
+#include <support/files.h>
 #include <zelk/file.h>
 #include <zelk/format.h>
 
@@ -113,6 +114,33 @@ TEST(Takeover, AMirrorHasWhatThePrimaryStoredBeforeAndAfterItJoined)
     after.ExpectIn(farm.Client());
     after.ExpectOptionsIn(farm.Client());
     EXPECT_THAT(mirror.Log(), Not(HasSubstr("Unhandled")));
+}
+
+TEST(Takeover, AMasterThatCannotSaveDoesNotBecomeAMirror)
+{
+    LocalFarm farm;
+    farm.StartMaster();
+    FarmProgram& mirror = farm.Master(1);
+    mirror.SetOption("Communication", "BecomeMasterTimeout", "10");
+    Fill(farm.Database(1).c_str(), "not a directory");
+    mirror.Start();
+    EXPECT_NE(mirror.Result(), 0);
+    EXPECT_THAT(mirror.Errors(), HasSubstr("cannot write to " + farm.Database(1)));
+}
+
+TEST(Takeover, APrimaryThatResignsBecomesAMirrorEvenIfItCannotSaveForNow)
+{
+    LocalFarm farm;
+    FarmProgram& first = farm.Master();
+    first.SetOption("Communication", "BecomeMasterTimeout", "8");
+    farm.StartMaster();
+    farm.StartMirror();
+    farm.SubmitScript("1", "exit 0");
+
+    File::Move(farm.Database(), farm.Database() + ".away");
+    Fill(farm.Database().c_str(), "not a directory");
+    farm.Client().Send(MasterResignMsg::Create());
+    EXPECT_TRUE(first.WaitForLog("The mirror has all data, but cannot save it yet"));
 }
 
 TEST(Takeover, APrimaryThatResignsMirrorsItsSuccessor)

@@ -44,6 +44,28 @@ protected:
     const UID pool{true};
 };
 
+TEST(MirrorUpdate, DoesNotSeemSynchronizedWhenItCannotBeSaved)
+{
+    TestFarm farm;
+    farm.Restart(Role::Mirror);
+    const auto join = [&](const std::shared_ptr<Job>& job) {
+        const size_t before = Logged().size();
+        farm.Receive(nullptr, MasterFlushCacheMsg::Create());
+        farm.Receive(nullptr, MasterJobMsg::Create(job));
+        farm.Receive(nullptr, MasterSynchronizedMsg::Create());
+        return Logged().substr(before);
+    };
+    const auto isSynchronized = testing::HasSubstr("Mirror is synchronized");
+    EXPECT_THAT(join(NewSequenceJob("1")), isSynchronized);
+
+    // Not even root can replace a directory with a file.
+    const auto unsaved = NewSequenceJob("1");
+    const Path inTheWay = farm->database.FileOf(unsaved->ID(), ".job");
+    inTheWay.MakeDir();
+    EXPECT_THAT(join(unsaved), testing::Not(isSynchronized));
+    File::Delete(inTheWay);
+}
+
 TEST_F(KilledMirror, RestoresItsDataWhenItBecomesThePrimary)
 {
     farm.Start();

@@ -35,12 +35,14 @@ void Farm::LoadData()
     Failures::Load();
 }
 
-void Farm::Flush()
+bool Farm::Flush()
 {
+    bool saved = true;
     for (Store* store : Stores())
-        store->Flush();
+        saved &= store->Flush();
     Failures::Flush();
     SaveUnwrittenOptions();
+    return saved;
 }
 
 void Farm::ClearData()

@@ -42,7 +42,8 @@ struct Farm {
     void LoadData();
     /// Saves every accepted change, and then forgets all data.
     void ClearData();
-    void Flush();
+    /// Returns false if a change could not be saved.
+    bool Flush();
     /// The collections that have files, in the order in which they are loaded.
     vector<Store*> Stores();
 

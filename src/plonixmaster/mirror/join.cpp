@@ -116,7 +116,10 @@ void OnMasterSynchronizedMsg(Farm& farm, const MasterSynchronizedMsg&)
     for (Store* store : farm.Stores())
         store->EndFullUpdate();
     farm.mayBeOutdated = false;
-    LogStatus("Mirror is synchronized with the primary Master");
+    if (farm.Flush())
+        LogStatus("Mirror is synchronized with the primary Master");
+    else
+        LogError("The mirror has all data, but cannot save it yet in " + farm.database.Directory());
 }
 
 void OnMasterDBUpdateMsg(Farm& farm, const MasterDBUpdateMsg& update)

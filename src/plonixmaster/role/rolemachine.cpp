@@ -6,6 +6,9 @@
 #include <plonix/jobfactory.h>
 #include <plonix/mastermessenger.h>
 #include <plonix/messenger.h>
+#include <plonix/plonixapp.h>
+#include <zelk/console.h>
+#include <zelk/executable.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
 #include <zelk/threadpool.h>
@@ -28,7 +31,8 @@ RoleMachine::RoleMachine(Farm& farm, NetworkHost& host, Discovery discovery)
     : m_Farm(farm),
       m_Host(host),
       m_Discovery(discovery),
-      m_Intake([this](const auto& message, const Client& client) { Handle(message, client); })
+      m_Intake([this](const auto& message, const Client& client) { Handle(message, client); }),
+      m_OptionsPause(std::in_place, PlonixApp::GetOptions())
 {
     RecallRole(m_Farm);
     MessageReceivedEvt::AddHandler(this, [this](MessageReceivedEvt& event) {
@@ -132,12 +136,31 @@ void RoleMachine::LeaveRole()
 
 void RoleMachine::BecomeMirror()
 {
+    // One that already had a role may have newer data than its files, and a full disk or a lost
+    // file server is temporary.
+    const bool hasJustStarted = m_OptionsPause.has_value();
+    m_OptionsPause.reset();
+    if (!m_Farm.database.Prepare() && hasJustStarted)
+        return RefuseToMirror();
+
     LogStatus("Becoming a Mirror");
     m_TakeoverTime.reset();
     m_Farm.role = Role::Mirror;
     m_Farm.hasJoined = false;
     m_Farm.mayBeOutdated = true;
     m_PrimaryMayReturn = true;
+}
+
+void RoleMachine::RefuseToMirror()
+{
+    // It would seem to have the farm's jobs, and lose them at its next restart.
+    const String problem =
+        "This Master ends instead of becoming a mirror, because it cannot write to "
+        + m_Farm.database.Directory();
+    LogFatal(problem);
+    stdErr.PutLine(problem);
+    Executable::Fail(0);
+    m_Host.RequestStop();
 }
 
 bool RoleMachine::GotMirrorMessage()
@@ -172,6 +195,10 @@ void RoleMachine::BecomePrimary()
     _CallEntry here;
 
     LogSystem("Becoming the primary Master");
+    m_OptionsPause.reset();
+    if (!m_Farm.database.Prepare())
+        LogWarning("Could not create disk database folder: Data will not be saved to peristent "
+                   "storage");
     m_TakeoverTime.reset();
     m_Farm.role = Role::WaitingForClients;
     m_Farm.mayBeOutdated = false;

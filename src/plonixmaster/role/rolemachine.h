@@ -1,5 +1,7 @@
 #pragma once
 
+#include <zelk/optionsfile.h>
+
 #include "farm/farm.h"
 #include "role/datagramlistenerthread.h"
 #include "role/engineconnectdelay.h"
@@ -40,6 +42,7 @@ public:
 private:
     void Search(TimePoint now);
     void BecomeMirror();
+    void RefuseToMirror();
     void BecomePrimary();
     void LoadAndServeClients();
     void ContinueAsPrimary(TimePoint now);
@@ -54,6 +57,8 @@ private:
     const Discovery m_Discovery;
     MessageIntake m_Intake;
 
+    /// Until the first role, because a master that lacks another one's keys must leave no files.
+    std::optional<OptionsFile::PauseAutoWrite> m_OptionsPause;
     std::optional<TimePoint> m_TakeoverTime; // while searching
     std::atomic<bool> m_PrimaryLost = false; // a connection to a primary has ended
     std::atomic<TimePoint> m_LastContact = TimePoint::min(); // with that primary

@@ -59,6 +59,21 @@ Database::Database(Path directory, Persistence persistence)
 {
 }
 
+bool Database::Prepare() const
+{
+    try {
+        m_Directory.MakeDir();
+        if (IsUsed()) {
+            const Path probe = m_Directory / "write.test";
+            ReplaceBytes(probe, "");
+            File::Delete(probe);
+        }
+        return true;
+    } catch (const Exception&) {
+        return !IsUsed();
+    }
+}
+
 Path Database::FileOf(const UID& id, const char* extension) const
 {
     return m_Directory / (id.ToString() + extension);

@@ -23,6 +23,8 @@ public:
     Database(Path directory, Persistence persistence);
 
     const Path& Directory() const { return m_Directory; }
+    /// Creates the directory. Returns false if files that should persist cannot be created in it.
+    [[nodiscard]] bool Prepare() const;
     /// False in a master that neither loads nor saves.
     bool IsUsed() const { return m_Persistence == Persistence::On; }
     /// `extension` includes the dot.
@@ -82,8 +84,8 @@ public:
 
     /// Reads the collection's files, on becoming the primary. A damaged file costs only its object.
     virtual void Load() = 0;
-    /// Writes every change made so far, and logs what fails.
-    virtual void Flush() = 0;
+    /// Writes every change made so far, and logs what fails. Returns false if something has failed.
+    virtual bool Flush() = 0;
     /// Forgets the data, but not the files. Flush first.
     virtual void Clear() = 0;
 

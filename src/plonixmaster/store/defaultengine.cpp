@@ -123,9 +123,9 @@ void DefaultEngine::Load()
     CommonEngine::ApplyDefault(engine);
 }
 
-void DefaultEngine::Flush()
+bool DefaultEngine::Flush()
 {
-    m_Saver.Flush();
+    return m_Saver.Flush();
 }
 
 void DefaultEngine::Clear()

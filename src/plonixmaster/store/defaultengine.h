@@ -29,7 +29,7 @@ public:
     void SaveProductDefaults(const UID& type, const OptionMap& options);
 
     void Load() override;
-    void Flush() override;
+    bool Flush() override;
     void Clear() override;
     void EndFullUpdate() override;
 

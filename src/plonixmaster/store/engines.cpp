@@ -281,9 +281,9 @@ void Engines::Load()
     m_Database.LoadInParallel(k_EnginePattern, [this](const Path& file) { LoadFile(file); });
 }
 
-void Engines::Flush()
+bool Engines::Flush()
 {
-    m_Saver.Flush();
+    return m_Saver.Flush();
 }
 
 void Engines::Clear()

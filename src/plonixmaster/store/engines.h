@@ -66,7 +66,7 @@ public:
     void EngineDefaultOptionChanged(const UID& type, const OptionMap& defaults);
 
     void Load() override;
-    void Flush() override;
+    bool Flush() override;
     void Clear() override;
     void BeginFullUpdate() override;
     void EndFullUpdate() override;

@@ -62,7 +62,7 @@ public:
 
     /// Waits for the queued loads and writes, and so for the answers to earlier calls of SendTo.
     /// Call it without a lock.
-    void Flush() { m_Writer.Flush(); }
+    bool Flush() { return m_Writer.Flush(); }
 
     void ReportStatistics(FILE* out) const;
 

@@ -182,14 +182,14 @@ void Jobs::Cull(TimePoint now)
     m_RecentlyDeleted.Cull(now);
 }
 
-void Jobs::Flush()
+bool Jobs::Flush()
 {
     _CallEntry here;
 
     // Loading a history can change its job, and deleting a job removes its history's file.
     m_Histories.Flush();
-    m_Saver.Flush();
-    m_Histories.Flush();
+    const bool saved = m_Saver.Flush();
+    return m_Histories.Flush() && saved;
 }
 
 void Jobs::Clear()

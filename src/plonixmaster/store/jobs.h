@@ -78,7 +78,7 @@ public:
     HistoryMap& Histories() { return m_Histories; }
 
     void Load() override;
-    void Flush() override;
+    bool Flush() override;
     void Clear() override;
     void BeginFullUpdate() override;
     void EndFullUpdate() override;

@@ -148,9 +148,9 @@ void Pools::Load()
     m_Names.Exchange(ReadFile());
 }
 
-void Pools::Flush()
+bool Pools::Flush()
 {
-    m_Saver.Flush();
+    return m_Saver.Flush();
 }
 
 void Pools::Clear()

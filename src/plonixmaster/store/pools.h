@@ -33,7 +33,7 @@ public:
     void SendAll(Host& host, const Client& client) const;
 
     void Load() override;
-    void Flush() override;
+    bool Flush() override;
     void Clear() override;
     void BeginFullUpdate() override;
     void EndFullUpdate() override;

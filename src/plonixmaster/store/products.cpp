@@ -317,10 +317,10 @@ void Products::Load()
     m_Loading = false;
 }
 
-void Products::Flush()
+bool Products::Flush()
 {
     AnnounceRemovals();
-    m_Saver.Flush();
+    return m_Saver.Flush();
 }
 
 }

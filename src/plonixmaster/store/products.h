@@ -40,7 +40,7 @@ public:
     void ResumeRemovals();
 
     void Load() override;
-    void Flush() override;
+    bool Flush() override;
     /// Products stay installed until the next Load.
     void Clear() override { m_Sent.Exchange({}); }
 
