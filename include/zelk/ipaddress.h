@@ -57,7 +57,8 @@ public:
     static void Remember(unsigned int address, const String& name);
     /// Returns the address of a host that states its name and connects from `sender`, or from k_None
     /// if that is unknown. A cached address that differs is looked up again. If the resolver does not
-    /// know the name, returns `sender`, and caches it until the resolver knows the name.
+    /// know the name, or takes another host for this machine, returns `sender`, and caches it until the
+    /// resolver knows the name.
     ///
     /// If the resolver does not answer by `deadline`, returns the cached address, or `sender` if there
     /// is none. A later answer only changes the cache. Returns nothing if no address is known at all.
@@ -114,6 +115,9 @@ public:
 private:
     unsigned short m_Port = 0;
 };
+
+/// Returns whether a packet from this address was sent by this machine. 0 means this machine.
+[[nodiscard]] bool IsOwnAddress(unsigned int address);
 
 /// Returns the broadcast address of each IPv4 interface that is up, without duplicates. That of the
 /// loopback interface, 127.255.255.255, is included. Unlike 255.255.255.255, these addresses are

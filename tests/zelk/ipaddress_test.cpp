@@ -140,7 +140,7 @@ TEST_F(IPAddresses, FollowAPeerWhoseNameIsCachedWithAnotherAddress)
     EXPECT_EQ(IPAddress(String(k_Unknown)).Address(), current);
 
     IPAddress::Remember(old, own);
-    EXPECT_EQ(IPAddress::OfPeer(own, current, later)->Address(), IPAddress(own).Address())
+    EXPECT_EQ(IPAddress::OfPeer(own, IPAddress::k_None, later)->Address(), IPAddress(own).Address())
         << "the resolver comes first";
 }
 
@@ -193,6 +193,29 @@ TEST_F(IPAddresses, FindAPeerByItsNameAsSoonAsTheResolverKnowsIt)
     EXPECT_EQ(find(), router);
     test::s_NameServer.knowsNames = true;
     EXPECT_TRUE(Eventually([&] { return find() == peer; }));
+}
+
+TEST_F(IPAddresses, FindAPeerWhereItConnectsFromIfItsNameLeadsToThisMachine)
+{
+    const String own = Platform::GetLocalHostname();
+    const std::tuple<String, const char*, String> cases[] = {
+        {own, "10.0.0.8", "10.0.0.8"},
+        {own, "127.0.0.1", IPAddress(own).AddressAsString()},
+        {"slow-127.0.1.1", "10.0.0.8", "10.0.0.8"},
+        {"slow-127.0.1.1", "127.0.0.1", "127.0.1.1"},
+    };
+    const auto later = std::chrono::steady_clock::now() + 1h;
+    const auto find = [&](const String& name, const char* sender) {
+        return *IPAddress::OfPeer(name, IPAddress(sender).Address(), later);
+    };
+
+    test::s_NameServer.answer.Signal();
+    for (const auto& [name, sender, address] : cases)
+        EXPECT_EQ(find(name, sender).AddressAsString(), address) << name << " from " << sender;
+
+    IPAddress::Remember(IPAddress("10.0.0.8").Address(), own);
+    EXPECT_EQ(IPPeer(find(own, "10.0.0.8"), 80).PeerAsString(), "10.0.0.8:80")
+        << "others would take the name for their own machine's";
 }
 
 TEST_F(IPAddresses, BoundTheNameCache)

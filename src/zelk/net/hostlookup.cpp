@@ -5,6 +5,7 @@
 #include <net/if.h>
 #include <netdb.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <filesystem>
 #include <memory>
@@ -23,6 +24,11 @@ namespace {
 unsigned int AddressIn(const sockaddr* address)
 {
     return reinterpret_cast<const sockaddr_in*>(address)->sin_addr.s_addr;
+}
+
+bool IsLoopback(unsigned int address)
+{
+    return (address & 0xFF) == 127;
 }
 
 std::optional<unsigned int> Resolve(const String& name)
@@ -113,8 +119,7 @@ std::optional<unsigned int> LookUpAddress(const String& name)
         address = Resolve(name + ".local");
 
     // The fully qualified name often resolves to 127.0.1.1 as well.
-    const bool isLoopback = address && (*address & 0xFF) == 127;
-    if (isLoopback && (name.LeftFirst(".") %= Platform::GetComputerName()))
+    if (address && IsLoopback(*address) && (name.LeftFirst(".") %= Platform::GetComputerName()))
         return InterfaceAddress();
     return address;
 }
@@ -138,6 +143,12 @@ String LookUpName(unsigned int address)
     LogWarning(SFormat("HostName failed to determine host for '%s': error %d\n\t%s", text.c_str(),
                        error, reason.c_str()));
     return text;
+}
+
+bool IsOwnAddress(unsigned int address)
+{
+    return address == 0 || IsLoopback(address)
+        || std::ranges::count(ListInterfaces(), address, &NetworkInterface::address) > 0;
 }
 
 vector<IPAddress> GetBroadcastAddresses()

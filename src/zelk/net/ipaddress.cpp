@@ -21,9 +21,14 @@ namespace {
 
 using Answer = std::shared_future<std::optional<unsigned int>>;
 
+bool IsOfAnotherHost(unsigned int sender)
+{
+    return sender != IPAddress::k_None && !IsOwnAddress(sender);
+}
+
 /// Looks up a peer's name on a thread of its own, because a dead name server delays the answer by
 /// many seconds. The answer is cached even if nobody waits for it any more, or `fallback` if the
-/// resolver does not know the name.
+/// resolver does not know the name or takes another host for this machine.
 Answer AskResolver(const String& name, unsigned int fallback)
 {
     static auto& s_Questions = *new Guarded<map<String, Answer>>;
@@ -36,7 +41,10 @@ Answer AskResolver(const String& name, unsigned int fallback)
         return pending->second;
 
     std::packaged_task lookUp([=] {
-        const std::optional<unsigned int> address = LookUpAddress(name);
+        std::optional<unsigned int> address = LookUpAddress(name);
+        // On a copied machine, "/etc/hosts" still has 127.0.1.1 for the name of the original.
+        if (address && IsOwnAddress(*address) && IsOfAnotherHost(fallback))
+            address.reset();
         NameCache::Save(address.value_or(fallback), name, /*isGuess=*/!address);
         return address;
     });
@@ -185,8 +193,14 @@ std::optional<IPAddress> IPAddress::OfPeer(const String& name, unsigned int send
                                            std::chrono::steady_clock::time_point deadline)
 {
     IPAddress peer(name);
-    if (ReadNumeric(name) != k_None || IsThisMachine(name))
+    if (ReadNumeric(name) != k_None)
         return peer;
+    if (IsThisMachine(name)) {
+        // Host names are not unique. The address must not keep the name, which leads to this machine.
+        if (IsOfAnotherHost(sender))
+            peer = sender;
+        return peer;
+    }
     if (peer.m_AddressKnown && (peer.m_Address == sender || sender == k_None)) {
         // The resolver may know the name by now, with an address other than that of a router.
         if (NameCache::IsGuess(name))
