@@ -18,8 +18,9 @@ struct LocateMasterMsg {
 
     /// Appends the process ID to the name if the program was started with "-AllowMultiple".
     String Pack() const;
-    /// Returns false, and logs why, for a request that a master must not answer.
-    [[nodiscard]] bool Unpack(const String& text);
+    /// Returns false, and logs why, for a request that a master must not answer, such as its own. That
+    /// one has its name and comes from its machine: `sender` is an address, by default this machine's.
+    [[nodiscard]] bool Unpack(const String& text, unsigned int sender = 0);
 };
 
 /// The datagram with which a master answers.

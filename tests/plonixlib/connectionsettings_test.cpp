@@ -147,6 +147,12 @@ TEST(LocateMasterTest, RequestsAreAcceptedByVersionAndName)
         {"Master:401b00f0/2?" + local, true}, {"Master:401b00f0/0?" + local + "4242", true}};
     for (const auto& [text, accepted] : cases)
         EXPECT_EQ(LocateMasterMsg().Unpack(text), accepted) << text.c_str();
+    for (const auto& [sender, accepted] : {std::pair("127.0.0.1", false), {"192.0.2.7", true}}) {
+        EXPECT_EQ(
+            LocateMasterMsg().Unpack("Master:401b00f0/0?" + local, IPAddress(sender).Address()),
+            accepted)
+            << "another machine can have this one's name";
+    }
 
     Mutate("Master:401b00f0/2?node",
            [](const std::string& text) { static_cast<void>(LocateMasterMsg().Unpack(text)); });

@@ -73,14 +73,14 @@ void DatagramListenerThread::Answer(const String& datagram)
 
     // After an order to shut the farm down, this master admits nobody.
     LocateMasterMsg request;
-    if (!m_Host.IsRunning() || !request.Unpack(datagram))
+    if (!m_Host.IsRunning() || !request.Unpack(datagram, sender.Address()))
         return;
 
     const auto now = std::chrono::steady_clock::now();
     IPAddress::Remember(sender.Address(), request.m_MachineName);
     if (const String answer = m_Responder.Answer(request, sender, now); !answer.Empty())
         m_Socket.Reply(answer);
-    if (datagram == OwnRequest())
+    if (datagram == OwnRequest() && IsOwnAddress(sender.Address()))
         return;
     using enum SplitCheck::Searcher;
     m_SplitCheck.Hasten(now, request.m_ClientType == k_MasterClient ? Master : Client, sender);

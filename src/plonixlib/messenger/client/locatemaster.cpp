@@ -53,7 +53,7 @@ String LocateMasterMsg::Pack() const
     return text;
 }
 
-bool LocateMasterMsg::Unpack(const String& text)
+bool LocateMasterMsg::Unpack(const String& text, unsigned int sender)
 {
     constexpr unsigned int k_FirstCompatibleYear = 14;
 
@@ -72,7 +72,8 @@ bool LocateMasterMsg::Unpack(const String& text)
         return RefuseLocateRequest("is from incompatible version: " + VER_STRING(m_Version));
     if (m_MachineName.Empty())
         return RefuseLocateRequest("is missing the client's machine name");
-    if (m_ClientType == k_MasterClient && m_MachineName == Application::GetMachineName())
+    if (m_ClientType == k_MasterClient && m_MachineName == Application::GetMachineName()
+        && IsOwnAddress(sender))
         return RefuseLocateRequest("is from the local Master");
     return true;
 }
