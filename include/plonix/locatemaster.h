@@ -59,8 +59,11 @@ class LocateMasterSocket : public UDPSocket {
 public:
     explicit LocateMasterSocket(unsigned short port);
 
-    /// Without a default route, broadcasts on each interface instead.
-    void SendLocateReqeuest();
+    /// Broadcasts through the default route. Without one, broadcasts on each interface instead, and
+    /// returns false.
+    bool SendLocateReqeuest();
+    /// Returns false if no interface can broadcast.
+    bool SendLocateRequestOnEachInterface();
     /// Asks one host, which may be in another subnet. A failure to send is only logged.
     void SendLocateRequestTo(const IPPeer& master);
     /// Returns false if the answer is damaged. Its sender is then the peer.

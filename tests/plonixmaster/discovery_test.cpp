@@ -15,6 +15,9 @@ namespace test {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::Not;
+using testing::UnorderedElementsAre;
 
 const IPAddress k_Searcher("10.0.0.7");
 
@@ -265,6 +268,54 @@ TEST_F(Discovery, ASecondPrimaryInAnotherSubnetIsAskedAtItsAddress)
             check.Poll(m_Now);
             return host.resignationRequested.load();
         }));
+    });
+}
+
+TEST_F(Discovery, APrimarySearchesWithoutTheDefaultRouteUnlessItHasJustTakenOver)
+{
+    InPrivateNetwork([this] {
+        ASSERT_TRUE(AddDefaultRoute());
+        UDPSocketListener network(6870);
+        network.BeginUsing();
+        RecordingHost host;
+        const auto findSenders = [&](std::optional<SplitCheck::TimePoint> takeover) {
+            SplitCheck(host, 6870, takeover).Poll(m_Now);
+            set<String> senders;
+            for (String request; network.Listen(request, 0ms);)
+                senders.insert(network.Peer().AddressAsString());
+            return senders;
+        };
+        EXPECT_THAT(findSenders({}), UnorderedElementsAre("10.0.0.1", "127.0.0.1"));
+        EXPECT_THAT(findSenders(m_Now - 14s), UnorderedElementsAre("10.0.0.1"));
+        EXPECT_THAT(findSenders(m_Now - 15s), UnorderedElementsAre("10.0.0.1", "127.0.0.1"));
+    });
+}
+
+TEST_F(Discovery, AfterATakeoverOnlyWorkersMatterOnOtherNetworks)
+{
+    InPrivateNetwork([this] {
+        ASSERT_TRUE(AddDefaultRoute());
+        const raw::Master master(6870, m_Keys);
+        UDPSocketListener network(6870);
+        network.BeginUsing();
+        RecordingHost host;
+        SplitCheck check(host, 6870, m_Now - 15s);
+        check.Poll(m_Now);
+        for (String request; network.Peer().AddressAsString() != "127.0.0.1";)
+            ASSERT_TRUE(network.Listen(request, 60s));
+
+        MasterAvailableMsg older = DescribeThisMaster();
+        older.m_StartTime -= 1s;
+        for (const bool hasWorkers : {false, true}) {
+            older.m_MachineName = hasWorkers ? "busy" : "lost";
+            older.m_HasWorkers = hasWorkers;
+            network.Reply(older.Pack());
+        }
+        EXPECT_TRUE(Eventually([&] {
+            check.Poll(m_Now);
+            return host.resignationRequested.load();
+        }));
+        EXPECT_THAT(Logged(), Not(HasSubstr("secondary Master on this network: lost")));
     });
 }
 

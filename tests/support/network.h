@@ -1,6 +1,8 @@
 #pragma once
 
 #include <net/if.h>
+#include <net/route.h>
+#include <netinet/in.h>
 #include <sched.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
@@ -21,6 +23,30 @@ inline bool EnterPrivateNetwork()
     loopback.ifr_flags = IFF_UP;
     const zelk::_AutoHandle control(socket(AF_INET, SOCK_DGRAM, 0));
     return ioctl(control.Get(), SIOCSIFFLAGS, &loopback) == 0;
+}
+
+/// Gives a private network a default route. Broadcasts through it come from 10.0.0.1, not 127.0.0.1.
+inline bool AddDefaultRoute()
+{
+    const auto ipv4 = [](uint32_t address) {
+        sockaddr_in in{};
+        in.sin_family = AF_INET;
+        in.sin_addr.s_addr = htonl(address);
+        sockaddr generic;
+        std::memcpy(&generic, &in, sizeof generic);
+        return generic;
+    };
+    ifreq second{};
+    std::strcpy(second.ifr_name, "lo:1");
+    second.ifr_addr = ipv4(0x0A000001);
+    rtentry route{};
+    char loopback[] = "lo";
+    route.rt_dev = loopback;
+    route.rt_dst = route.rt_genmask = ipv4(0);
+    route.rt_flags = RTF_UP;
+    const zelk::_AutoHandle control(socket(AF_INET, SOCK_DGRAM, 0));
+    return ioctl(control.Get(), SIOCSIFADDR, &second) == 0
+        && ioctl(control.Get(), SIOCADDRT, &route) == 0;
 }
 
 }

@@ -23,13 +23,14 @@ String OwnRequest()
 
 }
 
-DatagramListenerThread::DatagramListenerThread(Host& host, unsigned short port)
+DatagramListenerThread::DatagramListenerThread(Host& host, unsigned short port,
+                                               std::optional<SplitCheck::TimePoint> takeover)
     : Thread("DatagramListenerThread"),
       m_Host(host),
       m_Port(port),
       m_Socket(port),
       m_HangCheck(Messenger::LostClientTimeout(), Messenger::KeepAliveInterval()),
-      m_SplitCheck(host, port)
+      m_SplitCheck(host, port, takeover)
 {
     m_Socket.ExceptionLevel(LogLevel::Debug);
     Start();

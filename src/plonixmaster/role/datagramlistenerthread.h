@@ -13,7 +13,9 @@ namespace plonix {
 /// long as the object exists.
 class DatagramListenerThread final : private Thread {
 public:
-    DatagramListenerThread(Host& host, unsigned short port);
+    /// `takeover` is explained at SplitCheck.
+    DatagramListenerThread(Host& host, unsigned short port,
+                           std::optional<SplitCheck::TimePoint> takeover = {});
     ~DatagramListenerThread() override;
 
 private:

@@ -53,8 +53,10 @@ RoleMachine::RoleMachine(Farm& farm, NetworkHost& host, Discovery discovery)
 
     PrimaryMasterStartupEvt::AddHandler(this, [this](Event&) {
         RememberRole(m_Farm);
+        const auto now = std::chrono::steady_clock::now();
         if (m_Discovery == Discovery::On)
-            m_Listener.emplace(m_Host, Messenger::MasterPort());
+            m_Listener.emplace(m_Host, Messenger::MasterPort(),
+                               m_PrimaryMayReturn ? std::optional(now) : std::nullopt);
         else
             LogInfo("UDP system is disabled");
     });
@@ -256,6 +258,7 @@ void RoleMachine::LeavePrimaryRole()
 {
     LogDebug("Reverting to search mode");
     StopServingClients();
+    m_PrimaryMayReturn = false; // the next term begins with a start, not with a takeover
     m_Intake.Close();
     m_EngineDelay.reset();
     m_Farm.masters.NoLongerPrimaryMaster();

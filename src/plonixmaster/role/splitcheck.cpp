@@ -39,7 +39,7 @@ void SplitCheck::Poll(TimePoint now)
             m_NextSearch = std::min(m_NextSearch, now + k_FirstInterval);
     } catch (const std::exception&) {
         LogInfo("Unable to check for split Masters because of the last exception");
-        m_Search.reset();
+        EndSearch();
         m_Interval = k_FirstInterval;
         m_NextSearch = now + m_Interval;
     }
@@ -63,10 +63,13 @@ void SplitCheck::StartSearch(TimePoint now)
     if (m_Interval < longest)
         m_Interval *= 2;
 
+    EndSearch();
     m_SearchEnds = now + AnswerTimeout();
-    m_Answers.clear();
     m_AnsweredBefore = std::exchange(m_Answered, {});
-    m_Search.emplace(m_Port).SendLocateReqeuest();
+    // After a takeover, a lost primary still counts its workers, and this one not yet its own.
+    const bool canCompareWorkers = !m_Takeover || now >= *m_Takeover + 15s;
+    if (m_Search.emplace(m_Port).SendLocateReqeuest() && canCompareWorkers)
+        m_Elsewhere.emplace(m_Port).SendLocateRequestOnEachInterface();
 
     std::packaged_task lookUp(FindConfiguredMasters);
     m_Configured = lookUp.get_future();
@@ -89,29 +92,44 @@ void SplitCheck::ReadAnswers(TimePoint now)
         if (answer.hasKeys())
             Compare(answer.master, now);
     }
-    for (size_t i = 0; i < k_MaxAnswers && m_Search->WaitForReply(0); ++i)
-        ReadAnswer(now);
+    ReadAnswersTo(*m_Search, now);
+    if (m_Elsewhere)
+        ReadAnswersTo(*m_Elsewhere, now);
 
-    if (now >= m_SearchEnds && !m_Configured.valid()) {
-        m_Answers.clear();
-        m_Search.reset();
-    }
+    if (now >= m_SearchEnds && !m_Configured.valid())
+        EndSearch();
 }
 
-void SplitCheck::ReadAnswer(TimePoint now)
+void SplitCheck::ReadAnswersTo(LocateMasterSocket& search, TimePoint now)
+{
+    for (size_t i = 0; i < k_MaxAnswers && search.WaitForReply(0); ++i)
+        ReadAnswer(search, now);
+}
+
+void SplitCheck::EndSearch()
+{
+    m_Answers.clear();
+    m_Search.reset();
+    m_Elsewhere.reset();
+}
+
+void SplitCheck::ReadAnswer(LocateMasterSocket& search, TimePoint now)
 {
     MasterAvailableMsg other;
-    const bool isReadable = m_Search->GetMasterAvailableMsg(other);
+    const bool isReadable = search.GetMasterAvailableMsg(other);
 
     // With "-AllowMultiple" a master does not recognise its own request, and answers it.
     const MasterAvailableMsg own = DescribeThisMaster();
     if (other.m_MachineID == own.m_MachineID && other.m_StartTime == own.m_StartTime)
         return;
 
-    const IPPeer& sender = m_Search->Peer();
+    const IPPeer& sender = search.Peer();
     if (m_Answered.size() < k_MaxAnswers)
         m_Answered.insert(sender.Address());
     if (!isReadable || other.m_Refuses)
+        return;
+    // A lost primary may answer only here, out of the farm's reach. Workers show that it is not.
+    if (m_Takeover && &search != &*m_Search && other.m_HasWorkers != true)
         return;
     if (m_Answers.size() == k_MaxAnswers)
         m_Answers.pop_front();

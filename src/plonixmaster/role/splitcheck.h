@@ -10,16 +10,23 @@
 
 namespace plonix {
 
-/// Searches for a second primary, by broadcast and at the configured addresses, and resigns if that
-/// one has the farm's keys and precedence. The intervals grow while this master has workers. Never
-/// blocks, so that its thread can answer other masters meanwhile.
+/// Searches for a second primary, by broadcast on every interface and at the configured addresses, and
+/// resigns if that one has the farm's keys and precedence. The intervals grow while this master has
+/// workers. Never blocks, so that its thread can answer other masters meanwhile.
 ///
 /// Not thread-safe.
 class SplitCheck {
 public:
     using TimePoint = std::chrono::steady_clock::time_point;
 
-    SplitCheck(Host& host, unsigned short port) : m_Host(host), m_Port(port) {}
+    /// `takeover` is when this master replaced a primary that it had lost, if it did. That one may have
+    /// lost the farm's network, but still answer this master through another one.
+    SplitCheck(Host& host, unsigned short port, std::optional<TimePoint> takeover = {})
+        : m_Host(host),
+          m_Port(port),
+          m_Takeover(takeover)
+    {
+    }
 
     /// Starts a search if one is due, or reads the answers to the one in progress.
     void Poll(TimePoint now);
@@ -45,17 +52,21 @@ private:
     };
 
     void StartSearch(TimePoint now);
+    void EndSearch();
     void AskConfiguredMasters(TimePoint now);
     void ReadAnswers(TimePoint now);
-    void ReadAnswer(TimePoint now);
+    void ReadAnswersTo(LocateMasterSocket& search, TimePoint now);
+    void ReadAnswer(LocateMasterSocket& search, TimePoint now);
     void Compare(const MasterAvailableMsg& other, TimePoint now);
 
     Host& m_Host;
     const unsigned short m_Port;
+    const std::optional<TimePoint> m_Takeover;
     std::chrono::nanoseconds m_Interval = k_FirstInterval;
     TimePoint m_NextSearch;
     TimePoint m_LastHastened[2]; // for each searcher, the last search that was brought forward
     std::optional<LocateMasterSocket> m_Search;
+    std::optional<LocateMasterSocket> m_Elsewhere; // asks on every interface during a search
     std::future<vector<IPPeer>> m_Configured; // valid until they have been asked
     TimePoint m_SearchEnds;
     deque<Answer> m_Answers;

@@ -165,7 +165,7 @@ LocateMasterSocket::LocateMasterSocket(unsigned short port) : UDPSocket(port), m
     ExceptionLevel(LogLevel::Info);
 }
 
-void LocateMasterSocket::SendLocateReqeuest()
+bool LocateMasterSocket::SendLocateReqeuest()
 {
     _CallEntry here;
 
@@ -173,12 +173,18 @@ void LocateMasterSocket::SendLocateReqeuest()
     LogDebug("Sending Master locate request: " + request);
     const IPAddress everywhere(IPAddress::k_None, /*hostToNetwork=*/false);
     if (TrySend({everywhere, m_Port}, request))
-        return;
+        return true;
+    if (!SendLocateRequestOnEachInterface())
+        RaiseException("SendLocateReqeuest", Err::WriteFailed, "No network is reachable", 0);
+    return false;
+}
+
+bool LocateMasterSocket::SendLocateRequestOnEachInterface()
+{
     int sent = 0;
     for (const IPAddress& address : GetBroadcastAddresses())
-        sent += TrySend({address, m_Port}, request);
-    if (sent == 0)
-        RaiseException("SendLocateReqeuest", Err::WriteFailed, "No network is reachable", 0);
+        sent += TrySend({address, m_Port}, OwnRequest());
+    return sent > 0;
 }
 
 void LocateMasterSocket::SendLocateRequestTo(const IPPeer& master)
