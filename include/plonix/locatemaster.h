@@ -52,6 +52,9 @@ vector<IPPeer> FindConfiguredMasters();
 /// has no keys.
 std::function<bool()> CheckKeysOf(const IPPeer& master);
 
+/// Lets this master's next search also ask that one, which its broadcasts may not reach.
+void AskInNextSearch(const IPPeer& master);
+
 /// The socket for one search. Send the request, call WaitForReply, then read the answer.
 ///
 /// Not thread-safe.

@@ -463,6 +463,16 @@ TEST_F(ClientMessengerTest, SearchingMasterGetsPastItsOwnAddressInTime)
     Stop();
 }
 
+TEST_F(ClientMessengerTest, SearchingMasterFindsTheOneForWhichItHasResigned)
+{
+    const FakeProgram master(FakeProgram::k_Master);
+    WriteKey(k_PrivateKeyFile, m_Keys.secretKey);
+    m_Settings.commandLine.masters = {"127.0.0.1:" + std::to_string(FreePort())};
+    AskInNextSearch(IPPeer("127.0.0.1", m_Port));
+    Connect();
+    Stop();
+}
+
 TEST_F(ClientMessengerTest, SearchingMasterWaitsForOneThatIsStillLoading)
 {
     const FakeProgram master(FakeProgram::k_Master);

@@ -346,6 +346,7 @@ TEST_F(Discovery, APrimaryResignsOnlyForAnOlderOneThatHasItsKeys)
 
         second.Reply(older.Pack());
         EXPECT_TRUE(primary.Resigns());
+        EXPECT_FALSE(primary.check.IsSearching()) << "it would then join at the last address";
     });
 }
 

@@ -89,8 +89,10 @@ void SplitCheck::ReadAnswers(TimePoint now)
 {
     AskConfiguredMasters(now);
     for (const Answer& answer : m_Answers) {
-        if (answer.hasKeys())
-            Compare(answer.master, now);
+        // Its first answer comes through the farm's network, if it can. A mirror that used the one for
+        // storage would not notice that the primary has lost the other.
+        if (answer.hasKeys() && ResignsFor(answer, now))
+            return EndSearch();
     }
     ReadAnswersTo(*m_Search, now);
     if (m_Elsewhere)
@@ -133,20 +135,23 @@ void SplitCheck::ReadAnswer(LocateMasterSocket& search, TimePoint now)
         return;
     if (m_Answers.size() == k_MaxAnswers)
         m_Answers.pop_front();
-    m_Answers.push_back({other, CheckKeysOf(sender)});
+    m_Answers.push_back({other, sender, CheckKeysOf(sender)});
     m_SearchEnds = now + AnswerTimeout();
 }
 
-void SplitCheck::Compare(const MasterAvailableMsg& other, TimePoint now)
+bool SplitCheck::ResignsFor(const Answer& answer, TimePoint now)
 {
-    LogWarning("Detected secondary Master on this network: " + other.m_MachineName);
-    if (ThisMasterShouldResign(DescribeThisMaster(), other)) {
-        LogSystem("Resigning as primary master in favor of alternate");
-        m_Host.RequestResignation();
-    }
+    LogWarning("Detected secondary Master on this network: " + answer.master.m_MachineName);
     // If workers have just moved, both may have decided to stay.
     m_Interval = k_FirstInterval;
     m_NextSearch = std::min(m_NextSearch, now + m_Interval);
+    if (!ThisMasterShouldResign(DescribeThisMaster(), answer.master))
+        return false;
+
+    LogSystem("Resigning as primary master in favor of alternate");
+    AskInNextSearch(answer.sender);
+    m_Host.RequestResignation();
+    return true;
 }
 
 }

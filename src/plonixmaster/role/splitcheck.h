@@ -48,6 +48,7 @@ private:
 
     struct Answer {
         MasterAvailableMsg master;
+        IPPeer sender;
         std::function<bool()> hasKeys;
     };
 
@@ -57,7 +58,7 @@ private:
     void ReadAnswers(TimePoint now);
     void ReadAnswersTo(LocateMasterSocket& search, TimePoint now);
     void ReadAnswer(LocateMasterSocket& search, TimePoint now);
-    void Compare(const MasterAvailableMsg& other, TimePoint now);
+    bool ResignsFor(const Answer& answer, TimePoint now);
 
     Host& m_Host;
     const unsigned short m_Port;

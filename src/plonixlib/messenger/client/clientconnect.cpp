@@ -68,10 +68,12 @@ bool ClientSession::Connect()
     _CallEntry here;
 
     const TimePoint started = SteadyClock::now();
-    const Paths addresses = m_Settings->MasterAddresses(AppQueries::GetOptions());
+    Paths addresses = m_Settings->MasterAddresses(AppQueries::GetOptions());
     const unsigned short port = m_Settings->MasterPort(AppQueries::GetOptions());
-    if (m_InMaster)
+    if (m_InMaster) {
+        std::ranges::copy(m_State.alsoAsked.Exchange({}), std::back_inserter(addresses));
         return ConnectToAny(addresses, port);
+    }
 
     bool attempted = false;
     for (const Path& entry : addresses) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <plonix/paths.h>
+
 #include "messenger/client/connectionstate.h"
 #include "messenger/client/inbox.h"
 #include "messenger/client/outbox.h"
@@ -27,6 +29,8 @@ struct ClientState {
     Guarded<set<String>> connectionProblems;
     /// How long masters have accepted messages, but nobody has connected to this program.
     std::atomic<Duration> unansweredTime = Duration::zero();
+    /// Masters that the next search of this one asks, too.
+    Guarded<Paths> alsoAsked;
     /// The last stop was requested because the machine is going to sleep.
     std::atomic<bool> goingToSleep = false;
     /// When the master last closed its connection to a session that could still reach it.

@@ -15,6 +15,7 @@
 #include <zelk/process.h>
 
 #include "messages/clientidentity.h"
+#include "messenger/client/clientthread.h"
 #include "messenger/transport/sendsocket.h"
 #include "messenger/transport/settings.h"
 
@@ -158,6 +159,12 @@ std::function<bool()> CheckKeysOf(const IPPeer& master)
     } catch (const zmq::error_t&) {
         return [] { return false; };
     }
+}
+
+void AskInNextSearch(const IPPeer& master)
+{
+    const Path address = master.AddressAsString() + SFormat(":%u", master.Port());
+    ClientThread::Instance().State().alsoAsked.Exchange({address});
 }
 
 LocateMasterSocket::LocateMasterSocket(unsigned short port) : UDPSocket(port), m_Port(port)
