@@ -20,6 +20,10 @@ struct RegularFile {
     /// Deletes a file or a symbolic link, but never a directory. Returns false on failure.
     static bool Delete(const Path& path);
 
+    /// Returns whether the file is not older than `source`. Some file systems store only the seconds of a
+    /// copy's time, so without a fraction, the same second is enough.
+    bool IsUpToDate(const RegularFile& source) const;
+
     bool operator==(const RegularFile&) const = default;
 };
 

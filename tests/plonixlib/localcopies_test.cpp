@@ -67,18 +67,25 @@ TEST_F(LocalCopies, AreSharedByAJobAndItsUnits)
 
 TEST_F(LocalCopies, AreRefreshedOnlyFromANewerSource)
 {
-    const Path source = Source("scene");
-    const Path copy = m_Job->CopyLocally(source);
-    // As on a file system that stores whole seconds.
-    const auto copied =
+    const Path source = Source("scene"), copy = m_Job->CopyLocally(source);
+    const auto second =
         std::chrono::floor<std::chrono::seconds>(std::filesystem::last_write_time(copy.c_str()));
-    std::filesystem::last_write_time(copy.c_str(), copied);
-
-    Fill(source.c_str(), "edited");
-    std::filesystem::last_write_time(source.c_str(), copied + 500ms);
-    EXPECT_EQ(CopiedContent(source), "scene");
-    std::filesystem::last_write_time(source.c_str(), copied + 2s);
-    EXPECT_EQ(CopiedContent(source), "edited");
+    const struct {
+        std::chrono::microseconds copied, saved;
+        const char* expected;
+    } cases[] = {
+        {0ms, 500ms, "copy"}, // the file system of the copy stores whole seconds
+        {500ms, 500001us, "copy"}, // the same for milliseconds
+        {0ms, 1000ms, "saved"},    {500ms, 500ms, "copy"},
+        {500ms, 600ms, "saved"},   {1us, 500ms, "saved"},
+    };
+    for (const auto& [copied, saved, expected] : cases) {
+        Fill(copy.c_str(), "copy");
+        std::filesystem::last_write_time(copy.c_str(), second + copied);
+        Fill(source.c_str(), "saved");
+        std::filesystem::last_write_time(source.c_str(), second + saved);
+        EXPECT_EQ(CopiedContent(source), expected) << copied << " and " << saved;
+    }
 }
 
 TEST_F(LocalCopies, NeverStandInForAnotherFile)

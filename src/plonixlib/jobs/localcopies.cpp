@@ -229,8 +229,7 @@ Path localcopies::LinkedCopy(const Job& job, const Path& copy, const Path& sourc
 bool localcopies::IsUpToDate(const Path& file, const Path& source)
 {
     const auto found = RegularFile::Find(file), original = RegularFile::FindCurrent(source);
-    // Some file systems store only the seconds of a copy's time.
-    return found && original && found->modified.ToTimeT() >= original->modified.ToTimeT();
+    return found && original && found->IsUpToDate(*original);
 }
 
 bool localcopies::Contains(const Path& file)

@@ -4,6 +4,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+
 namespace zelk {
 namespace {
 
@@ -13,9 +15,12 @@ std::optional<RegularFile> Read(const Path& path, int flags)
     if (statx(AT_FDCWD, path.SystemName().c_str(), flags, STATX_BASIC_STATS, &info) != 0
         || !S_ISREG(info.stx_mode))
         return std::nullopt;
-    const Time modified =
-        Time().FromTimeT(info.stx_mtime.tv_sec) + std::chrono::nanoseconds(info.stx_mtime.tv_nsec);
-    return RegularFile{info.stx_size, modified};
+    // Only a time without a fraction has no milliseconds. Others are rounded down, as by file systems that
+    // store fewer digits of a copy's time.
+    const uint32_t nanoseconds = info.stx_mtime.tv_nsec;
+    const uint32_t milliseconds = nanoseconds == 0 ? 0 : std::max(nanoseconds / 1'000'000, 1u);
+    const Time second = Time().FromTimeT(info.stx_mtime.tv_sec);
+    return RegularFile{info.stx_size, second + std::chrono::milliseconds(milliseconds)};
 }
 
 }
@@ -34,6 +39,12 @@ std::optional<RegularFile> RegularFile::FindCurrent(const Path& path)
 bool RegularFile::Delete(const Path& path)
 {
     return unlink(path.SystemName().c_str()) == 0;
+}
+
+bool RegularFile::IsUpToDate(const RegularFile& source) const
+{
+    return modified.Millisecond() != 0 ? modified >= source.modified
+                                       : modified.ToTimeT() >= source.modified.ToTimeT();
 }
 
 }
