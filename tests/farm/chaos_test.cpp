@@ -112,13 +112,16 @@ OptionMap PrepareRender(std::mt19937& random, const Path& directory)
     if (knowsNames)
         values[p_ImageFormat] = directory / String(names).Replace(" ", ";" + directory + "/");
 
-    // Without their names, only the other units can tell that images are missing.
-    const size_t kinds =
-        std::size(k_Mishaps) - (knowsNames || frames.size() > 2 * k_MaxPacketSize ? 0 : 1);
+    // Without their names, only the other units can tell that images are missing, and a unit is accepted
+    // if it leaves out some again.
+    const size_t allKinds = std::size(k_Mishaps);
+    size_t kinds = allKinds - (knowsNames || frames.size() > 2 * k_MaxPacketSize ? 0 : 1);
     for (int i = Between(random, 0, 2); i > 0; --i) {
         const int frame =
             *frames.item_after(Between(random, 0, static_cast<int>(frames.size()) - 1));
         Fill((directory / SFormat("mishap%d", frame)).c_str(), Choose(random, {k_Mishaps, kinds}));
+        if (!knowsNames)
+            kinds = allKinds - 1;
     }
     return values;
 }
