@@ -8,6 +8,7 @@
 #include <support/application.h>
 #include <support/files.h>
 #include <support/gui.h>
+#include <support/rememberedfile.h>
 #include <support/sandbox.h>
 #include <wx/wxplonixapp.h>
 
@@ -141,6 +142,33 @@ TEST_F(MainWindowTest, DeletesOnlyImagesThatAreOddBesideBothNewAndOlderOnes)
     ASSERT_TRUE(AwaitStatus(1, "1 Missing"));
     for (int frame = 1; frame <= 9; ++frame)
         EXPECT_EQ(HasFrame(frame), frame != 2) << frame;
+}
+
+TEST_F(MainWindowTest, DeletesNoImageThatAnotherMachineHasFinished)
+{
+    for (int frame = 1; frame <= 9; ++frame)
+        WriteFrame(frame, frame <= 2 ? 100 : 1000);
+    const test::RememberedFile remembered(m_Frames / "2.exr");
+    WriteFrame(2, 1000);
+    m_Job->SetParameter(p_WorkFinished, "1-9");
+    Send(wxPLONIX_CONNECT_EVENT);
+    Report(*m_Job);
+    ASSERT_TRUE(AwaitStatus(2, "2 Too Small"));
+
+    const auto countPasses = [] {
+        const std::string log = test::Logged();
+        int passes = 0;
+        for (size_t at = 0; (at = log.find("Finished scanning", at)) != log.npos; ++at)
+            ++passes;
+        return passes;
+    };
+    const int before = countPasses();
+    Send(wxEVT_MENU, k_DeleteBad);
+    AnswerRequests();
+    // The last pass follows the deletion. Until it ends, threads look up the remembered file.
+    EXPECT_TRUE(test::PumpUntil([&] { return countPasses() == before + 2; }));
+    EXPECT_FALSE(HasFrame(1));
+    EXPECT_TRUE(HasFrame(2));
 }
 
 TEST_F(MainWindowTest, ChecksRelativeImagesOnlyInTheStartDirectory)
