@@ -7,6 +7,8 @@
 
 namespace zelk {
 
+class Time;
+
 /// Thrown when a file operation fails. Carries the name of the file.
 class FileException : public TransportException {
 public:
@@ -107,8 +109,8 @@ public:
     /// Copies a file and its modification time. `to` may be a directory. Throws a FileException on
     /// failure.
     static void Copy(const Path& from, const Path& to, bool failIfExists = false);
-    /// Sets the modification time to one before that of any other file. Ignores failures.
-    static void MakeOldest(const Path& path);
+    /// Sets the modification time. 0 makes the file older than any other. Ignores failures.
+    static void SetModified(const Path& path, const Time& time);
     /// `folder` defaults to GetTempDir() and `prefix` to the program's name.
     static Path CreateTempDir(const Path& folder = Path(), const String& prefix = String::Null);
     /// The new file is open for writing.

@@ -296,10 +296,16 @@ TEST_F(ApplicationJobs, MaxGivesALocalSceneTheDirectoriesOfTheOriginal)
     ArgumentsOf(*unit);
     EXPECT_EQ(Content(local.c_str()), "reused");
 
-    const auto modified = std::filesystem::last_write_time(own.c_str());
-    std::filesystem::last_write_time(local.c_str(), modified - std::chrono::hours(1));
+    // The clock of the file server is behind.
+    auto saved = std::filesystem::last_write_time(own.c_str()) - std::chrono::minutes(1);
+    std::filesystem::remove(own.c_str());
     ArgumentsOf(*unit);
-    EXPECT_THAT(Content(local.c_str()), testing::HasSubstr("/two"));
+    for (const char* directory : {"/two", "/three"}) {
+        WriteFile(own, std::string("[BitmapDirs]\nDir1=") + directory);
+        std::filesystem::last_write_time(own.c_str(), saved += std::chrono::seconds(1));
+        ArgumentsOf(*unit);
+        EXPECT_THAT(Content(local.c_str()), testing::HasSubstr(directory));
+    }
 
     std::filesystem::remove(local.c_str());
     std::filesystem::create_directory(local.c_str());

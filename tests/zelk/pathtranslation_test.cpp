@@ -220,6 +220,18 @@ TEST_F(Contents, AndPathsThatAreLocalStayAsTheyAre)
     }
 }
 
+TEST_F(Contents, AreTranslatedAgainOnceTheSourceWasSavedAgain)
+{
+    // The clock of the file server is behind.
+    auto saved = std::filesystem::file_time_type::clock::now() - std::chrono::minutes(1);
+    for (const char* name : {"a", "b"}) {
+        Write(m_Source, std::string("Y:/") + name);
+        std::filesystem::last_write_time(m_Source.c_str(), saved += std::chrono::seconds(1));
+        Path::TranslateContents(m_Source, m_Target);
+        EXPECT_EQ(Read(m_Target), std::string("/Volumes/") + name + "\r\n");
+    }
+}
+
 TEST_F(Contents, AreNotRewrittenUnnecessarily)
 {
     EXPECT_EQ(Path::TranslateContents(m_Source + ".none", m_Target), m_Source + ".none");

@@ -97,8 +97,9 @@ bool ClaimName(const Path& folder, const Path& name, const Origin& origin)
             return false;
         if (ListRoots(owner.translations) == ListRoots(origin.translations))
             return true;
+        // Renderers read it until the new one replaces it.
         if (!owner.translations.Empty())
-            File::MakeOldest(folder / name); // renderers read it until the new one replaces it
+            File::SetModified(folder / name, Time());
     }
 
     record.Branch().MakeDir();

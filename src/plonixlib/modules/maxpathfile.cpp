@@ -6,6 +6,7 @@
 #include <zelk/format.h>
 #include <zelk/inifile.h>
 #include <zelk/log.h>
+#include <zelk/regularfile.h>
 
 #include "modules/max.h"
 
@@ -47,6 +48,7 @@ void GatherBitmapDirs(const IniFile& file, vector<Path>& directories)
 /// Returns false if there is nothing to write.
 bool WritePathFile(const Path& local, const Path& source, const Path& sceneDirectory)
 {
+    const auto original = RegularFile::FindCurrent(source);
     vector<Path> directories;
     LogStatus("Max.px searching the original folder: " + sceneDirectory);
     if (!sceneDirectory.Empty())
@@ -70,6 +72,8 @@ bool WritePathFile(const Path& local, const Path& source, const Path& sceneDirec
     }
     LogDebug("... Saving path file: " + local);
     file.Save(local);
+    // Like a copy, because the file server's clock can be behind.
+    File::SetModified(local, original ? original->modified : Time());
     return true;
 }
 

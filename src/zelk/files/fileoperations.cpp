@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <limits>
 
@@ -13,6 +14,7 @@
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
 #include <zelk/log.h>
+#include <zelk/time.h>
 
 #include "files/replacement.h"
 
@@ -251,11 +253,13 @@ void File::Copy(const Path& from, const Path& to, bool failIfExists)
         fail(from, Err::CallFailed, "Failed to Copy to: " + target, k_LastOSError);
 }
 
-void File::MakeOldest(const Path& path)
+void File::SetModified(const Path& path, const Time& time)
 {
     // The earliest time that all common file systems can store is in 1901.
+    constexpr int64 k_Earliest = std::numeric_limits<int32_t>::min();
     const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT},
-                              {.tv_sec = std::numeric_limits<int32_t>::min(), .tv_nsec = 0}};
+                              {.tv_sec = std::max(time.ToTimeT(), k_Earliest),
+                               .tv_nsec = time.Millisecond() * 1'000'000}};
     utimensat(AT_FDCWD, path.SystemName().c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 

@@ -291,7 +291,7 @@ Path Path::TranslateContents(const Path& source, const Path& target)
         return source;
     }
     const auto translated = RegularFile::Find(target);
-    if (translated && translated->modified >= original->modified) {
+    if (translated && translated->IsUpToDate(*original)) {
         LogDebug("Translated file already exists: " + target);
         return target;
     }
@@ -312,6 +312,8 @@ Path Path::TranslateContents(const Path& source, const Path& target)
                 out.Put(in.Read());
         }
     });
+    // The file server's clock can be behind. The source may have been saved again since it was read.
+    File::SetModified(target, original->modified);
     return target;
 }
 
