@@ -28,6 +28,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+std::function<void()> s_BeforeCopying;
+
 template <class Call>
 int ErrorOf(Call&& call)
 {
@@ -82,6 +84,15 @@ protected:
     const Path m_Path = m_File.string();
 };
 
+}
+
+/// Replaces the function of the C library.
+extern "C" ssize_t copy_file_range(int from, off64_t* fromOffset, int to, off64_t* toOffset,
+                                   size_t length, unsigned flags)
+{
+    if (s_BeforeCopying)
+        s_BeforeCopying();
+    return syscall(SYS_copy_file_range, from, fromOffset, to, toOffset, length, flags);
 }
 
 TEST_F(FileTest, HonorsTheOpenMode)
@@ -333,6 +344,18 @@ TEST_F(FileTest, CopyKeepsTheModificationTime)
     EXPECT_EQ(Content(folder / "a.txt"), "text");
     EXPECT_EQ(ErrorOf([&] { File::Copy(folder.string(), copy.string()); }), Err::WrongState);
     EXPECT_EQ(ErrorOf([&] { File::Copy("/nowhere", copy.string()); }), Err::CallFailed);
+}
+
+/// The contents of a copy can be older than a change that its source gets meanwhile.
+TEST_F(FileTest, CopyGetsTheTimeFromBeforeItWasMade)
+{
+    Fill(m_File, "text");
+    const auto before = fs::last_write_time(m_File);
+    s_BeforeCopying = [this] { fs::last_write_time(m_File, fs::file_time_type::max()); };
+    const fs::path copy = m_Folder / "copy.txt";
+    File::Copy(m_Path, copy.string());
+    s_BeforeCopying = nullptr;
+    EXPECT_EQ(fs::last_write_time(copy), before);
 }
 
 /// On a Samba mount, only the user who owns all files may change their times and modes.
