@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <plonix/datetext.h>
 #include <plonix/jobfile.h>
 #include <plonix/processjob.h>
 #include <plonix/rendernames.h>
@@ -242,6 +243,18 @@ TEST_F(JobFileTest, FindsTheFilesOfNewJobsBesideIt)
         for (const auto& [name, value] : expected)
             EXPECT_EQ(job->Get(name), value) << keys;
     }
+}
+
+TEST_F(JobFileTest, RefusesNewJobsIfTheirProductIsRemovedMeanwhile)
+{
+    Fill(m_Path.c_str(), Section(1, "Scene = a\nStartAfter = 20:00"));
+    const auto readTime = std::exchange(ReadWrittenTime, [](const String&) {
+        ProductManager::ResetProducts(); // as when the connection is lost
+        return std::optional(Time());
+    });
+    EXPECT_THAT([&] { ReadNewJobs(m_Path, /*pools=*/{}); },
+                testing::ThrowsMessage<Exception>(testing::HasSubstr("connection")));
+    ReadWrittenTime = readTime;
 }
 
 TEST_F(JobFileTest, ConvertsLatin1UnlessTheDiskHasSuchNames)

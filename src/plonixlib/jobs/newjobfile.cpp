@@ -96,7 +96,7 @@ void ConvertValues(const list<std::shared_ptr<Job>>& jobs, const Path& directory
 
 /// Makes the paths of a job's scene and images absolute if they are relative to the directory of its job
 /// file, because engines do not know where that was.
-void MakePathsAbsolute(Job& job, const Path& file)
+void MakePathsAbsolute(Job& job, const Product& product, const Path& file)
 {
     const Path directory = file.MakeAbsolute().Branch();
     const auto makeAbsolute = [&directory](const String& path) -> String {
@@ -117,8 +117,7 @@ void MakePathsAbsolute(Job& job, const Path& file)
     // Maya looks for its output directory in the project.
     const bool keepsRenderDir = !job.Get("Project").Empty();
 
-    const auto product = JobFactory::GetProduct(job.Type());
-    for (const auto& parameter : product->PathParameters()) {
+    for (const auto& parameter : product.PathParameters()) {
         const String& name = parameter->GetName();
         const String value = job.Get(name);
         if (value.Empty() || std::ranges::count(k_SceneAndImages, name) == 0
@@ -197,8 +196,14 @@ list<std::shared_ptr<Job>> ReadNewJobs(const Path& path, const map<UID, String>&
     else if (!reasons.empty())
         refuse(JoinStrings(reasons, "\n"));
 
-    std::ranges::for_each(jobs, [&path](const auto& job) { MakePathsAbsolute(*job, path); });
     PrepareCopies(jobs); // drops whatever is no ID from the dependencies
+    for (const std::shared_ptr<Job>& job : jobs) {
+        // Checked last, because all earlier steps need it, too.
+        const auto product = JobFactory::GetProduct(job->Type());
+        if (!product)
+            refuse("The connection to the Master was lost while the file was read");
+        MakePathsAbsolute(*job, *product, path);
+    }
     return jobs;
 }
 
