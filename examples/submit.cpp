@@ -6,6 +6,7 @@
 #include <functional>
 
 #include <plonix/job.h>
+#include <plonix/jobfactory.h>
 #include <plonix/jobfile.h>
 #include <plonix/jobmessages.h>
 #include <plonix/messenger.h>
@@ -35,6 +36,7 @@ public:
             this, [](const auto&) { Messenger::Send(GetPoolsMsg::Create()); });
         PoolMsg::s_Signal.Connect(this, &Submit::OnFarmKnown);
         JobMsg::s_Signal.Connect(this, &Submit::OnJobAccepted);
+        DeleteJobMsg::s_Signal.Connect(this, &Submit::OnJobDeleted);
         return PlonixClientExecutable::Startup(commandLine);
     }
 
@@ -82,23 +84,47 @@ private:
         }
     }
 
+    /// Leaves the file to the next connection if this one is lost meanwhile, and the products with it.
     void ReadAndCheckJobs(const map<UID, String>& pools)
     {
-        m_Jobs = ReadNewJobs(m_File, pools);
-        for (const std::shared_ptr<Job>& job : m_Jobs) {
-            m_Unanswered.insert(job->ID());
-            CheckFrames(*job);
+        list<std::shared_ptr<Job>> jobs;
+        try {
+            jobs = ReadNewJobs(m_File, pools);
+            std::ranges::for_each(jobs, [](const auto& job) { CheckFrames(*job); });
+        } catch (const Exception&) {
+            if (!JobFactory::ListProducts().empty())
+                throw;
         }
+        if (JobFactory::ListProducts().empty())
+            return;
+
+        for (const std::shared_ptr<Job>& job : jobs)
+            m_Unanswered.insert(job->ID());
+        m_Jobs = std::move(jobs);
     }
 
     /// The master sends a job back once it is on disk.
     void OnJobAccepted(const std::shared_ptr<JobMsg>& message)
     {
-        if (m_Unanswered.erase(message->m_Job->ID())) {
-            NameFileInErrors([&] { stdOut.PutLine(message->m_Job->ID().ToString()); });
+        if (PrintID(message->m_Job->ID()))
             PrintAddedNote(*message->m_Job);
-        }
         StopIfAllAreAnswered();
+    }
+
+    /// The master had accepted the job before the connection was lost, and the job has ended since.
+    void OnJobDeleted(const std::shared_ptr<DeleteJobMsg>& message)
+    {
+        PrintID(message->m_JobID);
+        StopIfAllAreAnswered();
+    }
+
+    /// Returns false if this is not the first answer about the job.
+    bool PrintID(const UID& job)
+    {
+        if (!m_Unanswered.erase(job))
+            return false;
+        NameFileInErrors([&] { stdOut.PutLine(job.ToString()); });
+        return true;
     }
 
     void StopIfAllAreAnswered()
