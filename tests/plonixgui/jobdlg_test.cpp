@@ -694,6 +694,15 @@ TEST_F(JobWindows, ShowTheValuesThatTheMasterHasKept)
     }
 }
 
+TEST_F(JobWindows, ForgetASubmittedJobThatWasDeletedBeforeItWasReported)
+{
+    auto* const dialog = new JobDlg(NewJob({{p_Name, "shot"}, {p_Status, "7"}}));
+    Receive(DeleteJobMsg::Create(Submit(*dialog, "Submit")->ID()));
+    EXPECT_TRUE(dialog->GetTitle().StartsWith("New Job: shot")) << dialog->GetTitle();
+    EXPECT_EQ(Submissions::Count(), 0u) << "it would be sent again";
+    dialog->Destroy();
+}
+
 TEST_F(JobWindows, AskBeforeAnUpdateBecomesANewJob)
 {
     for (const bool deleted : {false, true}) {

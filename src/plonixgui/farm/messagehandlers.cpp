@@ -30,6 +30,7 @@
 #include "farm/mastersettings.h"
 #include "farm/pools.h"
 #include "farm/refresh.h"
+#include "farm/submission.h"
 #include "farm/watcher.h"
 #include "farm/worklist.h"
 
@@ -65,6 +66,8 @@ void OnFinishedJobMsg(const FinishedJobMsg& message)
 
 void OnDeleteJobMsg(const DeleteJobMsg& message)
 {
+    // A job can end and be deleted before the client connects again, which then sends it once more.
+    Submissions::OnJobReported(message.m_JobID);
     WorkList::RemoveJob(message.m_JobID);
     JobList::RemoveJob(message.m_JobID);
 }

@@ -15,6 +15,7 @@
 #include <plonix/job.h>
 #include <plonix/jobevents.h>
 #include <plonix/jobfactory.h>
+#include <plonix/jobmessages.h>
 #include <plonix/jobstatus.h>
 #include <plonix/newjob.h>
 #include <plonix/parametervalues.h>
@@ -91,6 +92,11 @@ JobDlg::JobDlg(const std::shared_ptr<const Job>& job)
     DeletingJobEvt::AddHandler(this, [this](DeletingJobEvt&) { CheckWhetherDeleted(); });
     // It may have been deleted while the client was not connected.
     EndJobInfoMsg::s_Signal.Connect(this, [this](auto&) { CheckWhetherDeleted(); });
+    // Even before the master has reported it.
+    DeleteJobMsg::s_Signal.Connect(this, [this](const auto& message) {
+        if (IsEditing() && message->m_JobID == m_Job->ID())
+            StopEditing(Place::Deleted);
+    });
     RequestFailedMsg::s_Signal.Connect(this, [this](const auto& message) {
         if (IsEditing() && message->SyncID() == m_Job->ID())
             ForgetRefusedEdits();
