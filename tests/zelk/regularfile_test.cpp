@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "support/files.h"
+#include "support/fullserver.h"
 #include "support/rememberedfile.h"
 #include "support/sandbox.h"
 
@@ -45,5 +46,30 @@ TEST(RegularFile, IsNotEmptyAfterAnotherMachineHasWrittenIt)
         EXPECT_EQ(RegularFile::FindCurrent(file)->size, 5);
         EXPECT_EQ(RegularFile::Find(file)->size, *before ? 1 : 5)
             << "only an empty file is worth another request";
+    }
+}
+
+TEST(RegularFile, ReportsDataThatAFullServerHasLost)
+{
+    const std::string file = Folder() + "/frame.exr";
+    Fill(file, "12345");
+    const std::pair<int, int> cases[] = {
+        {ENOSPC, ENOSPC}, {EDQUOT, EDQUOT}, {EIO, EIO}, {EINVAL, 0}, {ENOTSUP, 0},
+    };
+    for (const auto& [error, reported] : cases) {
+        const FullServer server({{file, error}});
+        EXPECT_EQ(RegularFile::FindLostData(file), reported);
+        EXPECT_EQ(RegularFile::FindLostData(file), 0);
+    }
+}
+
+TEST(RegularFile, HasLostNothingUnlessItIsAFile)
+{
+    const std::string pipe = Folder() + "/pipe";
+    fs::remove(pipe); // of an earlier repetition
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    for (const std::string& path : {pipe, Folder(), Folder() + "/missing.exr"}) {
+        const FullServer server({{path, ENOSPC}});
+        EXPECT_EQ(RegularFile::FindLostData(path), 0) << path;
     }
 }

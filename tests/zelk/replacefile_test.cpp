@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <zelk/filestream.h>
 #include <zelk/inifile.h>
 #include <zelk/process.h>
@@ -13,6 +12,7 @@
 
 #include "support/application.h"
 #include "support/files.h"
+#include "support/fullserver.h"
 #include "support/print.h"
 #include "support/sandbox.h"
 #include "support/unprivileged.h"
@@ -44,20 +44,6 @@ protected:
     const fs::path m_File = m_Folder / "settings.ini";
 };
 
-/// If not 0, syncing a directory fails with this error on the calling thread.
-thread_local int t_DirectorySyncError = 0;
-
-}
-
-/// Overrides the C library's function for the whole test program.
-extern "C" int fsync(int descriptor)
-{
-    struct stat info;
-    if (t_DirectorySyncError != 0 && fstat(descriptor, &info) == 0 && S_ISDIR(info.st_mode)) {
-        errno = t_DirectorySyncError;
-        return -1;
-    }
-    return syscall(SYS_fsync, descriptor);
 }
 
 TEST_F(ReplaceFileTest, PreservesPermissionsAndSymlinks)
@@ -177,11 +163,14 @@ TEST_F(ReplaceFileTest, AWriteErrorDuringCloseFailsTheReplacement)
 
 TEST_F(ReplaceFileTest, ThrowsIfTheDirectorySyncFailsButNotIfItIsUnsupported)
 {
-    t_DirectorySyncError = EIO;
-    EXPECT_THROW(Write("new"), FileException);
-    t_DirectorySyncError = EINVAL;
-    EXPECT_NO_THROW(Write("new"));
-    t_DirectorySyncError = 0;
+    for (const int error : {EIO, EINVAL}) {
+        const test::FullServer server({{m_Folder, error}});
+        if (error == EIO)
+            EXPECT_THROW(Write("new"), FileException);
+        else
+            EXPECT_NO_THROW(Write("new"));
+        EXPECT_THAT(server.Errors(), IsEmpty());
+    }
 }
 
 TEST_F(ReplaceFileTest, ConcurrentWritersLeaveOneCompleteFile)

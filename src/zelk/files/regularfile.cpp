@@ -5,6 +5,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+
+#include <zelk/autohandle.h>
 
 namespace zelk {
 namespace {
@@ -34,6 +37,17 @@ std::optional<RegularFile> RegularFile::Find(const Path& path)
 std::optional<RegularFile> RegularFile::FindCurrent(const Path& path)
 {
     return Read(path, AT_STATX_FORCE_SYNC);
+}
+
+int RegularFile::FindLostData(const Path& path)
+{
+    if (!Read(path, AT_STATX_SYNC_AS_STAT))
+        return 0;
+    const _AutoHandle file(open(path.SystemName().c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file || fsync(file.Get()) == 0)
+        return 0;
+    // Other errors can mean that the file system has no fsync.
+    return errno == ENOSPC || errno == EDQUOT || errno == EIO ? errno : 0;
 }
 
 bool RegularFile::Delete(const Path& path)
