@@ -638,12 +638,15 @@ TEST_F(Render, TheMasterValidatesTheFramesOfTheRange)
 
 TEST_F(Render, OpensTheDirectoryOfItsImagesOnceBeforeItLooksForThem)
 {
+    const std::string layers = NewDirectory();
     const auto job =
-        NewRender({{p_ImageFormat, m_Directory + "/%d.exr;" + m_Directory + "/%d.png"}});
+        NewRender({{p_ImageFormat,
+                    m_Directory + "/%d.exr;" + m_Directory + "/%d.png;" + layers + "/%d.exr"}});
     const WorkReports reports(*job);
-    OpenCounter counter(m_Directory);
+    OpenCounter counter(m_Directory), layerCounter(layers);
     EXPECT_EQ(static_cast<RenderJob&>(*job).CheckExpectedFiles(100), "1-3");
     EXPECT_EQ(counter.Count(), 1);
+    EXPECT_EQ(layerCounter.Count(), 1);
 }
 
 TEST_F(Render, AcceptsAnImageThatWasTooSmallBeforeAnotherMachineHasFinishedIt)
