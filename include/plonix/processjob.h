@@ -91,6 +91,9 @@ protected:
     /// references change no other arguments.
     String FormatCommandOf(const String& parameter) const;
 
+    /// Returns 0 if there was no interrupt.
+    int InterruptStatus() const { return m_Run.Lock()->interruptStatus; }
+
     /// Logs a warning and reports it as "LastError".
     void ReportFailure(const String& reason);
 
@@ -112,10 +115,9 @@ private:
 
     struct Run {
         std::shared_ptr<ProcessInfo> process; // null unless the program has been started
-        int interruptStatus = 0; // 0 if there was no interrupt
+        int interruptStatus = 0;
     };
 
-    int InterruptStatus() const { return m_Run.Lock()->interruptStatus; }
     int RunProgram(const String& commandLine, const String& title);
     void StartProgram(const std::shared_ptr<ProcessInfo>& info, const String& commandLine);
     int DecideStatus(Process& process, const ProcessWatcher& watcher, float minimumTime);

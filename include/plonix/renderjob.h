@@ -59,6 +59,8 @@ public:
     /// before ReviewCompletedUnit doubted them.
     [[nodiscard]] bool CanGiveUp(const Job& failedUnit);
 
+    /// Also fails a unit if the data of an image was lost after its renderer had written it.
+    int Execute() override;
     bool PreExecute() override;
     int CheckResult(int exitCode) override;
     /// Falls back to the scene's directory.
@@ -95,6 +97,11 @@ protected:
     /// A file passes if it is larger than the minimum. A failure is reported as "LastError", and the
     /// file is deleted if "DeleteBadImages" is set, so call this only for images of this unit.
     virtual bool DoCheckFile(const Path& file, int minimumSize);
+    /// True if the unit was interrupted, unless an error in the output was the cause.
+    bool IsStopped() const;
+    /// Waits until the image is stored. Returns false if some of its data was lost. That is reported and
+    /// deleted like an image that is too small, but only once: the next call returns true.
+    bool ConfirmStored(const Path& image);
 
 private:
     enum class BadFile { Keep, Delete };
@@ -104,6 +111,8 @@ private:
     Path GetImageDirectory() const;
     /// Returns lists of patterns. Each frame must have an image of one pattern from each list.
     vector<vector<FramePattern>> GetDemandedFormats(const FrameSet& numbers) const;
+    /// Returns the images that this unit has named, and those that it must have if they exist.
+    set<Path> ListImages() const;
     /// Adds the patterns to "ImageFormat" that it lacks.
     void AddLearnedFormats(const vector<FramePattern>& patterns, const FrameSet& numbers);
     /// Adds the image's pattern to "ReportedImageFormats". Returns false if that has one already.

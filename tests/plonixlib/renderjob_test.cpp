@@ -17,6 +17,7 @@
 #include "support/application.h"
 #include "support/eventually.h"
 #include "support/files.h"
+#include "support/fullserver.h"
 #include "support/opencounter.h"
 #include "support/print.h"
 #include "support/rememberedfile.h"
@@ -596,6 +597,79 @@ TEST_F(Render, AUnitDeletesTheBadImagesThatItsRendererSkips)
     job->Set(p_DetectedFormats, "");
     EXPECT_FALSE(deletes(*job)) << "the master only validates";
     EXPECT_TRUE(deletes(*NewUnit(*job)));
+}
+
+TEST_F(Render, AUnitFailsIfAFullServerHasLostItsImages)
+{
+    const String images = WriteImages({"a.1.exr", "a.2.exr", "a.3.exr"});
+    const String quiet = "frames 1 3 write a.{frame}.exr";
+    const String format = "a.%d.exr";
+    const struct {
+        String script;
+        OptionMap values;
+    } cases[] = {
+        {images, {}},
+        {images + "out Wrote a.1.exr; out Wrote missing.exr", {}},
+        {images + "exit 1", {}},
+        {images, {{p_MinimumTime, "100"}}},
+        {images + "out Error: disk full; hang",
+         {{p_DetectErrors, "yes"}, {p_ErrorStarts, "Error"}}},
+        {quiet, {{p_ImageFormat, format}, {p_DetectedFormats, ""}}},
+        {quiet, {{p_ImageFormat, format}, {p_DetectedFormats, format}}},
+    };
+    const std::string first = m_Directory + "/a.1.exr", last = m_Directory + "/a.3.exr";
+    for (const auto& [script, values] : cases) {
+        const auto job = NewRender(values);
+        job->Set("Script", script);
+        const auto unit = NewUnit(*job);
+        const WorkReports reports(*unit);
+        const FullServer server({{first, ENOSPC}, {last, EDQUOT}});
+        EXPECT_EQ(unit->Execute(), JobStatus::Unsuccessful) << script;
+        EXPECT_EQ(reports.Last(p_LastError),
+                  "File '" + last + "' could not be stored: Disk quota exceeded")
+            << script;
+        EXPECT_EQ(server.Errors().size(), 0) << "the next unit would fail after " << script;
+    }
+}
+
+TEST_F(Render, DeletesImagesThatAFullServerHasLost)
+{
+    const auto unit = NewUnit(
+        *NewRender({{p_DeleteBadImages, "yes"}, {"Script", WriteImages({"a.1.exr", "a.2.exr"})}}));
+    const WorkReports reports(*unit);
+    const std::string image = m_Directory + "/a.1.exr";
+    const FullServer server({{image, ENOSPC}});
+    EXPECT_EQ(unit->Execute(), JobStatus::Unsuccessful);
+    EXPECT_EQ(reports.Last(p_LastError),
+              "Deleted '" + image + "' because it could not be stored: No space left on device");
+    EXPECT_THAT(Entries(m_Directory), testing::Contains("a.2.exr"));
+    EXPECT_FALSE(File::Exists(image));
+}
+
+TEST_F(Render, AStoppedUnitDoesNotWaitForItsOtherImages)
+{
+    const auto unit = NewUnit(*NewRender({{"Script", WriteImages({"a.1.exr", "a.2.exr"})}}));
+    const WorkReports reports(*unit);
+    FullServer server({{m_Directory + "/a.1.exr", EIO}, {m_Directory + "/a.2.exr", EIO}});
+    server.onFirstQuestion = [&] { unit->Interrupt(JobStatus::UserAborted); };
+    EXPECT_EQ(unit->Execute(), JobStatus::UserAborted);
+    EXPECT_EQ(server.Errors().size(), 1);
+}
+
+TEST_F(Render, AUnitThatIsStoppedWhileItRendersDoesNotWaitForItsImages)
+{
+    // An option chooses between these.
+    for (const int status : {JobStatus::UserAborted, JobStatus::Unsuccessful}) {
+        const auto unit = NewUnit(*NewRender({{"Script", WriteImages({"a.1.exr"}) + "hang"}}));
+        const WorkReports reports(*unit);
+        const FullServer server({{m_Directory + "/a.1.exr", EIO}});
+        std::jthread stopper([&] {
+            EXPECT_TRUE(Eventually([&] { return !unit->Get(p_ImageFile).Empty(); }));
+            unit->Interrupt(status);
+        });
+        EXPECT_EQ(unit->Execute(), status);
+        EXPECT_EQ(server.Errors().size(), 1) << status;
+    }
 }
 
 TEST_F(Render, TheMasterValidatesTheFramesOfTheRange)

@@ -27,6 +27,66 @@ bool IsImage(const Path& file, int minimumSize)
 
 }
 
+int RenderJob::Execute()
+{
+    _CallEntry here;
+
+    const int status = ProcessJob::Execute();
+    if (IsStopped() || !GetParameterOrOption(p_CheckImages).Bool())
+        return status;
+
+    // The OS remembers each loss until somebody asks. If only some images were checked, or none because
+    // the renderer has failed, the others would fail the next unit that writes them.
+    bool allStored = true;
+    for (const Path& image : ListImages()) {
+        allStored &= ConfirmStored(image);
+        if (IsStopped())
+            return InterruptStatus();
+    }
+    return allStored ? status : JobStatus::Unsuccessful;
+}
+
+bool RenderJob::IsStopped() const
+{
+    const int interrupt = InterruptStatus();
+    const bool hasFailed = ErrorSeen() && interrupt == JobStatus::Unsuccessful;
+    return !hasFailed && (IsCanceled(interrupt) || IsFailed(interrupt));
+}
+
+set<Path> RenderJob::ListImages() const
+{
+    const vector<Path> named = ReadPathList(*this, p_ImageFileList);
+    set<Path> images(named.begin(), named.end());
+    const ExpectedFrames expected = GetOwnFrames();
+    if (expected.frames.empty())
+        return images;
+
+    for (const vector<FramePattern>& patterns : GetDemandedFormats(expected.Numbers())) {
+        for (const FramePattern& pattern : patterns) {
+            for (const ExpectedFrame& frame : expected.frames) {
+                const vector<Path> names = pattern.Names(frame.number);
+                const auto found = std::ranges::find_if(names, &File::Exists);
+                if (found != names.end())
+                    images.insert(*found);
+            }
+        }
+    }
+    return images;
+}
+
+bool RenderJob::ConfirmStored(const Path& image)
+{
+    const int error = RegularFile::FindLostData(image);
+    if (error == 0)
+        return true;
+
+    const bool deletes =
+        GetParameterOrOption(p_DeleteBadImages).Bool() && RegularFile::Delete(image);
+    ReportFailure((deletes ? "Deleted '" + image + "' because it" : "File '" + image + "'")
+                  + " could not be stored: " + Exception::TranslateOSError(error));
+    return false;
+}
+
 int RenderJob::CheckResult(int exitCode)
 {
     _CallEntry here;
