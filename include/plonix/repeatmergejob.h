@@ -77,6 +77,7 @@ private:
         Path rightFile;
         bool willBeMerged = false;
         bool spawned = false;
+        bool ended = false; // so Interrupt leaves the image in its place
         bool stoppedForMerge = false;
         int interruptStatus = 0; // 0 unless it was interrupted for another reason
     };
@@ -87,6 +88,8 @@ private:
     Path FindInput(const char* engine, const char* file);
     Path DownloadInput(const UID& engine, const UID& share);
     Path TakeDownload(const FileReceivedEvt& download);
+    /// Like ConfirmStored. Called once, when the program has ended.
+    bool ConfirmOutputStored();
     /// Reports an image that is missing or too small.
     bool CheckOutput(const UnitState& unit);
     void ShareOutput(const Path& output);

@@ -1,5 +1,6 @@
 #include <deque>
 #include <fstream>
+#include <future>
 #include <thread>
 
 #include <gmock/gmock.h>
@@ -861,7 +862,7 @@ struct ScriptedMerge : RepeatMerge::Job {
 };
 
 struct MergeUnit {
-    explicit MergeUnit(const String& script)
+    explicit MergeUnit(const String& script, const OptionMap& values = {})
     {
         const auto product = NewProduct<ScriptedMerge>();
         RepeatMerge::FillProduct(*product);
@@ -869,6 +870,8 @@ struct MergeUnit {
         const auto job = NewJob(
             product->GetType(),
             {{p_Scene, directory + "/a.scene"}, {p_OutputPath, directory}, {"Script", script}});
+        for (const auto& [name, value] : values)
+            job->Set(name, value);
         engine.Add(job);
         unit = NewUnit(*job);
         reports.emplace(*unit);
@@ -917,6 +920,42 @@ TEST(RepeatMergeJob, AStopKeepsThePartialImage)
     EXPECT_EQ(merge.unit->Execute(), RepeatMerge::k_Stopped);
     EXPECT_EQ(File::Size(image), 500);
     EXPECT_FALSE(File::Exists(image + "_STOP"));
+}
+
+TEST(RepeatMergeJob, AUnitFailsIfAFullServerHasLostItsImage)
+{
+    const struct {
+        const char* repeat;
+        const char* checksImages;
+        int status;
+    } cases[] = {
+        {"1", "yes", JobStatus::Unsuccessful},
+        {"1", "no", JobStatus::Complete},
+        {"2", "no", JobStatus::Unsuccessful}, // no merge could use it
+    };
+    for (const auto& [repeat, checksImages, status] : cases) {
+        const MergeUnit merge("write $(RealOutput)",
+                              {{p_Repeat, repeat}, {p_CheckImages, checksImages}});
+        const Path output = merge.directory + "/a.mxi";
+        const Path image = repeat == String("1")
+            ? output
+            : static_cast<ScriptedMerge&>(*merge.unit).GetRealPath(output);
+        const FullServer server({{image, ENOSPC}});
+        EXPECT_EQ(merge.unit->Execute(), status) << repeat << checksImages;
+    }
+}
+
+TEST(RepeatMergeJob, AStopDoesNotWaitUntilTheImageIsStored)
+{
+    const MergeUnit merge("write $(RealOutput)");
+    FullServer server({{merge.directory + "/a.mxi", EIO}});
+    std::future<void> stop;
+    server.onFirstQuestion = [&] {
+        stop =
+            std::async(std::launch::async, [&] { merge.unit->Interrupt(JobStatus::UserAborted); });
+        EXPECT_EQ(stop.wait_for(std::chrono::minutes(1)), std::future_status::ready);
+    };
+    EXPECT_EQ(merge.unit->Execute(), JobStatus::UserAborted);
 }
 
 TEST(TestJobs, FailAndStopAsConfigured)

@@ -389,6 +389,7 @@ void Job::OnProcessEnded()
 {
     _CallEntry here;
 
+    const bool isStored = ConfirmOutputStored();
     const CommonMutex<>::Hold hold(m_EndOfWork);
     const UnitState unit = m_Unit.Copy();
     const String kind = TypeString() + (IsMerge() ? " merge" : " render");
@@ -402,7 +403,7 @@ void Job::OnProcessEnded()
         SetNoteAndLog(kind + " work did not finish successfully. No merge operations will occur.",
                       LogLevel::Warning);
         WriteMergeLog("work did not finish successfully");
-    } else if (!CheckOutput(unit)) {
+    } else if (!isStored || !CheckOutput(unit)) {
         SetNoteAndLog("Real Output: " + unit.realOutput, LogLevel::Info);
         SetNoteAndLog("Error: " + kind + " finished without generating the real output",
                       LogLevel::Error);
@@ -414,6 +415,20 @@ void Job::OnProcessEnded()
     } else {
         WriteMergeLog("finished but is not merging");
     }
+}
+
+bool Job::ConfirmOutputStored()
+{
+    const UnitState unit = [this] {
+        // Interrupt returns the image to its place before it releases the lock.
+        const CommonMutex<>::Hold hold(m_EndOfWork);
+        const auto state = m_Unit.Lock();
+        state->ended = true;
+        return *state;
+    }();
+    // Without the lock, because a slow disk must not block Interrupt.
+    const bool isChecked = unit.willBeMerged || GetParameterOrOption(p_CheckImages).Bool();
+    return !isChecked || IsStopped() || ConfirmStored(unit.realOutput);
 }
 
 bool Job::CheckOutput(const UnitState& unit)
@@ -455,7 +470,7 @@ void Job::Interrupt(int status)
             unit.stoppedForMerge = true;
         else
             unit.interruptStatus = status;
-        return unit.realOutput;
+        return unit.ended ? Path() : unit.realOutput;
     });
 
     // A renderer that is killed may leave its image half written.
