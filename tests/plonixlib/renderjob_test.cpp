@@ -617,6 +617,8 @@ TEST_F(Render, AUnitFailsIfAFullServerHasLostItsImages)
          {{p_DetectErrors, "yes"}, {p_ErrorStarts, "Error"}}},
         {quiet, {{p_ImageFormat, format}, {p_DetectedFormats, ""}}},
         {quiet, {{p_ImageFormat, format}, {p_DetectedFormats, format}}},
+        // It names only a thumbnail.
+        {quiet + ";" + WriteImages({"a.jpg"}), {{p_ImageFormat, format}, {p_DetectedFormats, ""}}},
     };
     const std::string first = m_Directory + "/a.1.exr", last = m_Directory + "/a.3.exr";
     for (const auto& [script, values] : cases) {
