@@ -17,7 +17,11 @@ using namespace zelk;
 /// as loading a file: the next file would otherwise seem to be loaded.
 bool wxPlonixMessageBox(const wxString& message, const String& key, wxWindow* parent = nullptr);
 
-/// Returns the exception's message, with its details in a second line if it has any.
+/// Returns the exception's message, with its details in a second line if it has any. If it is about a
+/// product that is not installed, returns WhyProductIsMissing.
 String ReasonOf(const Exception& e);
+
+/// Without a connection, a client has no products.
+wxString WhyProductIsMissing();
 
 }

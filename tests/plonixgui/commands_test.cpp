@@ -3,6 +3,7 @@
 
 #include <plonix/parametervalues.h>
 #include <plonix/plonixapp.h>
+#include <plonix/productmanager.h>
 #include <plonix/rendernames.h>
 #include <plonix/repeatmergejob.h>
 #include <plonix/sequencedistributor.h>
@@ -656,6 +657,15 @@ TEST_F(Commands, CheckTheFramesOfAllLoadedJobsBeforeTheySubmitOne)
         EXPECT_EQ(messages.count, sent ? 0 : 1) << range;
         EXPECT_EQ(TakeSent<JobMsg>().size(), sent) << range;
     }
+}
+
+TEST_F(Commands, SayWhenThereIsNoConnection)
+{
+    Select(*m_Jobs, {AddJob()->ID()});
+    ProductManager::ResetProducts(); // while the menu was open
+    const Reader user(wxID_OK);
+    Run(k_ResubmitJob);
+    EXPECT_TRUE(user.text.Contains("There is no connection to the Master.")) << user.text;
 }
 
 }

@@ -30,6 +30,7 @@
 #include <wx/wxconfirmdlg.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxplonixapp.h>
+#include <wx/wxplonixmessagebox.h>
 #include <wx/wxpstring.h>
 #include <wx/wxptextctrl.h>
 #include <zelk/format.h>

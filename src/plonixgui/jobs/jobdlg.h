@@ -118,7 +118,6 @@ private:
     /// Returns the pool for a new job, after a question if no engine would take the job. Returns
     /// nothing if the user cancels.
     std::optional<UID> ConfirmPool();
-    static wxString WhyProductIsMissing();
     /// Calls `submit`, and tells the user if the new job or the update fails.
     bool Try(bool isNew, const std::function<void()>& submit);
     std::shared_ptr<Job> CreateJob();

@@ -210,12 +210,6 @@ void JobDlg::AfterSubmission(const Job& job)
     });
 }
 
-wxString JobDlg::WhyProductIsMissing()
-{
-    return JobFactory::ListProducts().empty() ? _("There is no connection to the Master.")
-                                              : _("This product is not available at the moment.");
-}
-
 bool JobDlg::Try(bool isNew, const std::function<void()>& submit)
 {
     try {
@@ -226,10 +220,8 @@ bool JobDlg::Try(bool isNew, const std::function<void()>& submit)
             + m_Pages->GetProductChoice().GetStringSelection();
         const wxString type = _(" Current Type: ") + ToWx(m_Values.Type().ToString());
         LogError(FromWx(failed + type) + ": " + e.Message());
-        const wxString reason =
-            JobFactory::GetProduct(m_Values.Type()) ? ToWx(e.Message()) : WhyProductIsMissing();
-        wxMessageBox(failed + "\n" + type + "\n\n" + reason, wxASCII_STR(wxMessageBoxCaptionStr),
-                     wxOK, this);
+        wxMessageBox(failed + "\n" + type + "\n\n" + ToWx(ReasonOf(e)),
+                     wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
         return false;
     }
 }
@@ -446,7 +438,7 @@ void JobDlg::WithChosenFile(FilePurpose purpose, const wxString& prompt, const w
         options.SetValue(section, o_DefaultDir, path.Branch());
     } catch (const Exception& e) {
         LogWarning(FromWx(failure) + " " + path + ": " + e.Message());
-        wxMessageBox(failure + "\n" + ToWx(path) + "\n\n" + ToWx(e.Message()),
+        wxMessageBox(failure + "\n" + ToWx(path) + "\n\n" + ToWx(ReasonOf(e)),
                      wxASCII_STR(wxMessageBoxCaptionStr), wxOK, this);
     }
 }

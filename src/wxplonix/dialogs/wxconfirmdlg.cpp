@@ -4,6 +4,8 @@
 #include <wx/settings.h>
 #include <wx/sizer.h>
 
+#include <plonix/errors.h>
+#include <plonix/jobfactory.h>
 #include <plonix/plonixapp.h>
 #include <wx/wxpbutton.h>
 #include <wx/wxpcheckbox.h>
@@ -120,7 +122,15 @@ bool wxPlonixMessageBox(const wxString& message, const String& key, wxWindow* pa
 
 String ReasonOf(const Exception& e)
 {
+    if (e.Error() == FarmErr::UnknownProduct)
+        return FromWx(WhyProductIsMissing());
     return e.DebugMessage().Empty() ? e.Message() : e.Message() + "\n" + e.DebugMessage();
+}
+
+wxString WhyProductIsMissing()
+{
+    return JobFactory::ListProducts().empty() ? _("There is no connection to the Master.")
+                                              : _("This product is not available at the moment.");
 }
 
 }
