@@ -668,4 +668,38 @@ TEST_F(Commands, SayWhenThereIsNoConnection)
     EXPECT_TRUE(user.text.Contains("There is no connection to the Master.")) << user.text;
 }
 
+TEST_F(Commands, KeepWhatWasTypedUntilThereIsAConnection)
+{
+    struct User : wxModalDialogHook {
+        explicit User(const UID& type) : product(JobFactory::GetProduct(type)) { Register(); }
+        int Enter(wxDialog* dialog) override
+        {
+            if (!dynamic_cast<wxPlonixDlg*>(dialog)) {
+                ++messages;
+                return wxID_OK;
+            }
+            dialog->CallAfter([this, dialog] {
+                test::FindIn(*dialog, [](wxWindow& window) {
+                    if (auto* const box = dynamic_cast<wxpTextCtrl*>(&window))
+                        box->SetValue("Note");
+                    return false;
+                });
+                ProductManager::ResetProducts();
+                test::Press(*dialog, "OK");
+                JobFactory::InstallProduct(product);
+                if (dialog->IsModal())
+                    test::Press(*dialog, "OK");
+            });
+            return wxID_NONE;
+        }
+        const std::shared_ptr<const Product> product;
+        int messages = 0;
+    };
+    Select(*m_Jobs, {AddJob({{p_Name, "shot"}})->ID()});
+    const User user(m_Type);
+    Run(k_SetJobParameter);
+    EXPECT_EQ(user.messages, 1);
+    EXPECT_THAT(Sent(), ElementsAre("shot Note=Note"));
+}
+
 }

@@ -24,6 +24,7 @@
 #include "farm/submission.h"
 #include "farm/windows.h"
 #include "jobs/poolquestion.h"
+#include "lists/questions.h"
 
 namespace plonix {
 namespace {
@@ -152,6 +153,8 @@ void HistoryCtrl::CopyNote()
 
 void HistoryCtrl::RequeueSelectedWork()
 {
+    if (!ConfirmProducts(this))
+        return;
     const Job& job = *m_Job->GetJob();
     FrameSet frames;
     for (const int row : GetSelection())

@@ -465,7 +465,8 @@ void JobDlg::OnSave()
 
 void JobDlg::OnSetDefault()
 {
-    LoadStoredFile(k_DefaultFile);
+    if (ConfirmProducts(this))
+        LoadStoredFile(k_DefaultFile);
 }
 
 void JobDlg::OnSaveDefault()

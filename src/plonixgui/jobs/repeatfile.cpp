@@ -18,6 +18,8 @@
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
+#include "lists/questions.h"
+
 namespace plonix {
 namespace {
 
@@ -140,7 +142,7 @@ std::shared_ptr<Job> RepeatFile::RepeatJob(const wxpListBox& list, int entry) co
     _CallEntry here;
 
     const auto* section = dynamic_cast<wxStringClientData*>(list.GetClientObject(entry));
-    if (!section)
+    if (!section || !ConfirmProducts(/*parent=*/nullptr))
         return nullptr;
     const Keys values = GetSection(FromWx(section->GetData()));
     const auto found = values.find(p_Type);

@@ -6,9 +6,11 @@
 #include <wx/msgdlg.h>
 
 #include <plonix/job.h>
+#include <plonix/jobfactory.h>
 #include <plonix/stringhelpers.h>
 #include <wx/wxconfirmdlg.h>
 #include <wx/wxplonixframe.h>
+#include <wx/wxplonixmessagebox.h>
 #include <wx/wxpstring.h>
 
 #include "farm/jobinfo.h"
@@ -86,6 +88,15 @@ bool ConfirmUnrestricted(const char* restriction, wxWindow* parent)
     wxMessageBox(wxString::Format(_("The Master does not allow you to do this: %s"), restriction),
                  wxASCII_STR(wxMessageBoxCaptionStr), wxOK | wxCENTRE,
                  parent ? parent : wxPlonixFrame::s_Frame);
+    return false;
+}
+
+bool ConfirmProducts(wxWindow* parent)
+{
+    if (!JobFactory::ListProducts().empty())
+        return true;
+    wxMessageBox(WhyProductIsMissing(), wxASCII_STR(wxMessageBoxCaptionStr), wxOK | wxCENTRE,
+                 parent);
     return false;
 }
 

@@ -26,6 +26,10 @@ namespace plonix {
 /// out, but a window can have been open before. The parent defaults to the main window.
 [[nodiscard]] bool ConfirmUnrestricted(const char* restriction, wxWindow* parent);
 
+/// Returns false, and tells the user, if the client has no products because there is no connection.
+/// Then jobs cannot be copied, and seem to have no values.
+[[nodiscard]] bool ConfirmProducts(wxWindow* parent);
+
 // These ask before a command opens more than 50 windows or programs.
 
 [[nodiscard]] bool ConfirmManyWindows(size_t count);

@@ -218,10 +218,19 @@ void AddJobNote(int)
         SetParameter(p_Note, FromWx(*note));
 }
 
+/// Shows a dialog for new values of the selected jobs. It keeps them until there is a connection.
+bool AskForValues(wxPlonixDlg& dialog)
+{
+    dialog.Bind(
+        wxEVT_BUTTON, [&dialog](wxCommandEvent& event) { event.Skip(ConfirmProducts(&dialog)); },
+        wxID_OK);
+    return dialog.ShowModal() == wxID_OK;
+}
+
 void ReplaceInJob(int)
 {
     ReplaceDlg dialog(MainFrame());
-    if (!dialog.ShowModal() || dialog.SearchText().Empty())
+    if (!AskForValues(dialog) || dialog.SearchText().Empty())
         return;
     OperateOnJobs(JobChoice::Changeable, [&dialog](const std::shared_ptr<JobInfo>& job) {
         const std::shared_ptr<Job> copy = SDuplicateJob(*job->GetJob(), /*copyDistributor=*/false);
@@ -306,7 +315,7 @@ bool CanUseValue(const Job& job, const String& name, const String& value)
 void SetJobParameter(int)
 {
     SetJobParameterDlg dialog;
-    if (!dialog.ShowModal() || dialog.Name().Empty() || dialog.Value().Empty())
+    if (!AskForValues(dialog) || dialog.Name().Empty() || dialog.Value().Empty())
         return;
 
     // The jobs can belong to different products. Those that lack the parameter ignore it.
