@@ -47,7 +47,7 @@ void RunForJob(const String& command, const Job& job)
 void RunForJobs(const String& command, const vector<std::shared_ptr<const Job>>& jobs,
                 wxWindow* dialog)
 {
-    if (!ConfirmManyRuns(jobs.size(), ToWx(command), dialog))
+    if (!ConfirmManyRuns(jobs.size(), ToWx(command), dialog) || !ConfirmProducts(dialog))
         return;
 
     LogInfo(SFormat("Executing command for %zu Job%s: ", jobs.size(), Plural(jobs.size()))
