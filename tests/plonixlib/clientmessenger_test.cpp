@@ -130,12 +130,6 @@ protected:
     Receiver m_Receiver;
 };
 
-/// Answers searches from an address of its own.
-class OtherMachine : public UDPSocketListener {
-public:
-    OtherMachine() { m_LocalPeer = IPPeer("127.0.0.2", 0); }
-};
-
 constexpr ParameterRow k_InnerPathRows[] = {{.name = "Cache", .type = Parameter::Dir},
                                             {.name = "Label"}};
 constexpr ParameterRow k_PathRows[] = {
@@ -561,7 +555,7 @@ TEST_F(ClientMessengerTest, ConnectsToTheAnsweringMasterThatHasTheFarmsKeys)
 {
     InPrivateNetwork([&] {
         const raw::Master otherFarm(m_Port, raw::Keys(), "127.0.0.2");
-        OtherMachine other;
+        OtherMachine other("127.0.0.2");
         UDPSocketListener locator(m_Port);
         locator.BeginUsing();
         Start();
@@ -624,7 +618,7 @@ TEST_F(ClientMessengerTest, SearchingMasterIgnoresTheRefusalOfAnotherFarm)
         const FakeProgram master(FakeProgram::k_Master);
         WriteKey(k_PrivateKeyFile, m_Keys.secretKey);
         const raw::Master otherFarm(m_Port, raw::Keys(), "127.0.0.2");
-        OtherMachine other;
+        OtherMachine other("127.0.0.2");
         UDPSocketListener locator(m_Port);
         locator.BeginUsing();
         Start();

@@ -6,6 +6,7 @@
 #include <support/threads.h>
 #include <zelk/platform.h>
 
+#include "messenger/client/clientthread.h"
 #include "messenger/transport/zmqsocket.h"
 #include "mirror/recentlymirrored.h"
 #include "role/datagramlistenerthread.h"
@@ -15,6 +16,7 @@ namespace test {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 using testing::UnorderedElementsAre;
@@ -160,19 +162,23 @@ TEST_F(Discovery, ExactlyOneOfTwoPrimariesResigns)
     }
 }
 
-TEST_F(Discovery, TheListenerSurvivesJunkAndAnswersARequest)
+TEST_F(Discovery, TheListenerSurvivesJunkAndAnswersAMasterWithItsOwnName)
 {
     InPrivateNetwork([this] {
+        ASSERT_TRUE(AddDefaultRoute());
         RecordingHost host;
         const DatagramListenerThread listener(host, 6870);
-        UDPSocket socket(IPPeer("127.0.0.1", 6870));
-        do {
-            socket.WriteString("junk");
-            socket.WriteString(LocateMasterMsg{k_PlonixVersion, k_EngineClient, "node"}.Pack());
-        } while (!socket.WaitForReply(50ms));
+        OtherMachine other("10.0.0.7");
+        const String name = Application::GetMachineName();
+        ASSERT_TRUE(Eventually([&] {
+            const IPPeer master("10.0.0.1", 6870);
+            other.SendTo(master, "junk");
+            other.SendTo(master, LocateMasterMsg{k_PlonixVersion, k_MasterClient, name}.Pack());
+            return other.WaitForReply(50ms);
+        }));
 
         MasterAvailableMsg answer;
-        answer.Unpack(socket.ReadString());
+        answer.Unpack(other.ReadString());
         EXPECT_EQ(answer.m_StartTime, ProgramStartTime());
         EXPECT_FALSE(host.resignationRequested);
     });
@@ -347,6 +353,8 @@ TEST_F(Discovery, APrimaryResignsOnlyForAnOlderOneThatHasItsKeys)
         second.Reply(older.Pack());
         EXPECT_TRUE(primary.Resigns());
         EXPECT_FALSE(primary.check.IsSearching()) << "it would then join at the last address";
+        EXPECT_THAT(ClientThread::Instance().State().alsoAsked.Copy(),
+                    ElementsAre("127.0.0.1:6870"));
     });
 }
 

@@ -7,6 +7,7 @@
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <zelk/autohandle.h>
+#include <zelk/socket.h>
 
 #include <cstring>
 
@@ -25,7 +26,14 @@ inline bool EnterPrivateNetwork()
     return ioctl(control.Get(), SIOCSIFFLAGS, &loopback) == 0;
 }
 
+/// Sends and receives datagrams at an address of its own.
+class OtherMachine : public zelk::UDPSocketListener {
+public:
+    explicit OtherMachine(const char* address) { m_LocalPeer = zelk::IPPeer(address, 0); }
+};
+
 /// Gives a private network a default route. Broadcasts through it come from 10.0.0.1, not 127.0.0.1.
+/// Other addresses that begin with 10 can be those of other machines.
 inline bool AddDefaultRoute()
 {
     const auto ipv4 = [](uint32_t address) {
