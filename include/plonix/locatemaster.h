@@ -33,7 +33,7 @@ struct MasterAvailableMsg {
     UID m_MachineID;
     vector<UID> m_Mirrored; // the machines of the masters that this one recently mirrored
     Time m_StartTime;
-    /// Whether workers have stayed connected to it. Older masters do not send this.
+    /// Whether the farm's workers have found it. Older masters do not send this.
     std::optional<bool> m_HasWorkers{};
     /// Not sent: the answer was k_Shutdown, so nothing else is known.
     bool m_Refuses = false;

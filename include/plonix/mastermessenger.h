@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 
 #include <zelk/signal.h>
@@ -61,9 +62,9 @@ public:
     static uint64 ClientCount();
     /// True once the client's ClientConnectMsg has been handled and it has sent anything else.
     static bool IsClientAlive(const UID& id);
-    /// True if engines of other machines have been connected for ten seconds. The engine of this
+    /// True if engines of other machines are connected that had connected by then. The engine of this
     /// machine does not count: during a network failure, it can reach no other master.
-    static bool HasWorkers();
+    static bool HasWorkers(std::chrono::steady_clock::time_point connected);
 
     /// Ignores programs that connect from now on, until the next start.
     static void StopAdmitting();

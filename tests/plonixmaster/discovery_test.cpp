@@ -7,6 +7,7 @@
 #include <zelk/platform.h>
 
 #include "messenger/client/clientthread.h"
+#include "messenger/master/masterthread.h"
 #include "messenger/transport/zmqsocket.h"
 #include "mirror/recentlymirrored.h"
 #include "role/datagramlistenerthread.h"
@@ -47,6 +48,25 @@ struct SearchingPrimary {
     String request;
 };
 
+/// Connected to this master from another machine, since the given time.
+class ConnectedWorker {
+public:
+    explicit ConnectedWorker(TimePoint since)
+    {
+        m_Client->m_ID = UID(true);
+        m_Client->m_ClientType = k_EngineClient;
+        const KeyPair keys = GenerateKeyPair();
+        auto socket = std::make_unique<SendSocket>("inproc://nobody", keys, keys.publicKey);
+        Table().Insert(std::make_shared<ClientLink>(m_Client, std::move(socket)), since);
+    }
+    ~ConnectedWorker() { Table().Erase(*m_Client); }
+
+private:
+    static ClientTable& Table() { return MasterThread::Instance().Hub().Table(); }
+
+    const std::shared_ptr<ClientConnectMsg> m_Client = CreateMessage<ClientConnectMsg>();
+};
+
 class Discovery : public testing::Test {
 protected:
     Discovery() { PlonixApp::GetOptions().ClearAll(); }
@@ -73,7 +93,7 @@ protected:
     }
 
     const raw::Keys m_Keys;
-    LocateResponder m_Responder;
+    LocateResponder m_Responder{{}};
     LocateResponder::TimePoint m_Now = std::chrono::steady_clock::now();
 };
 
@@ -162,12 +182,31 @@ TEST_F(Discovery, ExactlyOneOfTwoPrimariesResigns)
     }
 }
 
+TEST_F(Discovery, WorkersCountOnceTheyStayAndSoonerAfterATakeover)
+{
+    const struct {
+        Takeover takeover;
+        std::chrono::seconds connectedFor;
+        bool count;
+    } cases[] = {
+        {{}, 9s, false},
+        {{}, 10s, true},
+        {m_Now, 0s, false}, // the network may have returned
+        {m_Now, 2s, true},
+    };
+    for (const auto& [takeover, connectedFor, count] : cases) {
+        const ConnectedWorker worker(m_Now - connectedFor);
+        EXPECT_EQ(DescribeThisMaster(takeover, m_Now).m_HasWorkers, count);
+    }
+}
+
 TEST_F(Discovery, TheListenerSurvivesJunkAndAnswersAMasterWithItsOwnName)
 {
     InPrivateNetwork([this] {
         ASSERT_TRUE(AddDefaultRoute());
+        const ConnectedWorker worker(m_Now - 2s);
         RecordingHost host;
-        const DatagramListenerThread listener(host, 6870);
+        const DatagramListenerThread listener(host, 6870, /*takeover=*/m_Now);
         OtherMachine other("10.0.0.7");
         const String name = Application::GetMachineName();
         ASSERT_TRUE(Eventually([&] {
@@ -180,6 +219,7 @@ TEST_F(Discovery, TheListenerSurvivesJunkAndAnswersAMasterWithItsOwnName)
         MasterAvailableMsg answer;
         answer.Unpack(other.ReadString());
         EXPECT_EQ(answer.m_StartTime, ProgramStartTime());
+        EXPECT_EQ(answer.m_HasWorkers, true) << "it has taken over";
         EXPECT_FALSE(host.resignationRequested);
     });
 }
@@ -267,7 +307,7 @@ TEST_F(Discovery, ASecondPrimaryInAnotherSubnetIsAskedAtItsAddress)
             return other.Listen(request, 20ms);
         }));
 
-        MasterAvailableMsg answer = DescribeThisMaster();
+        MasterAvailableMsg answer = DescribeThisMaster({}, m_Now);
         answer.m_StartTime -= 1s;
         other.Reply(answer.Pack());
         EXPECT_TRUE(Eventually([&] {
@@ -310,7 +350,7 @@ TEST_F(Discovery, AfterATakeoverOnlyWorkersMatterOnOtherNetworks)
         for (String request; network.Peer().AddressAsString() != "127.0.0.1";)
             ASSERT_TRUE(network.Listen(request, 60s));
 
-        MasterAvailableMsg older = DescribeThisMaster();
+        MasterAvailableMsg older = DescribeThisMaster({}, m_Now);
         older.m_StartTime -= 1s;
         for (const bool hasWorkers : {false, true}) {
             older.m_MachineName = hasWorkers ? "busy" : "lost";
@@ -333,7 +373,7 @@ TEST_F(Discovery, APrimaryResignsOnlyForAnOlderOneThatHasItsKeys)
         SearchingPrimary primary(m_Now);
         UDPSocketListener& second = primary.network;
 
-        const MasterAvailableMsg own = DescribeThisMaster();
+        const MasterAvailableMsg own = DescribeThisMaster({}, m_Now);
         MasterAvailableMsg older = own, younger = own;
         older.m_StartTime -= 1s;
         younger.m_StartTime += 1s;
@@ -364,7 +404,7 @@ TEST_F(Discovery, APrimaryDoesNotSearchAgainForAMasterThatHasJustAnswered)
         PlonixApp::GetOptions().SetValue(o_Communication, o_LocateMasterTimeout, "0");
         SearchingPrimary primary(m_Now);
         SplitCheck& check = primary.check;
-        MasterAvailableMsg answer = DescribeThisMaster();
+        MasterAvailableMsg answer = DescribeThisMaster({}, m_Now);
         answer.m_StartTime += 1s;
         primary.network.Reply(answer.Pack());
         ASSERT_TRUE(Eventually([&] {

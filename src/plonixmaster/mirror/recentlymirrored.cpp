@@ -61,8 +61,7 @@ void RecentlyMirrored::Add(const UID& primary)
 
 bool ThisMasterShouldResign(const MasterAvailableMsg& own, const MasterAvailableMsg& other)
 {
-    // After a split, the farm's new jobs and results are with the master that its workers found. They
-    // are not counted at once: after a power failure, the first ones connect to any master.
+    // After a split, the farm's new jobs and results are with the master that its workers found.
     if (own.m_HasWorkers && other.m_HasWorkers && *own.m_HasWorkers != *other.m_HasWorkers) {
         return *own.m_HasWorkers
             ? StayPrimary("Only this master has workers: Letting the other Master resign")

@@ -23,13 +23,13 @@ String OwnRequest()
 
 }
 
-DatagramListenerThread::DatagramListenerThread(Host& host, unsigned short port,
-                                               std::optional<SplitCheck::TimePoint> takeover)
+DatagramListenerThread::DatagramListenerThread(Host& host, unsigned short port, Takeover takeover)
     : Thread("DatagramListenerThread"),
       m_Host(host),
       m_Port(port),
       m_Socket(port),
       m_HangCheck(Messenger::LostClientTimeout(), Messenger::KeepAliveInterval()),
+      m_Responder(takeover),
       m_SplitCheck(host, port, takeover)
 {
     m_Socket.ExceptionLevel(LogLevel::Debug);

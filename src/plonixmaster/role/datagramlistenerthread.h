@@ -4,7 +4,6 @@
 #include <zelk/thread.h>
 #include <zelk/trigger.h>
 
-#include "role/locateresponder.h"
 #include "role/splitcheck.h"
 
 namespace plonix {
@@ -13,9 +12,7 @@ namespace plonix {
 /// long as the object exists.
 class DatagramListenerThread final : private Thread {
 public:
-    /// `takeover` is explained at SplitCheck.
-    DatagramListenerThread(Host& host, unsigned short port,
-                           std::optional<SplitCheck::TimePoint> takeover = {});
+    DatagramListenerThread(Host& host, unsigned short port, Takeover takeover = {});
     ~DatagramListenerThread() override;
 
 private:

@@ -21,14 +21,21 @@ bool IsUnwantedMirror(const LocateMasterMsg& request)
 
 }
 
-MasterAvailableMsg DescribeThisMaster()
+bool HasWorkers(Takeover takeover, std::chrono::steady_clock::time_point now)
+{
+    // When a network returns, the first workers connect to any master. Within two seconds, a master that
+    // has taken over then finds the one that it had lost. After a power failure, that may start later.
+    return MasterMessenger::HasWorkers(now - std::chrono::seconds(takeover ? 2 : 10));
+}
+
+MasterAvailableMsg DescribeThisMaster(Takeover takeover, std::chrono::steady_clock::time_point now)
 {
     return {.m_Host = MasterMessenger::ConnectString(),
             .m_MachineName = Application::GetMachineName(),
             .m_MachineID = Platform::GetUniqueSystemID(),
             .m_Mirrored = RecentlyMirrored::Get(),
             .m_StartTime = ProgramStartTime(),
-            .m_HasWorkers = MasterMessenger::HasWorkers()};
+            .m_HasWorkers = HasWorkers(takeover, now)};
 }
 
 String LocateResponder::Answer(const LocateMasterMsg& request, const IPPeer& sender, TimePoint now)
@@ -44,7 +51,7 @@ String LocateResponder::Answer(const LocateMasterMsg& request, const IPPeer& sen
         return {};
     if (!m_Welcomed.Push(sender, now))
         return {};
-    return DescribeThisMaster().Pack();
+    return DescribeThisMaster(m_Takeover, now).Pack();
 }
 
 bool LocateResponder::RequestList::Push(const IPPeer& sender, TimePoint now)

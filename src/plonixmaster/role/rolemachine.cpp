@@ -56,7 +56,7 @@ RoleMachine::RoleMachine(Farm& farm, NetworkHost& host, Discovery discovery)
         const auto now = std::chrono::steady_clock::now();
         if (m_Discovery == Discovery::On)
             m_Listener.emplace(m_Host, Messenger::MasterPort(),
-                               m_PrimaryMayReturn ? std::optional(now) : std::nullopt);
+                               m_PrimaryMayReturn ? Takeover(now) : std::nullopt);
         else
             LogInfo("UDP system is disabled");
     });

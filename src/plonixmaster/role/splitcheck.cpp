@@ -3,12 +3,10 @@
 #include <thread>
 
 #include <plonix/communicationoptions.h>
-#include <plonix/mastermessenger.h>
 #include <zelk/calltrace.h>
 #include <zelk/log.h>
 
 #include "mirror/recentlymirrored.h"
-#include "role/locateresponder.h"
 
 namespace plonix {
 
@@ -35,7 +33,7 @@ void SplitCheck::Poll(TimePoint now)
             StartSearch(now);
         // A master that was cut off has no workers. When it returns, the jobs that it accepts before
         // it resigns are lost.
-        if (!MasterMessenger::HasWorkers())
+        if (!HasWorkers(m_Takeover, now))
             m_NextSearch = std::min(m_NextSearch, now + k_FirstInterval);
     } catch (const std::exception&) {
         LogInfo("Unable to check for split Masters because of the last exception");
@@ -66,8 +64,8 @@ void SplitCheck::StartSearch(TimePoint now)
     EndSearch();
     m_SearchEnds = now + AnswerTimeout();
     m_AnsweredBefore = std::exchange(m_Answered, {});
-    // After a takeover, a lost primary still counts its workers, and this one not yet its own.
-    const bool canCompareWorkers = !m_Takeover || now >= *m_Takeover + 15s;
+    // On another network, a lost primary could still seem to be the one with the workers.
+    const bool canCompareWorkers = !m_Takeover || now >= *m_Takeover + k_TakeoverPeriod;
     if (m_Search.emplace(m_Port).SendLocateReqeuest() && canCompareWorkers)
         m_Elsewhere.emplace(m_Port).SendLocateRequestOnEachInterface();
 
@@ -121,7 +119,7 @@ void SplitCheck::ReadAnswer(LocateMasterSocket& search, TimePoint now)
     const bool isReadable = search.GetMasterAvailableMsg(other);
 
     // With "-AllowMultiple" a master does not recognise its own request, and answers it.
-    const MasterAvailableMsg own = DescribeThisMaster();
+    const MasterAvailableMsg own = DescribeThisMaster(m_Takeover, now);
     if (other.m_MachineID == own.m_MachineID && other.m_StartTime == own.m_StartTime)
         return;
 
@@ -145,7 +143,7 @@ bool SplitCheck::ResignsFor(const Answer& answer, TimePoint now)
     // If workers have just moved, both may have decided to stay.
     m_Interval = k_FirstInterval;
     m_NextSearch = std::min(m_NextSearch, now + m_Interval);
-    if (!ThisMasterShouldResign(DescribeThisMaster(), answer.master))
+    if (!ThisMasterShouldResign(DescribeThisMaster(m_Takeover, now), answer.master))
         return false;
 
     LogSystem("Resigning as primary master in favor of alternate");

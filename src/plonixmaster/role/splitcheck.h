@@ -2,11 +2,9 @@
 
 #include <chrono>
 #include <future>
-#include <optional>
-
-#include <plonix/locatemaster.h>
 
 #include "base/host.h"
+#include "role/locateresponder.h"
 
 namespace plonix {
 
@@ -19,9 +17,9 @@ class SplitCheck {
 public:
     using TimePoint = std::chrono::steady_clock::time_point;
 
-    /// `takeover` is when this master replaced a primary that it had lost, if it did. That one may have
-    /// lost the farm's network, but still answer this master through another one.
-    SplitCheck(Host& host, unsigned short port, std::optional<TimePoint> takeover = {})
+    /// After a takeover, the lost primary may have lost the farm's network, but still answer this master
+    /// through another one.
+    SplitCheck(Host& host, unsigned short port, Takeover takeover = {})
         : m_Host(host),
           m_Port(port),
           m_Takeover(takeover)
@@ -62,7 +60,7 @@ private:
 
     Host& m_Host;
     const unsigned short m_Port;
-    const std::optional<TimePoint> m_Takeover;
+    const Takeover m_Takeover;
     std::chrono::nanoseconds m_Interval = k_FirstInterval;
     TimePoint m_NextSearch;
     TimePoint m_LastHastened[2]; // for each searcher, the last search that was brought forward

@@ -125,11 +125,10 @@ bool MasterMessenger::IsClientAlive(const UID& id)
     return MasterHub().Table().IsAlive(id);
 }
 
-bool MasterMessenger::HasWorkers()
+bool MasterMessenger::HasWorkers(TimePoint connected)
 {
-    const TimePoint now = SteadyClock::now();
-    return MasterHub().Table().HasRemoteEngine(now - std::chrono::seconds(10),
-                                               now - CurrentSettings()->lostClient);
+    return MasterHub().Table().HasRemoteEngine(connected,
+                                               SteadyClock::now() - CurrentSettings()->lostClient);
 }
 
 void MasterMessenger::StopAdmitting()
