@@ -52,7 +52,8 @@ vector<IPPeer> FindConfiguredMasters();
 /// has no keys.
 std::function<bool()> CheckKeysOf(const IPPeer& master);
 
-/// Lets this master's next search also ask that one, which its broadcasts may not reach.
+/// Lets this master's searches also ask that one, which its broadcasts may not reach. It then does the
+/// same for the one that it joins.
 void AskInNextSearch(const IPPeer& master);
 
 /// The socket for one search. Send the request, call WaitForReply, then read the answer.

@@ -467,6 +467,24 @@ TEST_F(ClientMessengerTest, SearchingMasterFindsTheOneForWhichItHasResigned)
     Stop();
 }
 
+TEST_F(ClientMessengerTest, SearchingMasterKeepsAskingTheOneThatItHasJoined)
+{
+    const FakeProgram master(FakeProgram::k_Master);
+    WriteKey(k_PrivateKeyFile, m_Keys.secretKey);
+    Connect();
+    Stop();
+
+    m_Master.reset();
+    m_Settings.commandLine.masters = {"127.0.0.1:" + std::to_string(FreePort())};
+    const size_t searches = TimesLogged("Searching for Master on port");
+    Start();
+    ASSERT_TRUE(Eventually([&] { return TimesLogged("Searching for Master on port") > searches; }));
+    Stop();
+    m_Master.emplace(m_Port, m_Keys);
+    Connect();
+    Stop();
+}
+
 TEST_F(ClientMessengerTest, SearchingMasterWaitsForOneThatIsStillLoading)
 {
     const FakeProgram master(FakeProgram::k_Master);

@@ -71,7 +71,7 @@ bool ClientSession::Connect()
     Paths addresses = m_Settings->MasterAddresses(AppQueries::GetOptions());
     const unsigned short port = m_Settings->MasterPort(AppQueries::GetOptions());
     if (m_InMaster) {
-        std::ranges::copy(m_State.alsoAsked.Exchange({}), std::back_inserter(addresses));
+        std::ranges::copy(m_State.alsoAsked.Copy(), std::back_inserter(addresses));
         return ConnectToAny(addresses, port);
     }
 
@@ -150,8 +150,10 @@ bool ClientSession::ConnectToAny(const Paths& addresses, unsigned short port)
     // did not wait.
     const TimePoint deadline = SteadyClock::now() + m_Settings->lostClient;
     while (m_LinkUp && !m_StopRequested() && SteadyClock::now() < deadline) {
-        if (AwaitMasterInfo())
+        if (AwaitMasterInfo()) {
+            m_State.alsoAsked.Exchange({m_Sender->Endpoint()});
             return true;
+        }
     }
     return false;
 }

@@ -29,7 +29,7 @@ struct ClientState {
     Guarded<set<String>> connectionProblems;
     /// How long masters have accepted messages, but nobody has connected to this program.
     std::atomic<Duration> unansweredTime = Duration::zero();
-    /// Masters that the next search of this one asks, too.
+    /// What the searches of a master also ask: the one that it has last joined, or resigned for.
     Guarded<Paths> alsoAsked;
     /// The last stop was requested because the machine is going to sleep.
     std::atomic<bool> goingToSleep = false;
