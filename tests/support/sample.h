@@ -55,6 +55,8 @@ public:
         m_Process.WaitFor();
         return m_Process.Result();
     }
+    /// For tests that read standard error in their own way.
+    zelk::Pipe& ErrorPipe() { return *m_Process.ErrorPipe(); }
     /// Reads standard error to end of file.
     std::string Errors()
     {

@@ -273,6 +273,30 @@ TEST(ProgramTest, DoesNotWaitForWhoeverStopsReadingItsLog)
     close(terminal);
 }
 
+TEST(ProgramTest, DropsLinesIfItsLogIsReadSlowly)
+{
+    Sample run({"-LogDisplayLevel", "5", "-Do", "log"});
+    std::string errors;
+    const auto readSlowly = [&](Timeout timeout) {
+        while (run.ErrorPipe().Poll(timeout)) {
+            unsigned char block[4096];
+            errors.append(block, block + run.ErrorPipe().Read(block, sizeof block));
+            Platform::Sleep(0.1F); // all lines would take 18 seconds
+        }
+    };
+    EXPECT_EQ(run.Line(), "running");
+    EXPECT_EQ(run.Line(), "logged");
+    readSlowly(1); // until the program has given up, so that there is room for its last lines
+    run.Send(SIGTERM);
+    readSlowly(100);
+
+    int lines = 0;
+    std::istringstream text(errors);
+    for (std::string line; std::getline(text, line); ++lines)
+        EXPECT_LT(line.rfind("] <") + 1, 40) << "two lines are joined: " << line;
+    EXPECT_LT(lines, 9000);
+}
+
 TEST(ProgramTest, FlushesItsLogOnEveryKindOfExit)
 {
     static constexpr int k_Lines = 10'000; // written by the action "log"

@@ -138,14 +138,13 @@ void Log::State::WriteQueued()
     String displayed;
     for (std::string_view block : blocks) {
         lines.Clear();
-        displayed.Clear();
         while (!block.empty())
             AppendLine(lines, displayed, LogQueue::Unpack(block));
         if (!lines.Empty())
             file.Append(lines);
-        if (!displayed.Empty())
-            display->Print(displayed);
     }
+    if (!displayed.Empty())
+        display->Print(std::move(displayed));
     queue.Recycle(std::move(blocks));
 }
 

@@ -29,20 +29,31 @@ void LogDisplay::Start(LogLevel level)
 
 void LogDisplay::Print(String lines)
 {
-    constexpr int k_Patience = 5000; // milliseconds
+    using namespace std::chrono;
+    constexpr seconds k_Patience{5};
+    constexpr minutes k_Pause{1};
 
+    // The caller holds the log's lock, so the limit is for the whole call.
+    const auto begin = steady_clock::now();
+    const auto deadline = begin < m_NextWait ? begin : begin + k_Patience;
     lines.Replace(k_NL, "\n");
+    if (m_LineIsCut)
+        lines = "\n" + lines;
     std::string_view rest = lines;
     while (!rest.empty()) {
         pollfd output{m_Output.Get(), POLLOUT, 0};
-        m_Stalled = TEMP_FAILURE_RETRY(poll(&output, 1, m_Stalled ? 0 : k_Patience)) == 0;
-        if (m_Stalled)
+        const auto timeout = std::max(0ms, ceil<milliseconds>(deadline - steady_clock::now()));
+        if (TEMP_FAILURE_RETRY(poll(&output, 1, timeout.count())) == 0) {
+            if (deadline > begin)
+                m_NextWait = steady_clock::now() + k_Pause;
             return;
+        }
         // A pipe that is ready accepts this much without blocking.
         const size_t size = std::min<size_t>(rest.size(), PIPE_BUF);
         const ssize_t written = TEMP_FAILURE_RETRY(write(m_Output.Get(), rest.data(), size));
         if (written <= 0)
             return;
+        m_LineIsCut = rest[written - 1] != '\n';
         rest.remove_prefix(written);
     }
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 
 #include <zelk/autohandle.h>
 #include <zelk/exception.h>
@@ -16,14 +17,15 @@ public:
     void Start(LogLevel level);
     bool Shows(LogLevel level) const { return level <= m_Level; }
 
-    /// Drops lines that nobody reads, also if the reader has merely stalled. Otherwise it could stop
-    /// the program, or keep it from ending. Not thread-safe.
+    /// Drops lines if the reader has stalled, or is too slow. Otherwise it could stop the program, or
+    /// keep it from ending. Not thread-safe.
     void Print(String lines);
 
 private:
     _AutoHandle m_Output;
     std::atomic<LogLevel> m_Level = LogLevel::Nothing;
-    bool m_Stalled = false;
+    std::chrono::steady_clock::time_point m_NextWait; // for the reader, after it has stalled
+    bool m_LineIsCut = false;
 };
 
 }
