@@ -58,7 +58,8 @@ public:
     /// Returns the address of a host that states its name and connects from `sender`, or from k_None
     /// if that is unknown. A cached address that differs is looked up again. If the resolver does not
     /// know the name, or takes another host for this machine, returns `sender`, and caches it until the
-    /// resolver knows the name.
+    /// resolver knows the name. For this machine's host name, returns `sender` unless that is a loopback
+    /// address.
     ///
     /// If the resolver does not answer by `deadline`, returns the cached address, or `sender` if there
     /// is none. A later answer only changes the cache. Returns nothing if no address is known at all.

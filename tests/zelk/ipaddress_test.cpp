@@ -8,7 +8,10 @@
 #include <zelk/libstatic.h>
 #include <zelk/platform.h>
 
+#include <thread>
+
 #include "support/eventually.h"
+#include "support/network.h"
 #include "support/print.h"
 #include "support/slownames.h"
 
@@ -216,6 +219,20 @@ TEST_F(IPAddresses, FindAPeerWhereItConnectsFromIfItsNameLeadsToThisMachine)
     IPAddress::Remember(IPAddress("10.0.0.8").Address(), own);
     EXPECT_EQ(IPPeer(find(own, "10.0.0.8"), 80).PeerAsString(), "10.0.0.8:80")
         << "others would take the name for their own machine's";
+}
+
+TEST_F(IPAddresses, FindAPeerOnThisMachineWhereItConnectsFrom)
+{
+    std::jthread([] {
+        if (!test::EnterPrivateNetwork() || !test::AddDefaultRoute())
+            GTEST_SKIP() << "needs permission to create a network namespace";
+        const unsigned int sender = IPAddress("10.0.0.1").Address();
+        ASSERT_TRUE(IsOwnAddress(sender));
+        const String& own = Platform::GetLocalHostname();
+        EXPECT_EQ(IPAddress::OfPeer(own, sender, {})->AddressAsString(), "10.0.0.1");
+        EXPECT_EQ(IPAddress::OfPeer("localhost", sender, {})->AddressAsString(), "127.0.0.1")
+            << "such a peer listens only there";
+    });
 }
 
 TEST_F(IPAddresses, BoundTheNameCache)

@@ -26,11 +26,6 @@ unsigned int AddressIn(const sockaddr* address)
     return reinterpret_cast<const sockaddr_in*>(address)->sin_addr.s_addr;
 }
 
-bool IsLoopback(unsigned int address)
-{
-    return (address & 0xFF) == 127;
-}
-
 std::optional<unsigned int> Resolve(const String& name)
 {
     addrinfo hints{};
@@ -97,13 +92,16 @@ bool CanBroadcast(const NetworkInterface& interface)
         && ntohl(~interface.netmask) > 1;
 }
 
-constexpr const char* k_Loopback = "localhost";
+}
 
+bool IsLoopback(unsigned int address)
+{
+    return (address & 0xFF) == 127;
 }
 
 bool IsThisMachine(const String& name)
 {
-    return (name %= k_Loopback) || (name %= Platform::GetLocalHostname())
+    return (name %= k_Localhost) || (name %= Platform::GetLocalHostname())
         || (name %= Platform::GetComputerName());
 }
 
@@ -112,7 +110,7 @@ std::optional<unsigned int> LookUpAddress(const String& name)
     _CallEntry here;
 
     if (IsThisMachine(name))
-        return (name %= k_Loopback) ? htonl(INADDR_LOOPBACK) : InterfaceAddress();
+        return (name %= k_Localhost) ? htonl(INADDR_LOOPBACK) : InterfaceAddress();
 
     std::optional<unsigned int> address = Resolve(name);
     if (!address && !name.Contains("."))

@@ -8,6 +8,11 @@ namespace zelk {
 
 // Addresses are IPv4, in network byte order. Lookups use the resolver and can block for seconds.
 
+inline constexpr const char* k_Localhost = "localhost";
+
+/// Returns whether the address belongs to the loopback interface of every machine, as 127.0.1.1 does.
+bool IsLoopback(unsigned int address);
+
 /// Returns whether `name` is "localhost" or this machine's host name.
 bool IsThisMachine(const String& name);
 

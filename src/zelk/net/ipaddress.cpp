@@ -196,8 +196,10 @@ std::optional<IPAddress> IPAddress::OfPeer(const String& name, unsigned int send
     if (ReadNumeric(name) != k_None)
         return peer;
     if (IsThisMachine(name)) {
-        // Host names are not unique. The address must not keep the name, which leads to this machine.
-        if (IsOfAnotherHost(sender))
+        // Host names are not unique, and other machines may not reach this one by the address that its
+        // name leads to. The new address must not keep the name.
+        const bool isLocalhost = name %= k_Localhost;
+        if (isLocalhost ? IsOfAnotherHost(sender) : sender != k_None && !IsLoopback(sender))
             peer = sender;
         return peer;
     }

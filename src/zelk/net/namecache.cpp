@@ -50,8 +50,7 @@ std::optional<typename Map::mapped_type> FindIn(const Map& map, const Key& key)
 
 bool IsCacheable(unsigned int address)
 {
-    const unsigned char first = address & 0xFF;
-    return address != 0 && address != IPAddress::k_None && first != 127;
+    return address != 0 && address != IPAddress::k_None && !IsLoopback(address);
 }
 
 }
