@@ -2,15 +2,35 @@
 #include "support/print.h"
 #include "support/sandbox.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 #include <zelk/format.h>
 #include <zelk/optionsfile.h>
 #include <zelk/path.h>
 
 #include <filesystem>
 #include <fstream>
+#include <functional>
+#include <utility>
 
 using namespace zelk;
+
+namespace {
+
+/// Only for this thread, because others may rename their files at the same time.
+thread_local const std::function<void()>* s_BeforeNextRename = nullptr;
+
+}
+
+/// Replaces the function of the C library.
+extern "C" int rename(const char* from, const char* to) noexcept
+{
+    if (const auto* const action = std::exchange(s_BeforeNextRename, nullptr))
+        (*action)();
+    return syscall(SYS_renameat, AT_FDCWD, from, AT_FDCWD, to);
+}
 
 namespace {
 
@@ -229,6 +249,21 @@ TEST_F(Contents, AreTranslatedAgainOnceTheSourceWasSavedAgain)
         std::filesystem::last_write_time(m_Source.c_str(), saved += std::chrono::seconds(1));
         Path::TranslateContents(m_Source, m_Target);
         EXPECT_EQ(Read(m_Target), std::string("/Volumes/") + name + "\r\n");
+    }
+}
+
+TEST_F(Contents, AreTranslatedAgainIfTheSourceWasSavedMeanwhile)
+{
+    Write(m_Source, "Y:/a");
+    const std::function<void()> saveAgain = [&] {
+        const auto saved = std::filesystem::last_write_time(m_Source.c_str());
+        Write(m_Source, "Y:/b");
+        std::filesystem::last_write_time(m_Source.c_str(), saved + std::chrono::seconds(1));
+    };
+    s_BeforeNextRename = &saveAgain;
+    for (const char* expected : {"/Volumes/a\r\n", "/Volumes/b\r\n"}) {
+        Path::TranslateContents(m_Source, m_Target);
+        EXPECT_EQ(Read(m_Target), expected);
     }
 }
 
