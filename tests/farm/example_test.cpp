@@ -110,6 +110,14 @@ TEST_F(Example, RendersTheSamePixelsAsTheRendererAlone)
     }
 }
 
+TEST_F(Example, StopsIfTheRendererCannotOpenTheDirectory)
+{
+    const Path scenes = m_Directory / "scènes";
+    File::Move(m_Scenes, scenes);
+    EXPECT_EQ(RunFarm({scenes / "orbit.pj"}), 1);
+    EXPECT_THAT(Output(), StartsWith("POV-Ray cannot open files in " + scenes));
+}
+
 TEST_F(Example, StopsIfItsPortIsTaken)
 {
     TCPSocketServer occupant(static_cast<unsigned short>(m_Port.Int()));
