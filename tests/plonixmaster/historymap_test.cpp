@@ -1,6 +1,7 @@
 #include <plonix/workevents.h>
 #include <plonix/workmessages.h>
 
+#include "base/mastermessages.h"
 #include "jobstorefixture.h"
 
 using namespace plonix::JobStatus;
@@ -75,6 +76,26 @@ TEST_F(HistoryMapTest, PrunesOnlyIdleHistoriesAndReloadsThemOnDemand)
     EXPECT_EQ(Histories().GetAverageWorkTime(job), Time(1s));
     EXPECT_EQ(Histories().GetFinishedWorkCount(job), 0u);
     Histories().Flush();
+    EXPECT_EQ(Histories().GetFinishedWorkCount(job), 1u);
+}
+
+TEST_F(HistoryMapTest, UnloadsAHistoryThatOnlyAMirrorNeededButNotOneThatIsCounted)
+{
+    Record(*unit, Complete);
+    EXPECT_TRUE(Modify(job, p_Status, "7"));
+    farm.Restart();
+
+    const Client mirror = farm.host.AddClient("Mirror", k_MasterClient);
+    const auto send = [&] {
+        Histories().SendTo(job, mirror);
+        Histories().Flush();
+        EXPECT_THAT(farm.host.Take<MasterJobHistoryMsg>(mirror), SizeIs(1));
+    };
+    send();
+    EXPECT_EQ(Histories().GetFinishedWorkCount(job), 0u);
+    Histories().Flush();
+    send();
+    PruneIn(1min);
     EXPECT_EQ(Histories().GetFinishedWorkCount(job), 1u);
 }
 

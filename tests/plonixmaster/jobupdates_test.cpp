@@ -25,8 +25,10 @@ protected:
     void StartMirror(const RecordingHost::Messages& messages)
     {
         farm.Start(Role::Mirror);
-        for (const auto& message : messages)
+        for (const auto& message : messages) {
             farm.Receive(nullptr, message);
+            farm->jobs.Flush(); // received histories stay in memory only until they are written
+        }
     }
 
     /// Lets a mirror with an empty database take over.

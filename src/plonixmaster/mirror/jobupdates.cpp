@@ -38,10 +38,11 @@ void OnMasterEraseJobMsg(Farm& farm, const MasterEraseJobMsg& message)
         job.Erase();
 }
 
-void OnMasterJobHistoryMsg(Farm& farm, const MasterJobHistoryMsg& message)
+void OnMasterJobHistoryMsg(Farm& farm, const std::shared_ptr<MasterJobHistoryMsg>& message,
+                           const Client&)
 {
-    LogInfo("Received Job History: " + message.m_JobID.ToString());
-    farm.jobs.Histories().Set(message.m_JobID, message.m_History);
+    LogInfo("Received Job History: " + message->m_JobID.ToString());
+    farm.jobs.Histories().Set(message->m_JobID, std::move(message->m_History));
 }
 
 void OnMasterHistoryElementMsg(Farm& farm, const MasterHistoryElementMsg& message)
@@ -64,7 +65,7 @@ void InstallJobUpdateHandlers(Farm& farm)
     farm.handlers.AddMirrorUpdate(OnMasterJobMsg);
     farm.handlers.AddMirrorUpdate(OnMasterJobParameterMsg);
     farm.handlers.AddMirrorUpdate(OnMasterEraseJobMsg);
-    farm.handlers.AddMirrorUpdate(OnMasterJobHistoryMsg);
+    farm.handlers.Add(Route::MirrorUpdate, OnMasterJobHistoryMsg);
     farm.handlers.AddMirrorUpdate(OnMasterHistoryElementMsg);
 }
 

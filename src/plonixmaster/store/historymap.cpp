@@ -128,15 +128,15 @@ struct HistoryMap::PendingLoad {
 };
 
 struct HistoryMap::State {
-    Lazy<JobHistory> history; // only the statistics unless `loaded`
+    Lazy<JobHistory> history; // empty unless `loaded`
     TryStatistics tries; // stay if the records are dropped
     bool loaded = false;
     std::shared_ptr<PendingLoad> load;
-    /// The latest queued append. Null if a load or a replacement of the file is queued behind it.
+    /// The latest queued append. Null if a load is queued behind it.
     std::shared_ptr<RecordBatch> batch;
-    TimePoint lastAccess;
+    TimePoint lastAccess = TimePoint::min(); // the latest use that was not for mirroring
     bool received = false; // as a whole, from the primary
-    bool unwritten = false; // a write has failed, so the file lacks records
+    unsigned int unwritten = 0; // the number of changes for which the whole file must be written
     bool erased = false;
 };
 
@@ -179,7 +179,7 @@ void HistoryMap::PostWrite(const UID& job, Saver::Task write, Saver::Delay delay
         try {
             write();
         } catch (...) {
-            With(job, [](State& state) { state.unwritten = true; });
+            With(job, [](State& state) { ++state.unwritten; });
             m_Writer.MarkDirty(job, k_HistoryRetryDelay);
             throw;
         }
@@ -187,38 +187,60 @@ void HistoryMap::PostWrite(const UID& job, Saver::Task write, Saver::Delay delay
     m_Writer.Post(job, writeOrRetry, delay);
 }
 
+void HistoryMap::RewriteLater(const UID& job, State& state)
+{
+    if (!m_Database.IsUsed())
+        return;
+
+    ++state.unwritten;
+    m_Writer.MarkDirty(job);
+}
+
 void HistoryMap::Rewrite(const UID& job)
 {
+    const Entry entry = Find(job);
+    if (!entry)
+        return;
+
     std::optional<JobHistory> history;
-    With(job, [&](State& state) {
-        if (!state.unwritten || !state.loaded)
+    unsigned int changes = 0;
+    entry->With([&](State& state) {
+        if (state.erased || !state.unwritten || !state.loaded)
             return;
         if (state.batch)
             state.batch->Take(); // the history has these records too
         history = *state.history;
+        changes = state.unwritten;
     });
     if (!history)
         return;
 
-    Save(job, *history);
-    With(job, [](State& state) { state.unwritten = false; });
-}
-
-void HistoryMap::Save(const UID& job, const JobHistory& history) const
-{
     const Path file = m_Files.FileOf(job);
-    if (!history.Save(job, file))
-        FileException::Throw(file, "HistoryMap", "Save", Err::WriteFailed, "History is incomplete");
+    if (!history->Save(job, file))
+        FileException::Throw(file, "HistoryMap", "Rewrite", Err::WriteFailed,
+                             "History is incomplete");
+    entry->With([&](State& state) {
+        state.unwritten -= changes;
+        UnloadIfUnused(state);
+    });
 }
 
-void HistoryMap::Discard(JobHistory* history)
+void HistoryMap::UnloadIfUnused(State& state)
 {
+    if (!state.unwritten && state.lastAccess == TimePoint::min())
+        Unload(state);
+}
+
+void HistoryMap::Unload(State& state)
+{
+    state.loaded = false;
+    JobHistory* const history = state.history.IfCreated();
     if (!history || history->Empty())
         return;
 
-    auto records = std::make_shared<JobHistory>();
-    records->Offline(*history);
-    m_Writer.Post(UID::Null, [records = std::move(records)] {});
+    auto unloaded = std::make_shared<JobHistory>();
+    unloaded->Swap(*history);
+    m_Writer.Post(UID::Null, [unloaded = std::move(unloaded)] {});
 }
 
 void HistoryMap::Add(const UID& job, Start start)
@@ -227,10 +249,7 @@ void HistoryMap::Add(const UID& job, Start start)
         PostWrite(job, [this, job] { m_Files.Create(job); });
 
     const Entry entry = std::make_shared<Entry::element_type>();
-    entry->With([&](State& state) {
-        state.loaded = start == Start::Empty || !m_Database.IsUsed();
-        state.lastAccess = SteadyClock::now();
-    });
+    entry->Lock()->loaded = start == Start::Empty || !m_Database.IsUsed();
     m_Entries.Lock()->insert_or_assign(job, entry);
 }
 
@@ -259,6 +278,9 @@ void HistoryMap::PushHistoryElement(const Job& unit, const UID& engine,
 void HistoryMap::PushFromPrimary(const Job& unit, const UID& engine,
                                  const WorkHistoryElement& element)
 {
+    // Only a history in memory shows whether it already has the element.
+    if (Preload(unit.Parent()))
+        AwaitLoads();
     // Whole histories and files are on the primary's clock.
     Push(unit, engine, {element.Status(), element.At().GetOriginalTime(), element.Note()},
          /*runTime=*/std::nullopt, Source::Primary);
@@ -320,8 +342,7 @@ void HistoryMap::AddNote(const UID& job, const FrameSet& frames, const String& n
             record.AppendTo(*state.history, *published, state.tries);
             NotifyOfRecord(m_Watchers, job, record);
         }
-        state.batch.reset();
-        PostWrite(job, [this, job, history = *state.history] { Save(job, history); });
+        RewriteLater(job, state);
         // A mirror cannot apply single elements of units that have ended.
         m_Masters.Update([&] { return HistoryMessage<MasterJobHistoryMsg>(job, *state.history); });
     });
@@ -332,11 +353,10 @@ void HistoryMap::Set(const UID& job, JobHistory history)
     _CallEntry here;
 
     With(job, [&](State& state) {
-        state.batch.reset();
-        PostWrite(job, [this, job, history] { Save(job, history); });
         state.received = true;
         state.tries = TryStatistics(history);
         Complete(job, state, history);
+        RewriteLater(job, state);
     });
 }
 
@@ -348,7 +368,8 @@ void HistoryMap::SendTo(const UID& job, const Client& client)
         return;
 
     With(job, [&](State& state) {
-        state.lastAccess = SteadyClock::now();
+        if (client->ClientType() != k_MasterClient)
+            state.lastAccess = SteadyClock::now();
         if (PendingLoad* load = EnsureLoaded(job, state)) {
             LogDebug("... will send history pending load");
             load->clients.insert(client->ID());
@@ -378,15 +399,25 @@ std::optional<JobHistory> HistoryMap::GetUnwritten(const UID& job) const
     return history;
 }
 
-void HistoryMap::Preload(const UID& job)
+bool HistoryMap::Preload(const UID& job)
 {
-    With(job, [&](State& state) { EnsureLoaded(job, state); });
+    bool isPending = false;
+    With(job, [&](State& state) {
+        state.lastAccess = SteadyClock::now();
+        isPending = EnsureLoaded(job, state) != nullptr;
+    });
+    return isPending;
 }
 
 uint64 HistoryMap::GetFinishedWorkCount(const UID& job)
 {
     uint64 count = 0;
-    With(job, [&](State& state) { count = EnsureLoaded(job, state) ? 0 : state.history->size(); });
+    With(job, [&](State& state) {
+        if (EnsureLoaded(job, state))
+            state.lastAccess = SteadyClock::now();
+        else
+            count = state.history->size();
+    });
     return count;
 }
 
@@ -458,6 +489,7 @@ void HistoryMap::Load(const Job& job, const std::shared_ptr<PendingLoad>& load)
         if (m_Watchers.IsWatched({id}))
             m_Watchers.Notify({id}, HistoryMessage<JobHistoryMsg>(id, history));
         Complete(id, state, history);
+        UnloadIfUnused(state);
     });
 
     if (latest && job.IsFinished() && !job.FinishedTime())
@@ -469,7 +501,6 @@ void HistoryMap::Complete(const UID& job, State& state, JobHistory& history)
     if (!history.Empty() || state.history.IfCreated())
         state.history->Swap(history);
     state.loaded = true;
-    state.lastAccess = SteadyClock::now();
 
     const auto load = std::exchange(state.load, nullptr);
     if (!load)
@@ -495,6 +526,11 @@ void HistoryMap::SupplyFinishedTime(const UID& id, Time latest)
     m_Watchers.Notify(
         {JobParameterChangedEvt::TYPE(), id},
         JobParameterMsg::Create(id, p_FinishedTime, job->GetParameterString(p_FinishedTime)));
+}
+
+void HistoryMap::AwaitLoads()
+{
+    AwaitInOrder(m_Writer, UID::Null, [] {});
 }
 
 void HistoryMap::Prune(TimePoint now, const std::function<bool(const UID& job)>& hasWorkOut)
@@ -524,8 +560,7 @@ void HistoryMap::Prune(TimePoint now, const std::function<bool(const UID& job)>&
         if (!isIdle(*state))
             continue;
 
-        Discard(state->history.IfCreated());
-        state->loaded = false;
+        Unload(*state);
         pruned += "\r\n\t{" + job.ToString() + "} " + m_Jobs.FindJobName(job)
             + "  last accessed: " + FormatTimePoint(state->lastAccess);
     }

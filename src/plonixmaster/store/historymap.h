@@ -60,8 +60,11 @@ public:
     /// Drops the records of idle histories. Does nothing if it ran less than 15 seconds ago.
     void Prune(TimePoint now, const std::function<bool(const UID& job)>& hasWorkOut);
 
-    /// Waits for the queued loads and writes, and so for the answers to earlier calls of SendTo.
-    /// Call it without a lock.
+    // Both wait for the queued loads, and so for the answers to earlier calls of SendTo. Call them
+    // without a lock.
+
+    void AwaitLoads();
+    /// Also tries all writes. Returns false if one failed.
     bool Flush() { return m_Writer.Flush(); }
 
     void ReportStatistics(FILE* out) const;
@@ -84,7 +87,8 @@ private:
     void Clear();
     /// Returns a copy of the history if its file lacks any of it.
     std::optional<JobHistory> GetUnwritten(const UID& job) const;
-    void Preload(const UID& job);
+    /// Returns false if the history is already in memory.
+    bool Preload(const UID& job);
     /// Relays the whole history, now or once it has been loaded.
     void RelayToMirrors(const UID& job);
 
@@ -111,13 +115,17 @@ private:
     void Complete(const UID& job, State& state, JobHistory& history);
     void SupplyFinishedTime(const UID& job, Time latest);
 
-    /// Does nothing without a database. After a failure the whole file is written again.
+    // Both do nothing without a database. After a failure the whole file is written again.
+
     void PostWrite(const UID& job, Saver::Task write, Saver::Delay delay = {});
+    /// Lets the writer's thread write the history that is in memory by then.
+    void RewriteLater(const UID& job, State& state);
+
     void Rewrite(const UID& job);
-    /// Throws on failure.
-    void Save(const UID& job, const JobHistory& history) const;
+    /// Unloads a history that was loaded only for a mirror, or that a mirror has received.
+    void UnloadIfUnused(State& state);
     /// Frees the records on the writer's thread, because a large history takes a while.
-    void Discard(JobHistory* history);
+    void Unload(State& state);
 
     Jobs& m_Jobs;
     const Database& m_Database;
@@ -129,7 +137,7 @@ private:
     Guarded<TimePoint> m_NextPrune;
     Stash m_Stash;
     HistoryFiles m_Files; // used only on the writer's thread
-    Saver m_Writer; // saves only the histories whose posted writes have failed
+    Saver m_Writer; // saves only the histories that are written as a whole
 };
 
 }
