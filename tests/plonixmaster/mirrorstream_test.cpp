@@ -233,6 +233,17 @@ TEST_F(FullUpdate, LosesNothingWhereverItIsCutOff)
     }
 }
 
+TEST_F(FullUpdate, EndsIfTheMirrorLeaves)
+{
+    const Client mirror = m_Farm.host.AddClient("Mirror", k_MasterClient);
+    m_Farm.host.RemoveClient(mirror);
+    m_Farm.Receive(mirror, MasterUpdateMsg::Create());
+    for (const auto& message : m_Farm.host.Take(mirror)) {
+        EXPECT_NE(message->Type(), MasterJobMsg::TYPE());
+        EXPECT_NE(message->Type(), MasterSynchronizedMsg::TYPE());
+    }
+}
+
 TEST_F(FullUpdate, IsIgnoredByAPrimary)
 {
     const auto erase = MasterDBUpdateMsg::Create(MasterEraseJobMsg::Create(m_Job->ID()));

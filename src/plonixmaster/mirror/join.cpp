@@ -24,18 +24,34 @@ namespace {
 
 // The primary's side
 
-void SendJobsToMirror(Farm& farm, const Client& mirror)
+/// Calls `send(UID)` for each job. Returns false if the connection ends, because the mirror leaves
+/// or this master stops.
+bool SendToMirror(Farm& farm, const Client& mirror, const vector<UID>& jobs, const char* action,
+                  auto send)
+{
+    for (const UID& id : jobs) {
+        if (farm.host.FindClient(mirror->ID()) != mirror)
+            return false;
+        if (const auto job = farm.jobs.FindPublished(id))
+            Attempt(action, *job, [&] { send(id); });
+    }
+    return true;
+}
+
+bool SendJobsToMirror(Farm& farm, const Client& mirror)
 {
     LogInfo("Updating Jobs database to " + mirror->Name());
-    for (const UID& id : farm.jobs.GetAllJobs()) {
-        LogInfo("... Sending " + id.ToString());
-        if (const auto job = farm.jobs.FindPublished(id)) {
-            Attempt("send the mirror the job", *job,
-                    [&] { SendJobTo(farm, id, mirror, {.work = true, .history = true}); });
-        }
-    }
-    // A history that is not in memory is sent when it has been read.
-    farm.jobs.Histories().Flush();
+    const auto sendJob = [&](const UID& id) { SendJobTo(farm, id, mirror, {.work = true}); };
+    // If all histories were requested at once, clients would wait minutes for theirs, and the
+    // messages would take gigabytes.
+    const auto sendHistory = [&](const UID& id) {
+        farm.jobs.Histories().SendTo(id, mirror);
+        farm.jobs.Histories().AwaitLoads();
+    };
+    // The jobs come first, because the mirror may have to take over without the rest.
+    const vector<UID> jobs = farm.jobs.GetAllJobs();
+    return SendToMirror(farm, mirror, jobs, "send the mirror the job", sendJob)
+        && SendToMirror(farm, mirror, jobs, "send the mirror the history of", sendHistory);
 }
 
 void SendFullUpdate(Farm& farm, const Client& mirror)
@@ -53,7 +69,8 @@ void SendFullUpdate(Farm& farm, const Client& mirror)
     // The engines come before the jobs, so that the mirror can book the jobs' units on them.
     SendEnginesToMirror(farm, mirror);
     SendPoolsToMirror(farm, mirror);
-    SendJobsToMirror(farm, mirror);
+    if (!SendJobsToMirror(farm, mirror))
+        return LogWarning("The full update of the mirror " + mirror->Name() + " is incomplete");
     farm.products.SendPendingRemovals(mirror);
     LogInfo("Mirror " + mirror->Name() + " update complete");
     farm.host.SendTo(mirror, MasterSynchronizedMsg::Create());
