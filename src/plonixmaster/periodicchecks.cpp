@@ -7,7 +7,6 @@
 #include <plonix/workmessages.h>
 #include <zelk/calltrace.h>
 #include <zelk/format.h>
-#include <zelk/heap.h>
 #include <zelk/log.h>
 
 #include "base/attempt.h"
@@ -169,10 +168,6 @@ void PeriodicChecks::Run(const Moment& now)
     CheckOvertimeUnits(now.steady);
     CheckForIdleEngines(now.steady);
     m_Farm.products.AnnounceRemovals();
-
-    // A burst, such as the whole farm connecting, would otherwise set the memory use for good.
-    if (m_HeapInterval.HasPassed(now.steady))
-        ReleaseFreeMemory();
 }
 
 void PeriodicChecks::DelayedDelete(const Moment& now)

@@ -56,7 +56,6 @@ private:
     Interval m_OvertimeInterval{std::chrono::minutes(1)};
     Interval m_ImageInterval{std::chrono::seconds(5)};
     Interval m_IdleInterval{std::chrono::seconds(5)};
-    Interval m_HeapInterval{std::chrono::seconds(10)};
     map<UID, TimePoint> m_OfflineSince; // as the checks of partial images have seen it
     TimePoint m_LastImageCheck;
     std::optional<Moment> m_LastDateCheck;

@@ -9,6 +9,7 @@
 #include <zelk/applicationqueries.h>
 #include <zelk/console.h>
 #include <zelk/format.h>
+#include <zelk/heap.h>
 #include <zelk/log.h>
 #include <zelk/platform.h>
 #include <zelk/threadpool.h>
@@ -125,7 +126,7 @@ bool PlonixMaster::Execute()
     m_Farm->jobs.Histories().Prune(
         now.steady, [this](const UID& job) { return m_Farm->work.OutstandingOfJob(job) > 0; });
     m_Farm->jobs.Cull(now.steady);
-    RetryOptions(now.steady);
+    DoMaintenance(now.steady);
     if (m_Roles->GotMirrorMessage())
         return true;
 
@@ -142,13 +143,15 @@ bool PlonixMaster::Execute()
     return true;
 }
 
-void PlonixMaster::RetryOptions(RoleMachine::TimePoint now)
+void PlonixMaster::DoMaintenance(RoleMachine::TimePoint now)
 {
-    if (now < m_NextOptionsRetry)
+    if (now < m_NextMaintenance)
         return;
-    m_NextOptionsRetry = now + 10s;
+    m_NextMaintenance = now + 10s;
     SaveUnwrittenOptions();
     SaveUnwrittenTranslations();
+    // A burst, such as the whole farm connecting, would otherwise set the memory use for good.
+    ReleaseFreeMemory();
 }
 
 void PlonixMaster::WaitForNextTurn()

@@ -37,7 +37,8 @@ private:
     /// Runs when the options have been read, before the messenger starts.
     void CreateFarm(PlonixAppStartupEvt& event);
     void ReportFarmStatistics(FILE* out);
-    void RetryOptions(RoleMachine::TimePoint now);
+    /// Retries failed writes and releases free memory, if that is due.
+    void DoMaintenance(RoleMachine::TimePoint now);
     void WaitForNextTurn();
 
     bool m_AllowMultiple = false;
@@ -45,7 +46,7 @@ private:
     NetworkHost m_Host{*this};
     std::optional<RoleMachine> m_Roles;
     std::optional<PeriodicChecks> m_Checks;
-    RoleMachine::TimePoint m_NextOptionsRetry;
+    RoleMachine::TimePoint m_NextMaintenance;
     unsigned int m_Exceptions = 0; // since the last complete turn
 };
 
