@@ -23,6 +23,7 @@ ConnectionSettings SettingsFrom(const String& switches)
 TEST_F(ConnectionSettingsTest, CommandLinePrecedesOptionsWhichPrecedeConnectionIni)
 {
     constexpr const char* k_Ini = "[Master]\nPeer=alpha:7001 beta\n[Local]\nPeer=10.0.0.9:7002\n";
+    const String hostName = "-ClientInterface " + Platform::GetLocalHostname() + ":2";
     const struct {
         const char* switches;
         map<String, String> options;
@@ -45,6 +46,7 @@ TEST_F(ConnectionSettingsTest, CommandLinePrecedesOptionsWhichPrecedeConnectionI
         {"-ClientInterface c", {}, k_Ini, "alpha:7001 beta *|7001|c|7002"},
         {"-ClientPort 3 -ClientInterface c:2 -MasterPort x", {}, "", "*|6870|c|3"},
         {"-ClientInterface lo:2", {}, "", "*|6870|127.0.0.1|2"},
+        {hostName.c_str(), {}, "", "*|6870|*|2"},
         {"", {}, "[Local]\nPeer=lo\n", "*|6870|127.0.0.1|0"},
         {"-Master a:7000 tcp://b:7000", {}, "", "a:7000 tcp://b:7000|7000|*|0"},
         {"-Master a:7000 -MasterPort 1", {}, "", "a:7000|1|*|0"},

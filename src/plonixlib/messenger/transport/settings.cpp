@@ -195,6 +195,9 @@ String ConnectionSettings::ClientInterface(IniFile& options) const
     for (const auto& [name, logPrefix] : sources) {
         if (!name.Empty()) {
             LogDebug(logPrefix + name);
+            // By its host name, the master may find any address of this machine.
+            if ((name %= Platform::GetLocalHostname()) || (name %= Platform::GetComputerName()))
+                return k_AnyAddress;
             const String address = GetInterfaceAddress(name);
             return address.Empty() ? name : address;
         }
