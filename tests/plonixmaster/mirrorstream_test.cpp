@@ -233,6 +233,20 @@ TEST_F(FullUpdate, LosesNothingWhereverItIsCutOff)
     }
 }
 
+TEST_F(FullUpdate, SendsTheHistoriesOfUnfinishedJobsFirst)
+{
+    for (int i = 0; i < 9; ++i) {
+        String complete = "7";
+        EXPECT_TRUE(
+            m_Farm->jobs.InsertNew(NewSequenceJob("1")).ModifyParameter(p_Status, complete));
+    }
+    const Client mirror = m_Farm.host.AddClient("Mirror", k_MasterClient);
+    m_Farm.Receive(mirror, MasterUpdateMsg::Create());
+    const auto histories = m_Farm.host.Take<MasterJobHistoryMsg>(mirror);
+    ASSERT_EQ(histories.size(), 10u);
+    EXPECT_EQ(histories.front()->m_JobID, m_Job->ID());
+}
+
 TEST_F(FullUpdate, EndsIfTheMirrorLeaves)
 {
     const Client mirror = m_Farm.host.AddClient("Mirror", k_MasterClient);

@@ -48,8 +48,13 @@ bool SendJobsToMirror(Farm& farm, const Client& mirror)
         farm.jobs.Histories().SendTo(id, mirror);
         farm.jobs.Histories().AwaitLoads();
     };
-    // The jobs come first, because the mirror may have to take over without the rest.
-    const vector<UID> jobs = farm.jobs.GetAllJobs();
+    // The jobs come first, because the mirror may have to take over without the rest. It can still
+    // have the histories of finished jobs from an earlier update.
+    vector<UID> jobs = farm.jobs.GetAllJobs();
+    std::ranges::partition(jobs, [&](const UID& id) {
+        const auto job = farm.jobs.FindPublished(id);
+        return job && !job->IsFinished();
+    });
     return SendToMirror(farm, mirror, jobs, "send the mirror the job", sendJob)
         && SendToMirror(farm, mirror, jobs, "send the mirror the history of", sendHistory);
 }
