@@ -32,15 +32,11 @@ public:
     /// Appends every record of another history, without looking for duplicates.
     void Merge(const JobHistory& other, const Job& job);
 
-    /// Exchanges everything except the unit count that Offline recorded.
     void Swap(JobHistory& other);
-    /// Takes the units of `source` in exchange for this history's, and copies its statistics.
-    void Offline(JobHistory& source);
 
     // Units of work, in name order
 
-    /// The number of units, or the number that Offline recorded.
-    size_t size() const { return m_ItemCount ? m_ItemCount : m_Records.units.size(); }
+    size_t size() const { return m_Records.units.size(); }
     bool Empty() const { return m_Records.units.empty(); }
     /// Returns end() for an unknown name.
     const_iterator operator[](const String& name) const { return m_Records.units.find(name); }
@@ -210,7 +206,6 @@ private:
 
     Records m_Records;
     Statistics m_Stats;
-    size_t m_ItemCount = 0;
     HistoryReporter m_Reporter;
 };
 

@@ -248,19 +248,13 @@ TEST_F(JobHistoryTest, RecordsTheLongestTotalOnRequest)
     EXPECT_EQ(history.LongestTotalTime(), 12s);
 }
 
-TEST_F(JobHistoryTest, OfflineMovesTheRecordsAndKeepsTheStatistics)
+TEST_F(JobHistoryTest, SwapMovesTheRecordsAndTheStatistics)
 {
     JobHistory source = Typical(), taken;
-    taken.Offline(source);
+    taken.Swap(source);
 
-    EXPECT_TRUE(source.Empty());
-    EXPECT_EQ(source.esize(), 0);
-    EXPECT_EQ(source.AverageWorkTime(), 8s);
-    EXPECT_EQ(source.LongestWorkTime(), Time());
+    EXPECT_EQ(Packed(source), Packed(JobHistory()));
     EXPECT_EQ(Packed(taken), Packed(Typical()));
-
-    source.Swap(taken);
-    EXPECT_EQ(taken.size(), 2) << "the recorded count stays behind";
 }
 
 TEST_F(JobHistoryTest, MergeReplaysEveryRecord)

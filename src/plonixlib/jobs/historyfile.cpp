@@ -79,9 +79,6 @@ Time JobHistory::Load(const Job& job, InStream& in, unsigned int version)
 {
     _CallEntry here;
 
-    m_ItemCount = 0;
-    m_Reporter.SetItems(size());
-
     vector<FileRecord> records;
     map<String, Time> latestOfUnit;
     try {

@@ -175,13 +175,6 @@ void JobHistory::Swap(JobHistory& other)
     other.m_Reporter.SetItems(other.size());
 }
 
-void JobHistory::Offline(JobHistory& source)
-{
-    m_Stats = source.m_Stats;
-    m_ItemCount = source.size();
-    Swap(source);
-}
-
 bool JobHistory::Records::Index(const WorkIndex& entry)
 {
     if (!byWork.try_emplace(entry.work, entry).second)
