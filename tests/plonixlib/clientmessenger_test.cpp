@@ -13,6 +13,7 @@
 #include <zelk/guarded.h>
 #include <zelk/threadpool.h>
 
+#include "messenger/client/mastersearch.h"
 #include "messenger/transport/pathtranslator.h"
 #include "messenger/transport/zmqsocket.h"
 #include "messengerfixture.h"
@@ -483,6 +484,31 @@ TEST_F(ClientMessengerTest, SearchingMasterKeepsAskingTheOneThatItHasJoined)
     m_Master.emplace(m_Port, m_Keys);
     Connect();
     Stop();
+}
+
+TEST_F(ClientMessengerTest, SearchingMasterPrefersAnyOtherAddressToTheOneThatItHasJoined)
+{
+    const String other = SFormat("127.0.0.1:%d", FreePort());
+    const KeyPair keys = GenerateKeyPair();
+    MasterSearch search(
+        {other}, /*fallbacks=*/{SFormat("127.0.0.1:%d", m_Port)}, /*port=*/0, 1s,
+        [&](const String& endpoint) {
+            return std::make_unique<SendSocket>(endpoint, keys, m_Keys.publicKey,
+                                                ZMQ_EVENT_HANDSHAKE_SUCCEEDED);
+        },
+        /*onHandshakeFailed=*/[](const String&) {});
+
+    const TimePoint now = SteadyClock::now();
+    const auto hasAccepted = [&] {
+        EXPECT_FALSE(search.Poll(now));
+        return search.HasFallback();
+    };
+    ASSERT_TRUE(Eventually(hasAccepted));
+
+    const raw::Master master(MasterAddress(other, 0).port.Int(), m_Keys);
+    std::unique_ptr<SendSocket> found;
+    ASSERT_TRUE(Eventually([&] { return (found = search.Poll(now)) != nullptr; }));
+    EXPECT_EQ(found->Endpoint(), "tcp://" + other);
 }
 
 TEST_F(ClientMessengerTest, SearchingMasterWaitsForOneThatIsStillLoading)

@@ -65,7 +65,8 @@ bool Messenger::IsConnected()
 
 bool Messenger::HasReachedMaster()
 {
-    return !OwnClientState().outbox.Endpoint().Empty();
+    const ClientState& state = OwnClientState();
+    return state.hasFallback || !state.outbox.Endpoint().Empty();
 }
 
 Time Messenger::ConnectedTime()

@@ -68,12 +68,10 @@ bool ClientSession::Connect()
     _CallEntry here;
 
     const TimePoint started = SteadyClock::now();
-    Paths addresses = m_Settings->MasterAddresses(AppQueries::GetOptions());
+    const Paths addresses = m_Settings->MasterAddresses(AppQueries::GetOptions());
     const unsigned short port = m_Settings->MasterPort(AppQueries::GetOptions());
-    if (m_InMaster) {
-        std::ranges::copy(m_State.alsoAsked.Copy(), std::back_inserter(addresses));
+    if (m_InMaster)
         return ConnectToAny(addresses, port);
-    }
 
     bool attempted = false;
     for (const Path& entry : addresses) {
@@ -122,7 +120,7 @@ std::unique_ptr<SendSocket> ClientSession::ReachAnyMaster(const Paths& addresses
     LogInfo(SFormat("Searching for Master on port %u", port));
     // Several times a second, so that it does not overlook a master that has just taken over.
     MasterSearch search(
-        addresses, port, 250ms,
+        addresses, m_State.alsoAsked.Copy(), port, 250ms,
         [&](const String& endpoint) { return OpenSocket(endpoint, *serverKey); },
         [this](const String& endpoint) { OnHandshakeFailed(endpoint); });
     return Await(search, TimePoint::max());
@@ -133,6 +131,7 @@ std::unique_ptr<SendSocket> ClientSession::Await(MasterSearch& search, TimePoint
     while (!m_StopRequested() && SteadyClock::now() < deadline) {
         if (std::unique_ptr<SendSocket> reached = search.Poll(SteadyClock::now()))
             return reached;
+        m_State.hasFallback = search.HasFallback();
         Pump(std::min(deadline, search.NextPoll(SteadyClock::now())), search.PollItems());
     }
     return nullptr;
@@ -218,7 +217,7 @@ bool ClientSession::FindMaster(unsigned short port)
     };
     // The master of another farm matters only if no other one answers.
     String otherFarm;
-    MasterSearch search({k_AnyAddress}, port, timeout, connect,
+    MasterSearch search({k_AnyAddress}, /*fallbacks=*/{}, port, timeout, connect,
                         [&](const String& endpoint) { otherFarm = endpoint; });
     m_Sender = Await(search, SteadyClock::now() + timeout);
     // A busy master answers sooner than it accepts a connection.

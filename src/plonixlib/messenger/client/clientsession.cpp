@@ -279,6 +279,7 @@ bool ClientSession::CanBeConnected()
 void ClientSession::CloseSender()
 {
     m_State.outbox.Detach();
+    m_State.hasFallback = false;
     m_Sender.reset();
     m_LinkUp = false;
     m_Refused = false;

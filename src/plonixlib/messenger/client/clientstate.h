@@ -31,6 +31,8 @@ struct ClientState {
     std::atomic<Duration> unansweredTime = Duration::zero();
     /// What the searches of a master also ask: the one that it has last joined, or resigned for.
     Guarded<Paths> alsoAsked;
+    /// A master has accepted there, but the search still waits for another address.
+    std::atomic<bool> hasFallback = false;
     /// The last stop was requested because the machine is going to sleep.
     std::atomic<bool> goingToSleep = false;
     /// When the master last closed its connection to a session that could still reach it.

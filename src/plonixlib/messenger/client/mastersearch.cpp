@@ -11,8 +11,9 @@ namespace plonix {
 
 using namespace std::chrono_literals;
 
-MasterSearch::MasterSearch(const Paths& addresses, unsigned short port, Duration questionInterval,
-                           Connect connect, HandshakeFailed onHandshakeFailed)
+MasterSearch::MasterSearch(const Paths& addresses, const Paths& fallbacks, unsigned short port,
+                           Duration questionInterval, Connect connect,
+                           HandshakeFailed onHandshakeFailed)
     : m_Port(port),
       m_QuestionInterval(questionInterval),
       m_Connect(std::move(connect)),
@@ -24,6 +25,8 @@ MasterSearch::MasterSearch(const Paths& addresses, unsigned short port, Duration
         else
             m_Candidates.push_back({.address{address, port}});
     }
+    for (const Path& address : fallbacks)
+        m_Candidates.push_back({.address{address, port}, .delay = 1s});
     m_Configured = m_Candidates.size();
 }
 
@@ -38,10 +41,19 @@ std::unique_ptr<SendSocket> MasterSearch::Poll(TimePoint now)
             candidate.hasFailed = true;
             m_OnHandshakeFailed(candidate.endpoint);
         };
-        if (candidate.socket && candidate.socket->HasAccepted(onFailure))
+        if (candidate.socket && !candidate.accepted && candidate.socket->HasAccepted(onFailure))
+            candidate.accepted = now;
+        if (candidate.accepted && now >= *candidate.accepted + candidate.delay)
             return Accept(candidate);
     }
     return nullptr;
+}
+
+bool MasterSearch::HasFallback() const
+{
+    return std::ranges::any_of(m_Candidates, [](const Candidate& candidate) {
+        return candidate.accepted && candidate.delay > Duration::zero();
+    });
 }
 
 bool MasterSearch::IsConnecting() const
@@ -106,6 +118,7 @@ void MasterSearch::ReadAnswer()
             {.address{host, m_Port}, .endpoint = endpoint, .socket = m_Connect(endpoint)});
         found = std::prev(m_Candidates.end());
     }
+    found->delay = {};
     found->hostName = answer.m_Host;
     found->refuses = answer.m_Refuses;
 }
@@ -154,7 +167,7 @@ vector<zmq::pollitem_t> MasterSearch::PollItems()
     if (m_Network)
         items.push_back({nullptr, m_Network->Descriptor(), ZMQ_POLLIN, 0});
     for (const Candidate& candidate : m_Candidates) {
-        if (candidate.socket)
+        if (candidate.socket && !candidate.accepted)
             items.push_back(candidate.socket->EventPollItem());
     }
     return items;

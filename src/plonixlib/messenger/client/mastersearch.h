@@ -20,12 +20,15 @@ public:
     using Connect = std::function<std::unique_ptr<SendSocket>(const String& endpoint)>;
     using HandshakeFailed = std::function<void(const String& endpoint)>;
 
+    /// Uses one of the `fallbacks` only if no other address accepts within a second after it.
     /// `questionInterval` is the time between two broadcasts.
-    MasterSearch(const Paths& addresses, unsigned short port, Duration questionInterval,
-                 Connect connect, HandshakeFailed onHandshakeFailed);
+    MasterSearch(const Paths& addresses, const Paths& fallbacks, unsigned short port,
+                 Duration questionInterval, Connect connect, HandshakeFailed onHandshakeFailed);
 
     /// Asks again if that is due. Returns the connection to a master once one has accepted it.
     std::unique_ptr<SendSocket> Poll(TimePoint now);
+    /// Whether one of the `fallbacks` has accepted.
+    bool HasFallback() const;
     /// Whether a master has yet to complete the handshake or to fail in it.
     bool IsConnecting() const;
 
@@ -40,11 +43,13 @@ private:
 
     struct Candidate {
         MasterAddress address;
+        Duration delay{}; // between its acceptance and its use
         HostLookup lookup{};
         TimePoint nextAttempt{};
         String endpoint{}; // with the numeric address, once it is known
         std::unique_ptr<SendSocket> socket{};
         bool hasFailed = false; // the handshake
+        std::optional<TimePoint> accepted{};
         String hostName{}; // from its answer
         bool refuses = false; // to admit this machine as a mirror
     };
