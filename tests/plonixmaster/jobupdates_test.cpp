@@ -137,6 +137,7 @@ TEST_F(JobUpdatesTest, AFullUpdateLeavesOnlyTheJobsThatWereNotSentInTheStash)
     Join();
     const auto update = farm.host.Take(mirror);
     const UID stale = Insert(NewSequenceJob("1"));
+    Record(*TakeUnit(stale), Assigned);
     farm.Stop();
     Fill(FileOf(stale, ".job", "invalid"), "from an earlier update");
 
@@ -148,6 +149,24 @@ TEST_F(JobUpdatesTest, AFullUpdateLeavesOnlyTheJobsThatWereNotSentInTheStash)
 
     farm.Restart();
     EXPECT_THAT(farm->jobs.GetAllJobs(), ElementsAre(sent));
+}
+
+TEST_F(JobUpdatesTest, AnEmptyHistoryLeavesTheOldOneInTheStash)
+{
+    const UID job = Insert(NewSequenceJob("1"));
+    const UID unused = Insert(NewSequenceJob("1"));
+    Join();
+    const auto update = farm.host.Take(mirror);
+    Record(*TakeUnit(job), Assigned);
+    farm.Stop();
+    const std::string history = Content(FileOf(job, ".history"));
+
+    for (int joins = 1; joins <= 2; ++joins) {
+        StartMirror(update);
+        farm.Stop();
+        EXPECT_EQ(Content(FileOf(job, ".history", "invalid")), history) << joins;
+        EXPECT_FALSE(fs::exists(FileOf(unused, ".history", "invalid"))) << joins;
+    }
 }
 
 TEST_F(JobUpdatesTest, AnUnfinishedUpdateFallsBackOnTheOldFilesOfWhatWasNotReceived)

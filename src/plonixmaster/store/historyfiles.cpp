@@ -11,6 +11,8 @@
 namespace plonix {
 namespace {
 
+constexpr int k_HeaderSize = 20;
+
 struct HistoryHeader {
     explicit HistoryHeader(InStream& in)
     {
@@ -74,8 +76,16 @@ Path HistoryFiles::FileOf(const UID& job) const
 
 bool HistoryFiles::HasRecords(const UID& job) const
 {
-    constexpr int k_HeaderSize = 20;
     return File::Size(FileOf(job)) > k_HeaderSize;
+}
+
+void HistoryFiles::DeleteEmpty() const
+{
+    m_Database.LoadInParallel(String("*") + k_HistoryExtension, [](const Path& file) {
+        const int64 size = File::Size(file);
+        if (size >= 0 && size <= k_HeaderSize)
+            File::Delete(file);
+    });
 }
 
 void HistoryFiles::Create(const UID& job)

@@ -18,6 +18,8 @@ public:
     Path FileOf(const UID& job) const;
     /// The file must exist.
     bool HasRecords(const UID& job) const;
+    /// Deletes the files without records.
+    void DeleteEmpty() const;
 
     /// Replaces the file with one that has no records.
     void Create(const UID& job);

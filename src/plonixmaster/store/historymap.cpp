@@ -135,7 +135,7 @@ struct HistoryMap::State {
     /// The latest queued append. Null if a load is queued behind it.
     std::shared_ptr<RecordBatch> batch;
     TimePoint lastAccess = TimePoint::min(); // the latest use that was not for mirroring
-    bool received = false; // as a whole, from the primary
+    bool received = false; // from the primary, with records
     unsigned int unwritten = 0; // the number of changes for which the whole file must be written
     bool erased = false;
 };
@@ -353,7 +353,8 @@ void HistoryMap::Set(const UID& job, JobHistory history)
     _CallEntry here;
 
     With(job, [&](State& state) {
-        state.received = true;
+        // A primary that took over during its full update lacks the histories that it had not received.
+        state.received = !history.Empty();
         state.tries = TryStatistics(history);
         Complete(job, state, history);
         RewriteLater(job, state);
@@ -595,6 +596,8 @@ void HistoryMap::RecoverStash()
 
 void HistoryMap::BeginFullUpdate()
 {
+    // In the stash, an empty file could replace an older one that has records.
+    m_Files.DeleteEmpty();
     m_Stash.StashOldData();
 }
 
