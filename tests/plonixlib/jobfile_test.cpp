@@ -481,6 +481,10 @@ TEST_F(JobFileTest, KeepsASecretFromOtherUsers)
     file.front()->SetParameter("Token", "secret");
     EXPECT_EQ(permissionsAfterSaving(), perms(0600));
     EXPECT_EQ(JobFile(m_Path).front()->Get("Token"), "secret");
+
+    std::filesystem::permissions(m_Path.c_str(), perms(0644));
+    ProductManager::ResetProducts(); // as when the connection is lost
+    EXPECT_EQ(permissionsAfterSaving(), perms(0600));
 }
 
 TEST_F(JobFileTest, SurvivesDamage)

@@ -23,7 +23,8 @@ bool SectionHoldsSecret(const IniFile::Keys& keys)
     const auto typeKey = keys.find(p_Type);
     const bool known = typeKey != keys.end() && JobFactory::FindType(typeKey->second, type);
     const auto product = known ? JobFactory::GetProduct(type) : nullptr;
-    return std::ranges::any_of(keys, [&](const auto& key) {
+    // Without a connection to the master, the client has no products.
+    return !product || std::ranges::any_of(keys, [&](const auto& key) {
         return !key.second.Empty() && IsSecret(key.first, product.get());
     });
 }
